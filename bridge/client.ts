@@ -114,13 +114,12 @@ export function createBridge(socket: Socket): Bridge {
   };
 }
 
-/** A tree of functions from a tree of operations; operations that aren't served yet have none. */
+/** A tree of functions from a tree of operations. */
 function bindTree(tree: Group, send: Send): Record<string, unknown> {
-  const entries = Object.entries(tree).flatMap(([name, entry]): [string, unknown][] => {
-    if (!isOperation(entry)) return [[name, bindTree(entry, send)]];
-    if (!entry.served) return [];
+  const entries = Object.entries(tree).map(([name, entry]): [string, unknown] => {
+    if (!isOperation(entry)) return [name, bindTree(entry, send)];
     const { channel, fill } = entry;
-    return [[name, (...args: unknown[]) => send(channel, fill ? fill(...args) : args)]];
+    return [name, (...args: unknown[]) => send(channel, fill ? fill(...args) : args)];
   });
   return Object.fromEntries(entries);
 }

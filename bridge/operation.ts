@@ -3,7 +3,7 @@
  *
  *   export const tags = group("tags", {
  *     list: request<(entityType?: string) => Tag[]>(),
- *     usage: later(),
+ *     usage: request<() => TagUsage[]>(),
  *   });
  *
  * The page's `api`, the handlers of the main process and their types all follow from that.
@@ -13,10 +13,8 @@ import type { JsonText } from "./json-text.ts";
 
 // biome-ignore lint/suspicious/noExplicitAny: the one place that must accept every signature
 type Signature = (...args: any[]) => unknown;
-type Fill = (...args: unknown[]) => unknown[];
 
 export interface Request<F extends Signature = Signature> {
-  readonly served: true;
   readonly channel: string;
   /** What the page sends in place of the arguments given, for operations that fill in values. */
   readonly fill?: (...args: Parameters<F>) => unknown[];
@@ -63,19 +61,7 @@ export function passed<F extends Signature>(...line: PassedLine<F>): Passed<F> {
 const optionsIn = <T>(line: unknown[]) =>
   (line.find((part) => typeof part === "object") ?? {}) as Partial<T>;
 
-/**
- * An operation whose area is still to be built. With a signature, pages can be written against it: until it is served
- * each call fails. Without one, nobody can call it. It takes what `passed` takes too, so that serving it is a change of
- * one word.
- */
-export interface Later<F extends Signature = never> {
-  readonly served: false;
-  readonly channel: string;
-  readonly fill?: Fill;
-  readonly signature?: F;
-}
-
-export type Operation = Request | Passed | Later | Later<Signature>;
+export type Operation = Request | Passed;
 export interface Group {
   readonly [name: string]: Operation | Group;
 }
@@ -87,19 +73,7 @@ interface Options<F extends Signature> {
 }
 
 export function request<F extends Signature>(options: Options<F> = {}): Request<F> {
-  return { served: true, channel: options.channel ?? "", fill: options.fill };
-}
-
-export function later<F extends Signature = never>(options?: LaterOptions): Later<F>;
-export function later<F extends Signature>(...line: PassedLine<F>): Later<F>;
-export function later(...line: unknown[]): Later {
-  const { channel = "", fill } = optionsIn<LaterOptions>(line);
-  return { served: false, channel, fill };
-}
-
-interface LaterOptions {
-  channel?: string;
-  fill?: Fill;
+  return { channel: options.channel ?? "", fill: options.fill };
 }
 
 /** The first `count` values, each null where it wasn't given. */
@@ -116,12 +90,12 @@ export function group<G extends Record<string, Operation>>(prefix: string, opera
 }
 
 export function isOperation(entry: Operation | Group): entry is Operation {
-  return typeof entry.served === "boolean";
+  return typeof entry.channel === "string";
 }
 
-/** What the page sees of a tree: one asynchronous function for each operation that has a signature. */
+/** What the page sees of a tree: one asynchronous function for each operation. */
 export type Api<T> = {
-  [K in keyof T as T[K] extends Later ? never : K]: T[K] extends Request<infer F> | Later<infer F>
+  [K in keyof T]: T[K] extends Request<infer F>
     ? (...args: Parameters<F>) => Promise<Awaited<ReturnType<F>>>
     : T[K] extends Group
       ? Api<T[K]>

@@ -35,7 +35,7 @@ export function serve<G extends Group>(
   { logFailures = true }: ServeOptions = {},
 ): void {
   for (const [name, entry] of Object.entries(group)) {
-    if (!isOperation(entry) || !entry.served || "passes" in entry) continue;
+    if (!isOperation(entry) || "passes" in entry) continue;
     answerWith(endpoint, entry, (handlers as Record<string, Handler>)[name], logFailures);
   }
 }

@@ -1,8 +1,6 @@
 /**
  * The kinds of record that can be found and begun from anywhere, one row each, in the order in which the search shows
- * them. A kind is searched once `page` exists, and offered for a new one once its dialog has a `load`:
- *
- *   load: async () => (await import("../contacts/form-dialog.tsx")).ContactFormDialog,
+ * them.
  */
 import {
   Building2,
@@ -17,17 +15,17 @@ import {
 } from "lucide-react";
 import type { ComponentType } from "react";
 import type { Contact, OfferedContact } from "../../bridge/contract/contacts.ts";
-import { contract } from "../../bridge/contract/index.ts";
 import type { BilledDocument } from "../../domain/api/billing/documents.ts";
 import { bridge } from "../api/forward.ts";
 import { contactFullName } from "../records/contact-name.ts";
-import { type CreateDialogProps, type CreateKind, setCreateKinds } from "../stores/create.ts";
+import type { CreateDialogProps, CreateKind } from "../stores/create.ts";
 import { formatDateText } from "../ui/dates.ts";
 import type { IconType } from "../ui/icon.tsx";
 import { formatCents } from "../ui/money.ts";
 
-export interface RecordKind {
-  kind: CreateKind;
+export type RecordKind = Findable & (Creatable | HasPageForNew);
+
+interface Findable {
   /** Above those found. */
   section: string;
   icon: IconType;
@@ -41,7 +39,16 @@ export interface RecordKind {
   byWords?: boolean;
   /** Without an answer for this kind nothing counts as searched. */
   needed?: boolean;
-  create?: NewRecord;
+}
+
+interface Creatable {
+  kind: Exclude<CreateKind, "meeting">;
+  create: NewRecord;
+}
+
+interface HasPageForNew {
+  kind: "company" | "invoice" | "quote" | "document" | "campaign";
+  create?: undefined;
 }
 
 export interface Found {
@@ -56,7 +63,7 @@ interface NewRecord {
   label: string;
   icon: IconType;
   hint: string;
-  load?: () => Promise<ComponentType<CreateDialogProps>>;
+  load: () => Promise<ComponentType<CreateDialogProps>>;
 }
 
 export const RECORD_KINDS: readonly RecordKind[] = [
@@ -204,18 +211,10 @@ const documents = (found: readonly BilledDocument[]): Found[] =>
     note: `${customer_name} · ${total.display} ${currency}`,
   }));
 
-type DialogLoad = NonNullable<NewRecord["load"]>;
-
 /** What `createRecord` can begin: with records, a meeting at one of the user's open times. */
-export const CREATE_DIALOGS = new Map<CreateKind, DialogLoad>([
-  ...RECORD_KINDS.flatMap(({ kind, create }): [CreateKind, DialogLoad][] =>
-    create?.load ? [[kind, create.load]] : [],
+export const CREATE_DIALOGS = new Map<CreateKind, NewRecord["load"]>([
+  ...RECORD_KINDS.flatMap(({ kind, create }): [CreateKind, NewRecord["load"]][] =>
+    create ? [[kind, create.load]] : [],
   ),
-  ...bookingDialog(),
+  ["meeting", async () => (await import("../calendar/index.ts")).BookMeetingDialog],
 ]);
-setCreateKinds([...CREATE_DIALOGS.keys()]);
-
-function bookingDialog(): [CreateKind, DialogLoad][] {
-  if (!contract.meetingTypes.bookFor.served) return [];
-  return [["meeting", async () => (await import("../calendar/index.ts")).BookMeetingDialog]];
-}

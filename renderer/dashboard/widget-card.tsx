@@ -1,6 +1,6 @@
 /** The frame of the cards with lists, and the rows and lines inside. */
 import type { ComponentProps, ReactNode } from "react";
-import { PageLink } from "../records/page-link.tsx";
+import { Link } from "react-router";
 import { EmptyState } from "../records/page-states.tsx";
 import { pageExists } from "../stores/pages.ts";
 import { Card, CardLink } from "../ui/card.tsx";
@@ -78,12 +78,9 @@ interface WidgetRowProps {
 export function WidgetRow({ to, className, children }: WidgetRowProps) {
   return (
     <li className="border-line border-t">
-      <PageLink
-        to={to}
-        className={classes("flex h-10 items-center gap-3 [a&]:hover:bg-quiet", className)}
-      >
+      <Link to={to} className={classes("flex h-10 items-center gap-3 hover:bg-quiet", className)}>
         {children}
-      </PageLink>
+      </Link>
     </li>
   );
 }

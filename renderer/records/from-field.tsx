@@ -5,14 +5,13 @@
  *   <FromField from={from} />   then send({ …, ...from.sendFields })
  */
 import { useState } from "react";
-import { contract } from "../../bridge/contract/index.ts";
+import { Link } from "react-router";
 import type { SendBody } from "../../domain/api/billing/documents.ts";
 import { apiClient } from "../api/client.ts";
 import { FailureLine } from "../ui/failure-line.tsx";
 import { FormField, FormNotice } from "../ui/form.tsx";
 import { SelectInput } from "../ui/input.tsx";
 import { useLoad } from "../ui/use-load.ts";
-import { PageLink } from "./page-link.tsx";
 
 interface Sender {
   key: string;
@@ -75,9 +74,9 @@ export function FromField({ from, also = "" }: { from: SenderChoice; also?: stri
         <FormNotice tone="warn">
           No email of your own is connected yet
           {sender ? ", so this goes from Halvery’s address, with your name on it" : ""}.{" "}
-          <PageLink to="/settings/emailIntegration" className="font-medium underline">
+          <Link to="/settings/emailIntegration" className="font-medium underline">
             Connect your email
-          </PageLink>{" "}
+          </Link>{" "}
           so that it comes from you.
         </FormNotice>
       )}
@@ -89,7 +88,7 @@ async function loadSenders(ownSender: string | null) {
   const sources = await Promise.allSettled([
     apiClient.email.accounts(),
     apiClient.email.sendAs.list(),
-    contract.resend.status.served ? apiClient.resend.status() : null,
+    apiClient.resend.status(),
   ]);
   const [mailboxes, aliases, resend] = sources;
   const byKey = new Map<string, Sender>();

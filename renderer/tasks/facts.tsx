@@ -1,8 +1,8 @@
 /** What is known of a task, line by line. */
 import type { ReactNode } from "react";
+import { Link } from "react-router";
 import type { TaskDetail } from "../../domain/api/tasks.ts";
 import { FieldRow } from "../records/page/panel.tsx";
-import { PageLink } from "../records/page-link.tsx";
 import { formatDateText, formatRelativeTime } from "../ui/dates.ts";
 import { TASK_KIND_LABELS } from "./kinds.ts";
 import { recurrenceLabel } from "./repeats.ts";
@@ -85,7 +85,7 @@ function endInWords(task: TaskDetail): string {
 }
 
 const RecordLink = ({ to, children }: { to: string; children: ReactNode }) => (
-  <PageLink to={to} className="font-medium [a&]:hover:underline">
+  <Link to={to} className="font-medium hover:underline">
     {children}
-  </PageLink>
+  </Link>
 );

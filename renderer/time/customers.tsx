@@ -1,7 +1,7 @@
 /** Whom the hours of a period were for. */
+import { Link } from "react-router";
 import type { TimeSummary, WorkedTime } from "../../domain/api/time.ts";
 import { formatMinor, toMinorPreview } from "../../domain/money.ts";
-import { PageLink } from "../records/page-link.tsx";
 import { formatDurationShort } from "../ui/durations.ts";
 
 type Customer = TimeSummary["customers"][number];
@@ -40,9 +40,9 @@ function Name({ customer }: { customer: Customer }) {
     (company_id && `/companies/${company_id}`) || (contact_id && `/contacts/${contact_id}`);
   if (!page) return <span className={look}>{name}</span>;
   return (
-    <PageLink to={page} className={`${look} [a&]:hover:underline`}>
+    <Link to={page} className={`${look} hover:underline`}>
       {name}
-    </PageLink>
+    </Link>
   );
 }
 

@@ -2,11 +2,11 @@
 import { differenceInCalendarDays, format, isSameYear } from "date-fns";
 import { TriangleAlert } from "lucide-react";
 import { type ReactNode, useState } from "react";
+import { Link } from "react-router";
 import { toast } from "sonner";
 import type { TimeEntry } from "../../domain/api/time.ts";
 import { formatMinor } from "../../domain/money.ts";
 import { timeEntries } from "../api/time-entries.ts";
-import { PageLink } from "../records/page-link.tsx";
 import { Badge } from "../records/page-states.tsx";
 import { useTimerStore } from "../stores/timer.ts";
 import { SecondaryButton } from "../ui/button.tsx";
@@ -152,9 +152,9 @@ function OnInvoice({ entry }: { entry: TimeEntry }) {
   }
   return (
     <div className="flex gap-4 px-3 pb-2 font-medium text-second text-small">
-      <PageLink to={`/invoices/${entry.invoice_id}`} className="hover:text-ink">
+      <Link to={`/invoices/${entry.invoice_id}`} className="hover:text-ink">
         Open invoice
-      </PageLink>
+      </Link>
       {entry.invoice_status === "draft" && (
         <button type="button" onClick={unbill} className="hover:text-ink">
           Unbill

@@ -1,8 +1,7 @@
 /** What the search offers besides records. */
 
 import { Receipt, Settings, SunMoon, Upload } from "lucide-react";
-import { type CreateKind, canCreate } from "../../stores/create.ts";
-import { pageExists } from "../../stores/pages.ts";
+import type { CreateKind } from "../../stores/create.ts";
 import type { IconType } from "../../ui/icon.tsx";
 import { shortcut } from "../../ui/shortcut.ts";
 import { PAGES } from "../pages.ts";
@@ -42,7 +41,7 @@ const action = (id: string, command: Omit<Command, "section" | "kind" | "id">): 
   ...command,
 });
 
-const COMMANDS = [
+export const COMMANDS: readonly Command[] = [
   ...JUMPS,
   ...RECORD_KINDS.flatMap(({ kind, create }) =>
     create ? [action(`new-${kind}`, { ...create, does: { create: kind } })] : [],
@@ -61,9 +60,3 @@ const COMMANDS = [
     does: { toggle: "theme" },
   }),
 ];
-
-export const readyCommands = (): Command[] =>
-  COMMANDS.filter(({ does }) => {
-    if ("open" in does) return pageExists(does.open);
-    return !("create" in does) || canCreate(does.create);
-  });

@@ -4,7 +4,7 @@ import { useAppStore } from "../../stores/app.ts";
 import { visibleSettingsGroups } from "../../stores/settings-sections.ts";
 import type { IconType } from "../../ui/icon.tsx";
 import type { RecordKind } from "../record-kinds.ts";
-import { type Command, readyCommands } from "./commands.ts";
+import { COMMANDS, type Command } from "./commands.ts";
 import { type Answer, isWanted } from "./search.ts";
 
 export interface PaletteEntry {
@@ -21,9 +21,9 @@ export interface PaletteEntry {
 export function paletteEntries(query: string, { records }: Answer): PaletteEntry[] {
   const wanted = foldText(query);
   return [
-    ...readyCommands()
-      .filter(({ label }) => foldText(label).includes(wanted))
-      .map(({ hint, ...command }) => ({ ...command, note: hint })),
+    ...COMMANDS.filter(({ label }) => foldText(label).includes(wanted)).map(
+      ({ hint, ...command }) => ({ ...command, note: hint }),
+    ),
     ...records
       .filter(({ of, found }) => isWanted(of, found, query))
       .map(({ of: { section, kind, icon, page }, found: { id, name, note } }) => ({

@@ -1,5 +1,4 @@
 import { beforeEach, expect, test, vi } from "vitest";
-import { setPages } from "../../stores/pages.ts";
 import { paletteEntries } from "./entries.ts";
 import { NOTHING_FOUND, searchRecords } from "./search.ts";
 
@@ -13,13 +12,13 @@ const api = {
   companies: { search: vi.fn() },
   deals: { list: vi.fn() },
   tasks: { search: vi.fn() },
+  invoices: { list: async () => ({ invoices: [] }) },
+  quotes: { list: async () => ({ quotes: [] }) },
+  documents: { requests: { list: async () => ({ requests: [] }) } },
+  campaigns: { list: async () => ({ campaigns: [] }) },
 };
 
 beforeEach(() => {
-  const load = async () => () => null;
-  setPages([
-    { routes: ["/contacts/:id", "/companies/:id", "/deals", "/deals/:id", "/tasks/:id"], load },
-  ]);
   api.contacts.list.mockResolvedValue([amara, belanger]);
   api.contacts.pick.mockResolvedValue([noor, belanger]);
   api.companies.search.mockResolvedValue([{ id: "c", name: "Bell & Sons", city: "Hull" }]);
@@ -45,7 +44,7 @@ test("people are found by their number as it is written, and deals open", async 
 
 test("commands stand above the records, and settings show once enough is typed to mean one", async () => {
   const labels = (await found("")).map(([label]) => label);
-  expect(labels[0]).toBe("Deals pipeline");
+  expect(labels[0]).toBe("Dashboard");
   expect(labels.slice(-3)).toEqual(["Amara Osei", "Hugo Bélanger", railings.title]);
   const labelsFor = (query: string) =>
     paletteEntries(query, NOTHING_FOUND).map(({ label }) => label);
@@ -53,14 +52,8 @@ test("commands stand above the records, and settings show once enough is typed t
   expect(labelsFor("th")).toEqual(["Toggle theme"]);
 });
 
-test("only what can be opened is searched", async () => {
-  setPages([]);
-  api.contacts.pick.mockClear();
-  expect(await searchRecords("units")).toEqual(NOTHING_FOUND);
-  expect(api.contacts.pick).not.toHaveBeenCalled();
-});
-
 test("a failed side search leaves the rest, and says so", async () => {
+  expect((await searchRecords("units")).incomplete).toBe(false);
   api.companies.search.mockRejectedValue(new Error("No connection."));
   const { records, incomplete } = await searchRecords("units");
   expect([records.map(({ found }) => found.id), incomplete]).toEqual([["d"], true]);

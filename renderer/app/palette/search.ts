@@ -1,6 +1,5 @@
 /** Finds the records that the search offers for what is typed. */
 import { foldText } from "../../../domain/text.ts";
-import { pageExists } from "../../stores/pages.ts";
 import { type Found, RECORD_KINDS, type RecordKind } from "../record-kinds.ts";
 
 export interface Answer {
@@ -14,12 +13,11 @@ export const NOTHING_FOUND: Answer = { records: [], incomplete: false };
 /** Takes the query as typed. */
 export async function searchRecords(query: string): Promise<Answer> {
   const wanted = query.trim() && query;
-  const kinds = RECORD_KINDS.filter(({ page }) => pageExists(page));
-  const replies = await Promise.allSettled(kinds.map(({ find }) => find(wanted)));
-  const failed = kinds.filter((_, index) => replies[index]?.status === "rejected");
+  const replies = await Promise.allSettled(RECORD_KINDS.map(({ find }) => find(wanted)));
+  const failed = RECORD_KINDS.filter((_, index) => replies[index]?.status === "rejected");
   if (failed.some(({ needed }) => needed)) return { records: [], incomplete: true };
   return {
-    records: kinds.flatMap((of, index) => {
+    records: RECORD_KINDS.flatMap((of, index) => {
       const reply = replies[index];
       const all = reply?.status === "fulfilled" ? reply.value : [];
       const shown = all.filter((found) => isWanted(of, found, wanted));

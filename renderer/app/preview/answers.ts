@@ -15,8 +15,8 @@ import * as texts from "./texts.ts";
 import * as time from "./time.ts";
 import * as workflows from "./workflows.ts";
 
-/** The bridge's operations, each as a plain function of its answer. Those that are still to be built have no type. */
-type Answers<T> = { [stillToBuild: string]: unknown } & {
+/** The bridge's operations, each as a plain function of its answer. */
+type Answers<T> = {
   [K in keyof T]?: T[K] extends (...args: infer Args) => Promise<infer Reply>
     ? (...args: Args) => Reply
     : Answers<T[K]>;
@@ -112,7 +112,6 @@ export const answers: Answers<Bridge> = {
     list: () => records.companies,
     pick: (text = "") => containing(records.companies, text, (company) => company.name),
     search: (query: string) => containing(records.companies, query, (company) => company.name),
-    count: () => records.companies.length,
     get(id) {
       const company = byId(records.companies, id);
       if (!company) return null;

@@ -1,8 +1,8 @@
 /** What is owed by how late it is: by customer, then each invoice. */
 import type { ReactNode } from "react";
+import { Link } from "react-router";
 import { type AgingReport, MOST_IN_REPORT } from "../../../domain/api/billing/reports.ts";
 import { EmptyCell } from "../../records/list/cells.tsx";
-import { PageLink } from "../../records/page-link.tsx";
 import { classes } from "../../ui/classes.ts";
 import { ReportTable } from "./table.tsx";
 
@@ -110,9 +110,9 @@ function ByCustomer({ report, currency }: { report: AgingReport; currency: strin
 }
 
 const ReportLink = ({ to, children }: { to: string; children: ReactNode }) => (
-  <PageLink to={to} className="underline-offset-4 hover:underline in-[tr:hover]:underline">
+  <Link to={to} className="underline-offset-4 hover:underline in-[tr:hover]:underline">
     {children}
-  </PageLink>
+  </Link>
 );
 
 const Late = ({ isLate, children }: { isLate: boolean; children: ReactNode }) => (

@@ -2,8 +2,8 @@
 import { addMonths, getDay, getDaysInMonth, startOfMonth } from "date-fns";
 import { ChevronLeft, ChevronRight } from "lucide-react";
 import { type ReactNode, useMemo, useState } from "react";
+import { Link } from "react-router";
 import { apiClient } from "../../api/client.ts";
-import { PageLink } from "../../records/page-link.tsx";
 import type { ShownTask } from "../../records/projected-task.ts";
 import { localDateKey } from "../../tasks/index.ts";
 import { IconButton } from "../../ui/button.tsx";
@@ -118,9 +118,9 @@ interface OutsideStateProps {
 function OutsideState({ connected, last_sync_at, last_sync_error, now }: OutsideStateProps) {
   if (!connected) {
     return (
-      <PageLink to="/settings/googleCalendar" className="font-medium [a&]:hover:underline">
+      <Link to="/settings/googleCalendar" className="font-medium hover:underline">
         Not connected
-      </PageLink>
+      </Link>
     );
   }
   if (last_sync_error) return <span className="text-warning">Needs attention</span>;

@@ -1,13 +1,13 @@
 /** Books a meeting of one of the user's types for a contact or a new person, step by step. */
 import { CalendarCheck } from "lucide-react";
 import { useState } from "react";
+import { Link } from "react-router";
 import { toast } from "sonner";
 import type { BookingConflict, MeetingType } from "../../../domain/api/calendar.ts";
 import { MEETING_LOCATIONS } from "../../../domain/meetings.ts";
 import { formatPhone } from "../../../domain/phone.ts";
 import { apiClient } from "../../api/client.ts";
 import { contactFullName } from "../../records/contact-name.ts";
-import { PageLink } from "../../records/page-link.tsx";
 import type { CreateDialogProps } from "../../stores/create.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
@@ -215,9 +215,9 @@ function focusNewFields(form: HTMLFormElement | null): void {
 const NoTypes = ({ onLeave }: { onLeave: () => void }) => (
   <p className="text-second">
     You have no meeting types switched on yet. Add one in{" "}
-    <PageLink to="/bookings" onClick={onLeave} className="font-semibold text-ink underline">
+    <Link to="/bookings" onClick={onLeave} className="font-semibold text-ink underline">
       Bookings
-    </PageLink>{" "}
+    </Link>{" "}
     first: it sets how long a meeting is and when you're free.
   </p>
 );

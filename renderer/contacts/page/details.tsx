@@ -3,6 +3,7 @@
 import { format } from "date-fns";
 import { Pencil } from "lucide-react";
 import type { ReactNode } from "react";
+import { Link } from "react-router";
 import type { Contact } from "../../../domain/api/contacts.ts";
 import type { CONTACT_FIELDS } from "../../../domain/fields/contacts.ts";
 import type { Placed } from "../../../domain/fields/table.ts";
@@ -13,7 +14,6 @@ import { CustomFieldsPanel } from "../../records/details/custom-fields.tsx";
 import { recordAddresses } from "../../records/filter/match.ts";
 import { withCustomFieldValues } from "../../records/own-fields.ts";
 import { FieldRow } from "../../records/page/panel.tsx";
-import { PageLink } from "../../records/page-link.tsx";
 import { longDate } from "../../records/panels/dates.ts";
 import { type ShownTask, taskPage } from "../../records/projected-task.ts";
 import { CardAction, SideCard } from "../../ui/card.tsx";
@@ -45,7 +45,7 @@ const ROWS: Placed<typeof CONTACT_FIELDS, (contact: Contact) => ReactNode> = {
     phone && <FieldRow label="Second phone">{formatPhone(phone)}</FieldRow>,
   company: ({ company_id, company_name }) => (
     <FieldRow label="Company">
-      {company_name && <PageLink to={`/companies/${company_id}`}>{company_name}</PageLink>}
+      {company_name && <Link to={`/companies/${company_id}`}>{company_name}</Link>}
     </FieldRow>
   ),
   position: ({ position }) => <FieldRow label="Position">{position}</FieldRow>,
@@ -85,7 +85,7 @@ export function ContactDetails({ contact, tasks, onEdit, change }: ContactDetail
         <FieldRow label="Last contact">{formatRelativeTime(contact.last_contacted_at)}</FieldRow>
         <FieldRow label="Added">{longDate(contact.created_at)}</FieldRow>
         <FieldRow label="Next meeting">
-          {meeting && <PageLink to={taskPage(meeting)}>{meetingText(meeting)}</PageLink>}
+          {meeting && <Link to={taskPage(meeting)}>{meetingText(meeting)}</Link>}
         </FieldRow>
       </SideCard>
       <CustomFieldsPanel

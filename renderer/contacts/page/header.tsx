@@ -1,6 +1,7 @@
 /** The head of a contact's page. */
 import { Pencil, Trash2 } from "lucide-react";
 import type { ReactNode } from "react";
+import { Link } from "react-router";
 import { toast } from "sonner";
 import type { Contact } from "../../../domain/api/contacts.ts";
 import type { Deal } from "../../../domain/api/deals.ts";
@@ -11,7 +12,6 @@ import { deleteRecords } from "../../records/delete.ts";
 import { DealFigures } from "../../records/page/deal-figures.tsx";
 import { RecordHeader } from "../../records/page/header.tsx";
 import { useWayBack } from "../../records/page/way-back.ts";
-import { PageLink } from "../../records/page-link.tsx";
 import { TagRow } from "../../records/tag-row.tsx";
 import { optOutBadgeLabel, optOutExplanation } from "./opt-out.ts";
 import { ContactPhotoButton } from "./photo-button.tsx";
@@ -64,13 +64,13 @@ export function ContactHeader(props: ContactHeaderProps) {
           onChange={changeTags}
           extra={
             optedOut && (
-              <PageLink
+              <Link
                 to="/settings/smsCompliance"
                 title={optOutExplanation(contact.unsubscribed_channels)}
                 className="inline-flex h-5.5 items-center rounded-full bg-danger/10 px-2.5 font-medium text-[11.5px] text-danger"
               >
                 {optedOut}
-              </PageLink>
+              </Link>
             )
           }
         />
@@ -88,9 +88,9 @@ export function ContactHeader(props: ContactHeaderProps) {
 function Subtitle({ contact }: { contact: Contact }) {
   const { position, company_id, company_name, city } = contact;
   const company = company_name && (
-    <PageLink to={`/companies/${company_id}`} className="font-medium text-ink">
+    <Link to={`/companies/${company_id}`} className="font-medium text-ink">
       {company_name}
-    </PageLink>
+    </Link>
   );
   return [position, company, city].filter(Boolean).map((part, index) => (
     <span key={index}>

@@ -1,9 +1,9 @@
 /** The latest things that happened, newest first. */
 import { Activity } from "lucide-react";
+import { Link } from "react-router";
 import type { ActivityEntry } from "../../../bridge/contract/tags.ts";
 import { activityPage, describeActivity } from "../../records/activity.ts";
 import { activityIcon } from "../../records/activity-icon.ts";
-import { PageLink } from "../../records/page-link.tsx";
 import { formatRelativeTime } from "../../ui/dates.ts";
 import { WidgetCard, WidgetEmpty } from "../widget-card.tsx";
 import type { CardProps } from "./home.ts";
@@ -52,9 +52,9 @@ function Entry({ entry }: { entry: ActivityEntry }) {
       <span className="flex min-w-0 flex-1 items-baseline gap-3 pt-1 pb-3">
         <span className="min-w-0 flex-1 wrap-anywhere">
           {page ? (
-            <PageLink to={page} className="[a&]:hover:underline">
+            <Link to={page} className="hover:underline">
               {sentence}
-            </PageLink>
+            </Link>
           ) : (
             sentence
           )}

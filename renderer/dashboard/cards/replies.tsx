@@ -1,7 +1,7 @@
 /** Who waits for an answer: as a figure, and as a list of who said what. */
 import { Mail, MessageCircle } from "lucide-react";
+import { Link } from "react-router";
 import { LONGEST_TEXT_SHOWN, type WaitingReply } from "../../../domain/api/dashboard.ts";
-import { PageLink } from "../../records/page-link.tsx";
 import { Avatar, NumberAvatar } from "../../ui/avatar.tsx";
 import { countOf } from "../../ui/counts.ts";
 import { formatRelativeTime, relativeTimeText } from "../../ui/dates.ts";
@@ -80,9 +80,9 @@ function Reply({ reply }: { reply: WaitingReply }) {
   const Icon = kind === "sms" ? MessageCircle : Mail;
   return (
     <li className="border-line border-t">
-      <PageLink
+      <Link
         to={`${PAGES[kind]}?thread=${encodeURIComponent(thread)}`}
-        className="flex gap-3 py-2 [a&]:hover:bg-quiet"
+        className="flex gap-3 py-2 hover:bg-quiet"
       >
         {/\p{L}/u.test(who) ? (
           <Avatar size={28} initials={nameInitials(who)} seed={who} />
@@ -101,7 +101,7 @@ function Reply({ reply }: { reply: WaitingReply }) {
             {formatRelativeTime(at)}
           </span>
         </span>
-      </PageLink>
+      </Link>
     </li>
   );
 

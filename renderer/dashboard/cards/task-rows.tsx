@@ -1,7 +1,6 @@
 /** Tasks and appointments as lines of a card; their titles share one edge. */
 import { useState } from "react";
 import { Link } from "react-router";
-import { PageLink } from "../../records/page-link.tsx";
 import { type ShownTask, taskPage } from "../../records/projected-task.ts";
 import { pageExists } from "../../stores/pages.ts";
 import { Checkbox } from "../../ui/choice.tsx";
@@ -75,12 +74,12 @@ function DashboardTaskRow({ task, overdue, indent, onToggle }: TaskRowProps) {
         )}
       </span>
       {task.contact_id && (
-        <PageLink
+        <Link
           to={`/contacts/${task.contact_id}`}
-          className="min-w-[min(6rem,18%)] @max-[400px]/cell:min-w-0 max-w-[40%] shrink-[4] truncate text-right text-second [a&]:hover:text-ink"
+          className="min-w-[min(6rem,18%)] @max-[400px]/cell:min-w-0 max-w-[40%] shrink-[4] truncate text-right text-second hover:text-ink"
         >
           {task.contact_name}
-        </PageLink>
+        </Link>
       )}
       <span className="flex w-16 shrink-0 justify-end @max-[300px]/cell:hidden text-second">
         {overdue && !done && task.due_at ? (
@@ -106,15 +105,15 @@ export function AppointmentRow({ task }: { task: ShownTask }) {
   return (
     <li className={classes(ROW, "min-h-14 py-2")}>
       <span className="w-16 shrink-0 self-start font-medium">{timeOf(task) || "All day"}</span>
-      <PageLink to={taskPage(task)} className="group min-w-0 flex-1">
+      <Link to={taskPage(task)} className="group min-w-0 flex-1">
         <span className="block truncate">
-          <span className="font-medium [a_&]:group-hover:underline">{appointmentTitle(task)}</span>
+          <span className="font-medium group-hover:underline">{appointmentTitle(task)}</span>
           {task.contact_name && <span className="text-second"> · {task.contact_name}</span>}
         </span>
         <span className="block truncate text-[12.5px] text-second leading-4.75">
           {appointmentDetails(task)}
         </span>
-      </PageLink>
+      </Link>
       {task.rsvp_status && <span className="narrow-cell:hidden">{ANSWERS[task.rsvp_status]}</span>}
       {contact && pageExists(contact) && (
         <Link to={contact} className="shrink-0 text-second text-small hover:text-ink">

@@ -1,10 +1,10 @@
 /** The people who sign, where each of them stands, and their links. */
 import { Check, Clock, X } from "lucide-react";
+import { Link } from "react-router";
 import { toast } from "sonner";
 import type { RequestSigner, SigningRequestReply } from "../../../domain/api/documents.ts";
 import { apiClient } from "../../api/client.ts";
 import type { Actions } from "../../records/page/use-actions.ts";
-import { PageLink } from "../../records/page-link.tsx";
 import { CardAction, SideCard } from "../../ui/card.tsx";
 import { copyToClipboard } from "../../ui/clipboard.ts";
 import { ExternalLink } from "../../ui/external-link.tsx";
@@ -45,12 +45,9 @@ export function Signers({ reply, actions }: SignersProps) {
             <div className="min-w-0 flex-1">
               <p className="[overflow-wrap:anywhere]">
                 {contact_id ? (
-                  <PageLink
-                    to={`/contacts/${contact_id}`}
-                    className="font-semibold [a&]:hover:underline"
-                  >
+                  <Link to={`/contacts/${contact_id}`} className="font-semibold hover:underline">
                     {name}
-                  </PageLink>
+                  </Link>
                 ) : (
                   <span className="font-semibold">{name}</span>
                 )}

@@ -2,11 +2,11 @@
 import { Delete, Phone, X } from "lucide-react";
 import { Dialog } from "radix-ui";
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { Link } from "react-router";
 import { toast } from "sonner";
 import type { TwilioNumber } from "../../../domain/api/phone.ts";
 import { formatPhone } from "../../../domain/phone.ts";
 import { apiClient } from "../../api/client.ts";
-import { PageLink } from "../../records/page-link.tsx";
 import { type DialerPrefill, type PhoneStatus, usePhoneStore } from "../../stores/phone.ts";
 import { IconButton, PrimaryButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
@@ -74,13 +74,13 @@ function Unavailable() {
     <p role="alert" className="mb-3 rounded-md bg-quiet px-3 py-2 text-second text-small">
       {errorMessage}{" "}
       {status === "uninitialized" && (
-        <PageLink
+        <Link
           to="/settings/twilio"
           onClick={closeDialer}
           className="font-medium text-ink underline"
         >
           Open Phone numbers
-        </PageLink>
+        </Link>
       )}
     </p>
   );

@@ -1,11 +1,11 @@
 /** The user's numbers: in order, named, and which of them texts go out from. */
 import { Pencil, Star, Trash2 } from "lucide-react";
 import { useState } from "react";
+import { Link } from "react-router";
 import type { TwilioNumber } from "../../../domain/api/phone.ts";
 import { formatPhone } from "../../../domain/phone.ts";
 import { apiClient } from "../../api/client.ts";
 import { confirmDelete } from "../../records/confirm-delete.ts";
-import { PageLink } from "../../records/page-link.tsx";
 import {
   type Change,
   inOrder,
@@ -118,9 +118,9 @@ const FrontdeskNumber = ({ number }: { number: TwilioNumber }) => (
     <span className="font-medium">{formatPhone(number.phone_number)}</span>
     <span className="min-w-0 flex-1 text-second">
       Ilvy answers it; forward your line to it. Manage it under{" "}
-      <PageLink to="/settings/frontdesk" className="font-medium text-ink underline">
+      <Link to="/settings/frontdesk" className="font-medium text-ink underline">
         Frontdesk
-      </PageLink>
+      </Link>
       .
     </span>
     <StatusPill>Frontdesk</StatusPill>

@@ -1,11 +1,11 @@
 /** Tells whoever writes a text whether words about opting out will be added to it. */
 import { X } from "lucide-react";
 import { useState } from "react";
+import { Link } from "react-router";
 import { bridge } from "../../api/forward.ts";
 import { IconButton } from "../../ui/button.tsx";
 import { readLocalFlag, writeLocalFlag } from "../../ui/local-flags.ts";
 import { useLoad } from "../../ui/use-load.ts";
-import { PageLink } from "../page-link.tsx";
 import { optOutFooterOf } from "./opt-out-settings.ts";
 
 const OPTOUT_HINT_DISMISSED_KEY = "hv_sms_optout_hint_dismissed_v1";
@@ -34,9 +34,9 @@ export function OptOutFooterIndicator() {
   return (
     <span className="flex min-w-0 items-center gap-1 text-muted text-small">
       <span className="truncate">Opt-out language is off.</span>
-      <PageLink to="/settings/smsCompliance" className="truncate font-medium hover:underline">
+      <Link to="/settings/smsCompliance" className="truncate font-medium hover:underline">
         Recommended for new contacts
-      </PageLink>
+      </Link>
       <IconButton
         icon={X}
         size={22}

@@ -1,7 +1,7 @@
 /** What stands in the columns of a record's page: its fields, and rows of related records. */
 import type { ReactNode } from "react";
+import { Link } from "react-router";
 import { classes } from "../../ui/classes.ts";
-import { PageLink } from "../page-link.tsx";
 
 interface FieldRowProps {
   label: string;
@@ -29,15 +29,15 @@ interface ListRowProps {
 
 /** One related record, which it leads to. */
 export const ListRow = ({ to, muted, children }: ListRowProps) => (
-  <PageLink
+  <Link
     to={to}
     className={classes(
-      "mb-2 flex min-h-12 items-center gap-3 rounded-md border px-3 py-2 last:mb-0 [a&]:hover:bg-quiet",
+      "mb-2 flex min-h-12 items-center gap-3 rounded-md border px-3 py-2 last:mb-0 hover:bg-quiet",
       muted ? "border-line text-second" : "border-edge",
     )}
   >
     {children}
-  </PageLink>
+  </Link>
 );
 
 /** Where panels stand one below the other, `--panel-air` brings them closer. */
