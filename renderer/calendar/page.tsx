@@ -6,7 +6,7 @@ import { ListPage, ListPageHeader } from "../records/list/page-frame.tsx";
 import { LoadFailureBanner } from "../records/page-states.tsx";
 import type { ShownTask } from "../records/projected-task.ts";
 import { useAppStore } from "../stores/app.ts";
-import { canCreate, createRecord } from "../stores/create.ts";
+import { createRecord } from "../stores/create.ts";
 import {
   isAllDayTask,
   KindDot,
@@ -73,11 +73,9 @@ export function CalendarPage() {
   const actions = (
     <>
       <CalendarViewSwitch />
-      {canCreate("meeting") && (
-        <ListPrimaryAction icon={CalendarCheck} onClick={book}>
-          <span className="max-md:sr-only">Book a meeting</span>
-        </ListPrimaryAction>
-      )}
+      <ListPrimaryAction icon={CalendarCheck} onClick={book}>
+        <span className="max-md:sr-only">Book a meeting</span>
+      </ListPrimaryAction>
       <NewEntryButtons onNew={begin} />
     </>
   );

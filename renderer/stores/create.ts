@@ -6,17 +6,8 @@ import { useEffect } from "react";
 import { create } from "zustand";
 import { forgetWithSession } from "../api/this-session.ts";
 
-/** From invoices on they have pages for it instead of dialogs. */
-export type CreateKind =
-  | "contact"
-  | "company"
-  | "deal"
-  | "task"
-  | "meeting"
-  | "invoice"
-  | "quote"
-  | "document"
-  | "campaign";
+/** The others have pages for it instead of dialogs. */
+export type CreateKind = "contact" | "deal" | "task" | "meeting";
 
 export interface CreateOptions {
   initialCompanyId?: string;
@@ -41,16 +32,6 @@ interface CreateState {
 
 export const useCreateStore = create<CreateState>()(() => ({ creating: null }));
 forgetWithSession(useCreateStore);
-
-let built: readonly CreateKind[] = [];
-
-/** Handed down by the frame, like the pages. */
-export const setCreateKinds = (kinds: readonly CreateKind[]): void => {
-  built = kinds;
-};
-
-/** Whether a button or menu entry may offer it. */
-export const canCreate = (kind: CreateKind): boolean => built.includes(kind);
 
 export const createRecord = (kind: CreateKind, options: CreateOptions = {}): void =>
   useCreateStore.setState({ creating: { ...options, kind } });

@@ -9,7 +9,7 @@ import { listCache } from "../api/list-cache.ts";
 import { contactFullName } from "../records/contact-name.ts";
 import { ContactStatusBadge } from "../records/list/cells.tsx";
 import { isTaskOverdue } from "../records/task-due.ts";
-import { canCreate, createRecord, useCreateSubject } from "../stores/create.ts";
+import { createRecord, useCreateSubject } from "../stores/create.ts";
 import { Avatar } from "../ui/avatar.tsx";
 import { buttonClass, SecondaryButton } from "../ui/button.tsx";
 import { Card } from "../ui/card.tsx";
@@ -68,15 +68,13 @@ function Person({ contactId }: { contactId: string }) {
         </div>
       )}
       <div className="flex gap-2">
-        {canCreate("meeting") && (
-          <SecondaryButton
-            size="sm"
-            onClick={() => createRecord("meeting", { initialContactId: contactId })}
-            className="flex-1"
-          >
-            Book
-          </SecondaryButton>
-        )}
+        <SecondaryButton
+          size="sm"
+          onClick={() => createRecord("meeting", { initialContactId: contactId })}
+          className="flex-1"
+        >
+          Book
+        </SecondaryButton>
         <Link
           to={`/contacts/${contactId}`}
           className={classes(buttonClass("default", "sm"), "flex-1")}

@@ -1,11 +1,11 @@
 /** "Book": opens the steps to a booked meeting with the contact of the page. */
 import { CalendarCheck } from "lucide-react";
-import { canCreate, createRecord } from "../../stores/create.ts";
+import { createRecord } from "../../stores/create.ts";
 import type { RecordPartProps } from "../../stores/record-parts.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 
 export function BookContactButton({ record, onChanged }: RecordPartProps) {
-  if (record.kind !== "contact" || !canCreate("meeting")) return null;
+  if (record.kind !== "contact") return null;
   const options = { initialContactId: record.contact.id, onSaved: onChanged };
   return (
     <SecondaryButton

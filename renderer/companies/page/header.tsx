@@ -11,7 +11,7 @@ import { DealFigures } from "../../records/page/deal-figures.tsx";
 import { RecordHeader } from "../../records/page/header.tsx";
 import { useWayBack } from "../../records/page/way-back.ts";
 import { TagRow } from "../../records/tag-row.tsx";
-import { type CreateKind, canCreate, createRecord } from "../../stores/create.ts";
+import { type CreateKind, createRecord } from "../../stores/create.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { countOf } from "../../ui/counts.ts";
 import type { MenuItem } from "../../ui/menu.tsx";
@@ -50,15 +50,11 @@ export function CompanyHeader(props: CompanyHeaderProps) {
     if (await deleteRecords("companies", [id], { name, consequence })) wayBack.go();
   }
 
-  const menu: (MenuItem | false | null)[] = [
+  const menu: (MenuItem | false)[] = [
     { label: "Edit company", icon: Pencil, onClick: onEdit },
     { label: "Add a person", icon: UserPlus, onClick: onAddPerson },
-    canCreate("deal") && {
-      label: "New deal",
-      icon: Handshake,
-      onClick: () => create("deal"),
-    },
-    canCreate("task") && { label: "New task", icon: Plus, onClick: () => create("task") },
+    { label: "New deal", icon: Handshake, onClick: () => create("deal") },
+    { label: "New task", icon: Plus, onClick: () => create("task") },
     link !== null && { label: "Open website", icon: ExternalLink, onClick: openWebsite },
     { label: "Delete company", icon: Trash2, danger: true, onClick: remove },
   ];
@@ -85,11 +81,9 @@ export function CompanyHeader(props: CompanyHeaderProps) {
       }
       actions={
         <>
-          {canCreate("deal") && (
-            <PrimaryButton type="button" icon={Plus} onClick={() => create("deal")}>
-              New deal
-            </PrimaryButton>
-          )}
+          <PrimaryButton type="button" icon={Plus} onClick={() => create("deal")}>
+            New deal
+          </PrimaryButton>
           {link && (
             <SecondaryButton icon={ExternalLink} onClick={openWebsite}>
               Website
@@ -101,7 +95,7 @@ export function CompanyHeader(props: CompanyHeaderProps) {
           {actions}
         </>
       }
-      menu={menu.filter((item) => item !== false && item !== null)}
+      menu={menu.filter((item) => item !== false)}
       figures={<DealFigures deals={deals}>{figures}</DealFigures>}
     />
   );

@@ -1,4 +1,4 @@
-/** The card of each kind. A kind without one belongs to an area that is still to be built. */
+/** The card of each kind. */
 import type { ComponentType } from "react";
 import type { WidgetKey } from "../../stores/dashboard-widgets.ts";
 import { ActivityCard } from "./activity.tsx";
@@ -10,14 +10,12 @@ import type { CardProps } from "./home.ts";
 import { GlanceOwed, OwedToYouCard, RecentlyPaidCard } from "./money.tsx";
 import { NeedsAttentionCard } from "./needs-attention.tsx";
 import { PipelineCard } from "./pipeline.tsx";
-import { hasQuickActions, QuickActionsCard } from "./quick-actions.tsx";
+import { QuickActionsCard } from "./quick-actions.tsx";
 import { GlanceReplies, NeedsReplyCard } from "./replies.tsx";
 import { TasksCard, TodayCard } from "./today.tsx";
 import { TwilioBalanceWidget } from "./twilio-balance.tsx";
 
-type Cards = Partial<Record<WidgetKey, ComponentType<CardProps>>>;
-
-export const CARDS: Cards = {
+export const CARDS: Record<WidgetKey, ComponentType<CardProps>> = {
   glance_today: GlanceToday,
   glance_replies: GlanceReplies,
   glance_owed: GlanceOwed,
@@ -32,7 +30,7 @@ export const CARDS: Cards = {
   pipeline: PipelineCard,
   activity: ActivityCard,
   needs_attention: NeedsAttentionCard,
-  ...(hasQuickActions() && { quick_actions: QuickActionsCard }),
+  quick_actions: QuickActionsCard,
   invoices_outstanding: OwedToYouCard,
   invoices_paid: RecentlyPaidCard,
   campaigns: CampaignsCard,

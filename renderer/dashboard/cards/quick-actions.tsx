@@ -2,8 +2,7 @@
 import { CircleCheck, Handshake, ReceiptText, UserPlus } from "lucide-react";
 import { useNavigate } from "react-router";
 import { useAppStore } from "../../stores/app.ts";
-import { type CreateKind, canCreate, createRecord } from "../../stores/create.ts";
-import { pageExists } from "../../stores/pages.ts";
+import { type CreateKind, createRecord } from "../../stores/create.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 import type { IconType } from "../../ui/icon.tsx";
 import { WidgetCard } from "../widget-card.tsx";
@@ -21,11 +20,6 @@ const ACTIONS: Action[] = [
   { label: "New task", icon: CircleCheck, does: { create: "task" } },
 ];
 
-const works = ({ does }: Action) =>
-  "open" in does ? pageExists(does.open) : canCreate(does.create);
-
-export const hasQuickActions = () => ACTIONS.some(works);
-
 export function QuickActionsCard() {
   const navigate = useNavigate();
   const onSaved = () => void useAppStore.getState().refreshBadges();
@@ -34,7 +28,7 @@ export function QuickActionsCard() {
   return (
     <WidgetCard title="Quick actions">
       <div className="flex flex-wrap gap-2">
-        {ACTIONS.filter(works).map((action) => (
+        {ACTIONS.map((action) => (
           <SecondaryButton key={action.label} icon={action.icon} onClick={() => start(action)}>
             {action.label}
           </SecondaryButton>

@@ -6,7 +6,6 @@ import type { Note, Task } from "../../../domain/api/tasks.ts";
 import {
   type CreateKind,
   type CreateOptions,
-  canCreate,
   createRecord,
   useCreateSubject,
 } from "../../stores/create.ts";
@@ -48,12 +47,11 @@ export function useRelatedTabs(options: RelatedTabsOptions) {
       Add note
     </SecondaryButton>
   );
-  const newRecord = (kind: CreateKind, label: string) =>
-    canCreate(kind) && (
-      <SecondaryButton size="sm" icon={Plus} onClick={() => createRecord(kind, create)}>
-        {label}
-      </SecondaryButton>
-    );
+  const newRecord = (kind: CreateKind, label: string) => (
+    <SecondaryButton size="sm" icon={Plus} onClick={() => createRecord(kind, create)}>
+      {label}
+    </SecondaryButton>
+  );
   const { deals = [], tasks = [] } = related ?? {};
   const tabs: RecordTab[] = [
     {

@@ -3,8 +3,7 @@ import { CalendarCheck, ChevronLeft, Ellipsis, Phone, Trash2, UserRound } from "
 import { useNavigate } from "react-router";
 import type { SmsThread } from "../../../bridge/contract/texts.ts";
 import { formatPhone } from "../../../domain/phone.ts";
-import { canCreate, createRecord } from "../../stores/create.ts";
-import { pageExists } from "../../stores/pages.ts";
+import { createRecord } from "../../stores/create.ts";
 import { usePhoneStore } from "../../stores/phone.ts";
 import { IconButton, SecondaryButton } from "../../ui/button.tsx";
 import type { IconType } from "../../ui/icon.tsx";
@@ -77,24 +76,22 @@ function useThreadActions(thread: SmsThread): ThreadAction[] {
   const navigate = useNavigate();
   const openDialerWith = usePhoneStore((state) => state.openDialerWith);
   const actions: (ThreadAction | false | null | "")[] = [
-    phone &&
-      pageExists("/phone") && {
-        label: "Call",
-        icon: Phone,
-        onClick: () =>
-          openDialerWith({
-            number: phone,
-            contactId,
-            contactName: contactId ? threadName(thread) : null,
-          }),
-      },
-    contactId !== null &&
-      canCreate("meeting") && {
-        label: "Book a meeting",
-        short: "Book",
-        icon: CalendarCheck,
-        onClick: () => createRecord("meeting", { initialContactId: contactId }),
-      },
+    phone && {
+      label: "Call",
+      icon: Phone,
+      onClick: () =>
+        openDialerWith({
+          number: phone,
+          contactId,
+          contactName: contactId ? threadName(thread) : null,
+        }),
+    },
+    contactId !== null && {
+      label: "Book a meeting",
+      short: "Book",
+      icon: CalendarCheck,
+      onClick: () => createRecord("meeting", { initialContactId: contactId }),
+    },
     contactId !== null && {
       label: "Open contact",
       icon: UserRound,
