@@ -16,6 +16,8 @@ interface DetailsProps {
   onName: (name: string) => void;
   wanted: Wanted;
   onWanted: (wanted: Wanted) => void;
+  /** Enter in the name. */
+  onDone: () => void;
 }
 
 const CHOICES: { mode: Wanted["mode"]; label: string; about: ReactNode }[] = [
@@ -53,7 +55,7 @@ const CHOICES: { mode: Wanted["mode"]; label: string; about: ReactNode }[] = [
 ];
 
 export function Details(props: DetailsProps) {
-  const { templateName, channel, name, onName, wanted, onWanted } = props;
+  const { templateName, channel, name, onName, wanted, onWanted, onDone } = props;
   const change = (changes: Partial<Wanted>) => onWanted({ ...wanted, ...changes });
   const { mode, tags, contacts } = wanted;
   return (
@@ -64,19 +66,27 @@ export function Details(props: DetailsProps) {
           ? `Using template ${templateName} — tweak the name and audience, then create the draft.`
           : "A friendly name for your own reference + who gets the message."}
       </p>
-      <FormField
-        label="Campaign name"
-        hint="Only you see this — it's not the email subject."
-        className="mt-5"
+      {/* Of its own, so that Enter in the search for people picks one. */}
+      <form
+        onSubmit={(event) => {
+          event.preventDefault();
+          onDone();
+        }}
       >
-        <TextInput
-          autoFocus
-          maxLength={200}
-          value={name}
-          placeholder="e.g. June newsletter"
-          onChange={({ target }) => onName(target.value)}
-        />
-      </FormField>
+        <FormField
+          label="Campaign name"
+          hint="Only you see this — it's not the email subject."
+          className="mt-5"
+        >
+          <TextInput
+            autoFocus
+            maxLength={200}
+            value={name}
+            placeholder="e.g. June newsletter"
+            onChange={({ target }) => onName(target.value)}
+          />
+        </FormField>
+      </form>
       <fieldset className="mt-6 flex flex-col gap-2">
         <legend className="mb-1 font-medium text-second text-small">Audience</legend>
         {CHOICES.map((choice) => (

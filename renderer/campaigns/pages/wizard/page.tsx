@@ -89,6 +89,9 @@ function Wizard({ isNewsletter }: { isNewsletter: boolean }) {
               onName={setName}
               wanted={wanted}
               onWanted={setWanted}
+              onDone={() => {
+                if (missing === null && !isCreating) void create();
+              }}
             />
           )}
         </div>
