@@ -27,6 +27,8 @@ interface Signing {
 
 const MOST_LETTERS = 300;
 const MOST_IN_LONG = 4_000;
+/** Each is set anew for each size that is tried. */
+const MOST_LINES = 100;
 
 /** Some of these turn the words around them, so that others are read than were typed. */
 const UNSEEN = /(?!\n)[\p{Cc}\u202a-\u202e\u2066-\u2069]/gu;
@@ -63,6 +65,7 @@ function readAnswer(
   const text = given.replace(UNSEEN, " ").trim() || (type === "name" ? name : "");
   if (!text) return undefined;
   if (text.length > (type === "long_text" ? MOST_IN_LONG : MOST_LETTERS)) throw fail("is too long");
+  if (text.split("\n").length > MOST_LINES) throw fail(`has more than ${MOST_LINES} lines`);
   if (type === "choice" && !options.includes(text)) throw fail("is none of the choices");
   if (type === "answer_date" && !z.iso.date().safeParse(text).success) throw fail("is no date");
   return text;
