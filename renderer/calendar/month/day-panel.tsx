@@ -81,7 +81,7 @@ export function DayPanel(props: DayPanelProps) {
           </>
         )}
       </div>
-      <footer className="border-line border-t px-4 py-3">
+      <footer data-footer className="border-line border-t px-4 py-3">
         <p className="mb-2 text-second text-small">Add to this day</p>
         <div className="flex gap-1.5">
           {TASK_KINDS.map((kind) => (

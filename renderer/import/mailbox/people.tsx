@@ -82,7 +82,10 @@ export function PeopleList({ list, onAdded }: PeopleListProps) {
         </ul>
       )}
       {error && <FormNotice tone="danger">Nothing was added. {error}</FormNotice>}
-      <footer className="sticky bottom-0 mt-auto flex justify-end gap-2 border-line border-t bg-sheet py-3">
+      <footer
+        data-footer
+        className="sticky bottom-0 mt-auto flex justify-end gap-2 border-line border-t bg-sheet py-3"
+      >
         <SecondaryButton onClick={() => navigate("/contacts")}>Cancel</SecondaryButton>
         <PrimaryButton
           type="button"

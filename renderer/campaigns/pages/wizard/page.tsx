@@ -97,7 +97,7 @@ function Wizard({ isNewsletter }: { isNewsletter: boolean }) {
         </div>
       </div>
       {step === 2 && (
-        <footer className="shrink-0 border-line border-t px-(--content-inset) py-3">
+        <footer data-footer className="shrink-0 border-line border-t px-(--content-inset) py-3">
           <div className="mx-auto flex max-w-150 items-center gap-2">
             <p role="status" className="flex-1 text-second">
               {missing ?? <Reach wanted={wanted} channel={channel} />}
