@@ -64,7 +64,8 @@ export const fetchingSpoken: JobHandler<Ordered> = {
     if (!twilio || looks >= MOST_LOOKS) return;
     const calls = callsOf(twilio, account_sid);
     const recordings = await calls.recordings(call_sid);
-    const spoken = recordings.find(({ status }) => status === "completed");
+    // Whoever hangs up at once has said nothing.
+    const spoken = recordings.find(({ status, seconds }) => status === "completed" && seconds > 0);
     if (!spoken) return (tx) => lookFor(tx, { ...payload, looks: looks + 1 });
     const sound = await calls.sound(spoken);
     if (isDrop) await keepDropSound(account, id, sound, { source: "phone", script_text: null });
