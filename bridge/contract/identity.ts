@@ -9,6 +9,7 @@ import type {
   SecondFactor,
   ServiceUser,
   SignedInSession,
+  WaysIn,
 } from "../../domain/api/identity.ts";
 import { group, passed, request } from "../operation.ts";
 import type { IpcFailure, IpcResult } from "../result.ts";
@@ -38,6 +39,7 @@ export type GoogleSignInResult =
   { ok: true; user: AuthUser; created: boolean } | (IpcFailure & { email?: string | null });
 
 export const auth = group("auth", {
+  waysIn: request<() => WaysIn>(),
   /** `ownComputer` tells that the account is kept on this one. */
   getActiveSession: request<() => { user: AuthUser; ownComputer?: boolean } | null>(),
   signUp: request<(email: string, password: string, displayName?: string) => SignUpResult>(),

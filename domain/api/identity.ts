@@ -91,6 +91,13 @@ export interface SignInReply extends UserReply {
   computer: string;
 }
 
+/** What the screens before the app can offer. */
+export interface WaysIn {
+  google: boolean;
+  /** Nobody has an account on this computer yet. A shared service doesn't tell. */
+  isNew: boolean;
+}
+
 /** A place where the account is signed in. */
 export interface SignedInSession {
   id: string;

@@ -14,6 +14,7 @@ import type {
   SignUpBody,
   SignUpReply,
   UserReply,
+  WaysIn,
 } from "../../domain/api/identity.ts";
 import { workFinished } from "./long-work.ts";
 import { jsonOf, READING_PATIENCE, requestService } from "./request.ts";
@@ -38,6 +39,8 @@ export class AuthException extends Error {
     this.email = email;
   }
 }
+
+export const waysIn = () => callAuthService<WaysIn>("/ways-in", { method: "GET" });
 
 export async function signUp(email: string, password: string, displayName?: string) {
   const address = email.trim().toLowerCase();

@@ -108,7 +108,7 @@ export function startProgram(
 /** The page of a program, one of its own unless given, in which Maya has just signed up. */
 export async function signedUpPage(program = startProgram(newDataDir())): Promise<Page> {
   const page = await program.page();
-  await page.getByRole("heading", { name: "Sign in" }).waitFor();
+  await page.getByRole("heading", { name: "Create your account" }).waitFor();
   await page.evaluate(`(async () => {
     await api.auth.signUp("maya@shop.test", "correct horse", "Maya");
     await api.onboarding.complete();

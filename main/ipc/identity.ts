@@ -1,4 +1,4 @@
-/** Signing in and out, and the security of the account. No request of this group is ever rejected. */
+/** Signing in and out, and the security of the account. Only the question for the ways in can be rejected. */
 import { pathToFileURL } from "node:url";
 import { auth, type GoogleSignInResult } from "../../bridge/contract/identity.ts";
 import type { Shell } from "../../shell/shell.ts";
@@ -44,6 +44,7 @@ export function registerIdentityHandlers(
     endpoint,
     auth,
     {
+      waysIn: authService.waysIn,
       async getActiveSession() {
         try {
           const session = await authService.getActiveSession();

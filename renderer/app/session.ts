@@ -24,6 +24,7 @@ import { deviceTimeZone, reconcileTimeZone } from "./time-zone.ts";
 /** Looks for a session from before: when the window opens, and again when the service could not be reached then. */
 export async function findSession(): Promise<void> {
   const settings = readSettings();
+  const isNew = askWaysIn();
   // A browser is slow to write its first amount; now it only waits for the service.
   void settings.then(() => formatCents(0));
   try {
@@ -33,11 +34,23 @@ export async function findSession(): Promise<void> {
     const session = await bridge.auth.getActiveSession();
     if (session) return await startSession(session.user, true, settings);
     const signInPrefill = await kept.then(whyItWaits).catch(() => null);
-    useRootStore.setState({ mode: "signin", signInPrefill });
+    useRootStore.setState({ mode: (await isNew) ? "signup" : "signin", signInPrefill });
   } catch (failure) {
     // Only the program itself can be the reason; it answers also when the service doesn't.
     const signInPrefill = { code: "", email: null, message: cleanErrorMessage(failure) };
     useRootStore.setState({ mode: "signin", signInPrefill });
+  }
+}
+
+/** Answers whether nobody has an account here yet. */
+async function askWaysIn(): Promise<boolean> {
+  try {
+    const { google, isNew } = await bridge.auth.waysIn();
+    useRootStore.setState({ hasGoogle: google });
+    return isNew;
+  } catch {
+    // The screens offer all they have.
+    return false;
   }
 }
 
@@ -167,6 +180,7 @@ export function signOut(event: Event): void {
   if (!wasEnded) forgetDrafts();
   useRootStore.setState({
     ...useRootStore.getInitialState(),
+    hasGoogle: useRootStore.getState().hasGoogle,
     mode: "signin",
     signInPrefill: wasEnded ? { code: "", email, message } : null,
   });

@@ -27,6 +27,9 @@ test("by keyboard alone a new person gets in, stays signed in, and leaves nothin
   await tabTo(page, /Maya Okafor/);
   await page.keyboard.press("Enter");
   await page.getByRole("menuitem", { name: "Sign out" }).press("Enter");
+  await page.getByRole("heading", { name: "Sign in" }).waitFor();
+  await tabTo(page, /^Create an account$/);
+  await page.keyboard.press("Enter");
   await signUp(page, "Liam", "liam@shop.test");
   await page.keyboard.press("Enter");
   await enterWith(page, "Open my dashboard");
@@ -36,10 +39,9 @@ test("by keyboard alone a new person gets in, stays signed in, and leaves nothin
 });
 
 async function signUp(page: Page, name: string, email: string): Promise<void> {
-  await page.getByRole("heading", { name: "Sign in" }).waitFor();
-  await tabTo(page, /^Create an account$/);
-  await page.keyboard.press("Enter");
   await page.getByRole("heading", { name: "Create your account" }).waitFor();
+  // There is no sign-in with Google where nobody has set it up.
+  expect(await page.getByRole("button").allInnerTexts()).not.toContain("Sign up with Google");
   for (const text of [name, email, "correct horse"]) {
     await page.keyboard.type(text);
     await page.keyboard.press("Tab");

@@ -6,7 +6,7 @@ test("a letter goes out as it stands on the page, is followed there, and comes b
   const resend = await resendStandIn(() => Date.now());
   const env = { ...resend.env, HALVERY_PUBLIC_URL: "https://shop.halvery.example" };
   const page = await startProgram(newDataDir(), { env }).page();
-  await page.getByRole("heading", { name: "Sign in" }).waitFor();
+  await page.getByRole("heading", { name: "Create your account" }).waitFor();
   await page.evaluate(`(async () => {
     await api.auth.signUp("maya@shop.test", "correct horse", "Maya");
     await api.onboarding.complete();

@@ -12,7 +12,7 @@ const HOME_CARDS = ["glance_pipeline", "stat_won"].map((key, i) => ({
 
 test("a shop sets up its pipeline and moves deals through it, and every screen tells the same of them", async () => {
   const page = await startProgram(newDataDir()).page();
-  await page.getByRole("heading", { name: "Sign in" }).waitFor();
+  await page.getByRole("heading", { name: "Create your account" }).waitFor();
   await page.evaluate(`(async () => {
     await api.auth.signUp("maya@shop.test", "correct horse", "Maya");
     await api.onboarding.complete();

@@ -6,7 +6,7 @@ mailTest("what is written, answered and forwarded reaches its reader", async () 
   const own = mailServer?.mailbox("road@shop.test");
   if (!own) return;
   const page = await startProgram(newDataDir()).page();
-  await page.getByRole("heading", { name: "Sign in" }).waitFor();
+  await page.getByRole("heading", { name: "Create your account" }).waitFor();
   const { email_address: email, ...servers } = own;
   const contact = await page.evaluate(`(async () => {
     await api.auth.signUp("maya@shop.test", "correct horse", "Maya");

@@ -18,6 +18,8 @@ export const SESSION_WAITS = "SESSION_WAITS";
 interface RootState {
   mode: "loading" | "signin" | "signup" | "onboarding" | "app";
   signInPrefill: SignInPrefill | null;
+  /** Whether the service takes a sign-in with Google. */
+  hasGoogle: boolean;
   onboardingUser: AuthUser | null;
   paletteOpen: boolean;
   /** Counts up when everything has to be drawn again, as amounts after a change of the home currency. */
@@ -27,6 +29,7 @@ interface RootState {
 export const useRootStore = create<RootState>()(() => ({
   mode: "loading",
   signInPrefill: null,
+  hasGoogle: true,
   onboardingUser: null,
   paletteOpen: false,
   redraws: 0,

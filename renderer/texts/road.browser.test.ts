@@ -8,7 +8,7 @@ const NOBODY = "+14155550133";
 test("a shop connects its Twilio account, texts a customer, reads the answer, and a STOP ends it", async () => {
   const twilio = await fakeTwilio(() => new Date());
   const page = await startProgram(newDataDir(), { env: twilio.env }).page();
-  await page.getByRole("heading", { name: "Sign in" }).waitFor();
+  await page.getByRole("heading", { name: "Create your account" }).waitFor();
   await page.evaluate(`(async () => {
     await api.auth.signUp("maya@shop.test", "correct horse", "Maya");
     await api.onboarding.complete();

@@ -5,7 +5,7 @@ test("a timer outlives the program, and a deal's hours are those of its contact 
   const dataDir = newDataDir();
   const first = startProgram(dataDir);
   let page = await first.page();
-  await page.getByRole("heading", { name: "Sign in" }).waitFor();
+  await page.getByRole("heading", { name: "Create your account" }).waitFor();
   const ids = (await page.evaluate(`(async () => {
     await api.auth.signUp("maya@shop.test", "correct horse", "Maya");
     await api.onboarding.complete();

@@ -1,10 +1,11 @@
 /** The way in and out: sign-up, sign-in, and the two mails that somebody without a session may ask for. */
 import type { Hono } from "hono";
 import { z } from "zod";
-import type { SignInReply, SignUpReply } from "../../domain/api/identity.ts";
+import type { SignInReply, SignUpReply, WaysIn } from "../../domain/api/identity.ts";
 import { callerOf } from "../http/caller.ts";
 import { readBody, SHORT, text } from "../http/read.ts";
 import { mailReply, senderAddress, withoutMailServer } from "../mail/mail.ts";
+import { googleSignIn } from "../providers/google.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { userOf } from "../settings/profile.ts";
@@ -42,6 +43,13 @@ const signIn = z.object({
 const MOST_FROM_ONE_ADDRESS = 50;
 
 export function serveSignIn(app: Hono, service: Service): void {
+  app.get("/ways-in", (c) =>
+    c.json({
+      google: googleSignIn(service.env) !== null,
+      isNew: service.ownComputer && !service.directory.get("SELECT 1 FROM identities LIMIT 1"),
+    } satisfies WaysIn),
+  );
+
   app.post("/signup", async (c) => {
     const { email, password, display_name } = await readBody(c, signUp, SHORT);
     if (!service.ownComputer) await slowDown(service, `signup:${callerOf(c)}`);

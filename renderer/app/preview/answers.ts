@@ -36,6 +36,7 @@ const failed = () => {
 
 export const answers: Answers<Bridge> = {
   auth: {
+    waysIn: () => ({ google: true, isNew: false }),
     getActiveSession: () => ({ user: business.user }),
     signIn: () => ({ ok: true, user: business.user }),
     signUp: () => ({ ok: true, user: business.user, signedIn: true, message: null }),

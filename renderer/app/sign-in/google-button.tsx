@@ -2,7 +2,7 @@
 import { useEffect, useRef, useState } from "react";
 import type { AuthUser } from "../../../bridge/contract/identity.ts";
 import { bridge } from "../../api/forward.ts";
-import type { SignInPrefill } from "../../stores/window.ts";
+import { type SignInPrefill, useRootStore } from "../../stores/window.ts";
 import { buttonClass } from "../../ui/button.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { takeFocus } from "../../ui/focus.ts";
@@ -25,6 +25,7 @@ export function GoogleSignInButton(props: GoogleSignInButtonProps) {
   const [notice, setNotice] = useState<{ tone: "danger" | "neutral"; text: string } | null>(null);
   const pressed = useRef(false);
   const isGone = useLeaving(cancel);
+  const hasGoogle = useRootStore((state) => state.hasGoogle);
 
   async function signIn() {
     pressed.current = true;
@@ -49,6 +50,7 @@ export function GoogleSignInButton(props: GoogleSignInButtonProps) {
     });
   }
 
+  if (!hasGoogle) return null;
   return (
     <>
       {waiting ? (

@@ -9,7 +9,7 @@ test("an invoice is written by keyboard, outlives a crash, meets a colleague's c
   const dataDir = newDataDir();
   const first = startProgram(dataDir);
   let page = await first.page();
-  await page.getByRole("heading", { name: "Sign in" }).waitFor();
+  await page.getByRole("heading", { name: "Create your account" }).waitFor();
   await page.evaluate(`(async () => {
     await api.auth.signUp("maya@shop.test", "correct horse", "Maya");
     await api.onboarding.complete();

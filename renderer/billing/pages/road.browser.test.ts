@@ -6,7 +6,7 @@ test("what came in, bounced and was credited is told alike by the invoice, the l
   const { url, mails } = await mailSink();
   const env = { HALVERY_SMTP_URL: url, HALVERY_MAIL_FROM: "post@hub.test" };
   const page = await startProgram(newDataDir(), { env }).page();
-  await page.getByRole("heading", { name: "Sign in" }).waitFor();
+  await page.getByRole("heading", { name: "Create your account" }).waitFor();
   const ids = (await page.evaluate(`(async () => {
     await api.auth.signUp("maya@shop.test", "correct horse", "Maya");
     await api.onboarding.complete();
