@@ -9,6 +9,7 @@ import type {
 } from "../../bridge/messages.ts";
 import { type Group, type Handlers, isOperation, type Operation } from "../../bridge/operation.ts";
 import { inThisSession } from "../account/session.ts";
+import { WorkerApiError } from "../account/worker-api.ts";
 import { passOn } from "./pass-on.ts";
 import { wordsOf } from "./result.ts";
 
@@ -67,7 +68,10 @@ function logged(channel: string, handler: Handler): Handler {
     try {
       return await handler(...args);
     } catch (error) {
-      console.error(`[IPC] ${channel}:`, error);
+      // What the service refuses is told on the screen. In the terminal it would look like a fault of the program.
+      const isRefusal =
+        error instanceof WorkerApiError && error.status >= 400 && error.status < 500;
+      console[isRefusal ? "debug" : "error"](`[IPC] ${channel}:`, error);
       throw error;
     }
   };
