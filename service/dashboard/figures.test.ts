@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import type { DashboardFigures } from "../../domain/api/dashboard.ts";
 import type { DealReply } from "../../domain/api/deals.ts";
 import { pipelines, stagesOf } from "../deals/stages.ts";
+import { insert } from "../store/account.ts";
 import { testService } from "../testing.ts";
 import { addText } from "../texts/texts.ts";
 
@@ -75,6 +76,11 @@ test("who wrote last and wasn't read waits for a reply, by text and by e-mail", 
   account.write((tx) => {
     addText(tx, { ...answer, sent_at, to_number: "+14165550144", body: "Yes", twilio_sid: "SM1" });
     addText(tx, { ...answer, sent_at, to_number: "+14165550133", body: "Still to be sent" });
+    // Confirmations and bulk mails push nobody out who waits.
+    for (let n = 0; n < 50; n++) {
+      const sent = { direction: "outbound", folder: "sent", is_read: 1, received_at: sent_at };
+      insert(tx, "email_messages", { ...sent, account_id: "", thread_id: `sent ${n}` });
+    }
   });
 
   const { body } = await call<DashboardFigures>("GET", "/dashboard-figures?zone=UTC");

@@ -42,8 +42,8 @@ function waitingTexts(db: Db): WaitingReply[] {
 }
 
 function waitingEmails(db: Db): WaitingReply[] {
-  const waiting = listThreads(db, { limit: LATEST_EMAILS }).threads.filter(
-    ({ is_read, direction, folder }) => !is_read && direction === "inbound" && folder === "inbox",
+  const waiting = listThreads(db, { limit: LATEST_EMAILS, isOurTurn: true }).threads.filter(
+    ({ is_read, folder }) => !is_read && folder === "inbox",
   );
   return waiting.map(({ thread_id, contact_id, from_name, from_address, subject, received_at }) => {
     const contact = db.get<{ avatar_color: string | null }>(

@@ -6,6 +6,8 @@ export interface ThreadQuery {
   search?: string;
   account?: string;
   before?: string;
+  /** Only those in which somebody else had the last word. */
+  isOurTurn?: boolean;
   limit: number;
 }
 
@@ -45,12 +47,13 @@ type Row = Omit<EmailThread, "folder" | "is_read"> & {
 };
 
 export function listThreads(db: Db, query: ThreadQuery): ThreadsReply {
-  const { search = "", account, before, limit } = query;
+  const { search = "", account, before, isOurTurn, limit } = query;
   const words = searchWords(search);
   const [time, id] = before?.split(" ") ?? [];
   const conditions = [
     "m.deleted_at IS NULL",
     ...(account ? ["m.account_id = ?1"] : []),
+    ...(isOurTurn ? ["m.direction = 'inbound'"] : []),
     ...(words ? [matching(db, words)] : []),
   ].join(" AND ");
   const args = [account, words, time, id];
