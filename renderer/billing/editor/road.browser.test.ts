@@ -24,7 +24,6 @@ test("an invoice is written by keyboard, outlives a crash, meets a colleague's c
   // Without a name and an address there is nothing to send.
   await goTo(page, "/invoices/new");
   await page.getByRole("link", { name: "Add business details" }).click();
-  await page.getByRole("link", { name: "Add business details" }).click();
   await page.getByLabel("Business name").fill("Okafor Joinery");
   await page.getByLabel("Address").fill("4 Mill Lane\nGuelph");
   await page.getByRole("button", { name: "Save changes" }).click();
