@@ -42,7 +42,7 @@ export interface AdminOverview {
 }
 
 /** "admin" for what staff did. */
-export type ActivityKind = "signup" | "login" | "sends" | "api" | "migration" | "admin";
+export type ActivityKind = "signup" | "login" | "sends" | "mailbox" | "api" | "migration" | "admin";
 
 export interface AdminActivityEvent {
   id: number;

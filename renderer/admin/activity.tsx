@@ -13,6 +13,7 @@ const KINDS: Record<ActivityKind, [label: string, tone: Tone]> = {
   signup: ["Sign-up", "info"],
   login: ["Sign-in", "neutral"],
   sends: ["Sends", "warning"],
+  mailbox: ["Mailbox", "warning"],
   api: ["5xx", "danger"],
   migration: ["File", "warning"],
   admin: ["Staff", "neutral"],

@@ -39,8 +39,12 @@ function open(is_admin: number, asked: unknown[][] = []) {
       settings: { getAll: () => ({}), get: () => null, set: () => {} },
       dashboard: { setupChecklist: () => ({ steps: [] }) },
       admin: {
-        listUsers: ({ text = "" }) =>
-          users.filter((one) => `${one.email} ${one.last_name}`.includes(text)),
+        async listUsers({ text = "" }) {
+          const found = users.filter((one) => `${one.email} ${one.last_name}`.includes(text));
+          // After a change, the next one is quicker than the list.
+          if (asked.length > 0) await new Promise((resolve) => setTimeout(resolve, 1_000));
+          return found;
+        },
         overview: () => ({
           users: 2,
           unverified: 0,
@@ -90,7 +94,7 @@ test("staff finds an account, suspends one channel at a time, and deletes after 
   await expect.poll(() => page.getByText("ops@shop.test (you)").count()).toBe(0);
 
   await choose("maya@shop.test", "Suspend texts");
-  await page.getByText("No texts").waitFor();
+  await page.getByText("Texts suspended for").waitFor();
   await choose("maya@shop.test", "Allow calls again");
   await expect.poll(() => page.getByText("No calls").count()).toBe(0);
   expect(asked.splice(0)).toEqual([

@@ -3,6 +3,7 @@
  * oldest, a little at a time, so that a mailbox of any size can be used at once.
  */
 import type { ListResponse } from "imapflow";
+import { noteHappening } from "../admin/happenings.ts";
 import { type JobHandler, schedule, timeAfter } from "../jobs/jobs.ts";
 import type { ImapFlow } from "../providers/mail-servers.ts";
 import { Refusal } from "../refusal.ts";
@@ -61,7 +62,12 @@ export async function syncMailbox(
       return { inserted: reading.inserted, hasMore };
     } catch (error) {
       if (reading.brokeOff && tries < MOST_SIGN_INS) continue;
-      note({ last_sync_error: (error as Error).message });
+      const { message } = error as Error;
+      note({ last_sync_error: message });
+      if (!mailbox.last_sync_error) {
+        const text = `${mailbox.email_address} can't be read: ${message}`;
+        noteHappening(service, { kind: "mailbox", text, userId: account.id });
+      }
       throw error;
     }
   }

@@ -9,8 +9,9 @@ import { useAppStore } from "../../stores/app.ts";
 import { countOf } from "../../ui/counts.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import type { MenuItem } from "../../ui/menu.tsx";
+import type { Load } from "../../ui/use-load.ts";
 
-export function useUserActions(onChanged: () => void) {
+export function useUserActions(load: Load<AdminUserRow[]>, onChanged: () => void) {
   const [busy, setBusy] = useState<ReadonlySet<string>>(new Set());
   const ownId = useAppStore((state) => state.userId);
 
@@ -33,6 +34,13 @@ export function useUserActions(onChanged: () => void) {
     const suspend = (wantsSms: boolean, wantsVoice: boolean, done: string) =>
       run(id, async () => {
         await apiClient.admin.suspendComms(id, wantsSms, wantsVoice);
+        // Both are told each time, so the next change must not start from a list that is older than this one.
+        const [sms_suspended, voice_suspended] = [wantsSms ? 1 : 0, wantsVoice ? 1 : 0] as const;
+        if (load.state === "there") {
+          load.change((users) =>
+            users.map((one) => (one.id === id ? { ...one, sms_suspended, voice_suspended } : one)),
+          );
+        }
         toast(`${done} for ${email}`);
       });
     return [

@@ -87,11 +87,11 @@ interface UserListProps {
   onChanged: () => void;
 }
 
-function UserList({ rows, users: { limit, showMore }, onChanged }: UserListProps) {
+function UserList({ rows, users: { load, limit, showMore }, onChanged }: UserListProps) {
   const [open, setOpen] = useState<string | null>(null);
   const [writingTo, setWritingTo] = useState<AdminUserRow | null>(null);
   const { openMenu, menu } = useContextMenu();
-  const { actionsFor, isBusy } = useUserActions(onChanged);
+  const { actionsFor, isBusy } = useUserActions(load, onChanged);
   if (rows.length === 0) {
     return (
       <p className="rounded-lg border border-edge border-dashed py-8 text-center text-muted">
