@@ -7,10 +7,10 @@ import { DropToImport } from "../import/drop.tsx";
 import { useRootStore } from "../stores/window.ts";
 import { BrandMark } from "../ui/brand-mark.tsx";
 import { ConfirmDialogHost } from "../ui/confirm-dialog.tsx";
+import { onDemand } from "../ui/on-demand.ts";
 import { ToastArea } from "../ui/toast.tsx";
 import { AppLayout } from "./chrome/layout.tsx";
 import { CreateDialogHost } from "./create-dialog.tsx";
-import { FeedbackDialog } from "./later.ts";
 import { useAskBeforeLeaving } from "./leaving.ts";
 import { OnboardingWizard } from "./onboarding/wizard.tsx";
 import { CommandPalette } from "./palette/command-palette.tsx";
@@ -19,6 +19,10 @@ import { enterApp, findSession, startSession } from "./session.ts";
 import { useShortcuts } from "./shortcuts.ts";
 import { SignInScreen } from "./sign-in/sign-in-screen.tsx";
 import { SignUpScreen } from "./sign-in/sign-up-screen.tsx";
+
+const FeedbackDialog = onDemand(
+  async () => (await import("../help/feedback/dialog.tsx")).FeedbackDialog,
+);
 
 const show = useRootStore.setState;
 
@@ -87,7 +91,7 @@ function Frame() {
       <CreateDialogHost />
       <ConfirmDialogHost />
       <DropToImport />
-      {FeedbackDialog && <FeedbackDialog />}
+      <FeedbackDialog />
       <ToastArea />
     </>
   );

@@ -1,15 +1,20 @@
 /** The page under the current route. */
 import { matchRoutes, Navigate, type RouteObject, useRoutes } from "react-router";
+import type { Page } from "../stores/pages.ts";
 import { onDemand } from "../ui/on-demand.ts";
 import { PAGES } from "./pages.ts";
 
-const routes = PAGES.flatMap(({ routes, load, begin, redirect = "/dashboard" }): RouteObject[] => {
-  const Page = load && onDemand(load);
-  const page = Page
-    ? { Component: Page, handle: () => Promise.all([begin?.(), Page.load()]) }
-    : { element: <Navigate to={redirect} replace /> };
-  return routes.map((path) => ({ path, ...page }));
+const routes = PAGES.flatMap((page): RouteObject[] => {
+  const shown = elementOf(page);
+  return page.routes.map((path) => ({ path, ...shown }));
 });
+
+function elementOf(page: Page) {
+  if (page.redirect !== undefined) return { element: <Navigate to={page.redirect} replace /> };
+  const { load, begin } = page;
+  const Component = onDemand(load);
+  return { Component, handle: () => Promise.all([begin?.(), Component.load()]) };
+}
 
 /** Nothing where no page has the route. */
 export const Pages = () => useRoutes(routes);

@@ -1,5 +1,5 @@
 /**
- * Every section of the settings, one row each, in the order of their list. A section appears once it has a `load`:
+ * Every section of the settings, one row each, in the order of their list:
  *
  *   load: async () => (await import("../settings/appearance/page.tsx")).AppearanceSettings,
  */
@@ -30,7 +30,7 @@ import type { IconType, TileColour } from "../ui/icon.tsx";
 import { onDemand } from "../ui/on-demand.ts";
 
 type Load = () => Promise<ComponentType>;
-type Row = Omit<SettingsSection, "Section"> & { load?: Load };
+type Row = Omit<SettingsSection, "Section"> & { load: Load };
 
 const fieldsAndPipeline: Load = async () =>
   (await import("../settings/fields/page.tsx")).FieldsPipelineSettings;
@@ -44,7 +44,7 @@ const group = (
     icon: IconType,
     tile: TileColour,
     blurb: string,
-    load?: Load,
+    load: Load,
   ][]
 ): Row[] =>
   rows.map(([id, label, icon, tile, blurb, load]) => ({
@@ -249,6 +249,6 @@ function componentOf(load: Load): ComponentType {
   return component;
 }
 
-export const SETTINGS_SECTIONS = ALL.flatMap(({ load, ...section }): SettingsSection[] =>
-  load ? [{ ...section, Section: componentOf(load) }] : [],
+export const SETTINGS_SECTIONS = ALL.map(
+  ({ load, ...section }): SettingsSection => ({ ...section, Section: componentOf(load) }),
 );

@@ -2,7 +2,6 @@
 import type { ReactNode } from "react";
 import { useEffect } from "react";
 import { Navigate } from "react-router";
-import { pageExists } from "../stores/pages.ts";
 import { LinkTabs } from "../ui/tabs.tsx";
 
 const TABS = [
@@ -21,7 +20,6 @@ interface BillingHeaderProps {
 
 export function BillingHeader({ active, counts = {}, actions }: BillingHeaderProps) {
   useEffect(() => keepTab(active), [active]);
-  const tabs = TABS.filter(({ to }) => pageExists(to));
   return (
     <header className="shrink-0 pt-5">
       <div className="flex min-h-8.5 items-center gap-2 px-(--content-inset)">
@@ -31,7 +29,7 @@ export function BillingHeader({ active, counts = {}, actions }: BillingHeaderPro
       <LinkTabs
         label="Billing"
         active={TABS.find(({ key }) => key === active)?.to ?? ""}
-        tabs={tabs.map(({ key, ...tab }) => ({ ...tab, count: counts[key] || undefined }))}
+        tabs={TABS.map(({ key, ...tab }) => ({ ...tab, count: counts[key] || undefined }))}
         className="px-(--content-inset)"
       />
     </header>
@@ -56,6 +54,5 @@ export function BillingStart() {
   } catch {
     // As above.
   }
-  const leadsToQuotes = last === "quotes" && pageExists("/quotes");
-  return <Navigate replace to={leadsToQuotes ? "/quotes" : "/invoices"} />;
+  return <Navigate replace to={last === "quotes" ? "/quotes" : "/invoices"} />;
 }

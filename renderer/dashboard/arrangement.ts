@@ -5,10 +5,8 @@ import type { StoredLayout } from "../../bridge/contract/settings.ts";
 import type { DashboardLayoutItem } from "../../domain/api/settings.ts";
 import { apiClient } from "../api/client.ts";
 import { readEarly } from "../api/early.ts";
-import { isWidgetKey } from "../stores/dashboard-widgets.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
 import { useLoad } from "../ui/use-load.ts";
-import { CARDS } from "./cards/index.tsx";
 import {
   type DashboardLayout,
   DEFAULT_DASHBOARD_LAYOUT,
@@ -16,14 +14,10 @@ import {
   normalizeDashboardLayout,
 } from "./layout.ts";
 
-const hasCard = (key: string) => isWidgetKey(key) && CARDS[key] !== undefined;
-
-/** The cards of a saved arrangement that there are, each once and with a place that can be read. */
+/** The cards of a saved arrangement that this version knows, each once and with a place that can be read. */
 export function shownLayout(saved: unknown): DashboardLayout {
   const items = normalizeDashboardLayout(saved);
-  const placeable = items.filter(
-    ({ key, x, y, w, h }) => hasCard(key) && [x, y, w, h].every(Number.isFinite),
-  );
+  const placeable = items.filter(({ x, y, w, h }) => [x, y, w, h].every(Number.isFinite));
   const once = Map.groupBy(placeable, ({ key }) => key).values();
   const shown = [...once].flatMap(([first]) => first ?? []);
   const isDefault = items === DEFAULT_DASHBOARD_LAYOUT;

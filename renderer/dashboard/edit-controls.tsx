@@ -7,7 +7,6 @@ import { PrimaryButton, SecondaryButton } from "../ui/button.tsx";
 import { takeFocus } from "../ui/focus.ts";
 import { FLOAT_CLASS, MENU_ROW_CLASS } from "../ui/menu.tsx";
 import type { Arrangement } from "./arrangement.ts";
-import { CARDS } from "./cards/index.tsx";
 import { arrangeId, withCard } from "./layout.ts";
 
 export function EditControls({ arrangement }: { arrangement: Arrangement }) {
@@ -44,7 +43,7 @@ export function EditControls({ arrangement }: { arrangement: Arrangement }) {
 function AddCard({ arrangement: { layout, change } }: { arrangement: Arrangement }) {
   const placed = new Set(layout.map(({ key }) => key));
   const added = useRef("");
-  const missing = DASHBOARD_WIDGET_KEYS.filter((key) => CARDS[key] && !placed.has(key));
+  const missing = DASHBOARD_WIDGET_KEYS.filter((key) => !placed.has(key));
   return (
     <DropdownMenu.Root>
       <DropdownMenu.Trigger asChild>

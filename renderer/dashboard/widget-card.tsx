@@ -2,7 +2,6 @@
 import type { ComponentProps, ReactNode } from "react";
 import { Link } from "react-router";
 import { EmptyState } from "../records/page-states.tsx";
-import { pageExists } from "../stores/pages.ts";
 import { Card, CardLink } from "../ui/card.tsx";
 import { classes } from "../ui/classes.ts";
 import type { IconType } from "../ui/icon.tsx";
@@ -16,9 +15,6 @@ interface WidgetCardProps extends Omit<ComponentProps<typeof Card>, "className">
 
 export function WidgetCard(props: WidgetCardProps) {
   const { seeAll, loading, note, action, children, ...card } = props;
-  const link = seeAll && pageExists(seeAll.to) && (
-    <CardLink to={seeAll.to}>{seeAll.label}</CardLink>
-  );
   return (
     <Card
       {...card}
@@ -27,7 +23,7 @@ export function WidgetCard(props: WidgetCardProps) {
       action={
         <span className="flex gap-4 narrow-cell:hidden">
           {action}
-          {link}
+          {seeAll && <CardLink to={seeAll.to}>{seeAll.label}</CardLink>}
         </span>
       }
     >

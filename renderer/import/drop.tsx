@@ -6,7 +6,6 @@ import { Upload } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { useLocation, useNavigate } from "react-router";
 import { toast } from "sonner";
-import { pageExists } from "../stores/pages.ts";
 import { isDialogOpen } from "../ui/modal.tsx";
 
 /** Why a dropped file can't be imported, or nothing. */
@@ -55,7 +54,7 @@ export function DropToImport() {
       const hasFiles = event.dataTransfer?.types.includes("Files");
       // Whoever has taken the event wants the file for something else.
       const isFree = !isOwn && !event.defaultPrevented && !isDialogOpen();
-      return Boolean(hasFiles) && isFree && pageExists("/contacts");
+      return Boolean(hasFiles) && isFree;
     }
     function over(event: DragEvent) {
       clearTimeout(timer);

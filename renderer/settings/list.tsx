@@ -3,7 +3,6 @@ import { LogOut } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";
 import { SIGN_OUT_EVENT } from "../api/watch.ts";
-import { pageExists } from "../stores/pages.ts";
 import { type ListedSection, visibleSettingsGroups } from "../stores/settings-sections.ts";
 import { classes } from "../ui/classes.ts";
 import { SearchInput } from "../ui/input.tsx";
@@ -50,16 +49,11 @@ export function SettingsList({ active, isAdmin }: SettingsListProps) {
         )}
       </div>
       <footer className="mx-3 flex h-12 shrink-0 items-center gap-4 whitespace-nowrap border-line border-t px-3 font-medium text-second text-small max-lg:mx-1 max-lg:gap-3 max-md:justify-center max-md:px-0">
-        {["help", "about"].map((id) => {
-          const to = `/settings/${id}`;
-          return (
-            pageExists(to) && (
-              <Link key={id} to={to} className="capitalize hover:text-ink max-md:hidden">
-                {id}
-              </Link>
-            )
-          );
-        })}
+        {["help", "about"].map((id) => (
+          <Link key={id} to={`/settings/${id}`} className="capitalize hover:text-ink max-md:hidden">
+            {id}
+          </Link>
+        ))}
         <button
           type="button"
           title="Sign out"

@@ -4,7 +4,6 @@ import { Link, useNavigate } from "react-router";
 import type { SetupChecklist } from "../../domain/api/onboarding.ts";
 import { apiClient } from "../api/client.ts";
 import { useAppStore } from "../stores/app.ts";
-import { pageExists } from "../stores/pages.ts";
 import { type ListedSection, visibleSettingsGroups } from "../stores/settings-sections.ts";
 import { PrimaryButton } from "../ui/button.tsx";
 import { IconTile } from "../ui/icon.tsx";
@@ -92,10 +91,10 @@ const NUDGES = [
   },
 ] as const;
 
-/** The first connection that is missing and can be made. */
+/** The first connection that is missing. */
 function Nudge({ capabilities }: { capabilities: Capabilities }) {
   const navigate = useNavigate();
-  const nudge = NUDGES.find(({ key, to }) => capabilities[key] === false && pageExists(to));
+  const nudge = NUDGES.find(({ key }) => capabilities[key] === false);
   if (!nudge) return null;
   return (
     <div className="mt-5">

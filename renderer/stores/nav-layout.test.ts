@@ -6,6 +6,7 @@ import { type SidebarEntry, setPages } from "./pages.ts";
 
 const page = (key: string, place: SidebarEntry["place"]) => ({
   routes: [`/${key}`] as [string],
+  load: async () => () => null,
   sidebar: { key, icon: House, tile: "grey", place } as const,
 });
 setPages([

@@ -3,17 +3,14 @@
  * areas, and is handed down when the window opens: so ask while drawing, not while a module loads.
  */
 import type { ComponentType } from "react";
+import { matchPath } from "react-router";
 import type { IconType, TileColour } from "../ui/icon.tsx";
 
-export interface Page {
+export type Page = OpenPage | MovedPage;
+
+interface Row {
   /** While the page stays under one of them, it isn't drawn anew. Links lead to the first. */
   routes: [string, ...string[]];
-  /** Absent while the page isn't built. Then nothing leads to it, and whoever comes all the same lands at home. */
-  load?: () => Promise<ComponentType>;
-  /** Asks for what the page shows while the window still opens, should it begin there. */
-  begin?: () => Promise<void>;
-  /** For a route of old that now leads elsewhere. */
-  redirect?: string;
   /** In the top bar, for all routes that begin alike. */
   title?: string;
   sidebar?: SidebarEntry;
@@ -24,6 +21,18 @@ export interface Page {
    * computer.
    */
   words?: string[];
+}
+
+interface OpenPage extends Row {
+  load: () => Promise<ComponentType>;
+  /** Asks for what the page shows while the window still opens, should it begin there. */
+  begin?: () => Promise<void>;
+  redirect?: undefined;
+}
+
+/** A route of old that now leads elsewhere. */
+interface MovedPage extends Row {
+  redirect: string;
 }
 
 export interface SidebarEntry {
@@ -42,17 +51,10 @@ export interface SidebarEntry {
 }
 
 let table: readonly Page[] = [];
-let built: string[][] = [];
-/** The sidebar and every link ask, at each draw. */
-let answered = new Map<string, boolean>();
 
-export function setPages(pages: readonly Page[]): void {
+export const setPages = (pages: readonly Page[]): void => {
   table = pages;
-  answered = new Map();
-  built = pages.flatMap(({ routes, load }) =>
-    load ? routes.map((route) => route.split("/")) : [],
-  );
-}
+};
 
 export const allPages = (): readonly Page[] => table;
 
@@ -66,16 +68,11 @@ export function pagesBelow(path: string): Page[] {
   return table.filter(({ routes }) => routes.some((route) => route.split("/")[1] === first));
 }
 
-/** Whether a link, button or menu entry may lead there. */
+/** For what was stored or comes from elsewhere; the program's own links lead to pages that there are. */
 export function pageExists(path: string): boolean {
-  const exists = answered.get(path) ?? built.some((route) => leadsTo(route, path));
-  answered.set(path, exists);
-  return exists;
-}
-
-/** The router's own answer takes long for the dozens of links that a window begins with. */
-function leadsTo(route: string[], path: string): boolean {
-  const parts = path.replace(/[?#].*/, "").split("/");
-  const fits = route.every((part, i) => part === "*" || part === parts[i] || part.startsWith(":"));
-  return fits && (parts.length === route.length || route.at(-1) === "*");
+  const place = path.replace(/[?#].*/, "");
+  return table.some(
+    ({ routes, redirect }) =>
+      redirect === undefined && routes.some((route) => matchPath(route, place)),
+  );
 }

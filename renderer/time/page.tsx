@@ -5,7 +5,6 @@ import type { TimeEntry, TimeSummary } from "../../domain/api/time.ts";
 import { timeEntries } from "../api/time-entries.ts";
 import { EmptyState, LoadFailureBanner } from "../records/page-states.tsx";
 import { StatTile } from "../records/stat-tile.tsx";
-import { pageExists } from "../stores/pages.ts";
 import { useTimerStore } from "../stores/timer.ts";
 import { PrimaryButton, SecondaryButton } from "../ui/button.tsx";
 import { formatDurationShort, isBilled, isUnbilled } from "../ui/durations.ts";
@@ -38,13 +37,12 @@ export function TimePage() {
   const load = useLoad(() => loadPeriod(period), [period, version], { keep: true });
   const data = load.state === "there" && load.value.period === period ? load.value : null;
   const error = load.state === "loading" ? undefined : load.error;
-  const canInvoice = pageExists("/invoices/new");
 
   return (
     <div className="px-(--content-inset) py-5">
       <PageHeader
         title="Time"
-        sub={`Where the hours went.${canInvoice ? " Billable time you have not invoiced yet can go straight onto an invoice." : ""}`}
+        sub="Where the hours went. Billable time you have not invoiced yet can go straight onto an invoice."
         actions={
           <>
             <SecondaryButton icon={Plus} onClick={() => setDialog("log")}>
@@ -75,7 +73,7 @@ export function TimePage() {
           />
         ))}
         <span className="ml-auto flex gap-1.5">
-          {[ALL, UNBILLED, ...(canInvoice ? [BILLED] : [])].map((filter) => (
+          {[ALL, UNBILLED, BILLED].map((filter) => (
             <FilterChip
               key={filter.label}
               label={filter.label}

@@ -3,7 +3,6 @@ import { LogOut, UserRound } from "lucide-react";
 import { useNavigate } from "react-router";
 import { SIGN_OUT_EVENT } from "../../api/watch.ts";
 import { useAppStore } from "../../stores/app.ts";
-import { pageExists } from "../../stores/pages.ts";
 import { Avatar } from "../../ui/avatar.tsx";
 import { Menu, type MenuItem } from "../../ui/menu.tsx";
 import { nameInitials } from "../../ui/names.ts";
@@ -15,6 +14,11 @@ export function AccountMenu() {
   const navigate = useNavigate();
   const items: MenuItem[] = [
     {
+      label: "Account settings",
+      icon: UserRound,
+      onClick: () => navigate("/settings/account"),
+    },
+    {
       label: "Sign out",
       icon: LogOut,
       onClick: async () => {
@@ -22,13 +26,6 @@ export function AccountMenu() {
       },
     },
   ];
-  if (pageExists("/settings/account")) {
-    items.unshift({
-      label: "Account settings",
-      icon: UserRound,
-      onClick: () => navigate("/settings/account"),
-    });
-  }
   const trigger = (
     <button type="button" title="Account" className={`${NAV_ROW_CLASS} mt-1 h-12 max-md:px-1.5`}>
       <Avatar size="md" initials={accountInitials(displayName)} seed={displayName} />

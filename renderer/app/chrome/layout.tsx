@@ -4,15 +4,20 @@ import { useLocation } from "react-router";
 import { useAppStore } from "../../stores/app.ts";
 import { useNavLayoutStore } from "../../stores/nav-layout.ts";
 import { ErrorBoundary } from "../../ui/error-boundary.tsx";
+import { onDemand } from "../../ui/on-demand.ts";
 import { usePoll } from "../../ui/use-poll.ts";
 import { syncAppearanceWithAccount } from "../appearance-sync.ts";
-import { PhoneOverlay } from "../later.ts";
 import { rememberScreen } from "../start-screen.ts";
 import { DamageBanner } from "./damage-banner.tsx";
 import { NoticeBanner } from "./notice-banner.tsx";
 import { Sidebar } from "./sidebar.tsx";
 import { TopBar } from "./top-bar.tsx";
 import { UpdateBanner } from "./update-banner.tsx";
+
+/** The incoming call and the dialer, over every page. */
+const PhoneOverlay = onDemand(
+  async () => (await import("../../phone/panel/overlay.tsx")).PhoneOverlay,
+);
 
 const BADGES_LAST_MS = 30_000;
 const LOOK_LASTS_MS = 5 * 60_000;
@@ -62,7 +67,7 @@ export function AppLayout({ children }: { children: ReactNode }) {
           </main>
         </div>
       </div>
-      {PhoneOverlay && <PhoneOverlay />}
+      <PhoneOverlay />
     </div>
   );
 }

@@ -7,14 +7,12 @@ import { useAppStore } from "../../stores/app.ts";
 import { useFeedbackStore } from "../../stores/feedback.ts";
 import { isNavItemActive, type NavItem, navItems } from "../../stores/nav-items.ts";
 import { useNavLayout, useNavLayoutStore } from "../../stores/nav-layout.ts";
-import { pageExists } from "../../stores/pages.ts";
 import { usePhoneStore } from "../../stores/phone.ts";
 import { openPalette } from "../../stores/window.ts";
 import { RunningTimerBar } from "../../time/timer-bar.tsx";
 import { BrandMark } from "../../ui/brand-mark.tsx";
 import { ColourDot, CountBadge } from "../../ui/pill.tsx";
 import { shortcut } from "../../ui/shortcut.ts";
-import { FeedbackDialog } from "../later.ts";
 import { AccountMenu } from "./account-menu.tsx";
 import { NAV_ROW_CLASS, NavLabel, NavLink } from "./nav-row.tsx";
 import "./sidebar.css";
@@ -44,22 +42,18 @@ export function Sidebar() {
       </button>
       <RunningTimerBar />
       <Places path={path} />
-      {FeedbackDialog && (
-        <button type="button" onClick={() => openFeedback()} className={NAV_ROW_CLASS}>
-          <span className="flex w-6 shrink-0 justify-center">
-            <LifeBuoy size={16} />
-          </span>
-          <NavLabel>Help & feedback</NavLabel>
-        </button>
-      )}
-      {pageExists("/settings") && (
-        <NavLink
-          to="/settings"
-          label="Settings"
-          icon={Settings}
-          active={path.startsWith("/settings")}
-        />
-      )}
+      <button type="button" onClick={() => openFeedback()} className={NAV_ROW_CLASS}>
+        <span className="flex w-6 shrink-0 justify-center">
+          <LifeBuoy size={16} />
+        </span>
+        <NavLabel>Help & feedback</NavLabel>
+      </button>
+      <NavLink
+        to="/settings"
+        label="Settings"
+        icon={Settings}
+        active={path.startsWith("/settings")}
+      />
       <AccountMenu />
     </aside>
   );
@@ -75,7 +69,7 @@ function Places({ path }: { path: string }) {
   const marks = useMarks();
   useEffect(() => void load(), [load]);
 
-  const items = navItems().filter(({ key, to }) => pageExists(to) && (key !== "email" || hasMail));
+  const items = navItems().filter(({ key }) => key !== "email" || hasMail);
   const inOrder = (keys: string[]) =>
     keys.flatMap((key) => items.find((item) => item.key === key) ?? []);
   const links = (some: NavItem[]) =>

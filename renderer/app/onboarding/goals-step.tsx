@@ -1,9 +1,8 @@
 /** What the user came for. It orders the setup list. */
 import { useState } from "react";
-import { SETUP_ITEM_ROUTES, type SetupKey } from "../../../domain/setup.ts";
+import type { SetupKey } from "../../../domain/setup.ts";
 import { apiClient } from "../../api/client.ts";
 import { RoundTick } from "../../dashboard/setup/round-tick.tsx";
-import { pageExists } from "../../stores/pages.ts";
 import { classes } from "../../ui/classes.ts";
 import { WizardButton, WizardPage, type WizardState } from "./wizard-page.tsx";
 
@@ -35,9 +34,6 @@ const ONBOARDING_GOALS: { key: SetupKey; label: string; blurb: string }[] = [
   },
 ];
 
-export const reachableGoals = () =>
-  ONBOARDING_GOALS.filter(({ key }) => pageExists(SETUP_ITEM_ROUTES[key]));
-
 export function GoalsStep(wizard: WizardState) {
   const { busy, run, next } = wizard;
   const [chosen, setChosen] = useState<SetupKey[]>([]);
@@ -62,7 +58,7 @@ export function GoalsStep(wizard: WizardState) {
       }
     >
       <div className="mt-5 flex flex-col gap-2">
-        {reachableGoals().map(({ key, label, blurb }) => (
+        {ONBOARDING_GOALS.map(({ key, label, blurb }) => (
           <Goal
             key={key}
             label={label}

@@ -3,12 +3,11 @@
 import { Lightbulb } from "lucide-react";
 import { apiClient } from "../../api/client.ts";
 import { loadSetupSteps } from "../../dashboard/setup/steps.ts";
-import { pageExists } from "../../stores/pages.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { Callout } from "../../ui/page.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { PlanChecklist } from "./plan-checklist.tsx";
-import { WizardButton, WizardPage, type WizardState, whenSettingsExist } from "./wizard-page.tsx";
+import { WizardButton, WizardPage, type WizardState } from "./wizard-page.tsx";
 
 const HOME = "/dashboard";
 
@@ -37,7 +36,7 @@ export function PlanStep(wizard: WizardState) {
           </SecondaryButton>
         </>
       }
-      note={`A handful of fake contacts, a deal and a task so the screens aren't empty while you look around.${whenSettingsExist(" Delete them any time from Settings.")}`}
+      note="A handful of fake contacts, a deal and a task so the screens aren't empty while you look around. Delete them any time from Settings."
     >
       {!nothingToDo && (
         <>
@@ -49,7 +48,7 @@ export function PlanStep(wizard: WizardState) {
           </p>
         </>
       )}
-      {pageExists("/settings") && <SmsTip />}
+      <SmsTip />
     </WizardPage>
   );
 }

@@ -5,7 +5,7 @@ import { takeFocus } from "../../ui/focus.ts";
 import { FormField } from "../../ui/form.tsx";
 import { TextInput } from "../../ui/input.tsx";
 import { RolePicker } from "./role-picker.tsx";
-import { WizardButton, WizardPage, type WizardState, whenSettingsExist } from "./wizard-page.tsx";
+import { WizardButton, WizardPage, type WizardState } from "./wizard-page.tsx";
 
 const FORM = "profile";
 
@@ -64,9 +64,7 @@ export function ProfileStep(wizard: WizardState) {
             onChange={(event) => setLastName(event.target.value)}
           />
         </div>
-        <FormField
-          hint={`Appears on invoices.${whenSettingsExist(" You can change it later in Settings.")}`}
-        >
+        <FormField hint="Appears on invoices. You can change it later in Settings.">
           <TextInput
             className="h-10!"
             aria-label="Business name (optional)"

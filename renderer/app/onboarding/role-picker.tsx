@@ -6,7 +6,6 @@ import { FormField } from "../../ui/form.tsx";
 import { TextInput } from "../../ui/input.tsx";
 import { FilterChip } from "../../ui/pill.tsx";
 import { useLoad } from "../../ui/use-load.ts";
-import { whenSettingsExist } from "./wizard-page.tsx";
 
 interface RolePickerProps {
   value: string;
@@ -95,9 +94,7 @@ function Preview({ label, matched, stages }: RoleTemplatePreview) {
           </span>
         ))}
       </p>
-      <p className="text-muted text-small">
-        {whenSettingsExist("You can rename or reorder these any time in Settings.")}
-      </p>
+      <p className="text-muted text-small">You can rename or reorder these any time in Settings.</p>
     </>
   );
 }

@@ -4,7 +4,6 @@
  */
 import type { ComponentProps, ReactNode } from "react";
 import type { AuthUser } from "../../../bridge/contract/identity.ts";
-import { pageExists } from "../../stores/pages.ts";
 import { BrandMark } from "../../ui/brand-mark.tsx";
 import { PrimaryButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
@@ -92,9 +91,6 @@ function Progress({ step, steps }: { step: number; steps: number }) {
     </div>
   );
 }
-
-/** Words about what the settings are for; none before there are any. */
-export const whenSettingsExist = (words: string): string => (pageExists("/settings") ? words : "");
 
 /** The accent button that moves on. */
 export function WizardButton({ className, ...button }: ComponentProps<typeof PrimaryButton>) {

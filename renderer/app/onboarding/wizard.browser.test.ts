@@ -65,15 +65,10 @@ async function openWizard() {
   return { page, asked, failing, times };
 }
 
-/** Passes over the steps that only show once their pages exist. */
 async function toPlan(page: Page): Promise<void> {
-  const title = page.getByRole("heading", { name: "Here's your plan" });
-  const onward = page.getByRole("button", { name: /^(Skip for now|I'll add them later)$/ });
-  for (;;) {
-    await title.or(onward).first().waitFor();
-    if (await title.isVisible()) return;
-    await onward.click();
-  }
+  await page.getByRole("button", { name: "Skip for now" }).click();
+  await page.getByRole("button", { name: "I'll add them later" }).click();
+  await page.getByRole("heading", { name: "Here's your plan" }).waitFor();
 }
 
 test("the profile goes out as typed, and stays when it could not be saved", async () => {

@@ -3,9 +3,8 @@ import { useState } from "react";
 import type { AuthUser } from "../../../bridge/contract/identity.ts";
 import { track } from "../../analytics/index.ts";
 import { apiClient } from "../../api/client.ts";
-import { pageExists } from "../../stores/pages.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
-import { GoalsStep, reachableGoals } from "./goals-step.tsx";
+import { GoalsStep } from "./goals-step.tsx";
 import { ImportStep } from "./import-step.tsx";
 import { PlanStep } from "./plan-step.tsx";
 import { ProfileStep } from "./profile-step.tsx";
@@ -17,16 +16,9 @@ interface OnboardingWizardProps {
   onComplete: (user: AuthUser, route: string) => Promise<void>;
 }
 
-/** Without those that would lead to a page that isn't there. */
-const STEPS = () => [
-  ProfileStep,
-  ...(reachableGoals().length > 0 ? [GoalsStep] : []),
-  ...(pageExists("/contacts") ? [ImportStep] : []),
-  PlanStep,
-];
+const STEPS = [ProfileStep, GoalsStep, ImportStep, PlanStep];
 
 export function OnboardingWizard({ user, onComplete }: OnboardingWizardProps) {
-  const [steps] = useState(STEPS);
   const [at, setAt] = useState(0);
   const [busy, setBusy] = useState(false);
   const [failure, setFailure] = useState("");
@@ -46,7 +38,7 @@ export function OnboardingWizard({ user, onComplete }: OnboardingWizardProps) {
   const wizard: WizardState = {
     user,
     step: at + 1,
-    steps: steps.length,
+    steps: STEPS.length,
     busy,
     failure,
     run,
@@ -59,6 +51,6 @@ export function OnboardingWizard({ user, onComplete }: OnboardingWizardProps) {
         await onComplete(updated, route);
       }),
   };
-  const Step = steps[at] as (typeof steps)[number];
+  const Step = STEPS[at] as (typeof STEPS)[number];
   return <Step {...wizard} />;
 }

@@ -6,7 +6,6 @@ import type { DuplicateGroup } from "../../../domain/api/contacts.ts";
 import { formatPhone } from "../../../domain/phone.ts";
 import { apiClient } from "../../api/client.ts";
 import { readContactPhotosAgain } from "../../stores/contact-photos.ts";
-import { pageExists } from "../../stores/pages.ts";
 import { Avatar } from "../../ui/avatar.tsx";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { Checkbox } from "../../ui/choice.tsx";
@@ -135,13 +134,12 @@ function mergeLabel(isMerging: boolean, others: number): string {
 function Person(props: { contact: DuplicateContact; name: string; isDimmed: boolean }) {
   const { contact, name, isDimmed } = props;
   const { id, first_name, last_name, email, phone } = contact;
-  const page = `/contacts/${id}`;
   return (
     <div className={classes("flex min-w-0 flex-1 items-center gap-3", isDimmed && "opacity-40")}>
       <Avatar size="md" firstName={first_name || name} lastName={last_name} contactId={id} />
       <div className="min-w-0">
         <div className="truncate font-semibold">
-          {pageExists(page) ? <Link to={page}>{name}</Link> : name}
+          <Link to={`/contacts/${id}`}>{name}</Link>
         </div>
         <div className="truncate text-second">
           {[email, formatPhone(phone)].filter((text) => text && text !== name).join(" · ")}

@@ -7,7 +7,6 @@ import type { BulkChange, BulkField } from "../../../domain/api/contacts.ts";
 import { apiClient } from "../../api/client.ts";
 import { fieldOptions } from "../../records/filter/model.ts";
 import { customKeyOf } from "../../records/list/custom-column.tsx";
-import { pageExists } from "../../stores/pages.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { countOf } from "../../ui/counts.ts";
 import { DateField } from "../../ui/date-time-field.tsx";
@@ -136,9 +135,8 @@ export function BulkEditContactsDialog(props: BulkEditContactsDialogProps) {
           )}
         </FormField>
         <p className="text-muted text-small">
-          The same value goes on every selected contact, replacing what's there.
-          {pageExists("/workflows") &&
-            ' Workflows that start on "contact updated" or "status changed" don\'t run for a bulk edit.'}
+          The same value goes on every selected contact, replacing what's there. Workflows that
+          start on "contact updated" or "status changed" don't run for a bulk edit.
         </p>
       </form>
     </Modal>

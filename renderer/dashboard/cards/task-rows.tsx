@@ -2,7 +2,6 @@
 import { useState } from "react";
 import { Link } from "react-router";
 import { type ShownTask, taskPage } from "../../records/projected-task.ts";
-import { pageExists } from "../../stores/pages.ts";
 import { Checkbox } from "../../ui/choice.tsx";
 import { classes } from "../../ui/classes.ts";
 import { StatusPill } from "../../ui/pill.tsx";
@@ -115,7 +114,7 @@ export function AppointmentRow({ task }: { task: ShownTask }) {
         </span>
       </Link>
       {task.rsvp_status && <span className="narrow-cell:hidden">{ANSWERS[task.rsvp_status]}</span>}
-      {contact && pageExists(contact) && (
+      {contact && (
         <Link to={contact} className="shrink-0 text-second text-small hover:text-ink">
           Open contact
         </Link>

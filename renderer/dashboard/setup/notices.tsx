@@ -4,7 +4,6 @@ import { useState } from "react";
 import { Link } from "react-router";
 import type { SetupCapabilities } from "../../../domain/api/onboarding.ts";
 import { apiClient } from "../../api/client.ts";
-import { pageExists } from "../../stores/pages.ts";
 import { buttonClass, IconButton } from "../../ui/button.tsx";
 import { articleAbout, HelpLink } from "../../ui/help.tsx";
 import { readLocalFlag, writeLocalFlag } from "../../ui/local-flags.ts";
@@ -108,11 +107,7 @@ export function SetupBar({ needs, dismissKey, copy = {} }: SetupBarProps) {
   const flag = dismissKey && `hv_setupbar_dismissed_${dismissKey}`;
   const [dismissed, setDismissed] = useState(() => Boolean(flag) && readLocalFlag(`${flag}`));
   if (!capabilities || dismissed) return null;
-  const missing = needs.filter(
-    // What can't be had here isn't missing.
-    (need) =>
-      capabilities[need] === false && pageExists(copy[need]?.href ?? SETUP_NOTICE_COPY[need].href),
-  );
+  const missing = needs.filter((need) => capabilities[need] === false);
   if (missing.length === 0) return null;
   const dismiss = flag
     ? () => {

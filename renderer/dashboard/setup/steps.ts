@@ -3,10 +3,11 @@ import type { SetupChecklist, SetupChecklistItem } from "../../../domain/api/onb
 import { apiClient } from "../../api/client.ts";
 import { pageExists } from "../../stores/pages.ts";
 
-/** The steps whose page exists. Fails when the service could not be asked. */
+/** Fails when the service could not be asked. */
 export async function loadSetupSteps(): Promise<SetupChecklistItem[]> {
   const { items, capabilities }: SetupChecklist = await apiClient.dashboard.setupChecklist();
   if (items.length === 0 && !capabilities) throw new Error("The account service can't be reached.");
+  // A newer service may know steps for which this program has no page.
   return items.filter((item) => pageExists(item.href));
 }
 

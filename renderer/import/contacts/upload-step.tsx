@@ -3,7 +3,6 @@ import { BookOpen, Download, Mail, Upload } from "lucide-react";
 import { useNavigate } from "react-router";
 import { toast } from "sonner";
 import { apiClient } from "../../api/client.ts";
-import { pageExists } from "../../stores/pages.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
@@ -60,7 +59,7 @@ export function UploadStep({ isLoading, choice, onClose, onShowReference }: Uplo
   return (
     <div className="flex flex-col gap-4">
       <DropArea isLoading={isLoading} choice={choice} />
-      {pageExists(MAILBOX_PAGE) && <MailboxLink onClose={onClose} />}
+      <MailboxLink onClose={onClose} />
       <div>
         <h3 className="mb-2 font-semibold">Need help formatting?</h3>
         <div className="flex flex-wrap gap-2">

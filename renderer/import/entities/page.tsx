@@ -3,7 +3,6 @@ import { Upload } from "lucide-react";
 import { useRef } from "react";
 import { Link } from "react-router";
 import { apiClient } from "../../api/client.ts";
-import { pageExists } from "../../stores/pages.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
 import { FormNotice } from "../../ui/form.tsx";
@@ -34,16 +33,14 @@ export function ImportRecordsPage({ entity }: { entity: Entity }) {
       // The whole page takes the file: beside it, one begins an import of contacts.
       className="flex min-h-full flex-col items-start gap-5 px-(--content-inset) py-5 *:max-w-220"
     >
-      {pageExists("/contacts") && (
-        <Link to="/contacts?import=1" className="font-medium text-small">
-          ← Import contacts instead
-        </Link>
-      )}
+      <Link to="/contacts?import=1" className="font-medium text-small">
+        ← Import contacts instead
+      </Link>
       <PageHeader title={`Import ${entity}`} sub={ABOUT[entity]} />
       {outcome && (
         <FormNotice tone={outcome.isGood ? "success" : "danger"}>
           {outcome.text}{" "}
-          {outcome.isGood && pageExists(`/${entity}`) && (
+          {outcome.isGood && (
             <Link to={`/${entity}`} className="font-medium underline">
               See them
             </Link>

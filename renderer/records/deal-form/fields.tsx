@@ -1,7 +1,6 @@
 /** The fields of a deal's form. */
 import type { ComponentProps } from "react";
 import type { DealFields } from "../../../domain/api/deals.ts";
-import { pageExists } from "../../stores/pages.ts";
 import { DateField } from "../../ui/date-time-field.tsx";
 import { FieldGrid, FormField } from "../../ui/form.tsx";
 import { SelectInput, TextArea, TextInput } from "../../ui/input.tsx";
@@ -54,7 +53,7 @@ export function DealFormFields(props: DealFormFieldsProps) {
       </FormField>
       <FormField
         label={`Value (${homeCurrencyCode()})`}
-        hint={`Optional. In your account currency${currencyPlace()}, e.g. 8500 or 8500.00.`}
+        hint="Optional. In your account currency (Settings → Invoicing), e.g. 8500 or 8500.00."
         error={errorOf("value_cents")}
       >
         <AmountInput {...text("value")} />
@@ -117,9 +116,6 @@ export function DealFormFields(props: DealFormFieldsProps) {
     </FieldGrid>
   );
 }
-
-/** Where the currency is chosen, once that is possible. */
-const currencyPlace = () => (pageExists("/settings/invoicing") ? " (Settings → Invoicing)" : "");
 
 const AmountInput = (input: ComponentProps<"input">) => (
   <span className="relative block">

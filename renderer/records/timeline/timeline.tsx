@@ -1,6 +1,5 @@
 /** The history of a record, the newest first, narrowed by kind. */
 import type { CSSProperties } from "react";
-import { pageExists } from "../../stores/pages.ts";
 import { classes } from "../../ui/classes.ts";
 import { IconTile, type TileColour } from "../../ui/icon.tsx";
 import { FilterChip } from "../../ui/pill.tsx";
@@ -8,14 +7,13 @@ import type { TimelineItem, TimelineKind } from "./items.ts";
 
 export type TimelineFilterId = "all" | "calls" | "email" | "sms" | "notes" | "money";
 
-/** What comes only from one page isn't offered without it. */
-const FILTERS: [id: TimelineFilterId, label: string, kind?: TimelineKind, page?: string][] = [
+const FILTERS: [id: TimelineFilterId, label: string, kind?: TimelineKind][] = [
   ["all", "Everything"],
-  ["calls", "Calls", "call", "/phone"],
+  ["calls", "Calls", "call"],
   ["email", "Email", "email"],
   ["sms", "Texts", "sms"],
   ["notes", "Notes", "note"],
-  ["money", "Billing", "money", "/invoices"],
+  ["money", "Billing", "money"],
 ];
 
 const KIND_TILES: Record<TimelineKind, TileColour> = {
@@ -35,9 +33,7 @@ interface TimelineFilterProps {
 
 export const TimelineFilter = ({ filter, onFilter, only }: TimelineFilterProps) => (
   <div className="flex flex-wrap gap-1.5">
-    {FILTERS.filter(
-      ([id, , , page]) => (!only || only.includes(id)) && (!page || pageExists(page)),
-    ).map(([id, label]) => (
+    {FILTERS.filter(([id]) => !only || only.includes(id)).map(([id, label]) => (
       <FilterChip
         key={id}
         edged={id !== filter}

@@ -3,7 +3,6 @@ import { ArrowDown, ArrowUp, RotateCcw } from "lucide-react";
 import type { NavLayout } from "../../../domain/api/settings.ts";
 import { type NavItem, navItems } from "../../stores/nav-items.ts";
 import { useNavLayout, useNavLayoutStore } from "../../stores/nav-layout.ts";
-import { pageExists } from "../../stores/pages.ts";
 import { IconButton, SecondaryButton } from "../../ui/button.tsx";
 import { Switch } from "../../ui/choice.tsx";
 import type { IconType } from "../../ui/icon.tsx";
@@ -16,8 +15,7 @@ type Swap = (list: List, one: string, other: string) => void;
 export function NavigationLayoutEditor() {
   const layout = useNavLayout();
   const { custom, save, reset } = useNavLayoutStore();
-  // Places of pages that can't be opened are kept as they are.
-  const items = navItems().filter(({ to }) => pageExists(to));
+  const items = navItems();
   const itemsOf = (list: List) =>
     layout[list].flatMap((key) => items.find((item) => item.key === key) ?? []);
   const [main, more] = [itemsOf("main"), itemsOf("more")];

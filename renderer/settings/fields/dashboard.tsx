@@ -1,17 +1,13 @@
 /** What the cards of the home screen are; they are arranged there. */
 import { ArrowRight, LayoutDashboard } from "lucide-react";
 import { useNavigate } from "react-router";
-import { builtCards } from "../../dashboard/index.ts";
 import { DASHBOARD_WIDGET_KEYS, DASHBOARD_WIDGETS } from "../../stores/dashboard-widgets.ts";
 import { PrimaryButton } from "../../ui/button.tsx";
 import { IconTile } from "../../ui/icon.tsx";
 import { SettingsSection } from "../../ui/page.tsx";
-import { useLoad } from "../../ui/use-load.ts";
 
 export function DashboardCardsInfo() {
   const navigate = useNavigate();
-  const built = useLoad(builtCards, []);
-  const cards = built.state === "there" ? built.value : [];
   return (
     <SettingsSection
       title="Dashboard"
@@ -34,7 +30,7 @@ export function DashboardCardsInfo() {
       </div>
       <h3 className="mt-6 mb-2 font-medium text-second text-small">Cards you can add</h3>
       <ul className="rounded-lg border border-line">
-        {DASHBOARD_WIDGET_KEYS.filter((key) => cards.includes(key)).map((key) => (
+        {DASHBOARD_WIDGET_KEYS.map((key) => (
           <li key={key} className="border-line border-t px-6 py-2 first:border-t-0">
             <div className="font-medium">{DASHBOARD_WIDGETS[key].label}</div>
             <div className="text-muted text-small">{DASHBOARD_WIDGETS[key].description}</div>

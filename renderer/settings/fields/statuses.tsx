@@ -4,7 +4,6 @@ import { toast } from "sonner";
 import type { AppliedTradeReply, ContactStatusRecord } from "../../../domain/api/deals.ts";
 import type { RoleSuggestion } from "../../../domain/api/onboarding.ts";
 import { apiClient } from "../../api/client.ts";
-import { pageExists } from "../../stores/pages.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { countOf } from "../../ui/counts.ts";
 import { SelectInput, TextInput } from "../../ui/input.tsx";
@@ -34,7 +33,7 @@ export function ContactStatusesSettings() {
   return (
     <SettingsSection
       title="Contact statuses"
-      sub={`Where you are with each person — one status at a time. Filter your contacts by it${pageExists("/workflows") ? ", start a workflow when it changes, or send a campaign to everyone in one" : ""}.`}
+      sub="Where you are with each person — one status at a time. Filter your contacts by it, start a workflow when it changes, or send a campaign to everyone in one."
     >
       <NewStatusForm
         statuses={statuses}

@@ -1,7 +1,6 @@
 /** Which notifications come: in general on this computer, and by kind for the whole account. */
 import { type ReactNode, useRef, useState } from "react";
 import { apiClient } from "../../api/client.ts";
-import { pageExists } from "../../stores/pages.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { Switch } from "../../ui/choice.tsx";
 import { SelectInput } from "../../ui/input.tsx";
@@ -9,25 +8,22 @@ import { SettingRow, SettingsSection } from "../../ui/page.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import type { Draft } from "./use-preferences.ts";
 
-/** With the page without which none come. */
-const KINDS: [id: string, label: string, hint: string, page?: string][] = [
+const KINDS: [id: string, label: string, hint: string][] = [
   ["texts", "Texts", "Someone texts your Halvery number."],
   ["emails", "Emails", "New email arrives in your connected inbox."],
   [
     "calls",
     "Missed calls and voicemails",
     "A call you didn't pick up, and the voicemail if they leave one.",
-    "/phone",
   ],
   [
     "incoming_calls",
     "Incoming calls",
     "A call is ringing while Halvery isn't the window in front, so you can answer it.",
-    "/phone",
   ],
   ["bookings", "Bookings", "Someone books, moves or cancels through your booking page."],
   ["reminders", "Tasks and calendar events", "Before a task, event or meeting is due."],
-  ["ilvy", "Ilvy's call summaries", "After Ilvy answers a call for you.", "/frontdesk"],
+  ["ilvy", "Ilvy's call summaries", "After Ilvy answers a call for you."],
 ];
 
 const REMINDERS = [
@@ -61,7 +57,7 @@ export function NotificationKindsSection({ draft, set }: Draft) {
           onChange={(on) => set("notifications_enabled", on ? "1" : "0")}
         />
       </SettingRow>
-      {KINDS.filter(([, , , page]) => !page || pageExists(page)).map(([id, label, hint]) => (
+      {KINDS.map(([id, label, hint]) => (
         <SettingRow key={id} label={label} hint={hint}>
           {control(id, label)}
           {id === "reminders" && (

@@ -1,6 +1,5 @@
 /** The user's name and trade, how this computer behaves, and which notifications come. */
 import type { ReactNode } from "react";
-import { pageExists } from "../../stores/pages.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { Switch } from "../../ui/choice.tsx";
 import { SelectInput, TextInput } from "../../ui/input.tsx";
@@ -25,7 +24,7 @@ const SCREENS = Object.entries({
   contacts: "Contacts",
   tasks: "Calendar",
   last: "Last open screen",
-}).filter(([id]) => id === "last" || pageExists(`/${id}`));
+});
 
 export function PreferencesSettings() {
   const load = useLoad(readPreferences, []);
@@ -62,7 +61,7 @@ function PreferencesForm({ initial }: { initial: Preferences }) {
         <ThisComputer {...form} />
       </SettingsSection>
       <NotificationKindsSection {...form} />
-      {pageExists("/phone") && <CallHandlingSection />}
+      <CallHandlingSection />
       <SaveBar isChanged={isChanged} saving={saving} onDiscard={discard} />
     </form>
   );

@@ -3,7 +3,6 @@ import { useState } from "react";
 import { Link } from "react-router";
 import type { McpEndpoint } from "../../../../domain/api/connections.ts";
 import { apiClient } from "../../../api/client.ts";
-import { pageExists } from "../../../stores/pages.ts";
 import { FailureLine } from "../../../ui/failure-line.tsx";
 import { helpAddress } from "../../../ui/help.tsx";
 import { PageHeader, SettingsSection } from "../../../ui/page.tsx";
@@ -83,13 +82,11 @@ function Connecting({ endpoint: { url, reach } }: { endpoint: McpEndpoint }) {
             ))}
           </ol>
         )}
-        {pageExists("/settings/help") && (
-          <p className="mt-3">
-            <Link to={helpAddress("ai-integrations")} className="font-medium hover:underline">
-              View full setup guide
-            </Link>
-          </p>
-        )}
+        <p className="mt-3">
+          <Link to={helpAddress("ai-integrations")} className="font-medium hover:underline">
+            View full setup guide
+          </Link>
+        </p>
       </SettingsSection>
     </>
   );
