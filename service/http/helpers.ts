@@ -1,6 +1,6 @@
 /**
- * Imports and backups work on a whole account at once, for many seconds. On a shared service they are passed on to
- * other processes of the same service, and this one goes on answering everybody.
+ * Imports, exports and backups work on a whole account at once, some for many seconds. On a shared service they are
+ * passed on to other processes of the same service, and this one goes on answering everybody.
  */
 import { spawn } from "node:child_process";
 import { once } from "node:events";
@@ -23,7 +23,7 @@ interface Errand {
 }
 
 const ENTRY = join(import.meta.dirname, "../helper.ts");
-const HEAVY = /^\/(import|backup)\//;
+const HEAVY = /^\/(import|export|backup)\//;
 /** Of one account, each with a file of its own. */
 const MOST_REQUESTS = 4;
 /** Bytes of a reply that wait here for who fetches slowly, so that others get the process sooner. */
@@ -49,7 +49,10 @@ export function startHelpers(dataDir: string): Helpers {
   return {
     async pass(account, request) {
       if (underWay.filter((one) => one === account).length >= MOST_REQUESTS) {
-        throw refuse("RATE_LIMITED", "Other imports or backups of yours are still under way.");
+        throw refuse(
+          "RATE_LIMITED",
+          "Other imports, exports or backups of yours are still under way.",
+        );
       }
       underWay.push(account);
       try {
