@@ -137,6 +137,16 @@ test("the palette takes every key while it is open, and gives the focus back", a
   expect(await page.locator("html").getAttribute("data-theme")).toBe("dark");
 });
 
+test("by keyboard one goes on in the page that was opened, not through the rest of the sidebar", async () => {
+  const api = bridge();
+  (api.auth as StubApi).getActiveSession = () => ({ user: maya });
+  const page = await open(api);
+  await page.getByRole("link", { name: "Settings" }).press("Enter");
+  await page.getByRole("heading", { name: "Settings", level: 1 }).waitFor();
+  await page.keyboard.press("Tab");
+  expect(await page.locator("main :focus").count()).toBe(1);
+});
+
 test("a form with something typed is left only on a word of its user, whatever leads away", async () => {
   const api = bridge({ deals: { list: () => [], pipelines: { list: () => [] } } });
   (api.auth as StubApi).getActiveSession = () => ({ user: maya });
