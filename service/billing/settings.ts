@@ -84,8 +84,8 @@ export function businessOf(db: Db): Business {
 
 /** Whether papers would say who sends them. */
 export function canInvoice(db: Db): boolean {
-  const { business_name, business_address } = shownSettings(db);
-  return business_name !== null && business_address !== null;
+  const { name, address } = businessOf(db);
+  return name !== "" && address !== null;
 }
 
 interface Names {

@@ -47,7 +47,7 @@ export function Editor({ kind, name, setup, onRetry }: EditorProps) {
         <div className="mt-2">
           <PageHeader
             title={setup.draft ? "Edit draft" : `New ${kind}`}
-            sub="Drafts have no number and can be changed freely. Issuing allocates the number and freezes the amounts."
+            sub="A draft can still be changed. Issuing gives it its number, and from then on it stays as it is."
             actions={
               <>
                 <SecondaryButton title="Ctrl+S" disabled={isSaving} onClick={() => save(false)}>

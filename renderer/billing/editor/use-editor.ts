@@ -8,6 +8,7 @@ import { apiClient } from "../../api/client.ts";
 import { changedMeanwhile } from "../../records/form/changed-meanwhile.ts";
 import { useRepeatable } from "../../records/form/repeatable.ts";
 import { useForm } from "../../records/form/use-form.ts";
+import { confirm } from "../../ui/confirm.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import { invoicePayload, problemIn, quotePayload } from "./payload.ts";
@@ -79,6 +80,7 @@ export function useEditor(kind: DocumentKind, name: string, setup: Setup) {
     setFailure(null);
     setTried(true);
     if (problemIn(values, kind, pricing)) return false;
+    if (issues && totals.totalMinor === 0 && !(await isMeantAsFree(kind))) return true;
     setSaving(true);
     let stored: Invoice | Quote;
     try {
@@ -123,6 +125,16 @@ export function useEditor(kind: DocumentKind, name: string, setup: Setup) {
     save,
   };
 }
+
+/** A price typed as the quantity would be issued for good, and count as paid. */
+const isMeantAsFree = (kind: DocumentKind) =>
+  confirm({
+    title: "Issue it without an amount?",
+    body: `The total of this ${kind} is zero. Once it is issued, its prices can't be changed.`,
+    confirmLabel: "Issue it",
+    cancelLabel: "Keep editing",
+    danger: false,
+  });
 
 async function issue(kind: DocumentKind, id: string): Promise<void> {
   try {

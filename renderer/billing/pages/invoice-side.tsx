@@ -26,8 +26,8 @@ export function InvoiceSide({ parts, actions, reload }: InvoiceSideProps) {
       <>
         <SideCard title="Still a draft">
           <p className="text-second">
-            Drafts carry no number and can be changed freely. Issuing allocates the number, freezes
-            the amounts and the exchange rate, and cannot be undone.
+            It can still be changed. Issuing gives it its number, and from then on it stays as it
+            is.
           </p>
         </SideCard>
         {repeats}

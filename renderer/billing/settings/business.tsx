@@ -28,7 +28,7 @@ export function BusinessDetailsSettings() {
     <>
       <PageHeader
         title="Business details"
-        sub="Your business as your customers see it. Invoices and quotes print these details, documents show your business name when people sign and on the certificate, and new newsletter footers start with your name and address. Anything left blank is simply left out."
+        sub="Your business as your customers see it: on invoices and quotes, in newsletters, and where they sign documents. Invoices need your address. Whatever else is blank is left out."
       />
       {load.state === "loading" && <p className="mt-6 text-muted">Loading…</p>}
       {load.state === "failed" && (

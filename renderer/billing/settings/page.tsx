@@ -43,7 +43,7 @@ export function InvoicingSettings() {
     <>
       <PageHeader
         title="Invoicing"
-        sub="What appears on every invoice and receipt you send. All of it is optional — an invoice with nothing filled in still works, it just says less."
+        sub="How your customers pay, and what your invoices and receipts say."
         actions={
           <Link to={DETAILS} className={buttonClass()}>
             Business details
@@ -110,7 +110,7 @@ function Tabs({ stored }: { stored: InvoiceSettingsReply }) {
         tabs={[...TABS, ITEMS].map((tab) => ({ to: routeOf(tab), label: tab.label }))}
         className="mt-3 mb-6"
       />
-      {!(settings.business_name && settings.business_address) && (
+      {!settings.business_address && (
         <div className="mb-6">
           <Callout
             icon={Building2}

@@ -35,7 +35,7 @@ const SETUP_NOTICE_COPY: Record<SetupNeed, NoticeCopy> = {
   invoicing: {
     title: "Add your business details first",
     body: "Invoices need a business name and address before they can be issued. You only do this once.",
-    href: "/settings/invoicing",
+    href: "/settings/business",
     cta: "Add business details",
   },
   calendar: {
