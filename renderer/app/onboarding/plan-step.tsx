@@ -19,6 +19,9 @@ export function PlanStep(wizard: WizardState) {
       // The dashboard opens either way; without examples it is only empty.
       await apiClient.onboarding.demoDataSeed().catch(() => {});
     });
+  const wantsToText =
+    steps.state === "there" &&
+    steps.value.some(({ key, optional }) => key === "twilio" && !optional);
   const nothingToDo = steps.state === "there" && steps.value.length === 0;
 
   return (
@@ -48,7 +51,7 @@ export function PlanStep(wizard: WizardState) {
           </p>
         </>
       )}
-      <SmsTip />
+      {wantsToText && <SmsTip />}
     </WizardPage>
   );
 }
@@ -59,13 +62,11 @@ function SmsTip() {
       <Callout
         icon={Lightbulb}
         tone="info"
-        title="Doing cold outreach by SMS?"
+        title="Texting people who don't know you yet?"
         body={
           <>
-            Turn on <strong className="font-semibold">Settings → SMS compliance</strong> to
-            auto-append "Reply STOP to opt out" to your outbound messages — strongly recommended for
-            the first message to a new contact, often required by U.S. carriers for
-            marketing-categorized campaigns.
+            Under <strong className="font-semibold">Settings → SMS compliance</strong>, Halvery can
+            add "Reply STOP to opt out" to your texts. US phone companies often ask for it.
           </>
         }
       />
