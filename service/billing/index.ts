@@ -1,4 +1,14 @@
-/** Money: invoices with what was paid on them, quotes, card payments, and how the account bills. */
+/**
+ * Money: invoices with what was paid on them, quotes, card payments, and how the account bills.
+ *
+ * Money is whole numbers in the smallest unit of its currency, read and rounded by `domain/money.ts`. What a document
+ * comes to is reckoned in one place (`reckoning.ts`), and what is paid follows from its ledger: whoever has taken money
+ * calls `recordPayment`, which counts what is told twice once. Of card payments, only what Stripe itself answers counts
+ * (`cards/checkouts.ts`).
+ *
+ * Papers: `domain/papers.ts` says what stands on an invoice or quote; window, PDF and the page behind the link draw it.
+ * A document counts as sent once a server has taken its mail (`mails/noted.ts`).
+ */
 import type { Area } from "../area.ts";
 import { leaveStripe } from "./cards/checkouts.ts";
 import { serveConnectPage } from "./cards/connect-page.ts";

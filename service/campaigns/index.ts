@@ -1,4 +1,14 @@
-/** Campaigns by e-mail and text, the Resend account that their mail goes out through, and lead forms. */
+/**
+ * Campaigns by e-mail and text, the Resend account that their mail goes out through, and lead forms.
+ *
+ * Campaigns go out a few each second (`sending/job.ts`), so that a pause means something. A batch is stored word for
+ * word before Resend gets it, and asked again under the same key after whatever cut it off. What has to be right before
+ * anything is sent stands in `ready.ts`. Each recipient's history tells what they got and did, the log of the account
+ * only that the campaign went out (`TOLD`, `domain/activity.ts`).
+ *
+ * Letters (`domain/letter/`) are trees of blocks. The canvas, the preview and the mail that goes out draw them by the
+ * same code (`html/`), and `fillLetter` fills them in for one recipient.
+ */
 import type { Area } from "../area.ts";
 import { serveForms } from "./forms/public.ts";
 import { formRoutes } from "./forms/routes.ts";

@@ -1,4 +1,11 @@
-/** Webhooks out and in, and the assistants that work in an account. */
+/**
+ * Webhooks out and in, and the assistants that work in an account.
+ *
+ * What goes out is a row that keeps its bytes and its id over all attempts; what comes in happens whole or not at all.
+ * A line in `service/actions.ts` is at once a tool for assistants and an operation in `/openapi.json`; what they can do
+ * besides stands in `assistants/tools.ts`. Who signs in there (`assistants/oauth/`) gets a grant, and revoking its key
+ * ends the grant.
+ */
 import type { Area } from "../area.ts";
 import { serveAssistants } from "./assistants/public.ts";
 import { keyRoutes } from "./assistants/routes.ts";

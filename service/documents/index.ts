@@ -1,4 +1,10 @@
-/** Documents that people sign online: templates, requests, the signers' pages, and the signed copy. */
+/**
+ * Documents that people sign online: templates, requests, the signers' pages, and the signed copy.
+ *
+ * A stranger's PDF is tidied when it is taken in (`pdf/read.ts`), so that forms and notes are part of its pages and all
+ * programs agree on their boxes. Fields are fractions of the page as people see it; what is filled in is typeset and
+ * laid over it (`pdf/stamp.ts`).
+ */
 import type { Area } from "../area.ts";
 import type { JobHandlers } from "../jobs/jobs.ts";
 import { dayJob } from "./days.ts";

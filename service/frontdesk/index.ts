@@ -1,4 +1,10 @@
-/** The AI agent: a receptionist who answers the user's numbers, and the calls that she makes. */
+/**
+ * The AI agent: a receptionist who answers the user's numbers, and the calls that she makes.
+ *
+ * The receptionist is an agent in the user's ElevenLabs account. This area tells her what the brief says, and the
+ * function at Twilio hands calls over to her. Whoever has her call somebody plans it (`planCall`,
+ * `scripts/scheduled.ts`). What follows from a call begins when it is settled, once (`calls/settling.ts`).
+ */
 import type { Area } from "../area.ts";
 import { removeAgent } from "./agent/keeping.ts";
 import { agentRoutes } from "./agent/routes.ts";

@@ -1,4 +1,13 @@
-/** The user's Twilio account, phone numbers and calls. */
+/**
+ * The user's Twilio account, phone numbers and calls.
+ *
+ * Calls are answered by a function in the user's Twilio account, so also while this service sleeps (`answering/`):
+ * `function.ts` runs there, by rules that follow from the settings. What became of them is asked of Twilio. Each ended
+ * call, whoever took it, is stored by `keepCall` (`calls/calls.ts`). The window calls by Twilio's own client:
+ * `renderer/phone/softphone/` keeps it registered and holds the one call that goes on, and pages open the dialer by
+ * `openDialerWith` (`renderer/stores/phone.ts`). Recordings, wherever they stand, are played by
+ * `renderer/records/calls/player.ts`, one at a time.
+ */
 import type { Area } from "../area.ts";
 import { accountRoutes, disconnect } from "./account-routes.ts";
 import { answering } from "./answering/hosting.ts";
