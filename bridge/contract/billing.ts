@@ -174,6 +174,11 @@ export const invoiceSettings = group("invoice-settings", {
     passed<(changes: InvoiceSettingsPatch) => InvoiceSettingsReply>("PATCH /invoice-settings"),
   /** Looks up all rates that the user hasn't typed. */
   refreshRates: passed<() => InvoiceSettingsReply>("POST /invoice-settings/refresh-rates"),
+  /** What the account's own currency buys of another one today; null where nobody publishes that. */
+  latestRate: passed<(currency: string) => string | null>(
+    "GET /invoice-settings/rates/:currency",
+    "rate",
+  ),
   taxPresetsGet: passed<() => TaxPreset[]>("GET /invoice-settings/tax-presets", "presets"),
   taxPresetsPut: passed<(presets: TaxPreset[]) => TaxPreset[]>(
     "PUT /invoice-settings/tax-presets {presets}",

@@ -325,6 +325,7 @@ export const answers: Answers<Bridge> = {
     get: () => billing.settings,
     update: failed,
     refreshRates: failed,
+    latestRate: failed,
     uploadLogo: failed,
     taxPresetsGet: () => [{ name: "HST 13%", rate: "13", is_default: true }],
     taxPresetsPut: (presets) => presets,

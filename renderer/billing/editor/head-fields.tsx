@@ -146,7 +146,7 @@ function Offer({ editor: { values, edit } }: { editor: EditorState }) {
 
 /** One line for all fields of the row, which are too narrow for words of their own. */
 function Notes({ editor, isForeign }: { editor: EditorState; isForeign: boolean }) {
-  const { kind, values, theirs, pricing } = editor;
+  const { kind, values, theirs, hasOwnRate } = editor;
   const { currency, exchangeRate, deposit } = values;
   const rateFault = exchangeRateFault(exchangeRate ?? "");
   const changed = (["currency", "exchangeRate", "issueDate", "dueDate", "validUntil"] as const)
@@ -172,14 +172,13 @@ function Notes({ editor, isForeign }: { editor: EditorState; isForeign: boolean 
         : "Collected by card when the customer accepts. Needs Stripe connected under Settings → Invoicing before the quote can be issued.",
     );
   }
-  const isTyped = isForeign && exchangeRate !== null && exchangeRate !== pricing.rates[currency];
   return faults.length > 0 ? (
     <p role="alert" className="text-danger text-small">
       {faults.join(" ")}
     </p>
   ) : (
     <div className="w-0 min-w-full text-muted text-small">
-      {isTyped && (
+      {isForeign && hasOwnRate && (
         <p className="text-warning">Your own rate: check that it is one for {currency}.</p>
       )}
       {hints.map((hint) => (

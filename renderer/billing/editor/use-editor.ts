@@ -17,7 +17,6 @@ import { findProfile, type Setup, usualOf } from "./setup.ts";
 import { type BilledRecord, type DocumentKind, type EditorValues, valuesOf } from "./values.ts";
 
 export type EditorState = ReturnType<typeof useEditor>;
-export type Edit = EditorState["edit"];
 
 /** `name` is that under which the unsaved text is kept. */
 export function useEditor(kind: DocumentKind, name: string, setup: Setup) {
@@ -41,12 +40,15 @@ export function useEditor(kind: DocumentKind, name: string, setup: Setup) {
   const profile = useProfile(customer, (usual) => !draft && edit(usual));
   const isExempt = profile?.tax_exempt ?? false;
 
+  const latestRate = useLatestRate(setup, currency);
   const pricing = useMemo((): Pricing => {
-    const rates = exchangeRate?.trim() ? { ...setup.rates, [currency]: exchangeRate } : setup.rates;
+    const rate = exchangeRate?.trim() ? exchangeRate : latestRate;
+    const rates = rate ? { ...setup.rates, [currency]: rate } : setup.rates;
     return { items, currency, base, rates };
-  }, [items, currency, base, setup.rates, exchangeRate]);
+  }, [items, currency, base, setup.rates, exchangeRate, latestRate]);
   const prices = values.lines.map((line) => shownPrice(line, pricing));
   const totals = totalsOf(values, prices, isExempt);
+  const hasOwnRate = Boolean(exchangeRate) && exchangeRate !== form.start.exchangeRate;
   const repeatable = useRepeatable();
 
   function store(): Promise<Invoice | Quote> {
@@ -103,11 +105,10 @@ export function useEditor(kind: DocumentKind, name: string, setup: Setup) {
     kind,
     values,
     edit,
+    hasOwnRate,
     /** What the draft had says nothing of another currency; a rate that was typed here stays. */
-    chooseCurrency(code: string) {
-      const isTyped = exchangeRate !== form.start.exchangeRate;
-      edit({ currency: code, exchangeRate: isTyped ? exchangeRate : null });
-    },
+    chooseCurrency: (code: string) =>
+      edit({ currency: code, exchangeRate: hasOwnRate ? exchangeRate : null }),
     profile,
     isExempt,
     pricing,
@@ -142,6 +143,16 @@ async function issue(kind: DocumentKind, id: string): Promise<void> {
   } catch (failure) {
     toast.error(cleanErrorMessage(failure, `Saved, but could not issue the ${kind}`));
   }
+}
+
+/** Of a currency that the account's table doesn't have. Where it can't be looked up, the user types it. */
+function useLatestRate({ base, rates }: Setup, currency: string): string | null {
+  const isMissing = currency !== base && !rates[currency];
+  const load = useLoad(
+    async () => (isMissing ? apiClient.invoiceSettings.latestRate(currency) : null),
+    [currency, isMissing],
+  );
+  return load.state === "there" ? load.value : null;
 }
 
 /** How the customer is billed. Whoever is chosen here brings their currency and terms along. */

@@ -102,8 +102,9 @@ function Rates({ form }: Pick<TabProps, "form">) {
       <p className="mt-4 text-muted text-small">
         Rates come from a public exchange-rate feed and refresh when you ask them to. Type over one
         and it becomes yours — refreshing will leave it alone until you switch it back to automatic.
-        A saved item with its own price in a currency uses that price and ignores the rate, because
-        a price you chose beats one that was calculated.
+        Invoicing in a currency that isn't even listed still works; the rate is looked up at that
+        moment. A saved item with its own price in a currency uses that price and ignores the rate,
+        because a price you chose beats one that was calculated.
       </p>
     </SettingsSection>
   );

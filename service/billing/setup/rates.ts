@@ -42,6 +42,16 @@ export function saveRates(tx: Tx, typed: Record<string, string>, isOtherBase: bo
   }
 }
 
+/** Of a currency that isn't in the table; null where the published list doesn't have it either. */
+export async function latestRate(
+  { env }: Service,
+  account: Account,
+  currency: string,
+): Promise<string | null> {
+  const latest = await latestRates(env, ownCurrency(account), [currency]);
+  return latest[currency] ?? null;
+}
+
 /** Looks up all that the user hasn't typed, or only what has no rate yet. Refuses when the list can't be reached. */
 export async function refreshRates(
   { env }: Service,

@@ -35,7 +35,7 @@ import {
 import { logoIn } from "./images.ts";
 import { itemById, savedItems, saveItem } from "./items.ts";
 import { createProfile, profileOf, profilesWhere, updateProfile } from "./profiles.ts";
-import { exchangeRates, refreshRates, saveRates } from "./rates.ts";
+import { exchangeRates, latestRate, refreshRates, saveRates } from "./rates.ts";
 
 const terms = z.int().min(0, "are below 0").max(365, "are more than 365 days");
 const noAmount = z.literal("");
@@ -89,6 +89,10 @@ export function settingsRoutes(app: App, service: Service): void {
     await refreshRates(service, c.var.account);
     return c.json(settingsReply(c.var.account));
   });
+
+  app.get("/invoice-settings/rates/:currency{[A-Z]{3}}", async (c) =>
+    c.json({ rate: await latestRate(service, c.var.account, c.req.param("currency")) }),
+  );
 
   choiceRoutes(app);
   itemRoutes(app);

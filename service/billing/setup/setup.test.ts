@@ -50,6 +50,11 @@ test("rates come from the published list, but one that was typed stays", async (
     "",
   ]);
 
+  // Of a currency that is only billed in now and then.
+  list.rates.GBP = 0.78;
+  const asked = ["GBP", "BSD"].map((code) => call("GET", `/invoice-settings/rates/${code}`));
+  expect((await Promise.all(asked)).map((reply) => reply.body.rate)).toEqual(["0.78", null]);
+
   // A price that follows from the item's, and one for which there is no rate.
   const item = { name: "Chair", description: null, base_currency: "USD", unit_price: "8.35" };
   const saved = await call<{ item: { id: string } }>("POST", "/invoice-items", {
