@@ -30,7 +30,7 @@ export function ThreadList(props: ThreadListProps) {
   if (state.state === "loading") return <ThreadsLoading height={ROW_HEIGHT} />;
   if (state.state === "failed") {
     return (
-      <FailureLine onRetry={state.reload} className="px-(--content-inset) py-3 text-second">
+      <FailureLine onRetry={state.reload} className="px-(--content-inset) py-3 text-danger">
         The conversations didn’t load ({state.error}).
       </FailureLine>
     );

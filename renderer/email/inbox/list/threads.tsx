@@ -5,6 +5,7 @@ import { SetupNotice, useSetupCapabilities } from "../../../dashboard/index.ts";
 import type { Selection } from "../../../records/list/selection.ts";
 import { ThreadRows, ThreadsLoading } from "../../../records/messages/threads/rows.tsx";
 import { SecondaryButton } from "../../../ui/button.tsx";
+import { FailureLine } from "../../../ui/failure-line.tsx";
 import { type FolderView, INBOX_FOLDERS } from "../folders.ts";
 import type { Mailboxes } from "../mailboxes.ts";
 import type { Threads } from "../use-threads.ts";
@@ -37,10 +38,9 @@ export function InboxList(props: InboxListProps) {
   if (threads.state === "failed") {
     return (
       <Words>
-        <p role="alert">Could not load your mail: {threads.error}</p>
-        <SecondaryButton size="sm" onClick={threads.reload}>
-          Try again
-        </SecondaryButton>
+        <FailureLine onRetry={threads.reload}>
+          Could not load your mail: {threads.error}
+        </FailureLine>
       </Words>
     );
   }
