@@ -28,9 +28,6 @@ export function addDays(date: string, days: number): string {
   return readDate(date)?.add({ days }).toString() ?? date;
 }
 
-export const isPastDueDate = (date: string | null | undefined, now = new Date()): boolean =>
-  Boolean(date) && String(date).slice(0, 10) < today(now);
-
 const SETTLED = ["paid", "void", "draft"];
 
 /** Whole calendar days since the due date, from the day after it; null when nothing is late. */
@@ -145,10 +142,6 @@ export function refundAmountFromPrompt(
   if (!amount) return { refund: false };
   return amount === fullAmount ? { refund: true } : { refund: true, amount };
 }
-
-/** Why the PDF of a document couldn't be made. */
-export const pdfProblemOf = (document?: { pdf_problem?: unknown } | null): string | null =>
-  (typeof document?.pdf_problem === "string" && document.pdf_problem.trim()) || null;
 
 function readDate(date: string): Temporal.PlainDate | null {
   try {

@@ -43,10 +43,6 @@ export function timesIn(times: Times, from: string, to: string) {
   return { due_at: iso(isTakenForDays ? start + 1 : start), end_at };
 }
 
-/** The same of a time alone. */
-export const dueTimeIn = (time: string, from: string, to: string): string =>
-  timesIn({ due_at: time }, from, to).due_at as string;
-
 /** When something is over once it begins at another time. Whole days stay whole, also where the clocks change. */
 export function endAfterMove(before: Times, due: string, zone: string): string | null {
   const { due_at, end_at } = before;

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { dateKeyInZone, zonedTimeToInstant, zoneOffsetMinutes } from "./zones.ts";
+import { dateKeyInZone, zonedTimeToInstant } from "./zones.ts";
 
 const toronto = "America/Toronto";
 
@@ -19,9 +19,8 @@ test("a date or time that doesn't exist is no instant", () => {
   expect(zonedTimeToInstant("2026-02-20", "25:00", toronto)).toBeNaN();
 });
 
-test("an instant has its own date and distance in each zone", () => {
+test("an instant has its own date in each zone", () => {
   const instant = Date.parse("2026-07-01T02:00:00Z");
   expect(dateKeyInZone(instant, toronto)).toBe("2026-06-30");
-  expect(zoneOffsetMinutes(instant, toronto)).toBe(-240);
-  expect(zoneOffsetMinutes(instant, "Asia/Kathmandu")).toBe(345);
+  expect(dateKeyInZone(instant, "Asia/Kathmandu")).toBe("2026-07-01");
 });

@@ -1,11 +1,5 @@
 /** Wall time and instants: what a clock on the wall of a time zone shows, and when that is. */
 
-/** The zone's distance from UTC at an instant, in whole minutes. */
-export function zoneOffsetMinutes(epochMs: number, zone: string): number {
-  const { offsetNanoseconds } = zoned(epochMs, zone);
-  return Math.round(offsetNanoseconds / 60e9);
-}
-
 /**
  * When a wall time comes, in epoch milliseconds; NaN for a date or time that doesn't exist. A time that the clocks
  * skip in spring comes as much later; of a time that comes twice in autumn, the first counts.

@@ -6,10 +6,7 @@ import type {
   DeletedRecordsReply,
   RestoreReply,
 } from "../../domain/api/records.ts";
-import type { RecordTag } from "../../domain/api/tags.ts";
 import { group, request } from "../operation.ts";
-
-export type { RecordTag };
 
 /** An address as the rows of lists carry it. */
 export type ListedAddress = Pick<

@@ -11,14 +11,6 @@ export interface Backup {
   missing?: Record<string, number | null>;
 }
 
-export interface RestoreBody {
-  data: Backup;
-  mode: "merge" | "replace";
-  /** A replace needs them. */
-  password?: string;
-  code?: string;
-}
-
 export interface RestoreReply {
   imported: number;
   /** Rows that are there already. */

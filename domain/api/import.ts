@@ -4,13 +4,6 @@ import type { DEAL_FIELDS } from "../fields/deals.ts";
 import type { FileKey, FileTable } from "../fields/table.ts";
 import type { ImportContactRow } from "../import/contacts.ts";
 
-/** A long file comes in several requests; all rows about one person are in the same. */
-export interface PreviewContactsBody {
-  rows: ImportContactRow[];
-  /** Folded names of companies in earlier requests, which are not to be counted as new once more. */
-  seen_companies?: string[];
-}
-
 export interface PreviewContactsReply {
   create: number;
   update: number;
@@ -78,20 +71,6 @@ export interface ImportDealRow extends Cells<typeof DEAL_FIELDS> {
 }
 
 type Cells<T extends FileTable> = Partial<Record<FileKey<T>, string>>;
-
-export interface ImportEntityRows {
-  companies: ImportCompanyRow[];
-  deals: ImportDealRow[];
-}
-
-export type ImportEntity = keyof ImportEntityRows;
-
-export interface ImportEntityBody<Kind extends ImportEntity> {
-  rows: ImportEntityRows[Kind];
-  custom_name?: string;
-  /** As with contacts. */
-  request_id?: string;
-}
 
 export interface PreviewEntityReply {
   create: number;

@@ -28,11 +28,6 @@ export interface NumberReply {
   number: TwilioNumber;
 }
 
-export interface TwilioLogin {
-  account_sid: string;
-  auth_token: string;
-}
-
 export interface ImportableNumber {
   sid: string;
   phone_number: string;

@@ -50,19 +50,6 @@ export interface SmsMessage {
   updated_at: string;
 }
 
-export interface NewText {
-  /** Chosen by who sends it, to look for the text when no reply comes. */
-  id?: string;
-  to: string;
-  /** Goes out as it stands, but for the opt-out words. */
-  body: string;
-  contact_id?: string | null;
-  /** Else the contact's preferred number, or the default one. */
-  from_number_id?: string | null;
-  scheduled_send_at?: string | null;
-  media_ids?: string[];
-}
-
 export interface SentTextReply {
   message: SmsMessage;
   media: TextMedium[];
@@ -75,16 +62,6 @@ export interface SentTextReply {
 export interface TextMedium {
   index: number;
   content_type: string;
-}
-
-/** Placeholders in the text are filled for each contact when it goes out. */
-export interface BulkText {
-  /** Asked again under the same id, the service answers what it has done. */
-  request_id?: string;
-  contact_ids: string[];
-  body: string;
-  from_number_id?: string | null;
-  scheduled_send_at?: string | null;
 }
 
 export interface BulkSmsResult {

@@ -74,14 +74,6 @@ export function updateBlock(
   return replaceBlock(blocks, id, (block) => [change(block)]);
 }
 
-/** For a form that edits one block: its properties with those given over them. */
-export const patchBlock = <Type extends BlockType>(
-  blocks: readonly Block[],
-  id: string,
-  patch: Partial<BlockProps[Type]>,
-): Block[] =>
-  updateBlock(blocks, id, (block) => ({ ...block, props: { ...block.props, ...patch } }) as Block);
-
 /** With all that stands in it. */
 export const removeBlock = (blocks: readonly Block[], id: string): Block[] =>
   replaceBlock(blocks, id, () => []);

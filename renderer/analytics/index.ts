@@ -3,8 +3,7 @@
  * client, and the user can opt out on this computer. Nothing here ever fails a caller.
  */
 import type { PostHog } from "posthog-js";
-import { scrubRoute } from "./routes.ts";
-import { DESKTOP_ORIGIN, scrubAnalyticsEvent } from "./scrub.ts";
+import { scrubAnalyticsEvent } from "./scrub.ts";
 
 const OPT_OUT = "hv_analytics_opt_out";
 const PROJECT_KEY: string | undefined = import.meta.env.VITE_ANALYTICS_KEY;
@@ -19,13 +18,6 @@ export const identifyUser = (id: string) => tell((client) => client.identify(id)
 
 export const track = (event: string, properties: object = {}) =>
   tell((client) => client.capture(event, { surface: "desktop", ...properties }));
-
-export const pageview = (path: string) =>
-  tell((client) =>
-    client.capture("$pageview", { $current_url: DESKTOP_ORIGIN + scrubRoute(path) }),
-  );
-
-export const resetIdentity = () => tell((client) => client.reset());
 
 export function optOut(): void {
   localStorage.setItem(OPT_OUT, "1");

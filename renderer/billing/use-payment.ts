@@ -10,8 +10,6 @@ import { useRepeatable } from "../records/form/repeatable.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
 import { amountFault } from "./amounts.ts";
 
-export type Payment = ReturnType<typeof usePayment>;
-
 /** Begins with all that is still owed. */
 export function usePayment(
   { id, currency, balance }: Pick<Invoice, "id" | "currency" | "balance">,

@@ -1,5 +1,5 @@
 import { afterEach, expect, test } from "vitest";
-import { formatCents, formatUsdCents, homeCurrencyCode, setHomeCurrency } from "./money.ts";
+import { formatCents, homeCurrencyCode, setHomeCurrency } from "./money.ts";
 import { matchesSearch } from "./search.ts";
 import { formatByteSize } from "./sizes.ts";
 
@@ -14,7 +14,6 @@ test("deal values show in the home currency, whole ones without decimals", () =>
   setHomeCurrency(" eur ");
   expect(homeCurrencyCode()).toBe("EUR");
   expect(formatCents(128450)).toContain("€");
-  expect(formatUsdCents(128450)).toBe("$1,284.50");
 });
 
 test.each([

@@ -25,23 +25,11 @@ let forCents: Intl.NumberFormat | undefined;
 
 /** Hundredths of the home currency as "$1,284.50"; whole amounts go without decimals. */
 export function formatCents(cents: number | null | undefined): string {
-  forCents ??= formatterFor(homeCurrencyCode());
-  return forCents.format((cents ?? 0) / 100);
-}
-
-let forDollars: Intl.NumberFormat | undefined;
-
-/** The same for amounts that are dollars whatever the account's currency is, as Twilio's prices. */
-export function formatUsdCents(cents: number | null | undefined): string {
-  forDollars ??= formatterFor("USD");
-  return forDollars.format((cents ?? 0) / 100);
-}
-
-function formatterFor(currency: string): Intl.NumberFormat {
-  return new Intl.NumberFormat(undefined, {
+  forCents ??= new Intl.NumberFormat(undefined, {
     style: "currency",
-    currency,
+    currency: homeCurrencyCode(),
     currencyDisplay: "narrowSymbol",
     trailingZeroDisplay: "stripIfInteger",
   });
+  return forCents.format((cents ?? 0) / 100);
 }

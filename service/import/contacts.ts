@@ -21,6 +21,7 @@ import { findPerson } from "./person.ts";
 
 export interface ContactImport {
   rows: ImportContactRow[];
+  /** Folded names of companies in earlier requests, which are not to be counted as new once more. */
   seen_companies?: string[];
   /** For everyone in the file. */
   tags?: string[];

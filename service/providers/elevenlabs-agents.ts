@@ -68,8 +68,6 @@ export interface Conversation {
   hasSound: boolean;
 }
 
-export type Agents = ReturnType<typeof agentsOf>;
-
 const ROOT = "/v1/convai";
 
 export function agentsOf({ ask, request }: ElevenLabs) {

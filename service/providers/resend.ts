@@ -45,7 +45,6 @@ export interface MailEvent {
   };
 }
 
-export const MOST_IN_A_BATCH = 100;
 const PATIENCE = 30_000;
 /** Five requests a second are allowed to all who share the account. */
 const STEP = 220;

@@ -33,8 +33,6 @@ export interface CallRecording {
   path: string;
 }
 
-export type TwilioCalls = ReturnType<typeof callsOf>;
-
 const RECORDING = /^\/2010-04-01\/Accounts\/\w+\/Recordings\/\w+$/;
 
 /** Of the account itself, or of one under it. */

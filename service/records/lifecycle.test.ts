@@ -3,9 +3,18 @@ import type { DealReply } from "../../domain/api/deals.ts";
 import type { NoteReply } from "../../domain/api/tasks.ts";
 import { contactKind, createContact } from "../contacts/contacts.ts";
 import { deletionStamp, insert } from "../store/account.ts";
-import { allPartsOf } from "../store/tables.ts";
+import { partsOf, type Tables } from "../store/tables.ts";
 import { type Client, testService } from "../testing.ts";
 import { deleteRecords } from "./lifecycle.ts";
+
+/** What goes with the rows of a table, with the parts of parts, each behind what it goes with. */
+function allPartsOf(tables: Tables, owner: string): Set<string> {
+  const found = new Set([owner]);
+  // Those that are added on the way get their turn, too.
+  for (const table of found) for (const part of partsOf(tables, table)) found.add(part.table);
+  found.delete(owner);
+  return found;
+}
 
 /** Every row of a contact and of what goes with it. */
 function everything({ account }: Client): unknown {

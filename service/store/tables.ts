@@ -89,15 +89,6 @@ export function partsOf(tables: Tables, table: string): LinkFrom[] {
   return linksTo(tables, table).filter((link) => link.deleted === "goes");
 }
 
-/** With the parts of parts, each behind what it goes with. */
-export function allPartsOf(tables: Tables, owner: string): Set<string> {
-  const found = new Set([owner]);
-  // Those that are added on the way get their turn, too.
-  for (const table of found) for (const part of partsOf(tables, table)) found.add(part.table);
-  found.delete(owner);
-  return found;
-}
-
 /** The kind of record that a table holds, as a column of several kinds names it: "company" for "companies". */
 export const entityOf = (table: string) => table.replace(/ies$/, "y").replace(/s$/, "");
 

@@ -2,7 +2,6 @@ import { expect, test } from "vitest";
 import type { CustomFieldReply, TagReply } from "../../domain/api/tags.ts";
 import { type Client, testService } from "../testing.ts";
 import { setCustomFieldValues } from "./custom-fields.ts";
-import { tagsOf } from "./tags.ts";
 
 async function contact(client: Client): Promise<string> {
   const { body } = await client.call<{ contact: { id: string } }>("POST", "/contacts", {
@@ -32,7 +31,9 @@ test("a tag has one name whatever the case, is linked once, and takes its links 
   expect(client.account.all("SELECT contact_id FROM contact_tags")).toHaveLength(2);
   const applied = client.account.all("SELECT name FROM events WHERE name = 'tag.applied'");
   expect(applied).toHaveLength(1);
-  expect(tagsOf(client.account, "contacts", id).map((known) => known.name)).toEqual(["Émile"]);
+  const named =
+    "SELECT name FROM tags WHERE id IN (SELECT tag_id FROM contact_tags WHERE contact_id = ?)";
+  expect(client.account.all(named, id)).toEqual([{ name: "Émile" }]);
 
   const gone = await client.call("PATCH", "/deals/gone/tags", { add: [tag.id] });
   expect(gone).toMatchObject({ status: 404, body: { message: "This deal is no longer there." } });

@@ -200,13 +200,3 @@ export function linkTag(
     });
   }
 }
-
-/** The living tags of one record, by name. */
-export function tagsOf(db: Db, owner: TagOwner, recordId: string): TagRecord[] {
-  const { links, column } = TAG_OWNERS[owner];
-  return db.all<TagRecord>(
-    `SELECT t.* FROM ${links} l JOIN tags t ON t.id = l.tag_id AND t.deleted_at IS NULL
-     WHERE l.${column} = ? AND l.deleted_at IS NULL ORDER BY t.name COLLATE NOCASE`,
-    recordId,
-  );
-}

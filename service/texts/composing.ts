@@ -32,6 +32,7 @@ const time = z.iso
   .nullish();
 
 const toOne = z.object({
+  // Chosen by who sends it, to look for the text when no reply comes.
   id: z.uuid().optional(),
   to: text(100),
   body: body.default(""),

@@ -180,13 +180,6 @@ export interface CampaignTemplatesReply {
   templates: CampaignTemplate[];
 }
 
-/** The picture's bytes in Base64, also as a data URL. */
-export interface ImageBody {
-  data_b64: string;
-  mime: string;
-  original_filename: string;
-}
-
 export interface ImageReply {
   url: string;
 }

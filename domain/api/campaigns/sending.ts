@@ -18,12 +18,6 @@ export interface DomainCap {
   remaining_today: number;
 }
 
-export interface SendingSettingsBody {
-  daily_email_send_cap: number | null;
-  /** The limit is this sending domain's then. */
-  domain?: string;
-}
-
 /** The user's own Resend account. */
 export interface ResendStatus {
   connected: boolean;
@@ -49,27 +43,13 @@ export interface SendingDomains {
   stale: boolean;
 }
 
-export interface ResendConnectBody {
-  api_key: string;
-  from_email: string;
-  from_name: string | null;
-}
-
 export interface ResendConnected {
   domain_verified: boolean;
   domain: string | null;
   domains_found: number;
 }
 
-export type ResendSenderBody = Omit<ResendConnectBody, "api_key">;
 export type ResendSenderReply = Pick<ResendConnected, "domain_verified" | "domain">;
-
-export interface ResendTestBody {
-  to: string;
-  subject?: string;
-  html?: string;
-  text?: string;
-}
 
 export interface DomainRefreshed {
   verified: boolean;

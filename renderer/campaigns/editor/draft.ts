@@ -86,8 +86,6 @@ export function messageAt(draft: Draft, { step, variant }: Place, channel: Campa
   return own ?? (channel === "sms" ? {} : base);
 }
 
-export type EditMessage = (edit: (message: MessageContent) => MessageContent) => void;
-
 export function withMessage(
   draft: Draft,
   place: Place,

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { CustomField } from "../../../bridge/contract/tags.ts";
-import { conditionMatches, matchesFilter } from "./match.ts";
+import { conditionMatches, matcherFor } from "./match.ts";
 import {
   describeCondition,
   type FilterEntity,
@@ -82,9 +82,9 @@ test("incomplete conditions and those on fields that are gone narrow nothing", (
       { ...city, id: "3", fieldKey: "email", value: "" },
     ],
   };
-  expect(matchesFilter({ city: "Oslo" }, filter, fields)).toBe(true);
-  expect(matchesFilter({ city: "Rome" }, filter, fields)).toBe(false);
-  expect(matchesFilter({ city: "Rome" }, {}, fields)).toBe(true);
+  expect(matcherFor(filter, fields)({ city: "Oslo" })).toBe(true);
+  expect(matcherFor(filter, fields)({ city: "Rome" })).toBe(false);
+  expect(matcherFor({}, fields)({ city: "Rome" })).toBe(true);
 });
 
 test.each([

@@ -1,4 +1,4 @@
-/** Whether a record meets the conditions of a filter. */
+/** Whether records meet the conditions of a filter. */
 import { isSameDay } from "date-fns";
 import type { ListedAddress } from "../../../bridge/contract/records.ts";
 import { readCustomFieldValue } from "../own-fields.ts";
@@ -14,15 +14,7 @@ import {
 // Rows of every list pass through here, each with columns of its own.
 export type FilteredRecord = object;
 
-export function matchesFilter(
-  record: FilteredRecord,
-  filter: RecordFilter,
-  fields: readonly FilterField[],
-): boolean {
-  return matcherFor(filter, fields)(record);
-}
-
-/** The same for many records: what doesn't depend on them is worked out once. */
+/** What doesn't depend on the record is worked out once. */
 export function matcherFor(
   { conditions = [] }: RecordFilter,
   fields: readonly FilterField[],
