@@ -28,7 +28,7 @@ export interface Failure {
 }
 
 /** A piece of a list's JSON text. Number 0 begins the list, also one that had begun before. */
-export interface PieceMessage {
+interface PieceMessage {
   id: number;
   piece: number;
   text: Uint8Array;

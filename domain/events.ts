@@ -78,7 +78,7 @@ export interface Gone extends RecordLinks {
   name: string;
 }
 
-export interface RecordLinks {
+interface RecordLinks {
   contact_id?: string | null;
   company_id?: string | null;
   deal_id?: string | null;
@@ -108,12 +108,12 @@ export interface StageMove {
   is_lost: boolean;
 }
 
-export interface TextTold extends SmsMessage {
+interface TextTold extends SmsMessage {
   contact_name: string | null;
 }
 
 /** A meeting that somebody booked, as it is from then on. */
-export interface MeetingTold extends Task {
+interface MeetingTold extends Task {
   booking_id: string;
   meeting_type_id: string | null;
   meeting_type_name: string;
@@ -122,7 +122,7 @@ export interface MeetingTold extends Task {
 }
 
 /** Money that came in: neither a refund nor a credit note. */
-export interface PaymentTold extends InvoicePayment {
+interface PaymentTold extends InvoicePayment {
   invoice_id: string;
   invoice_number: string | null;
   customer_name: string;
@@ -138,11 +138,11 @@ export interface DocumentTold extends SigningRequest {
   contact_id: string | null;
 }
 
-export interface SignerTold {
+interface SignerTold {
   signer: Pick<RequestSigner, "id" | "name" | "email" | "role_label" | "decline_reason">;
 }
 
-export interface TagLink extends RecordLinks {
+interface TagLink extends RecordLinks {
   tag_id: string;
   tag_name: string;
   /** What applied it, where that was no user. */

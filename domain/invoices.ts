@@ -9,7 +9,7 @@ export const PAYMENT_METHODS = [
 ] as const;
 
 /** Payment terms to choose from, in days. */
-export const COMMON_TERMS_DAYS: readonly number[] = [0, 7, 14, 15, 30, 45, 60, 90];
+const COMMON_TERMS_DAYS: readonly number[] = [0, 7, 14, 15, 30, 45, 60, 90];
 
 /** The common terms with the present ones among them. */
 export function termsDayOptions(current?: number | null): number[] {

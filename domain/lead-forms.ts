@@ -79,7 +79,7 @@ export function formLook(style: LeadFormStyle): FormLook {
   };
 }
 
-export interface LightPart {
+interface LightPart {
   text: string;
   isBold?: boolean;
   /** An address on the web, which is its text too. */

@@ -6,7 +6,7 @@
 /** The largest amount that can be entered: ten billion. Thousands of them still add up exactly. */
 export const MOST_CENTS = 1_000_000_000_000;
 
-export const EXPONENT_EXCEPTIONS: Readonly<Record<string, number | undefined>> = Object.fromEntries(
+const EXPONENT_EXCEPTIONS: Readonly<Record<string, number | undefined>> = Object.fromEntries(
   [
     "0 BIF CLP DJF GNF ISK JPY KMF KRW PYG RWF UGX UYI VND VUV XAF XOF XPF",
     "3 BHD IQD JOD KWD LYD OMR TND",

@@ -25,12 +25,12 @@ export function normalizeNameCase(text: string): string {
   return isAllCaps(text) ? titleCaseName(text) : text;
 }
 
-export function isAllCaps(text: string): boolean {
+function isAllCaps(text: string): boolean {
   return /[A-Za-z]/.test(text) && text === text.toUpperCase();
 }
 
 /** "O'BRIEN VAN DER MEER" becomes "O'Brien van der Meer". */
-export function titleCaseName(text: string): string {
+function titleCaseName(text: string): string {
   const words = text.match(/\S+/g) ?? [];
   let at = 0;
   return text.replace(/\S+/g, (word) => {
@@ -41,7 +41,7 @@ export function titleCaseName(text: string): string {
   });
 }
 
-export function capitalizeNamePart(word: string): string {
+function capitalizeNamePart(word: string): string {
   if (/[-'’]/.test(word)) return word.replace(/[^-'’]+/g, capitalizeNamePart);
   const small = word.toLowerCase();
   if (small.startsWith("mc") && small.length > 2) return `Mc${capitalizeFirst(small.slice(2))}`;
@@ -49,6 +49,6 @@ export function capitalizeNamePart(word: string): string {
   return capitalizeFirst(small);
 }
 
-export function capitalizeFirst(word: string): string {
+function capitalizeFirst(word: string): string {
   return word.slice(0, 1).toUpperCase() + word.slice(1).toLowerCase();
 }

@@ -28,7 +28,7 @@ export interface Paper {
   language: string;
 }
 
-export interface PaperShop {
+interface PaperShop {
   name: string;
   /** Address, phone, e-mail: each one line, at the top right. */
   contact: string[];
@@ -36,7 +36,7 @@ export interface PaperShop {
   logo?: Uint8Array;
 }
 
-export interface PaperFact {
+interface PaperFact {
   label: string;
   value: string;
 }

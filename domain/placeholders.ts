@@ -142,7 +142,7 @@ export function renderMessageTemplate(
 }
 
 /** Only where there is nothing at all: a value of blanks stands as it is. */
-export function applyTemplateFallback(fallback: string | undefined, value: string): string {
+function applyTemplateFallback(fallback: string | undefined, value: string): string {
   return value === "" && fallback !== undefined ? fallback.trim() : value;
 }
 

@@ -39,7 +39,7 @@ const AREAS: Readonly<Record<string, string>> = {
 };
 
 /** The time zones that a number may be in; those of toll-free and unreadable numbers are the user's own. */
-export function zonesOfPhone(phone: string, ownZone: string): string[] {
+function zonesOfPhone(phone: string, ownZone: string): string[] {
   const area = /^\+1(\d{3})/.exec(phone)?.[1];
   if (area) {
     const zones = Object.keys(AREAS).filter((zone) => AREAS[zone]?.includes(area));

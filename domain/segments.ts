@@ -14,7 +14,7 @@ export const GSM7_BASIC_CHARS: ReadonlySet<string> = new Set(
   "@£$¥èéùìòÇ\nØø\rÅåΔ_ΦΓΛΩΠΨΣΘΞÆæßÉ !\"#¤%&'()*+,-./0123456789:;<=>?¡ABCDEFGHIJKLMNOPQRSTUVWXYZÄÖÑÜ§¿abcdefghijklmnopqrstuvwxyzäöñüà",
 );
 /** Each takes the place of two. */
-export const GSM7_EXTENSION_CHARS: ReadonlySet<string> = new Set("\f^{}\\[~]|€");
+const GSM7_EXTENSION_CHARS: ReadonlySet<string> = new Set("\f^{}\\[~]|€");
 
 const ENCODINGS = {
   gsm7: { whole: 160, part: 153 },

@@ -55,7 +55,7 @@ export function endAfterMove(before: Times, due: string, zone: string): string |
 }
 
 /** The day that begins at this very moment, if one does. */
-export function dayBeginning(epochMs: number, zone: string): string | null {
+function dayBeginning(epochMs: number, zone: string): string | null {
   // No zone is off by parts of a minute nowadays.
   if (epochMs % 60_000 !== 0) return null;
   const day = dateKeyInZone(epochMs, zone);

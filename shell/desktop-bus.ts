@@ -18,7 +18,7 @@ export interface DesktopBus {
   close(): void;
 }
 
-export interface Address {
+interface Address {
   name: string;
   path: string;
   interface: string;

@@ -168,7 +168,7 @@ export interface ThreadPatch {
   folder?: "archive" | "inbox";
 }
 
-export interface SentAttachment {
+interface SentAttachment {
   filename: string;
   content_type: string;
   content_b64: string;

@@ -30,7 +30,7 @@ export interface ImportContactsBody {
   request_id?: string;
 }
 
-export interface ImportTotals {
+interface ImportTotals {
   handled: number;
   skipped: number;
   failed: number;

@@ -112,7 +112,7 @@ export interface OptOutsAddedReply {
 }
 
 export const TEMPLATE_TYPES = ["sms", "email"] as const;
-export type TemplateType = (typeof TEMPLATE_TYPES)[number];
+type TemplateType = (typeof TEMPLATE_TYPES)[number];
 
 /** A message kept for later use, by text or by e-mail; only the latter has a subject. */
 export interface MessageTemplate {

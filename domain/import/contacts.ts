@@ -26,7 +26,7 @@ export interface ImportContactRow extends Record<FileKey<typeof CONTACT_FIELDS>,
   status: string | null;
 }
 
-export interface ImportAddress {
+interface ImportAddress {
   street: string | null;
   city: string | null;
   province: string | null;

@@ -27,7 +27,7 @@ export interface LetterStyles {
   font?: string;
 }
 
-export type Align = "left" | "center" | "right";
+type Align = "left" | "center" | "right";
 
 export interface Logo {
   src: string;

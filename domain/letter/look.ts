@@ -81,4 +81,4 @@ export function safePicture(value: unknown): string | null {
   return /^(https?:|\{\{)/i.test(link) ? safeLink(link) : null;
 }
 
-export const OWN_PICTURE = /^\/images\/[\w-]+\/[\w-]+$/;
+const OWN_PICTURE = /^\/images\/[\w-]+\/[\w-]+$/;

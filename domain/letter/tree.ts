@@ -82,7 +82,7 @@ export const removeBlock = (blocks: readonly Block[], id: string): Block[] =>
 export const duplicateBlock = (blocks: readonly Block[], id: string): Block[] =>
   replaceBlock(blocks, id, (block) => [block, copyBlock(block)]);
 
-export function copyBlock(block: Block): Block {
+function copyBlock(block: Block): Block {
   const children = block.children && mapZones(block.children, (list) => list.map(copyBlock));
   const props = structuredClone(block.props);
   return { ...block, id: newBlockId(), props, ...(children && { children }) } as Block;

@@ -26,7 +26,7 @@ const TAGGED = {
 };
 
 /** What people mostly want stands first. */
-export const actionTypeCatalog = {
+const actionTypeCatalog = {
   send_email: {
     label: "Send email",
     summary: "Send an email from your default email account.",

@@ -119,7 +119,7 @@ export async function disconnectTwilio(credentials: Credentials): Promise<Twilio
 }
 
 /** Null where there is none, or none that can be read. */
-export async function loadTwilioAuthToken(credentials: Credentials): Promise<string | null> {
+async function loadTwilioAuthToken(credentials: Credentials): Promise<string | null> {
   const stored = getSetting(tokenKey(await resolveUserId()));
   if (!stored) return null;
   try {

@@ -95,7 +95,7 @@ const PASSWORD_REQUIRED: IpcFailure = {
   message: "Enter your account password to confirm.",
 };
 
-export function readPasswordConfirm(given: unknown): PasswordConfirmation {
+function readPasswordConfirm(given: unknown): PasswordConfirmation {
   const { password, code } = (given ?? {}) as Record<string, unknown>;
   const plainCode = typeof code === "string" ? code.replace(/\s/g, "") : "";
   return {

@@ -56,7 +56,7 @@ export function readVcardRows(text: string): string[][] {
   return rows;
 }
 
-export interface VcardProperty {
+interface VcardProperty {
   name: string;
   /** Names and values in capitals; a bare word counts as a type. */
   params: Map<string, string[]>;
@@ -64,7 +64,7 @@ export interface VcardProperty {
 }
 
 /** The logical lines. A photo can fill megabytes over many thousand folded lines, so pieces are joined once. */
-export function unfoldVcardLines(text: string): string[] {
+function unfoldVcardLines(text: string): string[] {
   const lines: string[] = [];
   let pieces: string[] = [];
   let start = "";
@@ -95,7 +95,7 @@ export function unfoldVcardLines(text: string): string[] {
   return lines;
 }
 
-export function parseVcardLine(line: string): VcardProperty | null {
+function parseVcardLine(line: string): VcardProperty | null {
   const colon = firstPlainColon(line);
   if (colon < 0) return null;
   const [name = "", ...pieces] = line.slice(0, colon).split(";");
@@ -137,7 +137,7 @@ function capitals(text: string): string {
 }
 
 /** In UTF-8, else in the character set that the card names, else in Latin-1. */
-export function decodeQuotedPrintable(text: string, charset = ""): string {
+function decodeQuotedPrintable(text: string, charset = ""): string {
   const bytes = Buffer.from(
     Buffer.from(text)
       .toString("latin1")
@@ -153,7 +153,7 @@ export function decodeQuotedPrintable(text: string, charset = ""): string {
 }
 
 /** The parts of a structured value such as a name or an address. */
-export function splitVcardComponents(value: string): string[] {
+function splitVcardComponents(value: string): string[] {
   const parts = [""];
   for (const [token] of value.matchAll(/;|\\.?|[^;\\]+/gs)) {
     if (token === ";") parts.push("");
@@ -162,7 +162,7 @@ export function splitVcardComponents(value: string): string[] {
   return parts.map(unescapeVcardText);
 }
 
-export function unescapeVcardText(text: string): string {
+function unescapeVcardText(text: string): string {
   return text
     .replace(/\\([nN,;:\\])/g, (_, escaped: string) => (/n/i.test(escaped) ? "\n" : escaped))
     .trim();

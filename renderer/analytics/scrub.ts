@@ -26,7 +26,7 @@ export function scrubAnalyticsEvent<E extends AnalyticsEvent>(event: E, address:
 }
 
 /** Addresses of the running app become ones of `DESKTOP_ORIGIN`. */
-export function rewriteDesktopUrls<T>(map: T, route: string): T {
+function rewriteDesktopUrls<T>(map: T, route: string): T {
   return rewrite(map, (key, value) => {
     if (typeof value !== "string") return undefined;
     if (key === "$elements_chain") return value.replace(/(href=")#(?=\/)/gi, "$1");
@@ -39,7 +39,7 @@ export function rewriteDesktopUrls<T>(map: T, route: string): T {
 }
 
 /** Of what is left, ids, queries and outside paths go. */
-export function scrubEventUrls<T>(map: T, ownOrigin: string): T {
+function scrubEventUrls<T>(map: T, ownOrigin: string): T {
   return rewrite(map, (key, value) => {
     if (key === "$heatmap_data") return scrubHeatmap(value, ownOrigin);
     if (typeof value !== "string") return undefined;

@@ -2,7 +2,7 @@
 
 export type CachedKind = "contacts" | "companies" | "deals" | "tasks";
 
-export const LIST_CACHE_TTL_MS = 30_000;
+const LIST_CACHE_TTL_MS = 30_000;
 /** Of all lists together: each search and each order of a large list is kept whole, and would add up. */
 const MOST_ROWS = 100_000;
 
@@ -16,7 +16,7 @@ const entries = new Map<string, Entry>();
 const listeners = new Map<CachedKind, Set<() => void>>();
 const writes = new Map<CachedKind, number>();
 
-export const listCacheKey = (kind: CachedKind, key: string) => `${kind}::${key}`;
+const listCacheKey = (kind: CachedKind, key: string) => `${kind}::${key}`;
 
 export const listCache = {
   /** Rows no older than `maxAgeMs`, or null. They are shared: readers replace them, and change none. */

@@ -153,7 +153,7 @@ whenSessionEnds(listCache.clearAll);
 whenSessionEnds(() => useConfirmStore.getState().resolve(false));
 whenSessionEnds(() => toast.dismiss());
 
-export function applyUserProfile(user: AuthUser): void {
+function applyUserProfile(user: AuthUser): void {
   useAppStore.getState().setProfile({
     displayName: user.display_name || (user.email.split("@")[0] ?? ""),
     firstName: user.first_name ?? "",

@@ -14,7 +14,7 @@ const MOST_OF_ONE = 1e9;
 const isCommaFraction = (): boolean =>
   new Intl.NumberFormat().formatToParts(1.5).some(({ value }) => value === ",");
 
-export function numberFault(text: string, example = "1234.50"): string | null {
+function numberFault(text: string, example = "1234.50"): string | null {
   if (!text.trim()) return null;
   if (text.includes(",") && (isCommaFraction() || !parseDecimal(text))) {
     return `Write it with a point and no commas, such as ${example}`;

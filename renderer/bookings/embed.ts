@@ -8,7 +8,7 @@ export async function copyEmbedCode(link: string, title: string, height: number)
   } else toast.error("Could not copy. Try again, or copy the link instead.");
 }
 
-export function embedCode(link: string, title: string, height: number): string {
+function embedCode(link: string, title: string, height: number): string {
   const src = link.replaceAll('"', "%22");
   const name = title.replaceAll("&", "&amp;").replaceAll('"', "&quot;");
   const style = `width:100%;min-height:${Math.round(height)}px;border:0;`;

@@ -103,7 +103,7 @@ const SummaryStat = ({ label, value, title, tone }: SummaryStatProps) => (
 const worthOf = (deals: readonly Deal[]) =>
   deals.reduce((sum, { value_cents }) => sum + value_cents, 0);
 
-export function wonThisMonth(deals: readonly Deal[], now = new Date()): number {
+function wonThisMonth(deals: readonly Deal[], now = new Date()): number {
   const start = startOfMonth(now).getTime();
   return worthOf(
     deals.filter((deal) => deal.is_won && deal.closed_at && Date.parse(deal.closed_at) >= start),
@@ -113,7 +113,7 @@ export function wonThisMonth(deals: readonly Deal[], now = new Date()): number {
 const DAY = 24 * 60 * 60_000;
 
 /** From a deal's first day to its last, over those that ended. */
-export function averageCycle(deals: readonly Deal[]): string {
+function averageCycle(deals: readonly Deal[]): string {
   const days = deals
     .filter(({ closed_at }) => closed_at !== null)
     // One that ended before it was entered took no time that anybody knows of.

@@ -14,10 +14,7 @@ export interface Sender {
 }
 
 /** Each mailbox with its own address first. */
-export function sendersOf(
-  mailboxes: readonly EmailAccount[],
-  aliases: readonly SendAsRecord[],
-): Sender[] {
+function sendersOf(mailboxes: readonly EmailAccount[], aliases: readonly SendAsRecord[]): Sender[] {
   return mailboxes.flatMap(({ id, email, display_name, can_track: canTrack }) => [
     { key: `${id}::`, accountId: id, fromEmail: "", label: named(email, display_name), canTrack },
     ...aliases

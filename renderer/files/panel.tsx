@@ -16,7 +16,7 @@ import { FileLightbox } from "./lightbox.tsx";
 import { RecordFileTile } from "./tile.tsx";
 import { type FileWork, useFileWork } from "./use-file-work.ts";
 
-export const recordId = (record: PageRecord): string =>
+const recordId = (record: PageRecord): string =>
   ("contact" in record && record.contact.id) ||
   ("company" in record && record.company.id) ||
   ("deal" in record && record.deal.id) ||

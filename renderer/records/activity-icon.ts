@@ -33,7 +33,7 @@ const mail = mark(Mail, "info");
 const failedMail = mark(Mail, "danger");
 const call = mark(Phone, "info");
 
-export const ACTIVITY_ICONS: Readonly<Record<string, ActivityIcon | undefined>> = {
+const ACTIVITY_ICONS: Readonly<Record<string, ActivityIcon | undefined>> = {
   "company:created": quietDeal,
   "company:updated": quietDeal,
   "company:deleted": quietDeal,

@@ -30,7 +30,7 @@ interface Joined {
 }
 
 /** In the drawer of a deal it is a section. */
-export interface JoinedTab extends Joined {
+interface JoinedTab extends Joined {
   label: string;
   icon: IconType;
   tile: TileColour;

@@ -95,7 +95,7 @@ function Sums({ entries }: { entries: readonly TimeEntry[] }) {
 }
 
 /** "CAD 170.00 · USD 45.00". */
-export function moneyOf(entries: readonly TimeEntry[]): string {
+function moneyOf(entries: readonly TimeEntry[]): string {
   const sums = new Map<string, number>();
   for (const { currency, amount_minor } of entries) {
     if (currency && amount_minor !== null) {

@@ -130,7 +130,7 @@ function SwitchTrack({ checked, small }: { checked: boolean; small?: boolean }) 
   );
 }
 
-export interface Segment<V extends string> {
+interface Segment<V extends string> {
   value: V;
   label: ReactNode;
   icon?: IconType;

@@ -16,12 +16,12 @@ export interface ConfirmRequest {
 }
 
 /** A box to tick with the question; whether it is offered is known a moment later. */
-export interface ConfirmChoice {
+interface ConfirmChoice {
   label: string;
   load: () => Promise<ConfirmOffer>;
 }
 
-export interface ConfirmAnswer {
+interface ConfirmAnswer {
   ok: boolean;
   checked: boolean;
 }

@@ -233,7 +233,7 @@ const dayOf = (key: string | undefined): Date | null => {
 };
 
 /** "May 14, 2026 · 1:30 PM"; at local midnight the day alone, unless that is a time there. */
-export function pickedDateLabel(date: Date, needsTime = false): string {
+function pickedDateLabel(date: Date, needsTime = false): string {
   const day = date.toLocaleDateString(undefined, {
     month: "short",
     day: "numeric",

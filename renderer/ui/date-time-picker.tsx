@@ -10,7 +10,7 @@ import { isWholeDay } from "./dates.ts";
 import { TextInput } from "./input.tsx";
 import { ChipButton } from "./pill.tsx";
 
-export const TIME_PRESETS = ["09:00", "12:00", "13:00", "15:00", "17:00"];
+const TIME_PRESETS = ["09:00", "12:00", "13:00", "15:00", "17:00"];
 
 interface DateTimePickerPanelProps {
   value: Date | null;
@@ -179,7 +179,7 @@ const QUICK_DAYS = [
   { label: "+1 week", days: 7 },
 ];
 
-export function QuickDateChip({ className, ...button }: ComponentProps<"button">) {
+function QuickDateChip({ className, ...button }: ComponentProps<"button">) {
   return (
     <button
       type="button"

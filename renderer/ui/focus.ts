@@ -6,7 +6,7 @@ const FOCUSABLE =
 const ENTRY =
   'input:not([type="checkbox"], [type="radio"], [type="button"], [type="file"]), textarea, select, [contenteditable="true"]';
 
-export function focusableElements(panel: HTMLElement): HTMLElement[] {
+function focusableElements(panel: HTMLElement): HTMLElement[] {
   return [...panel.querySelectorAll<HTMLElement>(FOCUSABLE)].filter((element) =>
     element.checkVisibility({ visibilityProperty: true }),
   );

@@ -3,7 +3,7 @@ import { type RefObject, useEffect, useLayoutEffect, useState } from "react";
 import { busyCount, onBusyChange } from "./busy.ts";
 import { INTRO_SPIN, spinAt } from "./spin.ts";
 
-export const MARK_LOADING_CLASS = "hv-mark-loading";
+const MARK_LOADING_CLASS = "hv-mark-loading";
 
 const AT_REST = { angle: 0, blur: 0, running: false };
 let spun = false;

@@ -50,7 +50,7 @@ export function guessContentType({ name, type }: Pick<File, "name" | "type">): s
 export const stripExtension = (name: string): string => name.replace(/\.[a-z0-9]{1,8}$/i, "");
 
 /** Pasted pictures all have the same name; the time tells them apart. */
-export function photoFileName(name: string, now = new Date()): string {
+function photoFileName(name: string, now = new Date()): string {
   const extension = /^image\.(jpe?g|png|hei[cf])$/i.exec(name)?.[1]?.toLowerCase();
   if (!extension) return name;
   const two = (part: number) => String(part).padStart(2, "0");

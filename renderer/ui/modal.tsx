@@ -9,7 +9,7 @@ import { classes } from "./classes.ts";
 import { focusFirst, useFocusReturn } from "./focus.ts";
 import { IconTile, type IconType } from "./icon.tsx";
 
-export const MODAL_WIDTHS = { confirm: 440, form: 540, wide: 720 };
+const MODAL_WIDTHS = { confirm: 440, form: 540, wide: 720 };
 
 export interface ModalProps {
   open: boolean;

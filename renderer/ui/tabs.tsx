@@ -3,7 +3,7 @@ import { type ReactNode, useEffect, useRef } from "react";
 import { Link } from "react-router";
 import { classes } from "./classes.ts";
 
-export interface LinkTab {
+interface LinkTab {
   to: string;
   label: ReactNode;
   count?: number;

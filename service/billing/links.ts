@@ -27,7 +27,7 @@ export const stopSharing = (tx: Tx, kind: Shared, id: string) => setKey(tx, kind
 const setKey = (tx: Tx, kind: Shared, id: string, key: string | null) =>
   tx.run(`UPDATE ${TABLES[kind]} SET link_key = ? WHERE id = ?`, key, id);
 
-export const addressOf = (service: Service, accountId: string, kind: Shared, key: string): string =>
+const addressOf = (service: Service, accountId: string, kind: Shared, key: string): string =>
   `${siteAddress(service)}/${PLACES[kind]}/${privateToken(service, kind, accountId, key)}`;
 
 /** For mails: only where customers reach the service. */

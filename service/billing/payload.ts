@@ -71,7 +71,7 @@ const billedLine = z
   })
   .refine((one) => one.name || one.item_id, { path: ["name"], message: "is missing" });
 
-export const documentBody = z.object({
+const documentBody = z.object({
   request_id: text(100).optional(),
   updated_at: text(40).optional(),
   contact_id: id,

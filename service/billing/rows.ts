@@ -62,7 +62,7 @@ export const businessShape = z.object({
 
 export type Tax = z.infer<typeof taxShape>;
 export type Line = z.infer<typeof lineShape>;
-export type Charge = z.infer<typeof chargeShape>;
+type Charge = z.infer<typeof chargeShape>;
 export type Taxed = z.infer<typeof taxedShape>;
 export type Customer = z.infer<typeof customerShape>;
 export type Business = z.infer<typeof businessShape>;

@@ -9,7 +9,7 @@ import { type Booking, bookingsOf } from "./rows.ts";
 import { datesAhead } from "./series-dates.ts";
 
 /** The owner may still be dragging it about, and a deletion can be taken back for a moment. */
-export const SETTLED = 2 * 60_000;
+const SETTLED = 2 * 60_000;
 
 /** A meeting that its owner makes with a contact, or gives to one, has a guest, too. */
 export const invitingContacts: Listener = listen(

@@ -94,7 +94,7 @@ const questionOf = (row: Row, header: string) =>
   column(row, `question ${header.replace(/\D/g, "")}`);
 
 /** An instant where the text has its zone, else a time on the user's wall. */
-export function readTime(text: string, zone: string, isDayFirst = false): number {
+function readTime(text: string, zone: string, isDayFirst = false): number {
   if (/^\d{4}-.*(Z|[+-]\d\d:?\d\d)$/.test(text)) return Date.parse(text.replace(" ", "T"));
   const clock = /(?<![ T,])[ T,]+(\d{1,2}):(\d\d)(?::\d\d)?\s*([ap])?\.?m?\.?$/i.exec(text);
   const date = readDay(text.slice(0, clock?.index).replace(/,$/, ""), isDayFirst);

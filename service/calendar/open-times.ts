@@ -85,7 +85,7 @@ function blocksOf(availability: Availability, from: string, to: string): Span[] 
 const hoursOf = ({ start, end }: Partial<Hours>): Hours[] => (start && end ? [{ start, end }] : []);
 
 /** In their order, with those that touch as one. */
-export function merge(spans: Span[]): Span[] {
+function merge(spans: Span[]): Span[] {
   const merged: Span[] = [];
   for (const span of spans.toSorted((a, b) => a.start - b.start)) {
     const last = merged.at(-1);

@@ -8,7 +8,7 @@ export function timeInWords(time: string, zone: string): string {
   return `${day} at ${clock.replace(/\s/g, " ")}, ${zoneInWords(zone)}`;
 }
 
-export function zoneInWords(zone: string): string {
+function zoneInWords(zone: string): string {
   const city = zone.split("/").at(-1)?.replaceAll("_", " ") ?? "";
   return zone.includes("/") && !zone.startsWith("Etc/") ? `${city} time` : city;
 }

@@ -78,7 +78,7 @@ export function readContent(json: string): MessageContent | undefined {
   }
 }
 
-export const audienceRule = z.discriminatedUnion(
+const audienceRule = z.discriminatedUnion(
   "type",
   [
     z.object({ type: z.literal("all_contacts") }),

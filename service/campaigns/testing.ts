@@ -5,7 +5,7 @@ import { resendStandIn } from "../providers/resend-testing.ts";
 import { insert } from "../store/account.ts";
 import { testService } from "../testing.ts";
 
-export const PUBLIC = "https://shop.halvery.example";
+const PUBLIC = "https://shop.halvery.example";
 
 export async function campaignAccount(options: Partial<ServiceOptions> = {}) {
   let clock = () => Date.now();

@@ -47,7 +47,7 @@ const COLUMNS = [
   "updated_at",
 ] satisfies (keyof CompanyRecord)[];
 
-export function companyById(db: Db, id: string): CompanyRecord {
+function companyById(db: Db, id: string): CompanyRecord {
   const company = db.get<CompanyRecord>(
     `SELECT ${COLUMNS.join(", ")} FROM companies WHERE id = ? AND deleted_at IS NULL`,
     id,

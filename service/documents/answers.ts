@@ -13,8 +13,8 @@ const strokes = z.object({
     .max(500),
 });
 
-export const answerShape = z.union([z.string().max(4_000), z.boolean(), strokes]);
-export type Answer = z.output<typeof answerShape>;
+const answerShape = z.union([z.string().max(4_000), z.boolean(), strokes]);
+type Answer = z.output<typeof answerShape>;
 export type Answers = Record<string, Answer>;
 export const answerList = z.record(z.string(), answerShape);
 

@@ -36,7 +36,7 @@ export function writeEmail(
 }
 
 /** It waits or has failed, and nobody can have got it. */
-export function wasSurelyNotSent(db: Db, id: string): boolean {
+function wasSurelyNotSent(db: Db, id: string): boolean {
   const found = db.get(
     `SELECT id FROM email_messages WHERE id = ? AND deleted_at IS NULL
        AND folder IN ('scheduled', 'outbox-failed') AND send_error IS NOT ?`,

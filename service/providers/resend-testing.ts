@@ -4,7 +4,7 @@ import type { AddressInfo } from "node:net";
 import { onTestFinished } from "vitest";
 import type { ResendMail } from "./resend.ts";
 
-export interface TakenMail extends ResendMail {
+interface TakenMail extends ResendMail {
   id: string;
   created_at: string;
   last_event: string;

@@ -12,7 +12,7 @@ import {
   sid,
 } from "./twilio-calls-testing.ts";
 
-export interface FakeText {
+interface FakeText {
   sid: string;
   from: string;
   to: string;

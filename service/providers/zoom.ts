@@ -13,7 +13,7 @@ export interface ZoomLogin {
   user: string;
 }
 
-export interface ZoomMeeting {
+interface ZoomMeeting {
   topic: string;
   start: string;
   minutes: number;

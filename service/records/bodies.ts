@@ -11,7 +11,7 @@ interface OwnFields {
 }
 
 /** What a change may hold: the new values, and those that its user began from. */
-export type Patch<T extends FieldTable> = Partial<Values<T>> &
+type Patch<T extends FieldTable> = Partial<Values<T>> &
   OwnFields & { before?: Partial<Values<T>> & OwnFields };
 
 type Names<T extends FieldTable> = {
@@ -19,9 +19,7 @@ type Names<T extends FieldTable> = {
 }[keyof T];
 
 /** A new record has to have its name. */
-export type NewRecord<T extends FieldTable> = Pick<Values<T>, Names<T>> &
-  Partial<Values<T>> &
-  OwnFields;
+type NewRecord<T extends FieldTable> = Pick<Values<T>, Names<T>> & Partial<Values<T>> & OwnFields;
 
 export function bodiesOf<T extends FieldTable>(table: T) {
   const fields = z.object({ ...schemasOf(table), custom_fields: fieldValues.optional() });

@@ -18,12 +18,12 @@ export interface TableRights {
 /** The tables that clients may read, with what else they may do there. */
 export type TableAccess = Record<string, TableRights>;
 
-export interface Statement {
+interface Statement {
   sql: string;
   args?: Value[];
 }
 
-export interface Result {
+interface Result {
   columns: string[];
   rows: unknown[][];
 }

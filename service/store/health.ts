@@ -37,7 +37,7 @@ export function startInspector(wait = WAIT): Inspector {
 }
 
 /** Answers nothing for a file that is sound, or can't be looked at now. */
-export function faultIn(path: string): Promise<string | undefined> {
+function faultIn(path: string): Promise<string | undefined> {
   return new Promise((resolve) => {
     const thread = new Worker(new URL("./health-thread.ts", import.meta.url), { workerData: path });
     thread.unref();

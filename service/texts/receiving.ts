@@ -20,7 +20,7 @@ import { PASSING, settle } from "./outcome.ts";
 import { expectMedia } from "./pictures.ts";
 import { addText, contactByPhone, tellText } from "./texts.ts";
 
-export interface Incoming {
+interface Incoming {
   /** The provider's id of the text. */
   sid: string;
   from: string;
@@ -31,10 +31,7 @@ export interface Incoming {
 }
 
 /** Answers whether it is new. */
-export function receiveText(
-  tx: Tx,
-  { sid, from, to, body, sent_at, media = [] }: Incoming,
-): boolean {
+function receiveText(tx: Tx, { sid, from, to, body, sent_at, media = [] }: Incoming): boolean {
   if (tx.get("SELECT id FROM sms_messages WHERE twilio_sid = ?", sid)) return false;
   const id = addText(tx, {
     contact_id: contactByPhone(tx, from)?.id ?? null,

@@ -93,7 +93,7 @@ export function findRun(db: Db, id: string): Run | undefined {
   return row && readRun(row);
 }
 
-export function readRun(row: Record<string, string | null>): Run {
+function readRun(row: Record<string, string | null>): Run {
   const parsed = JSON_COLUMNS.map((name) => [name, JSON.parse(row[name] ?? "null")]);
   return { ...row, ...Object.fromEntries(parsed) } as Run;
 }

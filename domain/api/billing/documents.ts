@@ -14,7 +14,7 @@ export interface InvoiceTax {
   rate: string;
 }
 
-export interface InvoiceLine {
+interface InvoiceLine {
   id: string;
   name: string;
   description: string | null;

@@ -10,7 +10,7 @@ export type CampaignStatus =
 /** In these it can be changed. */
 export const EDITABLE_STATUSES: readonly CampaignStatus[] = ["draft", "scheduled", "paused"];
 
-export interface TextContent {
+interface TextContent {
   body?: string;
 }
 

@@ -4,7 +4,7 @@ import type { AudiencePerson } from "./audience.ts";
 export type RecipientFilter =
   "sent" | "opened" | "clicked" | "bounced" | "unsubscribed" | "failed" | "replied";
 
-export type RecipientStatus =
+type RecipientStatus =
   | "queued"
   | "sent"
   | "delivered"

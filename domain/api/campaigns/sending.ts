@@ -11,7 +11,7 @@ export interface SendingSettings {
   domain_caps: DomainCap[];
 }
 
-export interface DomainCap {
+interface DomainCap {
   domain: string;
   cap: number;
   sent_today: number;

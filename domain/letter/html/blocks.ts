@@ -27,7 +27,7 @@ export type LeafType = Exclude<BlockType, LayoutType>;
 type Draw<Type extends BlockType> = (props: Partial<BlockProps[Type]>, drawing: Drawing) => string;
 
 /** Where the service puts the link by which this recipient unsubscribes. */
-export const UNSUBSCRIBE = "{{unsubscribe_url}}";
+const UNSUBSCRIBE = "{{unsubscribe_url}}";
 
 const SIDES = 48;
 
@@ -237,13 +237,7 @@ const GLYPHS: Record<string, string> = {
 };
 
 /** Of a video on YouTube, where no other was chosen. */
-export function thumbnailOf({
-  url,
-  thumbnailUrl,
-}: {
-  url?: unknown;
-  thumbnailUrl?: unknown;
-}): string {
+function thumbnailOf({ url, thumbnailUrl }: { url?: unknown; thumbnailUrl?: unknown }): string {
   if (plain(thumbnailUrl)) return plain(thumbnailUrl);
   const id =
     /^https?:\/\/(?:(?:www\.|m\.)?youtube\.com\/(?:watch\?(?:.*&)?v=|embed\/|shorts\/)|youtu\.be\/)([\w-]{11})(?![\w-])/.exec(

@@ -53,7 +53,7 @@ export async function listThreads(): Promise<SmsThread[]> {
 }
 
 /** A contact may write from either number: the one of the conversation is shown, where it is one of theirs. */
-export function toSmsThread({
+function toSmsThread({
   other_party,
   phone,
   phone_secondary,

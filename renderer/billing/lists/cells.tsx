@@ -11,7 +11,7 @@ import { Customer } from "../customer.tsx";
 type Listed = BilledDocument & { status: string };
 
 /** Nobody waits for these any more. */
-export const isOver = ({ status }: Pick<Listed, "status">): boolean =>
+const isOver = ({ status }: Pick<Listed, "status">): boolean =>
   status === "void" || status === "declined";
 
 export const DocumentNumber = ({ of, to }: { of: BilledDocument; to: string }) => (

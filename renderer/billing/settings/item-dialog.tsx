@@ -34,7 +34,7 @@ const valuesOf = (item: SavedItem | null, base: string): ItemValues => ({
 });
 
 /** Rows that lack their currency or their price are left out. */
-export function itemBody(values: ItemValues): SavedItemBody {
+function itemBody(values: ItemValues): SavedItemBody {
   const own = { currency: values.currency, price: values.price };
   return {
     name: values.name.trim(),

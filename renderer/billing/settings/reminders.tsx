@@ -104,7 +104,7 @@ function DaysField({ days, placeholder, disabled, onChange, ...input }: DaysFiel
   );
 }
 
-export const readDays = (text: string): number[] =>
+const readDays = (text: string): number[] =>
   text
     .split(/[\s,]+/)
     .map(Number)

@@ -87,7 +87,7 @@ interface ExtraHoursEditorProps {
   onChange: (blocks: Hours[]) => void;
 }
 
-export function ExtraHoursEditor({ blocks, onChange }: ExtraHoursEditorProps) {
+function ExtraHoursEditor({ blocks, onChange }: ExtraHoursEditorProps) {
   const rows = rowsOf(blocks, onChange);
   return (
     <>
@@ -113,7 +113,7 @@ interface DateOverridesEditorProps {
   onChange: (overrides: DateOverride[]) => void;
 }
 
-export function DateOverridesEditor(props: DateOverridesEditorProps) {
+function DateOverridesEditor(props: DateOverridesEditorProps) {
   const { overrides, timezone, onChange } = props;
   const today = formatLocalDate(new Date());
   return (

@@ -72,7 +72,7 @@ export function named(values: EditorValues, name: string): EditorValues {
   return { ...values, name, ...(!values.slugIsOwn && { slug: slugFrom(name) }) };
 }
 
-export const slugFrom = (name: string): string =>
+const slugFrom = (name: string): string =>
   foldText(name)
     .replace(/[^a-z0-9]+/g, "-")
     .replace(/^-+|-+$/g, "")

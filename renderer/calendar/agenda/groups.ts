@@ -96,7 +96,7 @@ const shortDay = (day: Date, now: Date): string =>
   });
 
 /** "All day", "10:00 AM · 45 min", "10:00 AM – 12:00 PM", "Feb 18 – Feb 20". */
-export function agendaTimeLabel(task: ShownTask): string {
+function agendaTimeLabel(task: ShownTask): string {
   const { due_at, end_at } = task;
   if (!due_at || !end_at || isAllDayTask(task)) return timeSpan(task);
   if (lastDayShown(task)) return daySpan(due_at, end_at);

@@ -31,7 +31,7 @@ export interface BookingPlan {
   person: NewPerson | null;
 }
 
-export const ownZone = (): string => Intl.DateTimeFormat().resolvedOptions().timeZone;
+const ownZone = (): string => Intl.DateTimeFormat().resolvedOptions().timeZone;
 
 export const zoneOf = (type: MeetingType | null): string =>
   type?.availability.timezone || ownZone();

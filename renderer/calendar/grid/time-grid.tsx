@@ -20,7 +20,7 @@ interface TimeGridProps extends CalendarEntries {
 const INITIAL_SCROLL_HOUR = 7;
 
 /** In pixels; alone, a day has room for more. */
-export const hourHeightFor = (days: number): number => (days === 1 ? 80 : 56);
+const hourHeightFor = (days: number): number => (days === 1 ? 80 : 56);
 
 export function TimeGrid(props: TimeGridProps) {
   const { days, todayKey, tasksByDate, externalByDate, onOpen, onSlotClick, onStretch } = props;
@@ -103,8 +103,7 @@ export function TimeGrid(props: TimeGridProps) {
 }
 
 /** "12 AM", "9 AM", "1 PM". */
-export const hourRowLabel = (hour: number): string =>
-  `${hour % 12 || 12} ${hour < 12 ? "AM" : "PM"}`;
+const hourRowLabel = (hour: number): string => `${hour % 12 || 12} ${hour < 12 ? "AM" : "PM"}`;
 
 interface DayHeadProps {
   day: Date;

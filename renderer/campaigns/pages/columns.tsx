@@ -9,7 +9,7 @@ import { CampaignStatusPill } from "../status.tsx";
 import { scheduledTimeText } from "./words.ts";
 
 /** What is counted as delivered isn't counted as sent. */
-export const sentOf = ({ totals }: CampaignRow): number => totals.sent + totals.delivered;
+const sentOf = ({ totals }: CampaignRow): number => totals.sent + totals.delivered;
 
 const shareColumn = (label: string, count: keyof CampaignTotals): ColumnOf<CampaignRow> => ({
   label,

@@ -111,7 +111,7 @@ const ConsentRecord = ({ record, isOut, onRemove }: ConsentRecordProps) => (
   </>
 );
 
-export function describeConsent({ given_at, source, form_name }: Consent): string {
+function describeConsent({ given_at, source, form_name }: Consent): string {
   const by =
     source === "form"
       ? `form${form_name ? ` “${form_name}”` : ""}`

@@ -9,7 +9,7 @@ import { articleAbout, HelpLink } from "../../ui/help.tsx";
 import { readLocalFlag, writeLocalFlag } from "../../ui/local-flags.ts";
 import { useLoad } from "../../ui/use-load.ts";
 
-export type SetupNeed = keyof SetupCapabilities;
+type SetupNeed = keyof SetupCapabilities;
 
 interface NoticeCopy {
   title: string;

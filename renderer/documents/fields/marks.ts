@@ -12,7 +12,7 @@ import type { Spot } from "../pdf/pages.tsx";
 export type Marks = Pick<SigningTemplate, "roles" | "fields">;
 export type Box = Pick<SigningField, "x" | "y" | "w" | "h">;
 
-export const CLIENT: SignerRole = { key: "client", label: "Client", order: 1 };
+const CLIENT: SignerRole = { key: "client", label: "Client", order: 1 };
 export const NO_MARKS: Marks = { roles: [CLIENT], fields: [] };
 
 const LEAST = { w: 0.015, h: 0.012 };

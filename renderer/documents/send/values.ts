@@ -43,7 +43,7 @@ export const fieldsBefore = ({ fields }: Marks): SigningField[] =>
 const ADDRESS = /^[^\s@]+@[^\s@.]+(\.[^\s@.]+)+$/;
 
 /** Fails in words where somebody is missing. */
-export function signerBody({ key, label }: SignerRole, choice: SignerChoice): SignerBody {
+function signerBody({ key, label }: SignerRole, choice: SignerChoice): SignerBody {
   if (!choice.isManual) {
     if (!choice.contact) throw new Error(`Choose who signs as ${label}.`);
     return { role: key, contact_id: choice.contact.id };

@@ -11,7 +11,7 @@ import { formatByteSize } from "../../ui/sizes.ts";
 
 const MEGABYTE = 1024 * 1024;
 const MAX_MEGABYTES = 18;
-export const MAX_EMAIL_ATTACHMENT_BYTES = MAX_MEGABYTES * MEGABYTE;
+const MAX_EMAIL_ATTACHMENT_BYTES = MAX_MEGABYTES * MEGABYTE;
 
 type Sent = NonNullable<EmailToSend["attachments"]>[number];
 

@@ -4,7 +4,7 @@ import { apiClient } from "../../api/client.ts";
 import { Checkbox } from "../../ui/choice.tsx";
 import { TextInput } from "../../ui/input.tsx";
 
-export interface FollowUp {
+interface FollowUp {
   isOn: boolean;
   days: number;
 }

@@ -107,7 +107,7 @@ export function EmailRecipientInput(props: EmailRecipientInputProps) {
 }
 
 /** The address being typed, and all that stands before it. */
-export function lastAddress(text: string): { before: string; token: string } {
+function lastAddress(text: string): { before: string; token: string } {
   const comma = text.lastIndexOf(",") + 1;
   const rest = text.slice(comma);
   const before = text.slice(0, comma) + (comma > 0 && rest.startsWith(" ") ? " " : "");

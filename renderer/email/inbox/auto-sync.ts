@@ -1,7 +1,7 @@
 /** Looks for new mail every few minutes while the inbox is open and somebody can see it. */
 
 /** Between two looks, and longer the more of them have failed. */
-export const INBOX_SYNC_BASE_MS = 5 * 60_000;
+const INBOX_SYNC_BASE_MS = 5 * 60_000;
 const INBOX_SYNC_MAX_FAILURES = 3;
 /** Whoever comes back to the inbox within this time causes no further look. */
 const INBOX_SYNC_RECENT_MS = 60_000;

@@ -126,7 +126,7 @@ async function textOf({ id, body_text }: EmailMessage): Promise<string> {
   return htmlToPlainText(body_html);
 }
 
-export function htmlToPlainText(html: string | null): string {
+function htmlToPlainText(html: string | null): string {
   if (!html) return "";
   const broken = html.replace(/<(?:br|\/p|\/div|\/li|\/h\d)[^<>]*>/gi, "$&\n");
   const { body } = new DOMParser().parseFromString(broken, "text/html");

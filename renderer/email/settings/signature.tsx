@@ -61,7 +61,7 @@ export function SignatureEditor({ account, onSaved }: SignatureEditorProps) {
   );
 }
 
-export const plainSignature = (html: string): string =>
+const plainSignature = (html: string): string =>
   html
     .replace(/<br\s*\/?>/gi, "\n")
     .replace(/<[^>]*>/g, "")

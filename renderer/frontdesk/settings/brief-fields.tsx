@@ -146,7 +146,7 @@ export function BriefFields({ brief, hints, set }: BriefProps) {
   );
 }
 
-export const Group = ({ title, children }: { title: string; children: ReactNode }) => (
+const Group = ({ title, children }: { title: string; children: ReactNode }) => (
   <section className="flex flex-col gap-3 py-4">
     <h3 className="font-semibold">{title}</h3>
     {children}

@@ -117,7 +117,7 @@ function TargetMenu({ header, value, customTargets, onChange }: TargetMenuProps)
   );
 }
 
-export function MappingRequirementHint(state: MappingState) {
+function MappingRequirementHint(state: MappingState) {
   const { hasName, hasEmailOrPhone, mappedCount, skippedCount } = state;
   if (hasName && hasEmailOrPhone) {
     return (

@@ -19,7 +19,7 @@ interface ReviewStepProps {
 }
 
 /** What the account has to choose from. */
-export interface AccountChoices {
+interface AccountChoices {
   statuses: ContactStatusRecord[];
   tagNames: string[];
 }

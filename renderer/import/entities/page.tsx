@@ -21,7 +21,7 @@ const ABOUT = {
     "One deal per row. The stage is matched by name (an unknown or blank stage goes in your first open stage), the contact by email, and the company by name; a new company is created for you.",
 };
 
-export function ImportRecordsPage({ entity }: { entity: Entity }) {
+function ImportRecordsPage({ entity }: { entity: Entity }) {
   const run = useEntityImport(entity);
   const { file, outcome } = run;
   const drop = useFileDrop(([dropped]) => {

@@ -28,7 +28,7 @@ export interface Sound {
 
 let audio: HTMLAudioElement | null = null;
 
-export function stopPlaying(key = getState().key): void {
+function stopPlaying(key = getState().key): void {
   if (key !== getState().key) return;
   audio?.pause();
   if (audio) URL.revokeObjectURL(audio.src);

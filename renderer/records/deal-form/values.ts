@@ -45,7 +45,7 @@ export function dealValues(deal: Deal): DealValues {
 }
 
 /** "19.999" is 2000 cents; what is no number, or below 0, is 0. */
-export function dealValueToCents(text: string): number {
+function dealValueToCents(text: string): number {
   const [, whole = "", part = ""] = /^\s*(\d*)(?:\.(\d*))?/.exec(text) ?? [];
   // Digit by digit, since 1.005 × 100 isn't 100.5.
   const cents = Number(`${whole || 0}${part.padEnd(2, "0").slice(0, 2)}`);

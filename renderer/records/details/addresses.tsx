@@ -10,7 +10,7 @@ import { confirm } from "../../ui/confirm.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { ADDRESS_LABELS, AddressEditor } from "./address-editor.tsx";
 
-export interface AddressOperations {
+interface AddressOperations {
   create: (fields: AddressFields) => Promise<unknown>;
   update: (id: string, fields: AddressFields) => Promise<unknown>;
   delete: (id: string) => Promise<unknown>;

@@ -57,7 +57,7 @@ export type FilterOperator = keyof typeof OPERATOR_LABELS;
 const OF_TEXTS = ["contains", "not_contains", "eq", "ne", "empty", "not_empty"] as const;
 
 /** In the order of the menu; the first is taken when a field is chosen. */
-export const OPERATORS_BY_TYPE: Record<FilterFieldType, readonly FilterOperator[]> = {
+const OPERATORS_BY_TYPE: Record<FilterFieldType, readonly FilterOperator[]> = {
   text: OF_TEXTS,
   phone: OF_TEXTS,
   number: ["eq", "ne", "gt", "lt", "empty", "not_empty"],

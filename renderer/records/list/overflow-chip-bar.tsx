@@ -93,7 +93,7 @@ export function OverflowChipBar(props: OverflowChipBarProps) {
   );
 }
 
-export function splitChips(
+function splitChips(
   values: readonly ChipBarValue[],
   sortMode: OverflowChipBarProps["sortMode"],
 ): { chips: ChipBarValue[]; listed: ChipBarValue[] } {

@@ -65,7 +65,7 @@ interface RecordTableProps<Row extends { id: string }> extends Partial<Sorting> 
   onNearEnd?: () => void;
 }
 
-export const CHECKBOX_COLUMN_WIDTH = 42;
+const CHECKBOX_COLUMN_WIDTH = 42;
 const ROW_HEIGHT = 40;
 /** With the padding of a cell, figures then end where the page does. */
 const LAST_INSET = "calc(var(--content-inset) - 12px)";

@@ -50,7 +50,7 @@ function stillThere(
   return there.length === ids.size ? ids : new Set(there);
 }
 
-export function toggleSelectAll(
+function toggleSelectAll(
   ids: ReadonlySet<string>,
   rows: readonly { id: string }[],
 ): ReadonlySet<string> {

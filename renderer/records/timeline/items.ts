@@ -108,7 +108,7 @@ function markOf({ entity_type, action }: ActivityEntry, details: Details) {
 const LONGEST_PREVIEW = 140;
 
 /** What was said, with who said it; null for whatever is told in a sentence. */
-export function timelineEntryText(
+function timelineEntryText(
   { entity_type, action }: Pick<ActivityEntry, "entity_type" | "action">,
   details: Details,
   them?: string,

@@ -84,7 +84,7 @@ interface TwoFactorQrImageProps {
   size?: number;
 }
 
-export function TwoFactorQrImage({ otpauthUri, size = 192 }: TwoFactorQrImageProps) {
+function TwoFactorQrImage({ otpauthUri, size = 192 }: TwoFactorQrImageProps) {
   const picture = useLoad(() => drawQrCode(otpauthUri, size), [otpauthUri, size]);
   const square = { width: size, height: size };
   if (picture.state === "there") {

@@ -12,7 +12,7 @@ export interface Template {
   updated_at: string;
 }
 
-export interface TemplateWords {
+interface TemplateWords {
   name: string;
   subject: string;
   body: string;

@@ -52,7 +52,7 @@ export function deliveryOf(text: Told): Delivery {
 }
 
 /** Stored, but never handed to the provider. */
-export const isLocalOnlyMessage = ({ direction, status, twilio_sid }: Told): boolean =>
+const isLocalOnlyMessage = ({ direction, status, twilio_sid }: Told): boolean =>
   direction === "outbound" && (status === "local" || !twilio_sid);
 
 function reasonOf({ status, error_code: code, error_message: message }: Told): string {

@@ -30,7 +30,7 @@ const MEDIA_EXTENSIONS: Record<string, string | undefined> = {
   "application/pdf": "pdf",
 };
 
-export const isInlinePicture = ({ content_type }: MediaItem): boolean =>
+const isInlinePicture = ({ content_type }: MediaItem): boolean =>
   INLINE.includes(content_type.toLowerCase());
 
 export const attachmentName = ({ index, content_type }: MediaItem): string =>

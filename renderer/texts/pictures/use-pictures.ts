@@ -8,7 +8,7 @@ import { pictureLimit, prepareMmsPicture } from "./prepare.ts";
 
 const MMS_COUNTRY_ERROR = "Pictures can only be sent to and from US and Canadian numbers.";
 
-export interface PictureItem {
+interface PictureItem {
   key: string;
   name: string;
   previewUrl: string;

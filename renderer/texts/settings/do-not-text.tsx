@@ -79,7 +79,7 @@ export function DoNotTextList() {
 }
 
 /** "3 numbers · 1 contact", the contacts only where they tell something. */
-export function optOutCountLabel(optouts: readonly SmsOptOut[]): string {
+function optOutCountLabel(optouts: readonly SmsOptOut[]): string {
   const numbers = new Set(optouts.map(({ phone_number }) => phone_number)).size;
   const contacts = new Set(optouts.flatMap(({ contact_id }) => contact_id || [])).size;
   const known = contacts > 0 && contacts !== numbers ? ` · ${countOf(contacts, "contact")}` : "";

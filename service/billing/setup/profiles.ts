@@ -36,7 +36,7 @@ export const termsOf = (db: Db, customer: BilledTo): number =>
   storedSettings(db).default_terms_days ??
   USUAL_TERMS;
 
-export function profileById(db: Db, id: string): BillingProfile {
+function profileById(db: Db, id: string): BillingProfile {
   const [profile] = profilesWhere(db, "id = ?", id);
   if (!profile) throw refuse("NOT_FOUND", "These billing details are no longer there.");
   return profile;

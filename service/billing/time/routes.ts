@@ -37,7 +37,7 @@ export function timeRoutes(app: App): void {
 }
 
 /** What is on the draft already stays there once. */
-export function billTime(tx: Tx, invoiceId: string, entryIds: string[]): void {
+function billTime(tx: Tx, invoiceId: string, entryIds: string[]): void {
   const invoice = invoiceById(tx, invoiceId);
   const there = new Set(invoice.lines.map(({ time_entry_id }) => time_entry_id));
   const added = [...new Set(entryIds)].filter((id) => !there.has(id));
@@ -62,7 +62,7 @@ export function billTime(tx: Tx, invoiceId: string, entryIds: string[]): void {
   changeLines(tx, invoice, [...invoice.lines, ...lines]);
 }
 
-export function unbillTime(tx: Tx, id: string): void {
+function unbillTime(tx: Tx, id: string): void {
   const { invoice_id } = entryById(tx, id);
   if (!invoice_id) return;
   const invoice = invoiceById(tx, invoice_id);

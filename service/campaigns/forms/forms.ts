@@ -53,7 +53,7 @@ export function formById(db: Db, id: string): StoredForm {
   return form;
 }
 
-export const formAddress = (service: Service, accountId: string, id: string): string =>
+const formAddress = (service: Service, accountId: string, id: string): string =>
   `${siteAddress(service)}/f/${privateToken(service, "form", accountId, id)}`;
 
 export function shownForm<F extends StoredForm>(

@@ -35,8 +35,7 @@ interface Batch {
 const HOUR = 3_600_000;
 /** Resend knows a key for a day. */
 const REMEMBERED = 23 * HOUR;
-export const MAYBE_DELIVERED =
-  "The connection to Resend was cut off, so this may have been delivered.";
+const MAYBE_DELIVERED = "The connection to Resend was cut off, so this may have been delivered.";
 
 export function storeBatch(tx: Tx, campaign: string, departures: Departure[]): void {
   const recipients = departures.map(({ recipient }) => recipient);

@@ -2,7 +2,7 @@
 import { readBytes } from "../../http/read.ts";
 import { refuse } from "../../refusal.ts";
 
-export const LARGEST = 64 * 1_024;
+const LARGEST = 64 * 1_024;
 const DEEPEST = 32;
 
 type Members = Record<string, unknown>;

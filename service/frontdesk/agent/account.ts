@@ -18,7 +18,7 @@ export interface StoredAgent {
   created_at: string;
 }
 
-export const CONNECT = "Connect your ElevenLabs account in Settings → Frontdesk first.";
+const CONNECT = "Connect your ElevenLabs account in Settings → Frontdesk first.";
 
 export const storedAgent = (db: Db): StoredAgent | undefined =>
   db.get("SELECT * FROM agent_accounts");

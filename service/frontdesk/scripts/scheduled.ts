@@ -45,7 +45,7 @@ export function scheduledCallRoutes(app: App): void {
 }
 
 /** Workflows plan theirs this way, too, and they wait for the hours in which workflows may call. */
-export function planCall(tx: Tx, call: z.output<typeof wanted>): ScheduledCall {
+function planCall(tx: Tx, call: z.output<typeof wanted>): ScheduledCall {
   assertReady(tx);
   const { phone: to } = contactFor(tx, call.contact_id);
   const scheduled_at = admit(tx, { channel: "call", to, at: call.scheduled_at });

@@ -51,7 +51,7 @@ export function callsWhere(
   }));
 }
 
-export function callById(service: Service, db: Db, id: string): CallRecord {
+function callById(service: Service, db: Db, id: string): CallRecord {
   const [call] = callsWhere(service, db, "c.id = ?", id);
   if (!call) throw refuse("NOT_FOUND", "This call is no longer there.");
   return call;

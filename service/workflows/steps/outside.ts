@@ -8,8 +8,7 @@ import type { Actor } from "../../store/account.ts";
 import { isAnswer, type Outcome } from "../runs.ts";
 import { type Acting, contactOf, done, ENOUGH, fill, NO_CONTACT, skipped } from "./acting.ts";
 
-export type Outside = Omit<Acting, "tx"> &
-  Pick<Work, "service" | "account" | "handOver"> & { by: Actor };
+type Outside = Omit<Acting, "tx"> & Pick<Work, "service" | "account" | "handOver"> & { by: Actor };
 
 /** Or when it is time for it. */
 export type ActOutside = (outside: Outside) => Promise<Outcome | { until: string }>;
