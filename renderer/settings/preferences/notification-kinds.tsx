@@ -34,7 +34,7 @@ const REMINDERS = [
   ["60", "1 hour before"],
 ];
 
-const HERE = "Windows notifications";
+const HERE = "Notifications on this computer";
 
 export function NotificationKindsSection({ draft, set }: Draft) {
   const { off, loading, error, flip, retry } = useKindsOff();
@@ -47,10 +47,7 @@ export function NotificationKindsSection({ draft, set }: Draft) {
 
   return (
     <SettingsSection title="Notifications" note="Which kinds come is synced to your account">
-      <SettingRow
-        label={HERE}
-        hint="Turns them on for this computer. Saved with the Save button, like the reminder time."
-      >
+      <SettingRow label={HERE} hint="Saved with the Save button, like the reminder time.">
         <Switch
           label={HERE}
           checked={isOn}
