@@ -34,7 +34,6 @@ export interface WaitingReply {
   /** The beginning of a text, the subject of an e-mail. */
   what: string | null;
   at: string;
-  avatar_color: string | null;
 }
 
 /** As much of a text as a card has room for, and a letter more: so the card knows that it goes on. */

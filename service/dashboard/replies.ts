@@ -25,7 +25,7 @@ interface TextRow extends Omit<WaitingReply, "kind" | "who"> {
 function waitingTexts(db: Db): WaitingReply[] {
   const rows = db.all<TextRow>(
     `SELECT m.thread_key AS thread, trim(concat_ws(' ', c.first_name, c.last_name)) AS name, m.from_number,
-       substr(m.body, 1, ${LONGEST_TEXT_SHOWN + 1}) AS what, m.sent_at AS at, c.avatar_color
+       substr(m.body, 1, ${LONGEST_TEXT_SHOWN + 1}) AS what, m.sent_at AS at
      FROM (SELECT DISTINCT thread_key FROM sms_messages WHERE ${UNREAD}) t
      JOIN sms_messages m ON m.rowid = (
        SELECT rowid FROM sms_messages WHERE thread_key = t.thread_key AND deleted_at IS NULL
@@ -45,18 +45,11 @@ function waitingEmails(db: Db): WaitingReply[] {
   const waiting = listThreads(db, { limit: LATEST_EMAILS, isOurTurn: true }).threads.filter(
     ({ is_read, folder }) => !is_read && folder === "inbox",
   );
-  return waiting.map(({ thread_id, contact_id, from_name, from_address, subject, received_at }) => {
-    const contact = db.get<{ avatar_color: string | null }>(
-      "SELECT avatar_color FROM contacts WHERE id = ?",
-      contact_id,
-    );
-    return {
-      kind: "email",
-      thread: thread_id,
-      who: from_name || from_address,
-      what: subject,
-      at: received_at,
-      avatar_color: contact?.avatar_color ?? null,
-    };
-  });
+  return waiting.map(({ thread_id, from_name, from_address, subject, received_at }) => ({
+    kind: "email",
+    thread: thread_id,
+    who: from_name || from_address,
+    what: subject,
+    at: received_at,
+  }));
 }

@@ -146,7 +146,6 @@ const waitingTexts: WaitingReply[] = texts
     who: `${thread.first_name} ${thread.last_name}`,
     what: thread.last_body,
     at: thread.last_sent_at,
-    avatar_color: thread.avatar_color,
   }));
 const waitingEmails: WaitingReply[] = emails
   .filter(({ direction, is_read }) => direction === "inbound" && !is_read)
@@ -156,7 +155,6 @@ const waitingEmails: WaitingReply[] = emails
     who: thread.from_name,
     what: thread.subject,
     at: thread.received_at,
-    avatar_color: null,
   }));
 
 export const figures: DashboardFigures = {
