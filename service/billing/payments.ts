@@ -166,7 +166,10 @@ export function ledgerOf(db: Db, invoiceId: string): LedgerReply {
     .reduce((sum, { amount_minor }) => sum + amount_minor, 0);
   const beyond = paid_minor - (status === "void" ? credited : total_minor);
   return {
-    payments: rows.map(shownPayment),
+    payments: rows.map((row) => ({
+      ...shownPayment(row),
+      left: moneyValue(refundable(db, row), currency),
+    })),
     overpaid: beyond > 0 ? moneyValue(beyond, currency) : null,
   };
 }

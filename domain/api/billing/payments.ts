@@ -18,9 +18,14 @@ export interface InvoicePayment {
   reversed: boolean;
 }
 
+export interface LedgerEntry extends InvoicePayment {
+  /** What of it wasn't given back. */
+  left: MoneyValue;
+}
+
 /** The newest first. */
 export interface LedgerReply {
-  payments: InvoicePayment[];
+  payments: LedgerEntry[];
   /** What came in beyond the total. */
   overpaid: MoneyValue | null;
 }

@@ -1,6 +1,6 @@
 /** All that came in on an invoice, was given back and credited. */
 import { useState } from "react";
-import type { InvoicePayment } from "../../../domain/api/billing/payments.ts";
+import type { InvoicePayment, LedgerEntry } from "../../../domain/api/billing/payments.ts";
 import { isStripeCardPayment, PAYMENT_METHODS } from "../../../domain/invoices.ts";
 import { priced } from "../../../domain/papers.ts";
 import { apiClient } from "../../api/client.ts";
@@ -11,12 +11,12 @@ import { confirm } from "../../ui/confirm.ts";
 import { RefundDialog } from "./refund-dialog.tsx";
 
 interface PaymentsProps {
-  payments: readonly InvoicePayment[];
+  payments: readonly LedgerEntry[];
   actions: Actions;
 }
 
 export function Payments({ payments, actions }: PaymentsProps) {
-  const [refunding, setRefunding] = useState<InvoicePayment | null>(null);
+  const [refunding, setRefunding] = useState<LedgerEntry | null>(null);
   if (payments.length === 0) return null;
 
   async function reverse(payment: InvoicePayment) {
@@ -37,7 +37,7 @@ export function Payments({ payments, actions }: PaymentsProps) {
     <SideCard title="Payments">
       <ul>
         {payments.map((payment) => {
-          const { id, reversed, received_at, reference, amount } = payment;
+          const { id, reversed, received_at, reference, amount, left } = payment;
           const isCard = isStripeCardPayment(payment);
           const isOwn = payment.method !== "refund" && payment.method !== "credit_note";
           // What Stripe calls it tells the user nothing.
@@ -55,7 +55,7 @@ export function Payments({ payments, actions }: PaymentsProps) {
                     .filter(Boolean)
                     .join(" · ")}
                 </span>
-                {isOwn && !reversed && (
+                {isOwn && !reversed && left.minor > 0 && (
                   <CardAction
                     disabled={actions.running !== null}
                     onClick={() => (isCard ? setRefunding(payment) : reverse(payment))}

@@ -1,7 +1,7 @@
 /** Gives back what a customer paid by card, or a part of it. */
 import { Undo2 } from "lucide-react";
 import { type FormEvent, useState } from "react";
-import type { InvoicePayment } from "../../../domain/api/billing/payments.ts";
+import type { LedgerEntry } from "../../../domain/api/billing/payments.ts";
 import { refundAmountFromPrompt } from "../../../domain/invoices.ts";
 import { fromMinorPreview, toMinor } from "../../../domain/money.ts";
 import { apiClient } from "../../api/client.ts";
@@ -15,22 +15,22 @@ import { amountFault } from "../amounts.ts";
 const DONE = "Refunded through Stripe. The customer usually sees it in 5 to 10 business days.";
 
 interface RefundDialogProps {
-  payment: InvoicePayment;
+  payment: LedgerEntry;
   actions: Actions;
   onClose: () => void;
 }
 
 export function RefundDialog({ payment, actions, onClose }: RefundDialogProps) {
-  const { id, currency, amount } = payment;
-  const whole = fromMinorPreview(amount.minor, currency);
+  const { id, currency, amount, left } = payment;
+  const whole = fromMinorPreview(left.minor, currency);
   const [text, setText] = useState(whole);
   /** What failed before has nothing to do with it. */
   const [hasTried, setTried] = useState(false);
   const repeatable = useRepeatable();
   const isSaving = actions.running !== null;
   const minor = Number(toMinor(text, currency) ?? 0n);
-  const isOut = text.trim() !== "" && (minor <= 0 || minor > amount.minor);
-  const fault = amountFault(text, currency) ?? (isOut ? `At most ${amount.display}` : null);
+  const isOut = text.trim() !== "" && (minor <= 0 || minor > left.minor);
+  const fault = amountFault(text, currency) ?? (isOut ? `At most ${left.display}` : null);
 
   async function refund(event: FormEvent) {
     event.preventDefault();
@@ -58,7 +58,7 @@ export function RefundDialog({ payment, actions, onClose }: RefundDialogProps) {
     >
       <FormField
         label={`Refund how much (${currency})?`}
-        hint="Leave as is to refund the whole payment."
+        hint={`Leave as is to refund ${left.minor < amount.minor ? "the rest of the" : "the whole"} payment.`}
         error={fault}
       >
         <TextInput

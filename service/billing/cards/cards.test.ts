@@ -100,6 +100,10 @@ test("a refund whose answer was lost is paid once, and never more than is left",
   await service.service.tick();
   expect((await refund("30", "c")).body).toEqual({ note: null });
   expect(stripe.refunds).toHaveLength(1);
+  expect((await ledger(id)).payments.at(-1)).toMatchObject({
+    method: "card",
+    left: { minor: 7000 },
+  });
   expect(await invoice(id)).toMatchObject({ status: "partially_paid", balance: { minor: 3000 } });
 
   await refund(undefined, "e");
