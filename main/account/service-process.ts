@@ -64,10 +64,13 @@ export async function stopAccountService(): Promise<void> {
 // However this program comes to its end, a busy service would not notice.
 process.on("exit", () => child?.kill("SIGKILL"));
 
+/** Long lists are short-lived: with more room for new things, Node keeps 40 MB of it for good, and is no faster. */
+const SMALL = "--max-semi-space-size=8";
+
 /** Answers the address once the service listens, and watches over it from then on. */
 function launch(dataFolder: string, entry: string): Promise<string> {
   return new Promise((resolve, reject) => {
-    const started = spawn(process.execPath, [entry], {
+    const started = spawn(process.execPath, [SMALL, entry], {
       // It ends when its standard input closes, which happens however this program ends.
       env: { ...process.env, HALVERY_SERVICE_DATA: dataFolder, HALVERY_SERVICE_CHILD: "1" },
       stdio: "pipe",
