@@ -72,7 +72,7 @@ export function Pages() {
           <SettingRow label="Close to tray" hint="Calls go on while the window is closed.">
             <Switch checked onChange={() => {}} label="Close to tray" />
           </SettingRow>
-          <SettingRow label="Forward calls to" danger>
+          <SettingRow label="Forward calls to">
             <TextField value="+19055550172" onChange={() => {}} mono className="max-w-60" />
             <Button variant="accent">Save</Button>
           </SettingRow>

@@ -17,7 +17,6 @@ interface TagInputProps {
   allTags: readonly Tag[];
   value: readonly Tag[];
   onChange: (tags: Tag[]) => void;
-  onTagCreated?: (tag: Tag) => void;
   /** What had been typed when the form was last open. */
   typed?: string;
   onQueryChange?: (text: string) => void;
@@ -25,7 +24,7 @@ interface TagInputProps {
 }
 
 export function TagInput(props: TagInputProps) {
-  const { value, onChange, onTagCreated, onQueryChange } = props;
+  const { value, onChange, onQueryChange } = props;
   const [text, setText] = useState(props.typed ?? "");
   const [open, setOpen] = useState(false);
   const [colour, setColour] = useState<string>(NEW_TAG_COLORS[0]);
@@ -53,7 +52,6 @@ export function TagInput(props: TagInputProps) {
     try {
       const tag = await createOrFindTag(name, colour);
       learn(tag);
-      onTagCreated?.(tag);
       add(tag);
     } catch (failure) {
       toast.error("Could not create that tag.", { description: cleanErrorMessage(failure) });

@@ -11,7 +11,6 @@ export interface AvatarProps {
   /** The whole name, from which the colour is chosen, where no first and last name are given. */
   seed?: string;
   size?: number | keyof typeof SIZES;
-  shape?: "circle" | "square";
   square?: boolean;
   /** Whose photo shows instead, if there is one. */
   contactId?: string;
@@ -21,13 +20,12 @@ export interface AvatarProps {
 }
 
 export function Avatar(props: AvatarProps) {
-  const { initials, size = 32, firstName, lastName, className } = props;
+  const { initials, size = 32, square, firstName, lastName, className } = props;
   const photo = useContactPhoto(props.contactId);
   const text = initials ?? (firstName ? nameInitials(firstName, lastName) : "");
   const name = props.seed ?? `${firstName ?? ""} ${lastName ?? ""}`;
   const fill = name.trim() && avatarColorFor(name.trim());
   const edge = typeof size === "number" ? size : SIZES[size];
-  const square = props.square || props.shape === "square";
   return (
     <span
       aria-hidden="true"

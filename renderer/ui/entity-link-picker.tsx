@@ -27,7 +27,6 @@ interface EntityLinkPickerProps {
   find: (text: string) => Promise<readonly LinkedEntity[]>;
   value: readonly LinkedEntity[];
   onChange: (value: LinkedEntity[]) => void;
-  placeholder?: string;
   id?: string;
   "aria-describedby"?: string;
 }

@@ -67,15 +67,14 @@ export function SettingsSection(props: SettingsSectionProps) {
 interface SettingRowProps {
   label: ReactNode;
   hint?: ReactNode;
-  danger?: boolean;
   children?: ReactNode;
 }
 
-export function SettingRow({ label, hint, danger, children }: SettingRowProps) {
+export function SettingRow({ label, hint, children }: SettingRowProps) {
   return (
     <div className="flex gap-x-6 gap-y-2 border-line border-t py-3 first:border-t-0 max-lg:flex-col">
       <div className="w-55 shrink-0 max-lg:w-full">
-        <div className={classes("font-medium", danger && "text-danger")}>{label}</div>
+        <div className="font-medium">{label}</div>
         {hint && <div className="text-muted text-small">{hint}</div>}
       </div>
       <div className="flex min-w-0 flex-1 flex-wrap items-center gap-2">{children}</div>

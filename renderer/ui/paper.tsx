@@ -32,13 +32,6 @@ export const Desk = ({ side, sideFirst, children }: DeskProps) => (
   </div>
 );
 
-interface PaperProps {
-  className?: string;
-  children: ReactNode;
-}
-
-export const Paper = ({ className, children }: PaperProps) => (
-  <article className={classes("rounded-lg border border-edge bg-sheet p-10 max-md:p-5", className)}>
-    {children}
-  </article>
+export const Paper = ({ children }: { children: ReactNode }) => (
+  <article className="rounded-lg border border-edge bg-sheet p-10 max-md:p-5">{children}</article>
 );

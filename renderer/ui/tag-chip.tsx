@@ -43,24 +43,16 @@ export function TagChip({ tag, onRemove, className }: TagChipProps) {
 
 interface TagChipsProps {
   tags: readonly ShownTag[];
-  onRemove?: (id: string) => void;
   className?: string;
 }
 
-export function TagChips({ tags, onRemove, className }: TagChipsProps) {
+export function TagChips({ tags, className }: TagChipsProps) {
   if (tags.length === 0) return null;
   return (
     <span className={classes("flex min-w-0 flex-wrap items-center gap-1", className)}>
-      {tags.map((tag) => {
-        const { id } = tag;
-        return (
-          <TagChip
-            key={id ?? tag.name}
-            tag={tag}
-            onRemove={onRemove && id ? () => onRemove(id) : undefined}
-          />
-        );
-      })}
+      {tags.map((tag) => (
+        <TagChip key={tag.id ?? tag.name} tag={tag} />
+      ))}
     </span>
   );
 }

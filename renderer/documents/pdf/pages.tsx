@@ -27,18 +27,14 @@ interface PdfPagesProps {
   overlay?: (page: number) => ReactNode;
   /** A press beside all that lies there. */
   onPress?: (spot: Spot) => void;
-  className?: string;
 }
 
-export function PdfPages({ data, overlay, onPress, className }: PdfPagesProps) {
+export function PdfPages({ data, overlay, onPress }: PdfPagesProps) {
   const { pdf, problem } = usePdf(data);
   const column = useRef<HTMLDivElement>(null);
   const width = useWidth(column);
   return (
-    <div
-      ref={column}
-      className={classes("mx-auto flex w-full max-w-205 flex-col gap-6", className)}
-    >
+    <div ref={column} className="mx-auto flex w-full max-w-205 flex-col gap-6">
       {!pdf && (
         <p
           role={problem ? "alert" : undefined}

@@ -10,10 +10,9 @@ interface MergeFieldMenuProps {
   label: string;
   field: RefObject<HTMLTextAreaElement | null>;
   onChange: (text: string) => void;
-  disabled?: boolean;
 }
 
-export function MergeFieldMenu({ label, field, onChange, disabled }: MergeFieldMenuProps) {
+export function MergeFieldMenu({ label, field, onChange }: MergeFieldMenuProps) {
   const own = useContactFields();
   const entry = (token: string, name: string) => ({
     label: name,
@@ -25,7 +24,7 @@ export function MergeFieldMenu({ label, field, onChange, disabled }: MergeFieldM
     <Menu
       width={280}
       trigger={
-        <ToolButton icon={Braces} disabled={disabled}>
+        <ToolButton icon={Braces}>
           {label}
           <ChevronDown size={12} />
         </ToolButton>

@@ -21,15 +21,13 @@ interface QuietHoursEditorProps {
   /** Null for any hour. */
   value: SendWindow | null;
   onChange: (value: SendWindow | null) => void;
-  disabled?: boolean;
 }
 
-export function QuietHoursEditor({ value, onChange, disabled }: QuietHoursEditorProps) {
+export function QuietHoursEditor({ value, onChange }: QuietHoursEditorProps) {
   return (
     <div>
       <Checkbox
         checked={value !== null}
-        disabled={disabled}
         onChange={(isOn) => onChange(isOn ? USUAL : null)}
         label={
           <>
@@ -45,7 +43,6 @@ export function QuietHoursEditor({ value, onChange, disabled }: QuietHoursEditor
         <div className="mt-2 ml-6 flex flex-wrap items-center gap-x-5 gap-y-2">
           <WeekdayTray
             value={value.days}
-            disabled={disabled}
             onChange={(days) => days.length > 0 && onChange({ ...value, days })}
           />
           <span className="flex flex-wrap items-center gap-2 text-second">
@@ -54,7 +51,6 @@ export function QuietHoursEditor({ value, onChange, disabled }: QuietHoursEditor
               label="From"
               first={0}
               value={value.start_hour}
-              disabled={disabled}
               onChange={(start_hour) => onChange({ ...value, start_hour })}
             />
             and
@@ -62,7 +58,6 @@ export function QuietHoursEditor({ value, onChange, disabled }: QuietHoursEditor
               label="Until"
               first={1}
               value={value.end_hour}
-              disabled={disabled}
               onChange={(end_hour) => onChange({ ...value, end_hour })}
             />
             your local time
@@ -99,15 +94,13 @@ interface HourSelectProps {
   /** 24 hours from here on are offered. */
   first: number;
   value: number;
-  disabled?: boolean;
   onChange: (hour: number) => void;
 }
 
-const HourSelect = ({ label, first, value, disabled, onChange }: HourSelectProps) => (
+const HourSelect = ({ label, first, value, onChange }: HourSelectProps) => (
   <SelectInput
     aria-label={label}
     value={value}
-    disabled={disabled}
     onChange={({ target }) => onChange(Number(target.value))}
     className="h-7! w-20!"
   >

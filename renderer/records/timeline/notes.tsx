@@ -12,12 +12,11 @@ interface NoteComposerProps {
   onChange: (text: string) => void;
   onSave: () => void;
   saving: boolean;
-  placeholder?: string;
   ref?: Ref<HTMLTextAreaElement>;
 }
 
 export function NoteComposer(props: NoteComposerProps) {
-  const { value, onChange, onSave, saving, placeholder = "Add a note…", ref } = props;
+  const { value, onChange, onSave, saving, ref } = props;
   return (
     <div className={classes(FIELD_CLASS, "flex flex-col px-3 py-2")}>
       <textarea
@@ -25,7 +24,7 @@ export function NoteComposer(props: NoteComposerProps) {
         aria-label="Note"
         rows={2}
         value={value}
-        placeholder={placeholder}
+        placeholder="Add a note…"
         onChange={(event) => onChange(event.target.value)}
         onKeyDown={onCommandEnter(onSave)}
         className="resize-none bg-transparent text-[13.5px] leading-5 outline-none max-md:text-[15px]"

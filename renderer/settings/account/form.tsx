@@ -91,7 +91,6 @@ export function OpeningLine({ label, onOpen, note, children }: OpeningLineProps)
 }
 
 interface CodeInputProps {
-  label: string;
   placeholder: string;
   value: string;
   onChange: (code: string) => void;
@@ -101,10 +100,10 @@ interface CodeInputProps {
 const LENGTH = 6;
 
 /** For a code of the authenticator. */
-export const CodeInput = ({ label, value, onChange, ...input }: CodeInputProps) => (
+export const CodeInput = ({ value, onChange, ...input }: CodeInputProps) => (
   <TextInput
     {...input}
-    aria-label={label}
+    aria-label="Code from your authenticator"
     inputMode="numeric"
     autoComplete="one-time-code"
     spellCheck={false}

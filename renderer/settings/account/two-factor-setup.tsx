@@ -66,13 +66,7 @@ export function TwoFactorSetup(props: TwoFactorSetupProps) {
       </div>
       <div>
         <p className="mb-1 text-second">Enter the 6-digit code from your app:</p>
-        <CodeInput
-          autoFocus
-          label="Code from your authenticator"
-          placeholder="123 456"
-          value={code}
-          onChange={setCode}
-        />
+        <CodeInput autoFocus placeholder="123 456" value={code} onChange={setCode} />
       </div>
     </AccountForm>
   );

@@ -65,13 +65,7 @@ export function DisableStep({ ask, onDisabled, onCancel }: DisableStepProps) {
         if (await request.ask(() => ask(proof))) onDisabled();
       }}
     >
-      <CodeInput
-        autoFocus
-        label="Code from your authenticator"
-        placeholder="6-digit code"
-        value={code}
-        onChange={setCode}
-      />
+      <CodeInput autoFocus placeholder="6-digit code" value={code} onChange={setCode} />
       <p className="text-muted text-small">— or —</p>
       <PasswordInput placeholder="Account password" value={password} onChange={setPassword} />
     </AccountForm>
@@ -101,13 +95,7 @@ export function NewCodesStep({ ask, onCodes, onCancel }: NewCodesStepProps) {
         if (reply) onCodes(reply);
       }}
     >
-      <CodeInput
-        autoFocus
-        label="Code from your authenticator"
-        placeholder="6-digit code"
-        value={code}
-        onChange={setCode}
-      />
+      <CodeInput autoFocus placeholder="6-digit code" value={code} onChange={setCode} />
     </AccountForm>
   );
 }
