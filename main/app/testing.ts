@@ -108,12 +108,24 @@ export function startProgram(
 /** The page of a program, one of its own unless given, in which Maya has just signed up. */
 export async function signedUpPage(program = startProgram(newDataDir())): Promise<Page> {
   const page = await program.page();
+  await signUp(page);
+  return page;
+}
+
+/**
+ * Signs Maya up in a new program. What is given runs in the page before she enters, and its result is answered:
+ *
+ *   const id = await signUp<string>(page, `return (await api.companies.create({ name: "Harbour Row" })).id;`);
+ */
+export async function signUp<T = void>(page: Page, before = ""): Promise<T> {
   await page.getByRole("heading", { name: "Create your account" }).waitFor();
-  await page.evaluate(`(async () => {
+  const result = (await page.evaluate(`(async () => {
     await api.auth.signUp("maya@shop.test", "correct horse", "Maya");
     await api.onboarding.complete();
+    const result = await (async () => {${before}})();
     location.reload();
-  })()`);
+    return result;
+  })()`)) as T;
   await page.getByRole("heading", { name: /Maya$/ }).waitFor();
-  return page;
+  return result;
 }

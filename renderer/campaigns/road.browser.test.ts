@@ -1,23 +1,19 @@
 import { expect, test } from "vitest";
-import { newDataDir, startProgram } from "../../main/app/testing.ts";
+import { newDataDir, signUp, startProgram } from "../../main/app/testing.ts";
 import { resendStandIn } from "../../service/providers/resend-testing.ts";
 
 test("a letter goes out as it stands on the page, is followed there, and comes back for who didn't open it", async () => {
   const resend = await resendStandIn(() => Date.now());
   const env = { ...resend.env, HALVERY_PUBLIC_URL: "https://shop.halvery.example" };
   const page = await startProgram(newDataDir(), { env }).page();
-  await page.getByRole("heading", { name: "Create your account" }).waitFor();
-  await page.evaluate(`(async () => {
-    await api.auth.signUp("maya@shop.test", "correct horse", "Maya");
-    await api.onboarding.complete();
+  const before = `
     await api.invoiceSettings.update({ business_name: "Maya", business_address: "Quay 1" });
     for (const name of ["Ada", "Ben", "Cleo"]) {
       await api.contacts.create({ first_name: name, email: name + "@x.example" });
     }
     await api.resend.connect("re_" + "x".repeat(20), "hi@shop.example", "Maya");
-    location.reload();
-  })()`);
-  await page.getByRole("heading", { name: /Maya$/ }).waitFor();
+  `;
+  await signUp(page, before);
   const button = (name: string | RegExp) => page.getByRole("button", { name, exact: true });
   const answer = (name: string) => page.getByRole("dialog").getByRole("button", { name }).click();
 

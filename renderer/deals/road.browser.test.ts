@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { newDataDir, startProgram } from "../../main/app/testing.ts";
+import { newDataDir, signUp, startProgram } from "../../main/app/testing.ts";
 import { lift } from "../testing/browser.ts";
 
 const HOME_CARDS = ["glance_pipeline", "stat_won"].map((key, i) => ({
@@ -12,15 +12,11 @@ const HOME_CARDS = ["glance_pipeline", "stat_won"].map((key, i) => ({
 
 test("a shop sets up its pipeline and moves deals through it, and every screen tells the same of them", async () => {
   const page = await startProgram(newDataDir()).page();
-  await page.getByRole("heading", { name: "Create your account" }).waitFor();
-  await page.evaluate(`(async () => {
-    await api.auth.signUp("maya@shop.test", "correct horse", "Maya");
-    await api.onboarding.complete();
+  const before = `
     await api.contacts.create({ first_name: "Ada", last_name: "Reyes" });
     await api.dashboard.layoutSave(${JSON.stringify(HOME_CARDS)});
-    location.reload();
-  })()`);
-  await page.getByRole("heading", { name: /Maya$/ }).waitFor();
+  `;
+  await signUp(page, before);
   await page.setViewportSize({ width: 1440, height: 900 });
   const go = (route: string) => page.evaluate(`location.hash = "#${route}"`);
   const press = (name: string) => page.getByRole("button", { name, exact: true }).click();

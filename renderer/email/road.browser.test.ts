@@ -1,20 +1,18 @@
 import { expect } from "vitest";
-import { newDataDir, startProgram } from "../../main/app/testing.ts";
+import { newDataDir, signUp, startProgram } from "../../main/app/testing.ts";
 import { deliver, inMailbox, mailServer, mailTest, rawMail } from "../../service/email/testing.ts";
 
 mailTest("what is written, answered and forwarded reaches its reader", async () => {
   const own = mailServer?.mailbox("road@shop.test");
   if (!own) return;
   const page = await startProgram(newDataDir()).page();
-  await page.getByRole("heading", { name: "Create your account" }).waitFor();
   const { email_address: email, ...servers } = own;
-  const contact = await page.evaluate(`(async () => {
-    await api.auth.signUp("maya@shop.test", "correct horse", "Maya");
-    await api.onboarding.complete();
+  const before = `
     await api.email.configure(${JSON.stringify({ ...servers, email })});
     const ada = { first_name: "{{email}}", last_name: "Reyes", email: "ada@far.test" };
     return (await api.contacts.create(ada)).id;
-  })()`);
+  `;
+  const contact = await signUp<string>(page, before);
   const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
   const fill = (label: string, text: string) => page.getByLabel(label, { exact: true }).fill(text);
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { newDataDir, startProgram } from "../../main/app/testing.ts";
+import { newDataDir, signUp, startProgram } from "../../main/app/testing.ts";
 import { fakeTwilio } from "../../service/providers/twilio-testing.ts";
 
 const ADA = "+14155550132";
@@ -8,14 +8,10 @@ const NOBODY = "+14155550133";
 test("a shop connects its Twilio account, texts a customer, reads the answer, and a STOP ends it", async () => {
   const twilio = await fakeTwilio(() => new Date());
   const page = await startProgram(newDataDir(), { env: twilio.env }).page();
-  await page.getByRole("heading", { name: "Create your account" }).waitFor();
-  await page.evaluate(`(async () => {
-    await api.auth.signUp("maya@shop.test", "correct horse", "Maya");
-    await api.onboarding.complete();
+  const before = `
     await api.contacts.create({ first_name: "Ada", last_name: "Reyes", phone: "${ADA}" });
-    location.reload();
-  })()`);
-  await page.getByRole("heading", { name: /Maya$/ }).waitFor();
+  `;
+  await signUp(page, before);
   const go = (route: string) => page.evaluate(`location.hash = "#${route}"`);
   const press = (name: string | RegExp) =>
     page.getByRole("button", { name, exact: true }).last().click();

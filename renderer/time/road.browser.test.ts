@@ -1,23 +1,19 @@
 import { expect, test } from "vitest";
-import { newDataDir, startProgram } from "../../main/app/testing.ts";
+import { newDataDir, signUp, startProgram } from "../../main/app/testing.ts";
 
 test("a timer outlives the program, and a deal's hours are those of its contact and company", async () => {
   const dataDir = newDataDir();
   const first = startProgram(dataDir);
   let page = await first.page();
-  await page.getByRole("heading", { name: "Create your account" }).waitFor();
-  const ids = (await page.evaluate(`(async () => {
-    await api.auth.signUp("maya@shop.test", "correct horse", "Maya");
-    await api.onboarding.complete();
+  const before = `
     const company = await api.companies.create({ name: "Harbour Row" });
     const contact = await api.contacts.create({ first_name: "Ada", company_id: company.id });
     const deal = await api.deals.create({
       title: "Staircase", contact_id: contact.id, company_id: company.id,
     });
-    location.reload();
     return { company: company.id, contact: contact.id, deal: deal.id };
-  })()`)) as Record<"company" | "contact" | "deal", string>;
-  await page.getByRole("heading", { name: /Maya$/ }).waitFor();
+  `;
+  const ids = await signUp<Record<"company" | "contact" | "deal", string>>(page, before);
   await page.evaluate(`location.hash = "#/deals/${ids.deal}"`);
   await page.getByRole("button", { name: "Start timer" }).click();
   await page.getByRole("button", { name: "Stop timer" }).waitFor();

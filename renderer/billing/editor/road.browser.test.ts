@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { newDataDir, startProgram } from "../../../main/app/testing.ts";
+import { newDataDir, signUp, startProgram } from "../../../main/app/testing.ts";
 
 const goTo = (page: Page, route: string) => page.evaluate(`location.hash = "#${route}"`);
 const total = (page: Page) => page.getByLabel("Total", { exact: true });
@@ -9,17 +9,13 @@ test("an invoice is written by keyboard, outlives a crash, meets a colleague's c
   const dataDir = newDataDir();
   const first = startProgram(dataDir);
   let page = await first.page();
-  await page.getByRole("heading", { name: "Create your account" }).waitFor();
-  await page.evaluate(`(async () => {
-    await api.auth.signUp("maya@shop.test", "correct horse", "Maya");
-    await api.onboarding.complete();
+  const before = `
     await api.invoiceSettings.update({ default_currency: "CAD", currencies: { USD: "0.5" } });
     const { id: company_id } = await api.companies.create({ name: "Moretti Wine Bar" });
     await api.billingProfiles.create({ company_id, currency: "CAD", payment_terms_days: 14 });
     await api.timeEntries.create({ company_id, description: "Fitting", duration: "1:30", rate: "80" });
-    location.reload();
-  })()`);
-  await page.getByRole("heading", { name: /Maya$/ }).waitFor();
+  `;
+  await signUp(page, before);
 
   // Without a name and an address there is nothing to send.
   await goTo(page, "/invoices/new");

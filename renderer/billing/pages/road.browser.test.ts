@@ -1,15 +1,12 @@
 import { expect, test } from "vitest";
-import { newDataDir, startProgram } from "../../../main/app/testing.ts";
+import { newDataDir, signUp, startProgram } from "../../../main/app/testing.ts";
 import { mailSink } from "../../../service/mail/testing.ts";
 
 test("what came in, bounced and was credited is told alike by the invoice, the lists and the customer's page", async () => {
   const { url, mails } = await mailSink();
   const env = { HALVERY_SMTP_URL: url, HALVERY_MAIL_FROM: "post@hub.test" };
   const page = await startProgram(newDataDir(), { env }).page();
-  await page.getByRole("heading", { name: "Create your account" }).waitFor();
-  const ids = (await page.evaluate(`(async () => {
-    await api.auth.signUp("maya@shop.test", "correct horse", "Maya");
-    await api.onboarding.complete();
+  const before = `
     const details = { business_name: "Maya", business_address: "Quay 1", default_currency: "KWD" };
     await api.invoiceSettings.update(details);
     const contact = await api.contacts.create({ 
@@ -30,10 +27,9 @@ test("what came in, bounced and was credited is told alike by the invoice, the l
     const quote = await api.quotes.create({
       ...common, valid_until: "2099-01-02", lines: [line], deposit_percent: "", deposit_amount: "",
     });
-    location.reload();
     return { contact: contact.id, invoice: invoice.id, quote: quote.id };
-  })()`)) as Record<"contact" | "invoice" | "quote", string>;
-  await page.getByRole("heading", { name: /Maya$/ }).waitFor();
+  `;
+  const ids = await signUp<Record<"contact" | "invoice" | "quote", string>>(page, before);
   const go = (route: string) => page.evaluate(`location.hash = "#/${route}"`);
   const button = (name: string) => page.getByRole("button", { name, exact: true });
   const yes = (name: string) => page.getByRole("dialog").getByRole("button", { name }).click();
