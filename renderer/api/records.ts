@@ -64,14 +64,11 @@ export function tagChanger(kind: CachedKind, add: TagLink, remove: TagLink) {
   };
 }
 
-/** A record's addresses, each named by the record's id and its own. */
 export const addressesOf = (addresses: typeof bridge.contactAddresses) => ({
-  list: (ownerId: string) => addresses.list(ownerId),
   create: (ownerId: string, address: SentAddress) =>
     addresses.create(ownerId, cleanAddressPayload(address)),
-  update: (_ownerId: string, id: string, address: SentAddress) =>
-    addresses.update(id, cleanAddressPayload(address)),
-  delete: (_ownerId: string, id: string) => addresses.delete(id),
+  update: (id: string, address: SentAddress) => addresses.update(id, cleanAddressPayload(address)),
+  delete: addresses.delete,
 });
 
 type SentAddress = AddressFields & Partial<Pick<Address, "id" | "created_at" | "updated_at">>;

@@ -53,7 +53,6 @@ const ROWS: Placed<typeof COMPANY_FIELDS, Row> = {
 
 export function CompanyDetails({ company, people, onEdit, change }: CompanyDetailsProps) {
   const { id } = company;
-  const { addresses } = apiClient.companies;
 
   async function readAgain() {
     const fresh = await apiClient.companies.get(id);
@@ -83,11 +82,7 @@ export function CompanyDetails({ company, people, onEdit, change }: CompanyDetai
       <AddressList
         recordId={id}
         addresses={recordAddresses(company)}
-        operations={{
-          create: (fields) => addresses.create(id, fields),
-          update: (address, fields) => addresses.update(id, address, fields),
-          delete: (address) => addresses.delete(id, address),
-        }}
+        operations={apiClient.companies.addresses}
         onChanged={readAgain}
       />
     </>

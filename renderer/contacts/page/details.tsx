@@ -62,7 +62,6 @@ const ROWS: Placed<typeof CONTACT_FIELDS, (contact: Contact) => ReactNode> = {
 
 export function ContactDetails({ contact, tasks, onEdit, change }: ContactDetailsProps) {
   const { id } = contact;
-  const { addresses } = apiClient.contacts;
   const meeting = nextMeeting(tasks);
 
   async function readAgain() {
@@ -96,11 +95,7 @@ export function ContactDetails({ contact, tasks, onEdit, change }: ContactDetail
       <AddressList
         recordId={id}
         addresses={recordAddresses(contact)}
-        operations={{
-          create: (fields) => addresses.create(id, fields),
-          update: (address, fields) => addresses.update(id, address, fields),
-          delete: (address) => addresses.delete(id, address),
-        }}
+        operations={apiClient.contacts.addresses}
         onChanged={readAgain}
       />
       <ConsentPanel contact={contact} />

@@ -4,23 +4,18 @@ import { useState } from "react";
 import { toast } from "sonner";
 import type { ListedAddress } from "../../../bridge/contract/records.ts";
 import type { AddressFields } from "../../../domain/api/records.ts";
+import type { apiClient } from "../../api/client.ts";
 import { IconButton } from "../../ui/button.tsx";
 import { CardAction, SideCard } from "../../ui/card.tsx";
 import { confirm } from "../../ui/confirm.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { ADDRESS_LABELS, AddressEditor } from "./address-editor.tsx";
 
-interface AddressOperations {
-  create: (fields: AddressFields) => Promise<unknown>;
-  update: (id: string, fields: AddressFields) => Promise<unknown>;
-  delete: (id: string) => Promise<unknown>;
-}
-
 interface AddressListProps {
   /** Whose they are. */
   recordId: string;
   addresses: readonly ListedAddress[];
-  operations: AddressOperations;
+  operations: typeof apiClient.contacts.addresses;
   /** The record is to be read again. */
   onChanged: () => void;
 }
@@ -44,7 +39,10 @@ export function AddressList(props: AddressListProps) {
   }
   const add = (fields: AddressFields) =>
     run(
-      operations.create({ ...fields, is_primary: fields.is_primary || addresses.length === 0 }),
+      operations.create(recordId, {
+        ...fields,
+        is_primary: fields.is_primary || addresses.length === 0,
+      }),
       "Address added.",
       "Failed to add address",
     );
