@@ -7,19 +7,19 @@ import { Modal } from "./modal.tsx";
 interface FormDialogProps
   extends Pick<ComponentProps<typeof Modal>, "icon" | "title" | "size" | "onClose" | "children"> {
   /** Joined by dots. */
-  about: readonly (string | null | false)[];
+  about?: readonly (string | null | false)[];
   /** What the button says, and what while it is at work. */
   submit: string;
   submitting?: string;
   canSubmit?: boolean;
   isSaving: boolean;
-  /** Why it was refused. */
-  problem: string | null;
+  /** Why it was refused, where that isn't told elsewhere. */
+  problem?: string | null;
   onSubmit: (event: FormEvent) => void;
 }
 
 export function FormDialog(props: FormDialogProps) {
-  const { about, submit, submitting, canSubmit = true, isSaving, problem, onSubmit } = props;
+  const { about = [], submit, submitting, canSubmit = true, isSaving, problem, onSubmit } = props;
   const { onClose, children, ...modal } = props;
   const form = useId();
   return (

@@ -10,14 +10,13 @@ import type {
 import type { ContactStatusRecord } from "../../../domain/api/deals.ts";
 import { apiClient } from "../../api/client.ts";
 import { type Form, useForm } from "../../records/form/use-form.ts";
-import { PaperHead, TitleInput } from "../../records/page/paper-head.tsx";
+import { EditorSheet, PaperHead, TitleInput } from "../../records/page/paper-head.tsx";
 import { buttonClass, PrimaryButton } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
 import { confirm } from "../../ui/confirm.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { FormField } from "../../ui/form.tsx";
 import { TextArea, TextInput } from "../../ui/input.tsx";
-import { isSaveKey } from "../../ui/shortcut.ts";
 import { AfterSubmit } from "./after-submit.tsx";
 import { Appearance } from "./appearance.tsx";
 import { FieldsCard } from "./fields-card.tsx";
@@ -42,16 +41,7 @@ export function FormEditor({ stored, submissions, statuses }: FormEditorProps) {
   const { values, set } = form;
   const { isSaving, save } = useSaving(id, form);
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: the key is a second way to a button
-    <div
-      data-fills-sheet
-      onKeyDown={(event) => {
-        if (!isSaveKey(event)) return;
-        event.preventDefault();
-        if (form.isDirty && !isSaving) void save();
-      }}
-      className="flex h-full min-h-0 flex-col"
-    >
+    <EditorSheet onSaveKey={form.isDirty && !isSaving && save}>
       <PaperHead
         back={FORMS}
         title={
@@ -114,7 +104,7 @@ export function FormEditor({ stored, submissions, statuses }: FormEditorProps) {
           submissions={submissions}
         />
       </div>
-    </div>
+    </EditorSheet>
   );
 }
 

@@ -3,12 +3,11 @@ import { useId } from "react";
 import { useNavigate } from "react-router";
 import { changedNote } from "../../records/form/changed-meanwhile.ts";
 import { ToolbarButton } from "../../records/list/buttons.tsx";
-import { PaperHead, TitleInput } from "../../records/page/paper-head.tsx";
+import { EditorSheet, PaperHead, TitleInput } from "../../records/page/paper-head.tsx";
 import { buttonClass, PrimaryButton } from "../../ui/button.tsx";
 import { confirm } from "../../ui/confirm.ts";
 import { TextArea } from "../../ui/input.tsx";
 import { Band } from "../../ui/page.tsx";
-import { isSaveKey } from "../../ui/shortcut.ts";
 import { FieldDesk, SigningFieldEditor } from "../fields/editor.tsx";
 import { PdfDropZone, PdfPicker } from "../pdf/choose.tsx";
 import { type StoredTemplate, type TemplateState, useTemplate } from "./use-template.ts";
@@ -20,16 +19,7 @@ export function TemplateEditor({ stored }: { stored: StoredTemplate | null }) {
   const { values, set, pdf, theirs } = template;
   const messageId = useId();
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: the key is a second way to a button
-    <div
-      data-fills-sheet
-      onKeyDown={(event) => {
-        if (!isSaveKey(event)) return;
-        event.preventDefault();
-        if (pdf && !template.isSaving) void template.save();
-      }}
-      className="flex h-full min-h-0 flex-col"
-    >
+    <EditorSheet onSaveKey={pdf && !template.isSaving && template.save}>
       <PaperHead
         back={TEMPLATES}
         title={
@@ -106,7 +96,7 @@ export function TemplateEditor({ stored }: { stored: StoredTemplate | null }) {
           />
         </div>
       )}
-    </div>
+    </EditorSheet>
   );
 }
 

@@ -1,5 +1,6 @@
 /** The head of a page that shows one paper: the way back, what it is called, and what can be done with it. */
 import type { ComponentProps, ReactNode } from "react";
+import { isSaveKey } from "../../ui/shortcut.ts";
 import { BackLink } from "./back-link.tsx";
 
 interface PaperHeadProps {
@@ -22,6 +23,28 @@ export const PaperHead = ({ back, title, facts, actions }: PaperHeadProps) => (
       <div className="flex flex-wrap items-center gap-2">{actions}</div>
     </div>
   </header>
+);
+
+interface EditorSheetProps {
+  /** For Ctrl+S, wherever the focus is; nothing while there is nothing to save. */
+  onSaveKey: (() => Promise<unknown>) | false | null;
+  children: ReactNode;
+}
+
+/** The whole page as one editor. */
+export const EditorSheet = ({ onSaveKey, children }: EditorSheetProps) => (
+  // biome-ignore lint/a11y/noStaticElementInteractions: the key is a second way to a button
+  <div
+    data-fills-sheet
+    onKeyDown={(event) => {
+      if (!isSaveKey(event)) return;
+      event.preventDefault();
+      if (onSaveKey) void onSaveKey();
+    }}
+    className="flex h-full min-h-0 flex-col"
+  >
+    {children}
+  </div>
 );
 
 /** For papers that are named where their name stands. */

@@ -1,11 +1,10 @@
 /** Names a pipeline; a new one also gets its first stages. */
 import { Handshake } from "lucide-react";
-import { type FormEvent, useId, useState } from "react";
+import { type FormEvent, useState } from "react";
 import type { PipelineRecord } from "../../../domain/api/deals.ts";
-import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { FormField } from "../../ui/form.tsx";
+import { FormDialog } from "../../ui/form-dialog.tsx";
 import { SelectInput, TextInput } from "../../ui/input.tsx";
-import { Modal } from "../../ui/modal.tsx";
 
 /** By the trade whose stages they are. */
 const PIPELINE_TEMPLATES = {
@@ -36,7 +35,6 @@ export function PipelineDialog({ renamed, onClose, onSave }: PipelineDialogProps
   const [name, setName] = useState(renamed?.name ?? "");
   const [template, setTemplate] = useState("other");
   const [saving, setSaving] = useState(false);
-  const form = useId();
 
   async function submit(event: FormEvent) {
     event.preventDefault();
@@ -48,51 +46,44 @@ export function PipelineDialog({ renamed, onClose, onSave }: PipelineDialogProps
   }
 
   return (
-    <Modal
-      open
+    <FormDialog
       size="confirm"
       icon={Handshake}
       title={renamed ? "Rename pipeline" : "New pipeline"}
+      submit={renamed ? "Rename" : "Create pipeline"}
+      canSubmit={name.trim() !== ""}
+      isSaving={saving}
+      onSubmit={submit}
       onClose={onClose}
-      footer={
-        <>
-          <SecondaryButton onClick={onClose}>Cancel</SecondaryButton>
-          <PrimaryButton form={form} disabled={!name.trim()} loading={saving}>
-            {renamed ? "Rename" : "Create pipeline"}
-          </PrimaryButton>
-        </>
-      }
     >
-      <form id={form} onSubmit={submit} className="flex flex-col gap-4">
-        {!renamed && (
-          <p className="text-second">
-            For a second kind of work, like buyers and listings, or installs and service calls. Its
-            deals have their own board.
-          </p>
-        )}
-        <FormField label="Name">
-          <TextInput
-            maxLength={80}
-            placeholder="Listings"
-            value={name}
-            onChange={({ target }) => setName(target.value)}
-          />
+      {!renamed && (
+        <p className="text-second">
+          For a second kind of work, like buyers and listings, or installs and service calls. Its
+          deals have their own board.
+        </p>
+      )}
+      <FormField label="Name">
+        <TextInput
+          maxLength={80}
+          placeholder="Listings"
+          value={name}
+          onChange={({ target }) => setName(target.value)}
+        />
+      </FormField>
+      {!renamed && (
+        <FormField
+          label="Start with these stages"
+          hint="You can rename, add and remove stages after."
+        >
+          <SelectInput value={template} onChange={({ target }) => setTemplate(target.value)}>
+            {Object.entries(PIPELINE_TEMPLATES).map(([value, label]) => (
+              <option key={value} value={value}>
+                {label}
+              </option>
+            ))}
+          </SelectInput>
         </FormField>
-        {!renamed && (
-          <FormField
-            label="Start with these stages"
-            hint="You can rename, add and remove stages after."
-          >
-            <SelectInput value={template} onChange={({ target }) => setTemplate(target.value)}>
-              {Object.entries(PIPELINE_TEMPLATES).map(([value, label]) => (
-                <option key={value} value={value}>
-                  {label}
-                </option>
-              ))}
-            </SelectInput>
-          </FormField>
-        )}
-      </form>
-    </Modal>
+      )}
+    </FormDialog>
   );
 }

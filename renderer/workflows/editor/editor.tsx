@@ -1,9 +1,10 @@
 /** The form in which a workflow is written: when on the left, what on the right. */
-import { type KeyboardEvent, useCallback, useMemo, useState } from "react";
+import { useCallback, useMemo, useState } from "react";
 import { toast } from "sonner";
 import type { WorkflowSummary } from "../../../domain/api/workflows.ts";
 import { apiClient } from "../../api/client.ts";
 import { useForm } from "../../records/form/use-form.ts";
+import { EditorSheet } from "../../records/page/paper-head.tsx";
 import { useWayBack } from "../../records/page/way-back.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { Checkbox } from "../../ui/choice.tsx";
@@ -11,7 +12,6 @@ import { countOf } from "../../ui/counts.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { FormField, FormNotice } from "../../ui/form.tsx";
 import { TextInput } from "../../ui/input.tsx";
-import { isSaveKey } from "../../ui/shortcut.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import { WorkflowsHeader } from "../header.tsx";
 import { WorkflowStepList } from "../steps/list.tsx";
@@ -57,16 +57,10 @@ export function WorkflowEditor({ name, start, stored }: WorkflowEditorProps) {
       setSaving(false);
     }
   }
-  function saveByKey(event: KeyboardEvent) {
-    if (!isSaveKey(event)) return;
-    event.preventDefault();
-    if (canSave) void save();
-  }
 
   return (
     <SurroundingsProvider value={surroundings}>
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: the key is a second way to a button */}
-      <div data-fills-sheet onKeyDown={saveByKey} className="flex h-full min-h-0 flex-col">
+      <EditorSheet onSaveKey={canSave && save}>
         <div className="min-h-0 flex-1 overflow-y-auto px-(--content-inset) pt-5 pb-8">
           <WorkflowsHeader />
           {stored && stored.paused_runs > 0 && (
@@ -126,7 +120,7 @@ export function WorkflowEditor({ name, start, stored }: WorkflowEditorProps) {
             {stored ? "Save changes" : "Create workflow"}
           </PrimaryButton>
         </footer>
-      </div>
+      </EditorSheet>
     </SurroundingsProvider>
   );
 }
