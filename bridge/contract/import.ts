@@ -47,53 +47,34 @@ export type ImportSource =
 
 type Bytes = Uint8Array | ArrayBuffer;
 
+type Choices = [
+  label?: string | null,
+  sheet?: number,
+  extraTags?: string[],
+  /** The id or name of a contact status. */
+  status?: string | null,
+];
+const filled = ([label, sheet, tags, status]: Choices) => [
+  label ?? null,
+  sheet ?? 0,
+  tags ?? [],
+  status ?? null,
+];
+
 export const imports = group("import", {
   preview: request<(path: string, sheet?: number) => ImportPreview>({
     fill: (path, sheet) => [path, sheet ?? 0],
   }),
-  file: request<
-    (
-      path: string,
-      mapping: ImportMapping,
-      label?: string | null,
-      sheet?: number,
-      extraTags?: string[],
-      /** The id or name of a contact status. */
-      status?: string | null,
-    ) => ImportResult
-  >({
-    fill: (path, mapping, label, sheet, tags, status) => [
-      path,
-      mapping,
-      label ?? null,
-      sheet ?? 0,
-      tags ?? [],
-      status ?? null,
-    ],
+  file: request<(path: string, mapping: ImportMapping, ...choices: Choices) => ImportResult>({
+    fill: (path, mapping, ...choices) => [path, mapping, ...filled(choices)],
   }),
   previewBuffer: request<(bytes: Bytes, fileName: string, sheet?: number) => ImportPreview>({
     fill: (bytes, name, sheet) => [bytes, name, sheet ?? 0],
   }),
   fileBuffer: request<
-    (
-      bytes: Bytes,
-      fileName: string,
-      mapping: ImportMapping,
-      label?: string | null,
-      sheet?: number,
-      extraTags?: string[],
-      status?: string | null,
-    ) => ImportResult
+    (bytes: Bytes, fileName: string, mapping: ImportMapping, ...choices: Choices) => ImportResult
   >({
-    fill: (bytes, fileName, mapping, label, sheet, tags, status) => [
-      bytes,
-      fileName,
-      mapping,
-      label ?? null,
-      sheet ?? 0,
-      tags ?? [],
-      status ?? null,
-    ],
+    fill: (bytes, name, mapping, ...choices) => [bytes, name, mapping, ...filled(choices)],
   }),
   dryRun: request<(source: ImportSource, mapping: ImportMapping, sheet?: number) => ImportResult>({
     fill: (source, mapping, sheet) => [source, mapping, sheet ?? 0],

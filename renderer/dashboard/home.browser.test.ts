@@ -3,6 +3,7 @@ import { expect, test } from "vitest";
 import type { DashboardFigures } from "../../domain/api/dashboard.ts";
 import type { DashboardLayoutItem } from "../../domain/api/settings.ts";
 import { openPage, type StubApi } from "../testing/browser.ts";
+import { NO_DATA } from "./data.ts";
 
 const maya = {
   id: "maya",
@@ -12,31 +13,7 @@ const maya = {
   onboarding_completed_at: "2026-01-05T09:00:00.000Z",
 };
 
-const NO_SERIES = { series_30d: Array(30).fill(0), delta_7d: 0 };
-const NO_FIGURES: DashboardFigures = {
-  contact_count: 0,
-  open_stages: [],
-  open_count: 0,
-  quiet_count: 0,
-  won_count: 0,
-  won_cents: 0,
-  replies: [],
-  unread_texts: 0,
-  summary: {
-    contacts: NO_SERIES,
-    open_deals: NO_SERIES,
-    won_deals: NO_SERIES,
-    messages: NO_SERIES,
-  },
-};
-
-const NO_INVOICES = {
-  invoices: [],
-  total: 0,
-  outstanding: {},
-  overdue_by_currency: {},
-  status_totals: { outstanding: 0, all: 0, draft: 0, paid: 0 },
-};
+const { figures: NO_FIGURES, unpaid: NO_INVOICES } = NO_DATA;
 
 /** An account without any records, unless the test says otherwise. */
 function open(

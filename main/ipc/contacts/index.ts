@@ -19,6 +19,7 @@ import { audienceIds, audienceReach, tagReach } from "./audience.ts";
 import {
   byName,
   contactsWhere,
+  FOUND_FIELDS,
   listContacts,
   matchesPhrase,
   pickContacts,
@@ -28,19 +29,7 @@ import {
 
 const BULK_UPDATE_CHUNK = 1_000;
 
-const FOUND = columnList<FoundContact>(
-  columnsOf("c", [
-    "id",
-    "first_name",
-    "last_name",
-    "phone",
-    "phone_secondary",
-    "primary_phone",
-    "email",
-    "avatar_color",
-    "company_id",
-  ]),
-);
+const FOUND = columnList<FoundContact>(columnsOf("c", FOUND_FIELDS));
 
 const contactPath = (id: string) => `/contacts/${encodeURIComponent(id)}`;
 

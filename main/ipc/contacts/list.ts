@@ -2,6 +2,7 @@
 import type {
   Contact,
   ContactListOptions,
+  FoundContact,
   OfferedContact,
   PickedContact,
 } from "../../../bridge/contract/contacts.ts";
@@ -86,7 +87,7 @@ export function pickerList(): Promise<JsonText<PickedContact[]>> {
   return contactRows(PICKED, [], byName(""));
 }
 
-const OFFERED = only(ROW, [
+export const FOUND_FIELDS = [
   "id",
   "first_name",
   "last_name",
@@ -96,8 +97,12 @@ const OFFERED = only(ROW, [
   "email",
   "avatar_color",
   "company_id",
-  "company_name",
-]) satisfies Record<keyof OfferedContact, string>;
+] as const satisfies (keyof FoundContact)[];
+
+const OFFERED = only(ROW, [...FOUND_FIELDS, "company_name"]) satisfies Record<
+  keyof OfferedContact,
+  string
+>;
 
 export function pickContacts(text = "", reachedBy?: Channel): Promise<JsonText<OfferedContact[]>> {
   const rows: Rows<OfferedContact> = { ...CONTACT_ROWS, fields: OFFERED };

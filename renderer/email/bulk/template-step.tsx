@@ -1,10 +1,9 @@
 /** The words of an e-mail to many: a saved template, or something written for this send. */
-import { PencilLine } from "lucide-react";
 import { useRef } from "react";
 import type { EmailTemplate } from "../../../bridge/contract/email.ts";
 import { apiClient } from "../../api/client.ts";
 import { MergeFieldPicker } from "../../records/messages/merge-field-picker.tsx";
-import { TemplateOption } from "../../records/messages/template-option.tsx";
+import { TemplateChoices } from "../../records/messages/template-option.tsx";
 import { TextArea, TextInput } from "../../ui/input.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 
@@ -26,24 +25,13 @@ export function TemplateStep({ template, onTemplate, fresh, onFresh }: TemplateS
   const templates = load.state === "there" ? load.value : [];
   return (
     <>
-      <h3 className="mb-2 text-lead">Pick a template or write fresh</h3>
-      <TemplateOption
-        icon={PencilLine}
-        name="Write fresh"
-        about="Compose a one-off subject + body. Variables still work."
-        isChosen={template === null}
-        onChoose={() => onTemplate(null)}
+      <TemplateChoices
+        templates={templates}
+        chosen={template}
+        onChoose={onTemplate}
+        aboutFresh="Compose a one-off subject + body. Variables still work."
+        aboutOf={({ subject }) => subject}
       />
-      <h4 className="mt-4 mb-1 font-medium text-second text-small">Saved templates</h4>
-      {templates.map((one) => (
-        <TemplateOption
-          key={one.id}
-          name={one.name}
-          about={one.subject}
-          isChosen={one.id === template?.id}
-          onChoose={() => onTemplate(one)}
-        />
-      ))}
       {load.state !== "loading" && templates.length === 0 && (
         <p className="text-muted">
           No saved templates yet. Add some in Settings → Email Templates.

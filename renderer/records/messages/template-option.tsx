@@ -1,6 +1,42 @@
-/** One of the texts that a message to many can have. */
+/** The texts that a message to many can have: one that is written for it, or a saved template. */
+import { PencilLine } from "lucide-react";
 import { classes } from "../../ui/classes.ts";
 import type { IconType } from "../../ui/icon.tsx";
+
+interface TemplateChoicesProps<Template> {
+  templates: readonly Template[];
+  /** Null for a text of its own. */
+  chosen: Template | null;
+  onChoose: (template: Template | null) => void;
+  /** What a text of its own is. */
+  aboutFresh: string;
+  aboutOf: (template: Template) => string;
+}
+
+export const TemplateChoices = <Template extends { id: string; name: string }>(
+  props: TemplateChoicesProps<Template>,
+) => (
+  <>
+    <h3 className="mb-2 text-lead">Pick a template or write fresh</h3>
+    <TemplateOption
+      icon={PencilLine}
+      name="Write fresh"
+      about={props.aboutFresh}
+      isChosen={props.chosen === null}
+      onChoose={() => props.onChoose(null)}
+    />
+    <h4 className="mt-4 mb-1 font-medium text-second text-small">Saved templates</h4>
+    {props.templates.map((one) => (
+      <TemplateOption
+        key={one.id}
+        name={one.name}
+        about={props.aboutOf(one)}
+        isChosen={one.id === props.chosen?.id}
+        onChoose={() => props.onChoose(one)}
+      />
+    ))}
+  </>
+);
 
 interface TemplateOptionProps {
   icon?: IconType;
@@ -10,7 +46,7 @@ interface TemplateOptionProps {
   onChoose: () => void;
 }
 
-export const TemplateOption = (props: TemplateOptionProps) => {
+function TemplateOption(props: TemplateOptionProps) {
   const { icon: Icon, name, about, isChosen, onChoose } = props;
   return (
     <button
@@ -29,4 +65,4 @@ export const TemplateOption = (props: TemplateOptionProps) => {
       </span>
     </button>
   );
-};
+}

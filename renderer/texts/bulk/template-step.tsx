@@ -1,11 +1,11 @@
 /** The words of a text to many: a saved template, or something written for this send. */
-import { ChevronLeft, PencilLine } from "lucide-react";
+import { ChevronLeft } from "lucide-react";
 import { useRef } from "react";
 import type { SmsTemplate } from "../../../bridge/contract/texts.ts";
 import { apiClient } from "../../api/client.ts";
 import { MergeFieldMenu } from "../../records/messages/merge-menu.tsx";
 import { OptOutFooterIndicator } from "../../records/messages/opt-out-footer.tsx";
-import { TemplateOption } from "../../records/messages/template-option.tsx";
+import { TemplateChoices } from "../../records/messages/template-option.tsx";
 import { TextLength } from "../../records/messages/text-length.tsx";
 import { ToolButton } from "../../records/messages/tool-button.tsx";
 import { TextArea } from "../../ui/input.tsx";
@@ -29,26 +29,13 @@ export function TemplateStep(props: TemplateStepProps) {
 
   if (template) {
     return (
-      <>
-        <h3 className="mb-2 text-lead">Pick a template or write fresh</h3>
-        <TemplateOption
-          icon={PencilLine}
-          name="Write fresh"
-          about="Compose a one-off message for this send. Merge fields still work."
-          isChosen={false}
-          onChoose={() => onTemplate(null)}
-        />
-        <h4 className="mt-4 mb-1 font-medium text-second text-small">Saved templates</h4>
-        {templates.map((one) => (
-          <TemplateOption
-            key={one.id}
-            name={one.name}
-            about={one.body}
-            isChosen={one.id === template.id}
-            onChoose={() => onTemplate(one)}
-          />
-        ))}
-      </>
+      <TemplateChoices
+        templates={templates}
+        chosen={template}
+        onChoose={onTemplate}
+        aboutFresh="Compose a one-off message for this send. Merge fields still work."
+        aboutOf={({ body }) => body}
+      />
     );
   }
   const [first] = templates;
