@@ -136,6 +136,25 @@ test("a letter to a contact found while typing is saved, and its draft goes once
   expect(sent[0]?.attachments).toMatchObject([{ filename: "a.txt" }]);
 });
 
+test("Enter takes whom was typed, however fast, and never somebody found before", async () => {
+  const page = await compose({});
+  const to = page.getByLabel("To", { exact: true });
+  // Others are offered when the next one is typed.
+  await to.fill("b");
+  await page.getByRole("button", { name: /^Ben/ }).waitFor();
+  await to.fill("eve@far.test");
+  await to.press("Enter");
+  expect(await to.inputValue()).toBe("eve@far.test, ");
+  // Ada's address ends like this one.
+  await to.fill("da@example.test");
+  await page.getByText("ada@example.test").waitFor();
+  await to.press("Enter");
+  expect(await to.inputValue()).toBe("da@example.test, ");
+  await to.fill("ada");
+  await to.press("Enter");
+  await expect.poll(() => to.inputValue()).toBe("ada@example.test, ");
+});
+
 test("a known address typed by hand fills the letter, too", async () => {
   const sent: EmailToSend[] = [];
   const page = await compose({ send: (message: EmailToSend) => sent.push(message) });

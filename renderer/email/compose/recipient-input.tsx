@@ -1,6 +1,7 @@
 /** Addresses separated by commas; contacts are offered for the one being typed. */
-import { type KeyboardEvent, useState } from "react";
+import { type KeyboardEvent, useEffect, useState } from "react";
 import type { OfferedContact } from "../../../bridge/contract/contacts.ts";
+import { isEmailAddress } from "../../../domain/email-text.ts";
 import { apiClient } from "../../api/client.ts";
 import { contactFullName } from "../../records/contact-name.ts";
 import { Avatar } from "../../ui/avatar.tsx";
@@ -27,11 +28,15 @@ export function EmailRecipientInput(props: EmailRecipientInputProps) {
   const { before, token } = lastAddress(value);
   const sought = useLater(token);
   const found = useLoad(
-    async () => (isOpen ? apiClient.contacts.pick(sought, "email") : []),
+    async () => ({
+      by: sought,
+      contacts: isOpen ? await apiClient.contacts.pick(sought, "email") : [],
+    }),
     [sought, isOpen],
     { keep: true },
   );
-  const offered = found.state === "there" ? found.value.slice(0, MOST_OFFERED) : [];
+  const offered = found.state === "there" ? found.value.contacts.slice(0, MOST_OFFERED) : [];
+  const isFound = found.state === "there" && !found.refreshing && found.value.by === token;
   const [marked, setMarked] = useState({ among: offered.length, at: 0 });
   const at = marked.among === offered.length ? marked.at : 0;
   const mark = (place: number) => setMarked({ among: offered.length, at: place });
@@ -41,17 +46,30 @@ export function EmailRecipientInput(props: EmailRecipientInputProps) {
     onPick?.(contact);
     setOpen(false);
   }
+  /** Enter came before the answer to what had been typed. */
+  const [awaited, setAwaited] = useState<string | null>(null);
+  useEffect(() => {
+    if (awaited === null || (awaited === token && !isFound)) return;
+    setAwaited(null);
+    if (awaited === token && offered[0]) pick(offered[0]);
+  }, [awaited, token, isFound]);
+
   function onKeyDown(event: KeyboardEvent) {
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-    const chosen = offered[at];
-    if (!isOpen || !chosen) return;
-    if (step) {
+    if (step && isOpen && offered.length > 0) {
       event.preventDefault();
       event.stopPropagation();
       mark(Math.min(offered.length - 1, Math.max(0, at + step)));
     } else if (event.key === "Enter" && token) {
       event.preventDefault();
-      pick(chosen);
+      const chosen = isOpen && isFound && offered[at];
+      // Whoever types a whole address means that one, not somebody whose address holds it.
+      const isWhole = isEmailAddress(token) && at === 0;
+      if (chosen && (!isWhole || chosen.email?.toLowerCase() === token.toLowerCase())) pick(chosen);
+      else if (isWhole) {
+        onChange(`${before}${token}, `);
+        setOpen(false);
+      } else if (isOpen && !isFound) setAwaited(token);
     }
   }
 
