@@ -21,7 +21,7 @@ import {
   PrimaryButton,
   SecondaryButton,
 } from "../ui/button.tsx";
-import { Checkbox, SegmentedControl, Switch, Toggle, ToggleRow } from "../ui/choice.tsx";
+import { Checkbox, SegmentedControl, Switch, ToggleRow } from "../ui/choice.tsx";
 import { Combobox } from "../ui/combobox.tsx";
 import { FieldGrid, FormField, FormNotice } from "../ui/form.tsx";
 import { IconTile } from "../ui/icon.tsx";
@@ -222,7 +222,7 @@ function Ticks() {
         <Checkbox checked={!on} onChange={(to) => setOn(!to)} shape="circle" aria-label="Done" />
         <Switch checked={on} onChange={setOn} label="Reminders" />
         <Switch checked={!on} onChange={(to) => setOn(!to)} label="Other" />
-        <Toggle value={on} onChange={setOn} />
+        <Switch checked={on} onChange={setOn} label="Small" small />
         <SegmentedControl
           value={view}
           onChange={setView}

@@ -29,7 +29,6 @@ import { Modal } from "../ui/modal.tsx";
 import { matchesSearch } from "../ui/search.ts";
 import type { Tag } from "../ui/tags.ts";
 import { RESTORE_HINT, showUndoToast } from "../ui/toast.tsx";
-import { Tooltip } from "../ui/tooltip.tsx";
 import { Row, Shelf } from "./shelf.tsx";
 
 const LINKS: LinkedEntity[] = [
@@ -79,9 +78,6 @@ export function Floats() {
           >
             <p className="p-3">Anything can stand here.</p>
           </Popover>
-          <Tooltip text="Keep these filters as a view">
-            <Button>Save view</Button>
-          </Tooltip>
         </Row>
       </Shelf>
       <Shelf title="Pickers">

@@ -10,7 +10,7 @@ import { Button } from "../ui/button.tsx";
 import { Card, CardLink } from "../ui/card.tsx";
 import { SegmentedControl, Switch } from "../ui/choice.tsx";
 import { ErrorBoundary } from "../ui/error-boundary.tsx";
-import { TextField } from "../ui/input.tsx";
+import { TextInput } from "../ui/input.tsx";
 import { CardLoading, ListLoading } from "../ui/loading.tsx";
 import { Callout, PageHeader, SettingRow, SettingsSection } from "../ui/page.tsx";
 import { useLoad } from "../ui/use-load.ts";
@@ -73,7 +73,7 @@ export function Pages() {
             <Switch checked onChange={() => {}} label="Close to tray" />
           </SettingRow>
           <SettingRow label="Forward calls to">
-            <TextField value="+19055550172" onChange={() => {}} mono className="max-w-60" />
+            <TextInput defaultValue="+19055550172" className="max-w-60" />
             <Button variant="accent">Save</Button>
           </SettingRow>
         </SettingsSection>

@@ -74,10 +74,6 @@ export function Switch({ checked, onChange, disabled, label, small }: SwitchProp
   );
 }
 
-export function Toggle({ value, onChange }: { value: boolean; onChange: (on: boolean) => void }) {
-  return <Switch checked={value} onChange={onChange} small />;
-}
-
 interface ToggleRowProps {
   checked: boolean;
   onChange: (checked: boolean) => void;

@@ -51,26 +51,6 @@ export function RestingInput({ className, ...input }: ComponentProps<"input">) {
   );
 }
 
-interface TextFieldProps {
-  value: string;
-  onChange: (text: string) => void;
-  mono?: boolean;
-  placeholder?: string;
-  type?: string;
-  className?: string;
-}
-
-/** The one-line field of settings rows: reports its whole text. */
-export function TextField({ onChange, mono, className, ...input }: TextFieldProps) {
-  return (
-    <TextInput
-      {...input}
-      onChange={(event) => onChange(event.target.value)}
-      className={classes(mono && "font-mono", className)}
-    />
-  );
-}
-
 /** A field with a magnifier; `className` places and sizes the whole. */
 export function SearchInput({ className, ...input }: ComponentProps<"input">) {
   return (
