@@ -128,3 +128,27 @@ test("a payment and a mail whose answers were lost are asked for again as the sa
   expect(sameMail).toEqual(mail);
   expect(anew?.request_id).not.toBe(refused?.request_id);
 });
+
+test("Enter bills whom was typed, not who was offered before the answer came", async () => {
+  const person = (name: string) => ({ id: name, first_name: name, last_name: null, email: null });
+  const page = await open(
+    "invoices/new",
+    {},
+    {
+      contacts: {
+        async pick(text: string) {
+          if (!text) return [person("Ada")];
+          await new Promise((done) => setTimeout(done, 300));
+          return [person("Ben")];
+        },
+      },
+      companies: { pick: () => [] },
+    },
+  );
+  const customer = page.getByRole("combobox", { name: "Customer" });
+  await customer.click();
+  await page.getByRole("option", { name: "Ada" }).waitFor();
+  await customer.fill("ben");
+  await customer.press("Enter");
+  await expect.poll(() => customer.inputValue()).toBe("Ben");
+});

@@ -10,6 +10,7 @@ import {
   type ComponentType,
   type KeyboardEvent,
   type ReactNode,
+  useEffect,
   useId,
   useRef,
   useState,
@@ -33,6 +34,8 @@ interface ComboboxProps<Option> extends Omit<ComponentProps<"input">, "value" | 
   onPick: (option: Option) => void;
   /** What is typed may stand as it is, so Enter takes only what the arrow keys have marked. */
   allowsOther?: boolean;
+  /** The entries belong to what was typed a moment ago: Enter waits for the present ones. */
+  isWaiting?: boolean;
   /** In place of an empty list; without it there is none. */
   none?: ReactNode;
   /** Where the field is too narrow for its list. */
@@ -42,7 +45,8 @@ interface ComboboxProps<Option> extends Omit<ComponentProps<"input">, "value" | 
 }
 
 export function Combobox<Option extends ComboboxOption>(props: ComboboxProps<Option>) {
-  const { onText, find, onPick, allowsOther, none, listWidth, Field = TextInput, ...input } = props;
+  const { onText, find, onPick, allowsOther, isWaiting = false, none, listWidth, ...rest } = props;
+  const { Field = TextInput, ...input } = rest;
   const field = useRef<HTMLInputElement>(null);
   const listId = useId();
   const [open, setOpen] = useState(false);
@@ -60,6 +64,13 @@ export function Combobox<Option extends ComboboxOption>(props: ComboboxProps<Opt
     onPick(option);
     show(false);
   }
+  const [takesFirst, setTakesFirst] = useState(false);
+  useEffect(() => {
+    if (!takesFirst || isWaiting) return;
+    setTakesFirst(false);
+    if (options[0]) pick(options[0]);
+  }, [takesFirst, isWaiting]);
+
   function onKeyDown(event: KeyboardEvent<HTMLInputElement>) {
     props.onKeyDown?.(event);
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
@@ -69,7 +80,11 @@ export function Combobox<Option extends ComboboxOption>(props: ComboboxProps<Opt
       setMarked({ at: Math.max(0, Math.min(at + step, options.length - 1)), byKeys: true });
     }
     const option = options[at];
-    if (event.key === "Enter" && option && (marked.byKeys || !allowsOther)) {
+    if (event.key !== "Enter") return;
+    if (open && isWaiting && !marked.byKeys) {
+      event.preventDefault();
+      setTakesFirst(true);
+    } else if (option && (marked.byKeys || !allowsOther)) {
       event.preventDefault();
       pick(option);
     }
@@ -87,6 +102,7 @@ export function Combobox<Option extends ComboboxOption>(props: ComboboxProps<Opt
         aria-activedescendant={isShown && at >= 0 ? `${listId} ${at}` : undefined}
         onChange={({ target }) => {
           onText(target.value);
+          setTakesFirst(false);
           show(true);
         }}
         onFocus={(event) => {

@@ -19,9 +19,15 @@ export function CustomerField({ editor }: { editor: EditorState }) {
   const { values, edit, profile, theirs, isTried } = editor;
   const { customer } = values;
   const [typed, setTyped] = useState("");
-  const sought = useLater(customer ? "" : typed.trim());
-  const found = useLoad(() => findCustomers(sought), [sought], { keep: true });
-  const isWaiting = found.state === "loading" || sought !== (customer ? "" : typed.trim());
+  const wanted = customer ? "" : typed.trim();
+  const sought = useLater(wanted);
+  const found = useLoad(
+    async () => ({ by: sought, customers: await findCustomers(sought) }),
+    [sought],
+    { keep: true },
+  );
+  const isWaiting =
+    found.state === "loading" || (found.state === "there" && found.value.by !== wanted);
 
   function choose(record: BilledRecord | null) {
     edit({ customer: record });
@@ -44,7 +50,8 @@ export function CustomerField({ editor }: { editor: EditorState }) {
             if (customer) edit({ customer: null });
             setTyped(text);
           }}
-          find={() => (found.state === "there" ? found.value : [])}
+          find={() => (found.state === "there" ? found.value.customers : [])}
+          isWaiting={isWaiting}
           none={
             isWaiting
               ? "Searching…"
@@ -75,6 +82,7 @@ interface CustomerInputProps {
   text: string;
   onText: (text: string) => void;
   find: () => CustomerOption[];
+  isWaiting: boolean;
   none: string;
   onPick: (option: CustomerOption) => void;
   onClear?: () => void;
