@@ -37,9 +37,9 @@ export function OverviewTiles({ load }: { load: Load<AdminOverview> }) {
       <StatTile
         icon={Send}
         tile="green"
-        label="Failed sends since yesterday"
+        label="Failed sends"
         value={sends_failed.toLocaleString()}
-        sub={`${sends_queued.toLocaleString()} waiting to go`}
+        sub={`Since yesterday. ${sends_queued.toLocaleString()} waiting`}
         tone={sends_failed > 0 ? "warning" : undefined}
       />
       <StatTile

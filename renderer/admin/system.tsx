@@ -125,6 +125,8 @@ function ErrorLog({ buckets }: { buckets: ErrorBucket[] }) {
   );
 }
 
+const MOST_STUCK = 20;
+
 function Fleet({ status: { users, statuses } }: { status: FleetStatus }) {
   const stuck = statuses.filter(({ last_migration_error }) => last_migration_error);
   const behind = statuses.filter((one) => !one.schema_current && !one.last_migration_error);
@@ -149,10 +151,16 @@ function Fleet({ status: { users, statuses } }: { status: FleetStatus }) {
             {countOf(stuck.length, "account")} can’t be worked at, and won’t recover alone
           </p>
           <ul className="mt-2 flex flex-col gap-3">
-            {stuck.map((one) => (
+            {stuck.slice(0, MOST_STUCK).map((one) => (
               <Stuck key={one.user_id} of={one} />
             ))}
           </ul>
+          {stuck.length > MOST_STUCK && (
+            <p className="mt-3 text-second">
+              And {(stuck.length - MOST_STUCK).toLocaleString()} more. So many at once usually have
+              one reason, such as a disk that is full or gone.
+            </p>
+          )}
         </div>
       )}
     </>
