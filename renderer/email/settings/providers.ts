@@ -21,7 +21,7 @@ export const CUSTOM: MailProviderPreset = {
   smtp_host: "",
   ...IMAP,
   ...SUBMISSION,
-  note: "Fill all fields manually using the values from your email provider's IMAP/SMTP documentation.",
+  note: "Your provider's help pages tell what to fill in. Search them for “IMAP” and “SMTP”.",
 };
 
 export const MAIL_PROVIDER_PRESETS: readonly MailProviderPreset[] = [
