@@ -41,6 +41,18 @@ mailTest(
   },
 );
 
+mailTest("those who run the service learn once that a mailbox can't be read any more", async () => {
+  const { client, halvery, connect, fetch } = await mailAccount();
+  await connect();
+  client.account.write((tx) => tx.run("UPDATE email_accounts SET imap_port = 1"));
+  await fetch();
+  await fetch();
+  const told = halvery.service.directory.all(
+    "SELECT user_id FROM happenings WHERE kind = 'mailbox'",
+  );
+  expect(told).toEqual([{ user_id: client.account.id }]);
+});
+
 mailTest("what is read, archived and deleted stays so, here and on the server", async () => {
   const { client, connect, receive, fetch, threads, messages, atServer } = await mailAccount();
   await receive(...["One", "Two", "Three"].map((Subject) => rawMail({ Subject })));
