@@ -7,11 +7,10 @@ interface ChoiceTrayProps<V extends string | number> {
   /** In the order of the options. */
   value: readonly V[];
   onChange: (value: V[]) => void;
-  disabled?: boolean;
 }
 
 export function ChoiceTray<V extends string | number>(props: ChoiceTrayProps<V>) {
-  const { options, value, onChange, disabled } = props;
+  const { options, value, onChange } = props;
   const isOn = (place: number) => value.includes(options[place]?.value as V);
   function toggle(place: number) {
     const chosen = options.filter((_, other) => (other === place ? !isOn(other) : isOn(other)));
@@ -29,11 +28,10 @@ export function ChoiceTray<V extends string | number>(props: ChoiceTrayProps<V>)
           key={option}
           type="button"
           aria-pressed={isOn(place)}
-          disabled={disabled}
           onClick={() => toggle(place)}
           className={classes(
-            "border px-2 font-medium text-small transition-colors disabled:opacity-40",
-            !isOn(place) && "border-transparent text-second not-disabled:hover:text-ink",
+            "border px-2 font-medium text-small transition-colors",
+            !isOn(place) && "border-transparent text-second hover:text-ink",
             // Neighbours join into one stretch.
             isOn(place) && "border-edge bg-sheet text-ink",
             isOn(place) && isOn(place - 1) ? "border-l-line" : "rounded-l-[calc(var(--r)-1px)]",

@@ -77,7 +77,6 @@ interface WeekdayTrayProps {
   /** From 0, Sunday, to 6, in this order. */
   value: readonly number[];
   onChange: (days: number[]) => void;
-  disabled?: boolean;
 }
 
 export const WeekdayTray = ({ onChange, ...tray }: WeekdayTrayProps) => (
