@@ -116,10 +116,11 @@ function change<S extends z.ZodType, Made>(
   schema: S,
   run: (tx: Tx, id: string, patch: Omit<z.output<S>, "before">) => Made,
 ): Action<z.output<S>, Made> {
+  // What its user began from is known of pages alone.
+  const { before: _, ...shape } = objectOf(schema).shape;
   return {
     what,
-    // What its user began from is known of pages alone.
-    takes: objectOf(schema).omit({ before: true }),
+    takes: z.object(shape),
     run: (tx, patch, id = "") => run(tx, id, patch),
     changes: true,
   };

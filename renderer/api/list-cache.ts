@@ -1,6 +1,8 @@
 /** The rows that the lists fetched last, so that a page opened again shows them while it asks for fresh ones. */
 
-export type CachedKind = "contacts" | "companies" | "deals" | "tasks";
+/** Those whose writes make lists ask again (`withFreshLists` in `client.ts`). */
+export const CACHED_KINDS = ["contacts", "companies", "deals", "tasks"] as const;
+export type CachedKind = (typeof CACHED_KINDS)[number];
 
 const LIST_CACHE_TTL_MS = 30_000;
 /** Of all lists together: each search and each order of a large list is kept whole, and would add up. */

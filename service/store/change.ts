@@ -3,7 +3,7 @@
  * makes it. Webhooks, workflows and notices start from the stored events, after the commit.
  */
 import { randomUUIDv7 } from "node:crypto";
-import type { EventPayloads } from "../../domain/events.ts";
+import type { EventPayloads, RecordEvent } from "../../domain/events.ts";
 import { insert, type Tx } from "./account.ts";
 
 interface Entry {
@@ -23,7 +23,7 @@ interface Told<Event extends keyof EventPayloads> {
   payload: EventPayloads[Event];
 }
 
-export function change<Event extends keyof EventPayloads>(
+export function change<Event extends keyof EventPayloads & RecordEvent>(
   tx: Tx,
   {
     logged = true,

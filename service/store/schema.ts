@@ -1,5 +1,7 @@
 /** The tables of no area in particular: what the write path and the jobs keep. */
+
 import { z } from "zod";
+import { DELETED_KINDS } from "../../domain/api/records.ts";
 import { recordTable, type Step } from "./steps.ts";
 import { outlives, type Tables } from "./tables.ts";
 import { jsonOf } from "./values.ts";
@@ -83,7 +85,7 @@ export const storeTables: Tables = {
     reset: "emptied",
     backup: "replaced",
     purged: false,
-    links: { entity_id: outlives(["contacts", "companies", "deals"], { kind: "entity_type" }) },
+    links: { entity_id: outlives(Object.keys(DELETED_KINDS), { kind: "entity_type" }) },
     values: { metadata: jsonOf(z.object({}), "readable") },
   },
   // They carry copies of records.
@@ -92,7 +94,7 @@ export const storeTables: Tables = {
     reset: "emptied",
     backup: "none",
     purged: false,
-    links: { entity_id: outlives(["contacts", "companies", "deals"], { kind: "entity_type" }) },
+    links: { entity_id: outlives(Object.keys(DELETED_KINDS), { kind: "entity_type" }) },
   },
   jobs: { clients: "hidden", reset: "kept", backup: "none", purged: false, links: {} },
   meta: { clients: "hidden", reset: "kept", backup: "none", purged: false, links: {} },

@@ -1,14 +1,12 @@
 /** After much of the account has changed at once: what screens keep of it is read anew. */
-import { listCache } from "../../api/list-cache.ts";
+import { CACHED_KINDS, listCache } from "../../api/list-cache.ts";
 import { useAppStore } from "../../stores/app.ts";
 import { useContactPhotoStore } from "../../stores/contact-photos.ts";
 import { useNavLayoutStore } from "../../stores/nav-layout.ts";
 import { useTimerStore } from "../../stores/timer.ts";
 
 export function refreshAccount(): void {
-  for (const kind of ["contacts", "companies", "deals", "tasks"] as const) {
-    listCache.invalidate(kind);
-  }
+  CACHED_KINDS.forEach(listCache.invalidate);
   useContactPhotoStore.setState(useContactPhotoStore.getInitialState(), true);
   void useNavLayoutStore.getState().load();
   void useTimerStore.getState().refresh();
