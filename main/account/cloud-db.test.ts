@@ -13,9 +13,9 @@ test.each([
     ["u1", "x", 50],
   ],
   [
-    { includeDeleted: true, whereRaw: { sql: " ", args: ["no"] }, offset: 10 },
-    "SELECT * FROM contacts WHERE user_id = ? LIMIT ? OFFSET ?",
-    ["u1", -1, 10],
+    { whereRaw: { sql: " ", args: ["no"] }, limit: null },
+    "SELECT * FROM contacts WHERE user_id = ? AND deleted_at IS NULL",
+    ["u1"],
   ],
   [
     {
@@ -51,20 +51,6 @@ test("an update never moves a row to another id, user or birthday", async () => 
     "UPDATE twilio_numbers SET updated_at = ?, label = ? WHERE id = ? AND user_id = ? RETURNING *",
   );
   expect(args).toEqual([expect.stringMatching(/^20.*Z$/), "x", "a", "u1"]);
-});
-
-test("many rows are deleted in one request with one time", async () => {
-  const received = await fakeService(() => [200, { results: [] }]);
-  await cloudDb.bulkSoftDelete("tags", []);
-  await cloudDb.bulkSoftDelete(
-    "tags",
-    Array.from({ length: 450 }, (_, i) => `t${i}`),
-  );
-  expect(received).toHaveLength(1);
-  const { batch, mode } = received[0]?.body ?? {};
-  expect(mode).toBe("write");
-  expect(batch.map(({ args }: { args: string[] }) => args.length - 3)).toEqual([200, 200, 50]);
-  expect(new Set(batch.flatMap(({ args }: { args: string[] }) => args.slice(0, 2))).size).toBe(1);
 });
 
 test("a read is repeated when no reply comes, a write is not", async () => {

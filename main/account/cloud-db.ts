@@ -21,13 +21,9 @@ export interface SelectOptions {
   joins?: string;
   orderBy?: string;
   limit?: number | null;
-  offset?: number | null;
-  includeDeleted?: boolean;
 }
 
 type Fields = Record<string, SqlValue>;
-
-const BULK_SOFT_DELETE_CHUNK = 200;
 
 export const cloudDb = {
   getUserId: resolveUserId,
@@ -36,8 +32,6 @@ export const cloudDb = {
   insert,
   update,
   softDelete,
-  bulkSoftDelete,
-  hardDelete,
   raw: runCloudQuery,
   rawJson: runCloudJson,
   /** Several statements, all or none. */
@@ -56,11 +50,10 @@ async function count(table: string): Promise<number> {
 }
 
 function selectStatement(userId: string, table: string, options: SelectOptions) {
-  const { alias, where = {}, whereRaw, joins, orderBy, limit, offset } = options;
+  const { alias, where = {}, whereRaw, joins, orderBy, limit } = options;
   const prefix = alias ? `${alias}.` : "";
   const args: SqlValue[] = [userId];
-  let conditions = `${prefix}user_id = ?`;
-  if (!options.includeDeleted) conditions += ` AND ${prefix}deleted_at IS NULL`;
+  let conditions = `${prefix}user_id = ? AND ${prefix}deleted_at IS NULL`;
   for (const [name, value] of Object.entries(where)) {
     conditions += ` AND ${prefix}${name} = ?`;
     args.push(value);
@@ -74,13 +67,9 @@ function selectStatement(userId: string, table: string, options: SelectOptions) 
   if (joins) sql += ` ${joins}`;
   sql += ` WHERE ${conditions}`;
   if (orderBy) sql += ` ORDER BY ${orderBy}`;
-  if (limit != null || offset != null) {
+  if (limit != null) {
     sql += " LIMIT ?";
-    args.push(limit ?? -1);
-  }
-  if (offset != null) {
-    sql += " OFFSET ?";
-    args.push(offset);
+    args.push(limit);
   }
   return { sql, args };
 }
@@ -116,27 +105,9 @@ async function update<T = Row>(table: string, id: string, patch: Fields): Promis
 }
 
 async function softDelete(table: string, id: string): Promise<void> {
-  await bulkSoftDelete(table, [id]);
-}
-
-async function bulkSoftDelete(table: string, ids: string[]): Promise<void> {
-  if (ids.length === 0) return;
-  const userId = await resolveUserId();
   const now = new Date().toISOString();
-  const chunks = Array.from({ length: Math.ceil(ids.length / BULK_SOFT_DELETE_CHUNK) }, (_, i) =>
-    ids.slice(i * BULK_SOFT_DELETE_CHUNK, (i + 1) * BULK_SOFT_DELETE_CHUNK),
+  await runCloudQuery(
+    `UPDATE ${table} SET deleted_at = ?, updated_at = ? WHERE user_id = ? AND id = ?`,
+    [now, now, await resolveUserId(), id],
   );
-  await runCloudBatch(
-    chunks.map((chunk) => ({
-      sql: `UPDATE ${table} SET deleted_at = ?, updated_at = ? WHERE user_id = ? AND id IN (${chunk.map(() => "?").join(",")})`,
-      args: [now, now, userId, ...chunk],
-    })),
-  );
-}
-
-async function hardDelete(table: string, id: string): Promise<void> {
-  await runCloudQuery(`DELETE FROM ${table} WHERE id = ? AND user_id = ?`, [
-    id,
-    await resolveUserId(),
-  ]);
 }
