@@ -6,7 +6,7 @@ import type { MeetingType } from "../../domain/api/calendar.ts";
 import { apiClient } from "../api/client.ts";
 import { bridge } from "../api/forward.ts";
 import { BookMeetingDialog } from "../calendar/index.ts";
-import { EmptyState } from "../records/page-states.tsx";
+import { EmptyState, PageAwaited } from "../records/page-states.tsx";
 import { PrimaryButton, SecondaryButton } from "../ui/button.tsx";
 import { confirm } from "../ui/confirm.ts";
 import { countOf } from "../ui/counts.ts";
@@ -111,15 +111,7 @@ export function BookingsPage() {
       </div>
 
       {load.state === "loading" && <p className="text-muted">Loading…</p>}
-      {load.state === "failed" && (
-        <EmptyState
-          tone="error"
-          variant="plain"
-          title={load.error}
-          actionLabel="Try again"
-          onAction={load.reload}
-        />
-      )}
+      {load.state === "failed" && <PageAwaited load={load} />}
       {load.state === "there" && types.length === 0 && (
         <EmptyState
           icon={CalendarCheck}
