@@ -124,7 +124,9 @@ function makeSome(tx: Tx, id: string): boolean {
     });
     queue(tx, { id: message, dueAt, isBulk: true, isPlanned: dueAt > bulk.created_at });
   }
-  update(tx, "email_bulks", id, { recipients_json: JSON.stringify(left) });
+  // Its last change is when one of them last went out (`isLate`).
+  const rest = JSON.stringify(left);
+  tx.run("UPDATE email_bulks SET recipients_json = ? WHERE id = ?", rest, id);
   return left.length > 0;
 }
 
@@ -168,7 +170,6 @@ export function fillAgain(tx: Tx, message: Outgoing): Outgoing | string {
   if (hasIt) return "Not sent: the same address has got it already.";
 
   update(tx, "email_messages", id, { to_json: JSON.stringify([{ email }]) });
-  // By this the others know that theirs is under way (`isLate`).
   if (bulk_id) update(tx, "email_bulks", bulk_id, {});
   const text = tx.get<Text>(
     "SELECT subject, body_text, body_html FROM email_bulks WHERE id = ?",
