@@ -15,9 +15,12 @@ import type { Service } from "./service.ts";
 import { type Account, type Clock, openAccount } from "./store/account.ts";
 import { startInspector } from "./store/health.ts";
 import type { Connection } from "./store/sqlite.ts";
+import type { Step } from "./store/steps.ts";
 import type { Tables } from "./store/tables.ts";
 
 export interface Accounts {
+  /** By which their files get their tables. */
+  steps: Step[];
   /** The account, whose file is opened on first use. */
   get(id: string): Account;
   /** Makes the file of a new account. */
@@ -156,6 +159,7 @@ export function openAccounts(options: AccountsOptions): Accounts {
   }
 
   return {
+    steps,
     get(id) {
       const entry = find(id);
       // Read once a start, and only where somebody is at work.

@@ -21,6 +21,7 @@ import type { Clock } from "./store/account.ts";
 import { opened } from "./store/opened.ts";
 import { openSecrets } from "./store/secrets.ts";
 import { unlocked } from "./store/unlocked.ts";
+import { startUpdates } from "./updates.ts";
 import { startWorkshop } from "./workshop/workshop.ts";
 
 const TIME_TO_LEAVE = 10_000;
@@ -66,7 +67,11 @@ export function createService(options: ServiceOptions): Service {
     directory,
     secrets,
     ...(!ownComputer &&
-      !options.isHelper && { sqlWorkers: startSqlWorkers(), helpers: startHelpers(dataDir) }),
+      !options.isHelper && {
+        sqlWorkers: startSqlWorkers(),
+        helpers: startHelpers(dataDir),
+        updates: startUpdates(accounts.steps),
+      }),
     workshop: startWorkshop(),
     account: accounts.get,
     createAccountFile: accounts.create,
@@ -101,8 +106,9 @@ export function createService(options: ServiceOptions): Service {
     },
     finishJobs: accounts.finishJobs,
     async endWorkers() {
-      const { sqlWorkers, helpers, workshop } = service;
-      await Promise.all([sqlWorkers?.close(), helpers?.close(), workshop.close()]);
+      const { sqlWorkers, helpers, updates, workshop } = service;
+      const all = [sqlWorkers, helpers, updates, workshop];
+      await Promise.all(all.map((workers) => workers?.close()));
     },
     close() {
       service.endWorkers();
@@ -134,7 +140,7 @@ function serveAreas(app: Hono, service: Service, areas: Area[]): void {
     c.set("account", account);
     const { helpers } = service;
     if (helpers && isHeavy(c.req.path)) return helpers.pass(session.userId, c.req.raw);
-    await opened(account);
+    await opened(account, service.updates);
     const mayWrite = c.req.method !== "GET" && c.req.path !== SQL_PATH;
     if (mayWrite && !service.ownComputer) await unlocked(account);
     await next();

@@ -4,6 +4,7 @@ import type { SqlWorkers } from "./http/sql-workers.ts";
 import type { Directory } from "./identity/directory.ts";
 import type { Account, Clock } from "./store/account.ts";
 import type { Secrets } from "./store/secrets.ts";
+import type { Updates } from "./updates.ts";
 import type { Workshop } from "./workshop/workshop.ts";
 
 export interface Service {
@@ -17,6 +18,7 @@ export interface Service {
   /** What takes long runs in other processes where strangers share the service; one's own computer does without. */
   readonly sqlWorkers?: SqlWorkers;
   readonly helpers?: Helpers;
+  readonly updates?: Updates;
   /** Does what may take long or never end, in processes that can be ended. */
   readonly workshop: Workshop;
   account(id: string): Account;

@@ -62,7 +62,7 @@ export async function updateThoseBehind(
   let updated = 0;
   for (const { id } of behind) {
     const account = service.account(id);
-    await opened(account);
+    await opened(account, service.updates);
     if (!account.isOpen) continue;
     noteFiguresNow(service, account);
     updated++;
@@ -80,7 +80,7 @@ export async function purgeAll(
   const reply: PurgeReply = { accounts: 0, records: 0, failed: 0 };
   for (const { id } of service.directory.all<{ id: string }>("SELECT id FROM identities")) {
     const account = service.account(id);
-    await opened(account);
+    await opened(account, service.updates);
     try {
       const records = purgeable(account, until);
       if (isReal && records > 0) await purge(account, until);

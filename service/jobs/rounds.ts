@@ -44,6 +44,7 @@ export function jobRounds(options: Options): (service: Service, ids: string[]) =
   const { find, open, closeUnused, dueTimes, listeners, room, now } = options;
   let opening: Promise<void> | undefined;
   let savedAt = 0;
+  let isFirst = true;
 
   function rests({ account, look }: Working): boolean {
     if (!look || look.writes !== account.writes) return false;
@@ -72,12 +73,19 @@ export function jobRounds(options: Options): (service: Service, ids: string[]) =
   }
 
   async function openDue(service: Service, ids: string[]): Promise<void> {
+    if (isFirst) {
+      isFirst = false;
+      const due = ids.values().filter((id) => !dueTimes.rests(id));
+      const updated = service.updates?.begin(due.map((id) => find(id).account));
+      updated?.catch((error) => console.error("[jobs]", error));
+    }
     for (const id of ids) {
       if (room.isClosed) return;
       if (open.has(id) || dueTimes.rests(id)) continue;
+      await service.updates?.finished(find(id).account);
       const start = performance.now();
       await startJobsOf(service, id);
-      // After an update of the program it takes minutes, most of which are for those who are at work.
+      // After an update of the program all are opened. Most of the time is for those who are at work.
       await pause(SHARE_OF_OTHERS * (performance.now() - start));
     }
     if (performance.now() - savedAt < MINUTE) return;

@@ -17,8 +17,8 @@ export interface Connection extends Db {
   readonly raw: DatabaseSync;
   /** Whether another process is writing. */
   isLocked(): boolean;
-  /** Runs the function between BEGIN and COMMIT; it must not await. */
-  transaction<T>(body: () => T): T;
+  /** Runs the function between BEGIN and COMMIT; it must not await. `wait` is for one of another process. */
+  transaction<T>(body: () => T, wait?: number): T;
   close(): void;
 }
 
@@ -85,9 +85,9 @@ export function openSqlite(
         throw error;
       }
     },
-    transaction(body) {
+    transaction(body, wait = performance.now() < impatientUntil ? 0 : patience) {
       try {
-        begin(performance.now() < impatientUntil ? 0 : patience);
+        begin(wait);
       } catch (error) {
         impatientUntil = performance.now() + IMPATIENT;
         throw error;

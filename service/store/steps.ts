@@ -4,7 +4,8 @@
  *
  *   { name: "visits:2", landed: "2027-03-01T09:30", run: "ALTER TABLE visits ADD COLUMN place TEXT" }
  */
-import { closeSync, existsSync, fsyncSync, openSync, renameSync, rmSync } from "node:fs";
+import { closeSync, existsSync, fsyncSync, openSync, readSync, renameSync, rmSync } from "node:fs";
+import { DatabaseSync } from "node:sqlite";
 import { UPDATE_COPIES } from "./copies.ts";
 import type { Connection } from "./sqlite.ts";
 
@@ -19,24 +20,49 @@ export interface Step {
   run: string | ((db: Connection) => void);
 }
 
+/** An update of a large account takes minutes, and only when it is done can anybody else open it. */
+const LONGEST_UPDATE = 10 * 60_000;
+/** Where SQLite keeps `user_version` in a file. */
+const VERSION_AT = 60;
+
 export function runSteps(db: Connection, steps: Step[]): void {
   db.raw.exec(
     "CREATE TABLE IF NOT EXISTS schema_steps (name TEXT PRIMARY KEY, applied_at TEXT NOT NULL)",
   );
-  const applied = new Set(
-    db.all<{ name: string }>("SELECT name FROM schema_steps").map((step) => step.name),
-  );
-  const open = steps.filter((step) => !applied.has(step.name)).sort(byLanding);
-  if (open.length === 0) return;
-  const copy = applied.size > 0 ? copyOf(db) : undefined;
+  if (missing(db, steps).length === 0) return;
+  let copy: ReturnType<typeof copyOf>;
   try {
     db.transaction(() => {
+      // Another process of the service may have run them meanwhile.
+      const open = missing(db, steps);
+      if (open.length === 0) return;
+      if (open.length < steps.length) copy = copyOf(db);
       for (const step of open) runStep(db, step);
+      db.raw.exec(`PRAGMA user_version = ${steps.length}`);
       copy?.keep();
-    });
+    }, LONGEST_UPDATE);
   } finally {
     copy?.discard();
   }
+}
+
+/** Told without opening the database, which takes longer. Those of older versions may say no though they are. */
+export function isUpToDate(path: string, steps: Step[]): boolean {
+  const version = Buffer.alloc(4);
+  const file = openSync(path, "r");
+  try {
+    readSync(file, version, 0, version.length, VERSION_AT);
+  } finally {
+    closeSync(file);
+  }
+  return version.readInt32BE() === steps.length;
+}
+
+function missing(db: Connection, steps: Step[]): Step[] {
+  const applied = new Set(
+    db.all<{ name: string }>("SELECT name FROM schema_steps").map((step) => step.name),
+  );
+  return steps.filter((step) => !applied.has(step.name)).sort(byLanding);
 }
 
 function byLanding(one: Step, other: Step): number {
@@ -63,7 +89,13 @@ function copyOf(db: Connection): { keep(): void; discard(): void } | undefined {
   const [newest, older] = UPDATE_COPIES.map((end) => path + end) as [string, string];
   const fresh = `${newest}.new`;
   rmSync(fresh, { force: true });
-  db.run("VACUUM INTO ?", fresh);
+  // This connection is in the middle of its transaction, which another one doesn't see.
+  const reader = new DatabaseSync(path, { readOnly: true });
+  try {
+    reader.prepare("VACUUM INTO ?").run(fresh);
+  } finally {
+    reader.close();
+  }
   const file = openSync(fresh, "r+");
   fsyncSync(file);
   closeSync(file);

@@ -1,0 +1,15 @@
+/** Brings accounts' files up to date, one after another; `updates.ts` starts it. It ends with the service. */
+import { openUpToDate } from "./account-files.ts";
+import { areas } from "./areas.ts";
+
+const steps = areas.flatMap((area) => area.steps ?? []);
+
+process.on("disconnect", () => process.exit());
+process.on("message", (path: string) => {
+  try {
+    openUpToDate(path, steps).close();
+  } catch {
+    // The service meets the same when it opens the file, and tells it.
+  }
+  process.send?.("done");
+});
