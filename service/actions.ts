@@ -8,6 +8,11 @@
  * fields, and put them into these.
  */
 import { z } from "zod";
+import { canTakeCards } from "./billing/cards/connection.ts";
+import { creditNoteById, issueCreditNote, shownCreditNote } from "./billing/credit-notes.ts";
+import { createInvoice, issueInvoice, shownInvoice, updateInvoice } from "./billing/invoices.ts";
+import { creditBody, invoiceBody, quoteBody } from "./billing/payload.ts";
+import { createQuote, issueQuote, shownQuote, updateQuote } from "./billing/quotes/quotes.ts";
 import { createCompany, updateCompany } from "./companies/companies.ts";
 import { companyPatch, newCompany } from "./companies/fields.ts";
 import { createContact, updateContact } from "./contacts/contacts.ts";
@@ -46,6 +51,11 @@ const toEmail = z.object({
   contact_id: id.nullish(),
 });
 
+const DRAFT =
+  "Nobody gets it before it is issued and then sent. Amounts are decimal text, and tax_ids name taxes of the same document by their ids, such as t1.";
+const ISSUED =
+  "It gets its number and can't change any more. Ask the user first. Its customer doesn't get it before it is sent.";
+
 const ACTIONS = {
   "contact.create": action(
     "Adds a contact. Look first whether they are there.",
@@ -66,13 +76,46 @@ const ACTIONS = {
   "tag.remove": action(`Takes a tag off up to ${MOST_TAGGED} records.`, tagged, (tx, fields) =>
     tag(tx, fields, "removed"),
   ),
-  "text.send": action("Sends a text from the user's number.", toText, (tx, fields) =>
-    writeText(tx, fields, tx.now),
+  "text.send": sending(
+    action("Sends a text from the user's number.", toText, (tx, fields) =>
+      writeText(tx, fields, tx.now),
+    ),
   ),
-  "email.send": action(
-    `Sends an email from the user's mailbox to ${MOST_RECIPIENTS} people at most.`,
-    toEmail,
-    writeEmail,
+  "email.send": sending(
+    action(
+      `Sends an email from the user's mailbox to ${MOST_RECIPIENTS} people at most.`,
+      toEmail,
+      writeEmail,
+    ),
+  ),
+  "invoice.create": action(`Drafts an invoice. ${DRAFT}`, invoiceBody, (tx, body) =>
+    shownInvoice(tx, createInvoice(tx, body)),
+  ),
+  "invoice.update": on(`Writes a drafted invoice anew. ${DRAFT}`, invoiceBody, (tx, id, body) => {
+    updateInvoice(tx, id, body);
+    return shownInvoice(tx, id);
+  }),
+  "invoice.issue": on(`Issues a drafted invoice. ${ISSUED}`, z.object({}), (tx, id) => {
+    issueInvoice(tx, id);
+    return shownInvoice(tx, id);
+  }),
+  "quote.create": action(`Drafts a quote. ${DRAFT}`, quoteBody, (tx, body) =>
+    shownQuote(tx, createQuote(tx, body)),
+  ),
+  "quote.update": on(`Writes a drafted quote anew. ${DRAFT}`, quoteBody, (tx, id, body) => {
+    updateQuote(tx, id, body);
+    return shownQuote(tx, id);
+  }),
+  "quote.issue": on(`Issues a drafted quote. ${ISSUED}`, z.object({}), (tx, id) => {
+    issueQuote(tx, id, canTakeCards(tx));
+    return shownQuote(tx, id);
+  }),
+  "credit_note.create": sending(
+    on(
+      "Issues a credit note on the invoice with this id, which lowers what its customer owes. They don't get it before it is sent.",
+      creditBody,
+      (tx, id, body) => shownCreditNote(creditNoteById(tx, issueCreditNote(tx, id, body))),
+    ),
   ),
 };
 
@@ -100,7 +143,10 @@ interface Action<Fields = unknown, Made = unknown> {
   what: string;
   takes: z.ZodObject;
   run(tx: Tx, fields: Fields, id?: string): Made;
+  /** It is about a record that is there, and needs its id. */
   changes?: true;
+  /** It reaches people or is money: done twice, it can't be taken back. */
+  sends?: true;
 }
 
 function action<S extends z.ZodType, Made>(
@@ -111,6 +157,15 @@ function action<S extends z.ZodType, Made>(
   return { what, takes: objectOf(schema), run: (tx, fields) => run(tx, fields) };
 }
 
+function on<S extends z.ZodType, Made>(
+  what: string,
+  schema: S,
+  run: (tx: Tx, id: string, fields: z.output<S>) => Made,
+): Action<z.output<S>, Made> {
+  const takes = objectOf(schema);
+  return { what, takes, run: (tx, fields, id = "") => run(tx, id, fields), changes: true };
+}
+
 function change<S extends z.ZodType, Made>(
   what: string,
   schema: S,
@@ -118,12 +173,12 @@ function change<S extends z.ZodType, Made>(
 ): Action<z.output<S>, Made> {
   // What its user began from is known of pages alone.
   const { before: _, ...shape } = objectOf(schema).shape;
-  return {
-    what,
-    takes: z.object(shape),
-    run: (tx, patch, id = "") => run(tx, id, patch),
-    changes: true,
-  };
+  const told = `${what} Only what is given changes; null clears a field.`;
+  return { ...on(told, schema, run), takes: z.object(shape) };
+}
+
+function sending<Fields, Made>(one: Action<Fields, Made>): Action<Fields, Made> {
+  return { ...one, sends: true };
 }
 
 /** Areas tell of some schemas no more than what comes out. */

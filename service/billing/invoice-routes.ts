@@ -12,10 +12,8 @@ import type {
   LedgerReply,
   PaymentReply,
 } from "../../domain/api/billing/payments.ts";
-import { PAYMENT_METHODS } from "../../domain/invoices.ts";
 import type { App } from "../area.ts";
-import { flag, line, name, readBody, readQuery, text } from "../http/read.ts";
-import { faulty } from "../refusal.ts";
+import { flag, readBody, readQuery } from "../http/read.ts";
 import type { Service } from "../service.ts";
 import type { Account } from "../store/account.ts";
 import { once } from "../store/once.ts";
@@ -27,56 +25,22 @@ import {
   voidCreditNote,
 } from "./credit-notes.ts";
 import { scheduleOf, setSchedule, stopSchedule } from "./daily/repeats.ts";
-import { minorOf } from "./documents.ts";
+import { enteredPayment, enterPayment } from "./entered-payments.ts";
 import {
   createInvoice,
-  invoiceById,
   issueInvoice,
   removeInvoice,
   shownInvoice,
   updateInvoice,
 } from "./invoices.ts";
 import { listInvoices } from "./list.ts";
-import { sendReceipt } from "./mails/receipts.ts";
-import { amount, anyList, date, invoiceBody, rate } from "./payload.ts";
-import {
-  assertPayable,
-  ledgerOf,
-  paymentById,
-  recordPayment,
-  reversePayment,
-  shownPayment,
-} from "./payments.ts";
+import { anyList, creditBody, date, invoiceBody } from "./payload.ts";
+import { ledgerOf, reversePayment } from "./payments.ts";
 
 const listQuery = anyList.extend({
   status: z.enum(["draft", "issued", "partially_paid", "paid", "void"]).optional(),
   outstanding: flag,
   due_first: flag,
-});
-
-const request_id = text(100).optional();
-
-const paymentBody = z.object({
-  request_id,
-  amount,
-  method: z.enum(PAYMENT_METHODS.map(({ value }) => value)),
-  reference: line(200),
-  // A time counts by its day.
-  received_at: text(40)
-    .transform((typed) => typed.slice(0, 10))
-    .pipe(date),
-  send_receipt: z.boolean().default(false),
-});
-
-const creditBody = z.object({
-  request_id,
-  amount,
-  tax_ids: z.array(text(20)).max(100).optional(),
-  tax_rate: z
-    .union([z.literal("").transform(() => null), rate])
-    .nullable()
-    .default(null),
-  reason: name(500),
 });
 
 export function invoiceRoutes(app: App, service: Service): void {
@@ -156,23 +120,8 @@ function paymentRoutes(app: App, service: Service): void {
   );
 
   app.post("/invoices/:id/payments", async (c) => {
-    const { request_id, send_receipt, ...body } = await readBody(c, paymentBody);
-    const { account } = c.var;
-    const invoiceId = c.req.param("id");
-    const { id } = account.write((tx) =>
-      once(tx, request_id, () => {
-        assertPayable(tx, invoiceId);
-        const { currency } = invoiceById(tx, invoiceId);
-        const amount_minor = minorOf(body.amount, currency, "amount");
-        if (amount_minor <= 0) throw faulty("amount", "is not above 0");
-        const { method, reference, received_at } = body;
-        return recordPayment(tx, invoiceId, { method, reference, received_at, amount_minor });
-      }),
-    );
-    const receipt = send_receipt
-      ? await sendReceipt(service, account, id)
-      : { receipt_number: null, receipt_error: null };
-    const payment = { ...shownPayment(paymentById(account, id)), ...receipt };
+    const body = await readBody(c, enteredPayment);
+    const payment = await enterPayment(service, c.var.account, c.req.param("id"), body);
     return c.json({ payment } satisfies PaymentReply);
   });
 

@@ -1,4 +1,4 @@
-/** What the editor of invoices and quotes may send, and their lists ask. */
+/** What makes an invoice, a quote or a credit note, and what their lists ask. */
 import { z } from "zod";
 import { normalizeTaxRate } from "../../domain/invoices.ts";
 import { parseDecimal } from "../../domain/money.ts";
@@ -110,6 +110,17 @@ export const quoteBody = documentBody
     path: ["valid_until"],
     message: "is before the date of issue",
   });
+
+export const creditBody = z.object({
+  request_id: text(100).optional(),
+  amount,
+  tax_ids: z.array(text(20)).max(100).optional(),
+  tax_rate: z
+    .union([z.literal("").transform(() => null), rate])
+    .nullable()
+    .default(null),
+  reason: name(500),
+});
 
 /** Whose documents, and which part of the list. */
 export const anyList = z.object({

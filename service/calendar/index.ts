@@ -1,5 +1,4 @@
 /** Bookable meetings and their public pages, the calendar's private feed, and bookings from other programs. */
-import { z } from "zod";
 import type {
   BookingReply,
   CalendarFeedReply,
@@ -12,7 +11,6 @@ import { readBody, readQuery } from "../http/read.ts";
 import type { JobHandler } from "../jobs/jobs.ts";
 import type { Service } from "../service.ts";
 import { ensureSlug } from "../settings/profile.ts";
-import { openStarts } from "./bookings.ts";
 import { createFeed, feedAddress, removeFeed, serveFeed } from "./feed.ts";
 import { meetingTypePatch, newMeetingType } from "./fields.ts";
 import { followingDeletions, followingMeetings, invitingContacts } from "./following.ts";
@@ -20,7 +18,6 @@ import { importRoutes } from "./import.ts";
 import {
   createMeetingType,
   deleteMeetingType,
-  meetingTypeById,
   meetingTypes,
   updateMeetingType,
 } from "./meeting-types.ts";
@@ -30,7 +27,7 @@ import { outsideRoutes } from "./outside/routes.ts";
 import { outsideSteps, outsideTables } from "./outside/schema.ts";
 import { SYNC_JOB, sendingElsewhere, syncJob } from "./outside/sync.ts";
 import { zoomRoutes } from "./outside/zoom.ts";
-import { bookForSomebody, ownBooking } from "./own-bookings.ts";
+import { bookForSomebody, openSlots, ownBooking, someDays } from "./own-bookings.ts";
 import { serveBookingPages } from "./pages/booking-pages.ts";
 import { serveManagePages } from "./pages/manage-pages.ts";
 import { calendarSteps, calendarTables } from "./schema.ts";
@@ -91,12 +88,7 @@ function meetingTypeRoutes(app: App, service: Service): void {
   });
 
   app.get("/meeting-types/:id/slots", (c) => {
-    const day = z.iso.date("is not a date such as 2027-03-08");
-    const days = readQuery(c, z.object({ from: day, to: day }));
-    const { account } = c.var;
-    const type = meetingTypeById(account, c.req.param("id"));
-    const starts = openStarts(account, type, days, account.now().getTime());
-    const slots = starts.map((start) => new Date(start).toISOString());
+    const slots = openSlots(c.var.account, c.req.param("id"), readQuery(c, someDays));
     return c.json({ slots } satisfies SlotsReply);
   });
 

@@ -6,13 +6,15 @@ import { formatPhone } from "../../domain/phone.ts";
 import { line, text } from "../http/read.ts";
 import { time } from "../records/bodies.ts";
 import { refuse } from "../refusal.ts";
+import { countForHour } from "../sending/gate.ts";
 import type { Service } from "../service.ts";
 import type { Account } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
-import { book, conflictsAt } from "./bookings.ts";
+import { book, conflictsAt, openStarts } from "./bookings.ts";
 import { type Guest, guestFrom } from "./guests.ts";
 import { meetingTypeById } from "./meeting-types.ts";
 import { planNotices } from "./notices.ts";
+import type { Days } from "./open-times.ts";
 import { sendsMail, sendsTexts } from "./sender.ts";
 
 export const ownBooking = z.object({
@@ -31,6 +33,16 @@ export const ownBooking = z.object({
 
 type OwnBooking = z.output<typeof ownBooking>;
 
+const day = z.iso.date("is not a date such as 2027-03-08");
+export const someDays = z.object({ from: day, to: day });
+
+/** When its guests could book it. */
+export function openSlots(account: Account, typeId: string, days: Days): string[] {
+  const type = meetingTypeById(account, typeId);
+  const starts = openStarts(account, type, days, account.now().getTime());
+  return starts.map((start) => new Date(start).toISOString());
+}
+
 export function bookForSomebody(
   service: Service,
   account: Account,
@@ -39,6 +51,7 @@ export function bookForSomebody(
 ): BookingReply {
   const start = Date.parse(booking.start_at);
   const { id, guest } = account.write((tx) => {
+    countForHour(tx, "message");
     const type = meetingTypeById(tx, typeId);
     const guest = guestOf(tx, booking);
     if (booking.start_at < tx.now) throw refuse("INVALID_BODY", "That time has already passed.");

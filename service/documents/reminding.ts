@@ -1,6 +1,8 @@
 /** When the user reminds signers, or texts one the link. */
+import { MAYBE_SENT } from "../../domain/api/texts.ts";
 import { smsPhoneOf } from "../../domain/phone.ts";
 import { contactById } from "../contacts/contacts.ts";
+import { MAYBE_SENT as MAYBE_MAILED } from "../email/sending.ts";
 import { publicAddress } from "../http/public-address.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
@@ -44,7 +46,7 @@ export async function remind(
     mails.map((mail) => (mail ? mailed(service, account, mail) : "The email was not sent.")),
   );
   const problem = problems.find((one) => one !== undefined);
-  if (problem) throw refuse("MAIL_NOT_SENT", problem);
+  if (problem) throw refuse(problem === MAYBE_MAILED ? "MAYBE_SENT" : "MAIL_NOT_SENT", problem);
 }
 
 interface Texting {
@@ -71,7 +73,10 @@ export async function textLink(
   });
   if (textById(account, textId).status === "sending") await sendNow(service, account, textId);
   const { twilio_sid, error_message } = textById(account, textId);
-  if (!twilio_sid) throw refuse("CONFLICT", error_message ?? "The text was not sent.");
+  if (!twilio_sid) {
+    const code = error_message === MAYBE_SENT ? "MAYBE_SENT" : "CONFLICT";
+    throw refuse(code, error_message ?? "The text was not sent.");
+  }
   account.write((tx) => {
     note(tx, id, "texted", { signer_id, who: signer.name });
     reached(tx, id, signer_id);

@@ -1,48 +1,25 @@
 /** What the user sees and does of documents that were sent. */
 import { z } from "zod";
 import type { PublicLink } from "../../domain/api/billing/documents.ts";
-import type {
-  CheckedPdfReply,
-  SigningRequestReply,
-  SigningRequestsReply,
-  SigningSite,
-} from "../../domain/api/documents.ts";
-import { foldText } from "../../domain/text.ts";
+import type { CheckedPdfReply, SigningSite } from "../../domain/api/documents.ts";
 import type { App } from "../area.ts";
 import { pdfReply } from "../http/pdf-reply.ts";
 import { reachOf } from "../http/public-address.ts";
-import { count, line, readBody, readQuery, text } from "../http/read.ts";
+import { line, readBody, readQuery, text } from "../http/read.ts";
 import { senderAddress, withoutMailServer } from "../mail/mail.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
-import { type Account, softDelete, update } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
-import { historyOf, inWords } from "./history.ts";
+import { softDelete, update } from "../store/account.ts";
 import { signingAddress } from "./links.ts";
-import { failingMails, takeBackMails } from "./mailed.ts";
+import { takeBackMails } from "./mailed.ts";
 import { PDF_BODY, takeInPdf, unchangedFile, uploadedPdf } from "./pdfs.ts";
 import { remind, textLink } from "./reminding.ts";
-import {
-  findRequest,
-  inTurn,
-  note,
-  requestById,
-  type SignerRow,
-  signerById,
-  signersOf,
-} from "./rows.ts";
-import { sealingProblem } from "./sealing.ts";
+import { findRequest, note, requestById, signerById } from "./rows.ts";
 import { requestBody, sendForSigning } from "./sending.ts";
+import { listedById, listRequests, requestFilter, shownRequest } from "./shown.ts";
 import { assertTurn } from "./signing.ts";
-import { listed, tellDocument } from "./told.ts";
+import { tellDocument } from "./told.ts";
 
-const filter = z.object({
-  q: text(200).optional(),
-  status: z.enum(["sent", "completed", "declined", "voided"]).optional(),
-  contact_id: text(100).optional(),
-  limit: count(200, 50),
-  offset: count(1_000_000, 0),
-});
 const signer = z.object({ signer_id: text(100) });
 
 export function requestRoutes(app: App, service: Service): void {
@@ -58,23 +35,18 @@ export function requestRoutes(app: App, service: Service): void {
     return c.json({ pages } satisfies CheckedPdfReply);
   });
 
-  app.get("/documents/requests", (c) => {
-    const { account } = c.var;
-    const { limit, offset, ...wanted } = readQuery(c, filter);
-    const ids = idsOf(account, wanted);
-    const requests = ids.slice(offset, offset + limit).map((id) => row(account, id));
-    const has_more = ids.length > offset + limit;
-    return c.json({ requests, has_more } satisfies SigningRequestsReply);
-  });
+  app.get("/documents/requests", (c) =>
+    c.json(listRequests(c.var.account, readQuery(c, requestFilter))),
+  );
 
   app.post("/documents/requests", async (c) => {
     const { account } = c.var;
     const id = await sendForSigning(service, account, await readBody(c, requestBody, PDF_BODY));
-    return c.json({ request: row(account, id) }, 201);
+    return c.json({ request: listedById(account, id) }, 201);
   });
 
   app.get("/documents/requests/:id", (c) =>
-    c.json(detail(service, c.var.account, c.req.param("id"))),
+    c.json(shownRequest(service, c.var.account, c.req.param("id"))),
   );
 
   app.delete("/documents/requests/:id", (c) => {
@@ -142,69 +114,4 @@ export function requestRoutes(app: App, service: Service): void {
       return pdfReply(await unchangedFile(c.var.account, stored, hash && request[hash]));
     });
   }
-}
-
-type Filter = Omit<z.output<typeof filter>, "limit" | "offset">;
-
-/** The newest first. */
-function idsOf(db: Db, { q, status, contact_id }: Filter): string[] {
-  const typed = foldText(q).split(/\s+/).filter(Boolean);
-  const found = db.all<{ id: string; words: string | null }>(
-    `SELECT id, iif(?3, title || ' ' || (SELECT group_concat(name || ' ' || email, ' ')
-         FROM signing_signers s WHERE s.request_id = r.id), NULL) AS words
-     FROM signing_requests r WHERE deleted_at IS NULL AND (?1 IS NULL OR status = ?1)
-       AND (?2 IS NULL OR EXISTS (SELECT 1 FROM signing_signers s
-         WHERE s.request_id = r.id AND s.contact_id = ?2 AND s.deleted_at IS NULL))
-     ORDER BY created_at DESC, rowid DESC`,
-    status ?? null,
-    contact_id ?? null,
-    typed.length,
-  );
-  const holds = (words: string) => typed.every((word) => words.includes(word));
-  return found.filter(({ words }) => holds(foldText(words))).map(({ id }) => id);
-}
-
-const row = (account: Account, id: string) =>
-  listed(requestById(account, id), signersOf(account, id));
-
-function detail(service: Service, account: Account, id: string): SigningRequestReply {
-  const request = requestById(account, id);
-  const signers = signersOf(account, id);
-  const reach = reachOf(service);
-  const turns = inTurn(request, signers, account.now().toISOString()).map((one) => one.id);
-  const isHere = ({ is_sender }: SignerRow) => Boolean(is_sender) || reach !== "everybody";
-  const { message, expires_at, voided_at, void_reason, original_sha256, signed_sha256 } = request;
-  return {
-    request: {
-      ...listed(request, signers),
-      message,
-      ordered: request.ordered === 1,
-      expires_at,
-      has_signed_file: request.signed_file !== null,
-      sealing_problem: request.signed_file ? null : sealingProblem(account, id),
-      voided_at,
-      void_reason,
-      original_sha256,
-      signed_sha256,
-    },
-    signers: signers.map((one) => ({
-      id: one.id,
-      name: one.name,
-      email: one.email,
-      role: one.role,
-      role_label: one.role_label,
-      is_sender: one.is_sender === 1,
-      contact_id: one.contact_id,
-      status: one.status,
-      notified_at: one.notified_at,
-      viewed_at: one.viewed_at,
-      signed_at: one.signed_at,
-      declined_at: one.declined_at,
-      decline_reason: one.decline_reason,
-      sign_url:
-        turns.includes(one.id) && isHere(one) ? signingAddress(service, account.id, one) : null,
-    })),
-    events: [...historyOf(account, id), ...failingMails(account, id).map(inWords)],
-    reach,
-  };
 }

@@ -41,13 +41,9 @@ export interface TemplateRow extends SigningTemplate {
 }
 
 export function templateRoutes(app: App, service: Service): void {
-  app.get("/documents/templates", (c) => {
-    const rows = c.var.account.all<Stored>(
-      "SELECT * FROM signing_templates WHERE deleted_at IS NULL ORDER BY name COLLATE NOCASE, id",
-    );
-    const templates = rows.map(readRow).map(shown);
-    return c.json({ templates } satisfies SigningTemplatesReply);
-  });
+  app.get("/documents/templates", (c) =>
+    c.json({ templates: listTemplates(c.var.account) } satisfies SigningTemplatesReply),
+  );
 
   app.get("/documents/templates/:id", (c) =>
     c.json({
@@ -143,6 +139,13 @@ const letGo = (tx: Tx, { file, size_bytes }: TemplateRow) =>
   );
 
 type Stored = Record<string, string>;
+
+export const listTemplates = (db: Db): SigningTemplate[] =>
+  db
+    .all<Stored>(
+      "SELECT * FROM signing_templates WHERE deleted_at IS NULL ORDER BY name COLLATE NOCASE, id",
+    )
+    .map((row) => shown(readRow(row)));
 
 function findTemplate(db: Db, id: string): TemplateRow | undefined {
   const row = db.get<Stored>(

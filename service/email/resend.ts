@@ -3,6 +3,7 @@ import { readFile } from "node:fs/promises";
 import type { SendMailOptions } from "nodemailer";
 import { domainNamed, domainOf, openResend } from "../campaigns/resend/connection.ts";
 import { fromLine } from "../campaigns/resend/from-line.ts";
+import type { ResendMail } from "../providers/resend.ts";
 import { Refusal, refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import type { Account } from "../store/account.ts";
@@ -43,10 +44,19 @@ export async function sendByResend(
   if (!domainNamed(domains, address)?.verified) {
     throw refuse("RESEND_REFUSED", `${domainOf(address)} isn't verified at Resend yet.`);
   }
+  await handToResend(resend, ready, id);
+}
+
+/** Asked again under the same key, it is the same mail there. */
+export async function handToResend(
+  resend: ReturnType<typeof openResend>,
+  mail: ResendMail,
+  key: string,
+): Promise<void> {
   try {
-    await resend.send([ready], id).catch((error) => {
+    await resend.send([mail], key).catch((error) => {
       if (!isOpen(error)) throw error;
-      return resend.send([ready], id);
+      return resend.send([mail], key);
     });
   } catch (error) {
     throw isOpen(error) ? refuse("MAYBE_SENT", (error as Error).message) : error;

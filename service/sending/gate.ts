@@ -38,7 +38,7 @@ export function admit(tx: Tx, { channel, to, at }: Departure): string {
   if (isAutomatic && channel === "email" && suppressedAddresses(tx).has(to.toLowerCase())) {
     throw refuse("CONTACT_OPTED_OUT", "This address is on the do-not-email list.");
   }
-  if (tx.by?.kind === "assistant") countForHour(tx, "message");
+  countForHour(tx, "message");
   const wanted = at ?? tx.now;
   return tx.by?.kind === "workflow" ? placeInDay(tx, channel, wanted) : wanted;
 }
@@ -58,14 +58,15 @@ export function admitEmail(
 /** For a message to many, whose recipients are looked through by who sends it. */
 export function admitBulk(tx: Tx, channel: Channel): void {
   assertNotSuspended(tx, channel);
-  if (tx.by?.kind === "assistant") countForHour(tx, "bulk send");
+  countForHour(tx, "bulk send");
 }
 
 const DAY = 24 * 3_600_000;
 const MOST_AN_HOUR = { message: 100, "bulk send": 10, run: 30 };
 
-/** For what an assistant may do only so often: it counts what is done through any of its keys. */
+/** For what assistants may do only so often, through all keys together. Others have no such limit. */
 export function countForHour(tx: Tx, what: keyof typeof MOST_AN_HOUR): void {
+  if (tx.by?.kind !== "assistant") return;
   const most = MOST_AN_HOUR[what];
   if (count(tx, `assistant ${what}`, tx.now.slice(0, 13)) <= most) return;
   throw refuse(

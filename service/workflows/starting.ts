@@ -49,7 +49,7 @@ export function startByWebhook(tx: Tx, { webhookId, contactId, body }: Posted): 
 export function runNow(tx: Tx, id: string, subject: RunSubject): string {
   const workflow = workflowById(tx, id);
   if (!workflow.is_active) throw refuse("CONFLICT", "This workflow is paused. Resume it first.");
-  if (tx.by?.kind === "assistant") countForHour(tx, "run");
+  countForHour(tx, "run");
   const { entity_type: type, entity_id } = subject;
   const about = type && entity_id ? { type, id: contactById(tx, entity_id).id } : null;
   return beginRun(tx, workflow, { triggered_by: "manual", about });

@@ -1,6 +1,8 @@
 /** One copy of a campaign to look at, filled in as if it were for the user. */
+import { MAYBE_SENT } from "../../../domain/api/texts.ts";
 import { isEmailAddress } from "../../../domain/email-text.ts";
 import { fillTemplateVariables, type TemplateContact } from "../../../domain/placeholders.ts";
+import { handToResend } from "../../email/resend.ts";
 import { faulty, refuse } from "../../refusal.ts";
 import { admit } from "../../sending/gate.ts";
 import type { Service } from "../../service.ts";
@@ -38,7 +40,7 @@ export async function sendTest(
   });
   const subject = `[Test] ${mail.subject}`.trim();
   const [ready] = await withPictures(account, [{ ...mail, subject }]);
-  if (ready) await openResend(service, account).send([ready], crypto.randomUUID());
+  if (ready) await handToResend(openResend(service, account), ready, crypto.randomUUID());
 }
 
 async function sendTestText(service: Service, account: Account, to: string, typed: string) {
@@ -47,8 +49,9 @@ async function sendTestText(service: Service, account: Account, to: string, type
   const id = account.write((tx) => writeText(tx, { to, body }));
   await sendNow(service, account, id);
   const { status, error_message } = textById(account, id);
-  if (status === "failed")
-    throw refuse("TWILIO_REFUSED", error_message ?? "This text was not sent.");
+  if (status !== "failed") return;
+  const code = error_message === MAYBE_SENT ? "MAYBE_SENT" : "TWILIO_REFUSED";
+  throw refuse(code, error_message ?? "This text was not sent.");
 }
 
 const userAsContact = (db: Db): TemplateContact => {

@@ -266,7 +266,7 @@ test("workflows run 30 times an hour at most, whichever key asks", async () => {
   });
   const keys = [on.as((await makeKey()).token), on.as((await makeKey()).token)];
   const run = (at: number) =>
-    keys[at % 2]?.("POST", "/tools/run_workflow", { id: body.workflow.id });
+    keys[at % 2]?.("POST", "/tools/run_workflow", { id: body.workflow.id, request_id: `${at}` });
   for (let at = 0; at < 30; at++) expect((await run(at))?.status).toBe(200);
   expect((await run(30))?.status).toBe(429);
   on.setTime(3_600_000);
@@ -278,7 +278,7 @@ test.each([
   ["apply_tag", { tag_name: "x", record: "contacts", record_ids: Array(501).fill("x") }, "500"],
   [
     "send_email",
-    { to: Array(51).fill({ email: "a@x.test" }), subject: "s", body_text: "b" },
+    { to: Array(51).fill({ email: "a@x.test" }), subject: "s", body_text: "b", request_id: "1" },
     "50 people",
   ],
   ["__proto__", {}, "no tool"],

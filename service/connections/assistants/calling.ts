@@ -2,16 +2,35 @@
 import { z } from "zod";
 import { check } from "../../http/read.ts";
 import { refuse } from "../../refusal.ts";
+import { unlocked } from "../../store/unlocked.ts";
+import { doneOnce } from "./repeats.ts";
 import type { Work } from "./tool.ts";
 import { TOOLS } from "./tools.ts";
 
-const anything = z.record(z.string(), z.unknown());
+const request_id = z
+  .string()
+  .min(1)
+  .max(100)
+  .describe(
+    "A new one of your own for each thing you do. A call that is repeated with the same one, as when its reply was lost, does nothing twice.",
+  );
+
+const called = z.looseObject({ request_id: request_id.optional() });
 
 export async function callTool(work: Work, name: string, fields: unknown): Promise<object> {
   const tool = Object.hasOwn(TOOLS, name) ? TOOLS[name] : undefined;
   if (!tool) throw refuse("NOT_FOUND", `There is no tool called "${name.slice(0, 80)}".`);
-  const given = check(tool.isChecked ? anything : tool.takes, fields, "INVALID_BODY");
-  return (await tool.run(work, given)) as object;
+  if (tool.reads) {
+    return (await tool.run(work, check(tool.takes, fields, "INVALID_BODY"))) as object;
+  }
+  const { request_id, ...given } = check(called, fields, "INVALID_BODY");
+  if (tool.sends && !request_id) {
+    throw refuse("INVALID_BODY", "request_id is missing: make up a new one for each thing you do.");
+  }
+  const ready = tool.isChecked ? given : check(tool.takes, given, "INVALID_BODY");
+  await unlocked(work.account);
+  const run = async () => (await tool.run(work, ready)) as object;
+  return request_id ? doneOnce(work.account, `${name} ${request_id}`, given, run) : run();
 }
 
 export interface Described {
@@ -25,8 +44,9 @@ let described: Described[] | undefined;
 
 /** Worked out once, when the first one asks. */
 export function describeTools(): Described[] {
-  described ??= Object.entries(TOOLS).map(([name, { what, takes, reads = false }]) => {
-    const { $schema: _, ...schema } = z.toJSONSchema(takes, {
+  described ??= Object.entries(TOOLS).map(([name, { what, takes, sends, reads = false }]) => {
+    const id = { request_id: sends ? request_id : request_id.optional() };
+    const { $schema: _, ...schema } = z.toJSONSchema(reads ? takes : takes.safeExtend(id), {
       io: "input",
       unrepresentable: "any",
       override: ({ jsonSchema }) => oneTypeEach(jsonSchema),

@@ -87,8 +87,17 @@ export async function assistantWith(service: Service, header = ""): Promise<Assi
   const { account, key } = found;
   const { id, name } = key;
   await noteUse(account, key);
-  return { account, by: { kind: "assistant", id, name } };
+  const by: Actor = { kind: "assistant", id, name };
+  return { account: actingAs(account, by), by };
 }
+
+/** Whatever is called with this account, also what answers the pages, writes in the name of the assistant. */
+const actingAs = (account: Account, by: Actor): Account =>
+  Object.create(account, {
+    write: {
+      value: <T>(body: (tx: Tx) => T): T => account.write((tx) => body({ ...tx, by })),
+    },
+  });
 
 interface Found {
   account: Account;

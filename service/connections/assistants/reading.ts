@@ -10,23 +10,16 @@ import { shownContact } from "../../contacts/contacts.ts";
 import { shownDeal } from "../../deals/deals.ts";
 import { pipelines, stagesOf } from "../../deals/stages.ts";
 import { listThreads } from "../../email/thread-list.ts";
-import type { Account } from "../../store/account.ts";
 import type { Db } from "../../store/sqlite.ts";
 import { listTasks, taskQuery } from "../../tasks/list.ts";
 import { listWorkflows } from "../../workflows/workflows.ts";
 import { listLinks } from "../incoming/links.ts";
-import { type Tool, tool } from "./tool.ts";
+import { reading, type Tool } from "./tool.ts";
 
 const id = z.string().max(100);
 const MOST = 50;
 const limit = z.number().int().min(1).max(MOST).default(20);
 const search = z.string().max(200).optional();
-
-const reading = <S extends z.ZodObject>(
-  what: string,
-  takes: S,
-  read: (account: Account, query: z.output<S>) => unknown,
-): Tool => ({ ...tool(what, takes, ({ account }, query) => read(account, query)), reads: true });
 
 interface Searched {
   table: string;
@@ -133,7 +126,7 @@ export const READING: Record<string, Tool> = {
     (account, query) => ({ tasks: listTasks(account, query) }),
   ),
   find_invoices: reading(
-    "Finds invoices by number or customer, with what is owed.",
+    "Finds invoices by number or customer, with what is owed; outstanding finds the unpaid ones.",
     anyList.extend({
       status: z.enum(["draft", "issued", "partially_paid", "paid", "void"]).optional(),
       outstanding: z.boolean().optional(),

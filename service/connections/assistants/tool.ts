@@ -1,12 +1,12 @@
 /** What a tool of assistants is. */
 import type { z } from "zod";
 import type { Service } from "../../service.ts";
-import type { Tx } from "../../store/account.ts";
-import { unlocked } from "../../store/unlocked.ts";
-import type { Assistant } from "./keys.ts";
+import type { Account } from "../../store/account.ts";
 
-export interface Work extends Assistant {
+export interface Work {
   service: Service;
+  /** What is written in it is the assistant's: the log and the limits know. */
+  account: Account;
 }
 
 export interface Tool {
@@ -14,6 +14,8 @@ export interface Tool {
   takes: z.ZodObject;
   /** It changes nothing. */
   reads?: true;
+  /** It reaches people or is money: done twice, it can't be taken back. */
+  sends?: true;
   /** The action behind it checks what it takes, which must not be read twice. */
   isChecked?: true;
   run(work: Work, fields: object): unknown;
@@ -28,8 +30,14 @@ export function tool<S extends z.ZodObject>(
   return { what, takes, run: (work, fields) => run(work, fields as z.output<S>) };
 }
 
-/** The transaction of an assistant: the log and the limits know it by `by`. */
-export async function write<T>({ account, by }: Work, body: (tx: Tx) => T): Promise<T> {
-  await unlocked(account);
-  return account.write((tx) => body({ ...tx, by }));
-}
+export const reading = <S extends z.ZodObject>(
+  what: string,
+  takes: S,
+  read: (account: Account, query: z.output<S>) => unknown,
+): Tool => ({ ...tool(what, takes, ({ account }, query) => read(account, query)), reads: true });
+
+export const sending = <S extends z.ZodObject>(
+  what: string,
+  takes: S,
+  run: (work: Work, fields: z.output<S>) => unknown,
+): Tool => ({ ...tool(what, takes, run), sends: true });

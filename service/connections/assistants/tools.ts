@@ -9,24 +9,25 @@ import { sendNow } from "../../campaigns/sending/control.ts";
 import { countForHour } from "../../sending/gate.ts";
 import { outcomeOf, runNow } from "../../workflows/starting.ts";
 import { linkById, linkChanges, shownLink, updateLink } from "../incoming/links.ts";
+import { BILLING } from "./billing.ts";
+import { REACHING } from "./reaching.ts";
 import { READING } from "./reading.ts";
-import { type Tool, tool, write } from "./tool.ts";
+import { sending, type Tool, tool } from "./tool.ts";
 
 const id = z.string().max(100);
 
 function toolOf(name: ActionName): [name: string, tool: Tool] {
-  const { what, takes, changes } = describeAction(name);
+  const { what, takes, changes, sends } = describeAction(name);
   const [noun, verb] = name.split(".");
   const acting: Tool = {
-    what: changes ? `${what} Only what is given changes; null clears a field.` : what,
-    takes: changes ? takes.extend({ id }) : takes,
+    what,
+    sends,
+    takes: changes ? takes.safeExtend({ id }) : takes,
     isChecked: true,
-    run(work, given) {
+    run({ account }, given) {
       const { id, ...fields } = given as { id?: unknown };
-      return write(
-        work,
-        (tx) => act(tx, name, fields, id ? String(id) : undefined) ?? { ok: true },
-      );
+      const made = account.write((tx) => act(tx, name, fields, id ? String(id) : undefined));
+      return typeof made === "string" ? { id: made } : (made ?? { ok: true });
     },
   };
   return [`${verb}_${noun}`, acting];
@@ -35,30 +36,32 @@ function toolOf(name: ActionName): [name: string, tool: Tool] {
 export const TOOLS: Record<string, Tool> = {
   ...READING,
   ...Object.fromEntries(ACTION_NAMES.map(toolOf)),
-  send_campaign: tool(
+  ...BILLING,
+  ...REACHING,
+  send_campaign: sending(
     "Starts a campaign that the user has prepared: it goes out to its whole audience.",
     z.object({ id }),
-    async (work, { id }) => {
-      await write(work, (tx) => countForHour(tx, "bulk send"));
-      return sendNow(work.service, work.account, id);
+    ({ service, account }, { id }) => {
+      account.write((tx) => countForHour(tx, "bulk send"));
+      return sendNow(service, account, id);
     },
   ),
-  run_workflow: tool(
-    "Runs a workflow at once, about a contact or about nobody.",
+  run_workflow: sending(
+    "Runs a workflow at once, about a contact or about nobody. It may write to people.",
     z.object({ id, contact_id: id.optional() }),
-    async (work, { id, contact_id }) => {
+    ({ service, account }, { id, contact_id }) => {
       const subject: RunSubject = contact_id
         ? { entity_type: "contact", entity_id: contact_id }
         : {};
-      const run = await write(work, (tx) => runNow(tx, id, subject));
-      return outcomeOf(work.service, work.account, run);
+      const run = account.write((tx) => runNow(tx, id, subject));
+      return outcomeOf(service, account, run);
     },
   ),
   limit_inbound_webhook: tool(
     "Says which addresses and ranges may post to an inbound webhook; an empty list lets everybody.",
     linkChanges.pick({ allowed_ips: true }).required().extend({ id }),
-    (work, { id, allowed_ips }) =>
-      write(work, (tx) => {
+    ({ account }, { id, allowed_ips }) =>
+      account.write((tx) => {
         updateLink(tx, id, { allowed_ips });
         return shownLink(linkById(tx, id));
       }),

@@ -15,7 +15,7 @@ import { callerNumber, reachable } from "../live/placing.ts";
 import { storedDrop } from "./sounds.ts";
 
 const drop_id = text(100);
-const byCall = z.object({ drop_id, to: text(100), from: text(100).nullish() });
+export const dropByCall = z.object({ drop_id, to: text(100), from: text(100).nullish() });
 const inCall = z.object({ drop_id, parent_call_sid: callSid });
 
 export function leavingRoutes(app: App, service: Service): void {
@@ -29,19 +29,26 @@ export function leavingRoutes(app: App, service: Service): void {
   });
 
   app.post("/voicemail-drops/drop", async (c) => {
-    const wanted = await readBody(c, byCall);
-    const { account } = c.var;
-    const { drop_id } = wanted;
-    const instructions = playing(service, account, drop_id);
-    const { to, from } = account.write((tx) => ({
-      to: reachable(tx, wanted.to),
-      from: callerNumber(tx, wanted.from).phone_number,
-    }));
-    const calls = callsOf(twilioFor(service, account));
-    const { sid: call_sid } = await calls.placeAfterBeep(from, to, instructions);
-    account.write((tx) => followCall(tx, { call_sid }));
-    return c.json({ call_sid, to, from, drop_id });
+    const wanted = await readBody(c, dropByCall);
+    return c.json(await leaveDrop(service, c.var.account, wanted));
   });
+}
+
+/** Calls them, and speaks after the beep of their voicemail. */
+export async function leaveDrop(
+  service: Service,
+  account: Account,
+  { drop_id, ...wanted }: z.output<typeof dropByCall>,
+) {
+  const instructions = playing(service, account, drop_id);
+  const { to, from } = account.write((tx) => ({
+    to: reachable(tx, wanted.to),
+    from: callerNumber(tx, wanted.from).phone_number,
+  }));
+  const calls = callsOf(twilioFor(service, account));
+  const { sid: call_sid } = await calls.placeAfterBeep(from, to, instructions);
+  account.write((tx) => followCall(tx, { call_sid }));
+  return { call_sid, to, from, drop_id };
 }
 
 /** Has Twilio play it, and hang up. */

@@ -14,7 +14,7 @@ import { soundField } from "../sounds/files.ts";
 import { soundAddress } from "../sounds/links.ts";
 import { callToRecord } from "../sounds/spoken.ts";
 import { leavingRoutes } from "./leaving.ts";
-import { keepDropSound, storedDrop } from "./sounds.ts";
+import { keepDropSound, storedDrop, storedDrops } from "./sounds.ts";
 
 const LARGEST = 6 * 1024 * 1024;
 
@@ -26,11 +26,9 @@ export function dropRoutes(app: App, service: Service): void {
     voicemail_drop: shown(service, account, id),
   });
 
-  app.get("/voicemail-drops", ({ var: { account }, json }) => {
-    const ids = account.all<{ id: string }>(
-      "SELECT id FROM voicemail_drops WHERE deleted_at IS NULL ORDER BY created_at, id",
-    );
-    return json({ voicemail_drops: ids.map(({ id }) => shown(service, account, id)) });
+  app.get("/voicemail-drops", (c) => {
+    const drops = storedDrops(c.var.account);
+    return c.json({ voicemail_drops: drops.map(({ id }) => shown(service, c.var.account, id)) });
   });
 
   app.post("/voicemail-drops", async (c) => {

@@ -6,8 +6,13 @@ import type { Db } from "../../store/sqlite.ts";
 import { answerAnew } from "../answering/renewal.ts";
 import { readSound } from "../sounds/formats.ts";
 
-export function storedDrop(db: Db, id: string) {
-  const drop = db.get<Omit<VoicemailDrop, "audio_url"> & { audio_file: string | null }>(
+type StoredDrop = Omit<VoicemailDrop, "audio_url"> & { audio_file: string | null };
+
+export const storedDrops = (db: Db): StoredDrop[] =>
+  db.all("SELECT * FROM voicemail_drops WHERE deleted_at IS NULL ORDER BY created_at, id");
+
+export function storedDrop(db: Db, id: string): StoredDrop {
+  const drop = db.get<StoredDrop>(
     "SELECT * FROM voicemail_drops WHERE id = ? AND deleted_at IS NULL",
     id,
   );

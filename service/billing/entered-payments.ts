@@ -1,0 +1,48 @@
+/** Payments that came in elsewhere and are entered here, with a receipt where one is wanted. */
+import { z } from "zod";
+import type { PaymentReply } from "../../domain/api/billing/payments.ts";
+import { PAYMENT_METHODS } from "../../domain/invoices.ts";
+import { line, text } from "../http/read.ts";
+import { faulty } from "../refusal.ts";
+import type { Service } from "../service.ts";
+import type { Account } from "../store/account.ts";
+import { once } from "../store/once.ts";
+import { minorOf } from "./documents.ts";
+import { invoiceById } from "./invoices.ts";
+import { sendReceipt } from "./mails/receipts.ts";
+import { amount, date } from "./payload.ts";
+import { assertPayable, paymentById, recordPayment, shownPayment } from "./payments.ts";
+
+export const enteredPayment = z.object({
+  request_id: text(100).optional(),
+  amount,
+  method: z.enum(PAYMENT_METHODS.map(({ value }) => value)),
+  reference: line(200),
+  // A time counts by its day.
+  received_at: text(40)
+    .transform((typed) => typed.slice(0, 10))
+    .pipe(date),
+  send_receipt: z.boolean().default(false),
+});
+
+export async function enterPayment(
+  service: Service,
+  account: Account,
+  invoiceId: string,
+  { request_id, send_receipt, ...body }: z.output<typeof enteredPayment>,
+): Promise<PaymentReply["payment"]> {
+  const { id } = account.write((tx) =>
+    once(tx, request_id, () => {
+      assertPayable(tx, invoiceId);
+      const { currency } = invoiceById(tx, invoiceId);
+      const amount_minor = minorOf(body.amount, currency, "amount");
+      if (amount_minor <= 0) throw faulty("amount", "is not above 0");
+      const { method, reference, received_at } = body;
+      return recordPayment(tx, invoiceId, { method, reference, received_at, amount_minor });
+    }),
+  );
+  const receipt = send_receipt
+    ? await sendReceipt(service, account, id)
+    : { receipt_number: null, receipt_error: null };
+  return { ...shownPayment(paymentById(account, id)), ...receipt };
+}

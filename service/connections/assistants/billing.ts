@@ -1,0 +1,70 @@
+/** How assistants bill: what they need to know for it, and what goes to customers. */
+import { z } from "zod";
+import { creditNotesOf } from "../../billing/credit-notes.ts";
+import { enteredPayment, enterPayment } from "../../billing/entered-payments.ts";
+import { shownInvoice } from "../../billing/invoices.ts";
+import { sendBody, sendDocument } from "../../billing/mails/send.ts";
+import type { Kind } from "../../billing/papers.ts";
+import { ledgerOf } from "../../billing/payments.ts";
+import { shownQuote } from "../../billing/quotes/quotes.ts";
+import { ownCurrency, storedSettings } from "../../billing/settings.ts";
+import { presetsOf } from "../../billing/setup/choices.ts";
+import { savedItems } from "../../billing/setup/items.ts";
+import { reading, sending, type Tool } from "./tool.ts";
+
+const id = z.string().max(100);
+const ofOne = z.object({ id });
+
+export const BILLING: Record<string, Tool> = {
+  get_invoice: reading(
+    "An invoice with what was paid on it and its credit notes.",
+    ofOne,
+    (account, { id }) => ({
+      invoice: shownInvoice(account, id),
+      ...ledgerOf(account, id),
+      credit_notes: creditNotesOf(account, id),
+    }),
+  ),
+  get_quote: reading("A quote.", ofOne, (account, { id }) => ({ quote: shownQuote(account, id) })),
+  get_billing_defaults: reading(
+    "What new invoices and quotes begin with: currency, days to pay, notes, terms and taxes. Look here before you draft one.",
+    z.object({}),
+    (account) => {
+      const { default_terms_days, default_notes, default_terms_text } = storedSettings(account);
+      return {
+        currency: ownCurrency(account),
+        terms_days: default_terms_days,
+        notes: default_notes,
+        terms: default_terms_text,
+        taxes: presetsOf(account),
+      };
+    },
+  ),
+  list_items: reading(
+    "What is billed again and again, with its prices. A line of an invoice names one by item_id.",
+    z.object({}),
+    (account) => ({ items: savedItems(account) }),
+  ),
+  send_invoice: mailing("invoice"),
+  send_quote: mailing("quote"),
+  send_credit_note: mailing("credit_note"),
+  record_payment: sending(
+    "Writes down money that has arrived for the invoice with this id. With send_receipt, its customer gets a receipt by email.",
+    enteredPayment.omit({ request_id: true }).extend({ id }),
+    async ({ service, account }, { id, ...payment }) => ({
+      payment: await enterPayment(service, account, id, payment),
+    }),
+  ),
+};
+
+function mailing(kind: Kind): Tool {
+  const name = kind.replace("_", " ");
+  return sending(
+    `Emails an issued ${name} with its PDF to the customer, or to the addresses under "to", with commas between them. Ask the user first.`,
+    sendBody.omit({ request_id: true }).extend({ id }),
+    async ({ service, account }, { id, ...letter }) => ({
+      sent: true,
+      ...(await sendDocument(service, account, kind, id, letter)),
+    }),
+  );
+}

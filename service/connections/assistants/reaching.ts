@@ -1,0 +1,132 @@
+/** How assistants have people sign, meet the user, or hear a message, each with what has to be known for it. */
+import { z } from "zod";
+import { BEFORE_SENDING_ROLE } from "../../../domain/signing.ts";
+import { meetingTypes } from "../../calendar/meeting-types.ts";
+import { bookForSomebody, openSlots, ownBooking, someDays } from "../../calendar/own-bookings.ts";
+import { sendTest } from "../../campaigns/sending/test-message.ts";
+import { remind, textLink } from "../../documents/reminding.ts";
+import { requestBody, sendForSigning } from "../../documents/sending.ts";
+import { listRequests, requestFilter, shownRequest } from "../../documents/shown.ts";
+import { listTemplates } from "../../documents/templates.ts";
+import { dropByCall, leaveDrop } from "../../phone/drops/leaving.ts";
+import { storedDrops } from "../../phone/drops/sounds.ts";
+import { reading, sending, type Tool, tool, type Work } from "./tool.ts";
+
+const id = z.string().max(100);
+
+export const REACHING: Record<string, Tool> = {
+  list_signing_templates: reading(
+    "Documents that can be sent for signing: the roles of those who sign, and under prefill what can be filled in before.",
+    z.object({}),
+    (account) => ({
+      templates: listTemplates(account).map(({ id, name, message, roles, fields }) => ({
+        id,
+        name,
+        message,
+        roles,
+        prefill: fields
+          .filter(({ role }) => role === BEFORE_SENDING_ROLE)
+          .map(({ id, type, label, required }) => ({ id, type, label, required })),
+      })),
+    }),
+  ),
+  find_signing_requests: reading(
+    "Documents that were sent for signing, the newest first.",
+    requestFilter,
+    listRequests,
+  ),
+  get_signing_request: {
+    ...tool(
+      "A document that was sent for signing: who has signed, and its history.",
+      z.object({ id }),
+      signingOf,
+    ),
+    reads: true,
+  },
+  send_for_signing: sending(
+    "Sends a document to people to sign, by email, with one entry under signers for each role of its template. Ask the user first. What became of the emails stands in the history that comes back.",
+    requestBody
+      .pick({
+        template_id: true,
+        title: true,
+        message: true,
+        ordered: true,
+        signers: true,
+        prefill: true,
+      })
+      .required({ template_id: true }),
+    async (work, document) =>
+      signingOf(work, { id: await sendForSigning(work.service, work.account, document) }),
+  ),
+  remind_signers: sending(
+    "Reminds by email everybody whose turn it is to sign this document, or only one signer.",
+    z.object({ id, signer_id: id.optional() }),
+    async (work, { id, signer_id }) => {
+      await remind(work.service, work.account, id, signer_id);
+      return signingOf(work, { id });
+    },
+  ),
+  text_signing_link: sending(
+    "Texts a signer the link by which they sign this document, to their contact's number or another one.",
+    z.object({ id, signer_id: id, phone: z.string().max(50).optional() }),
+    async (work, wanted) => {
+      await textLink(work.service, work.account, wanted);
+      return signingOf(work, wanted);
+    },
+  ),
+  list_meeting_types: reading(
+    "The kinds of meetings that can be booked.",
+    z.object({}),
+    (account) => ({ meeting_types: meetingTypes(account) }),
+  ),
+  get_open_times: reading(
+    "When a kind of meeting can be booked on these days.",
+    someDays.extend({ meeting_type_id: id }),
+    (account, { meeting_type_id, ...days }) => ({
+      open_times: openSlots(account, meeting_type_id, days),
+    }),
+  ),
+  book_meeting: sending(
+    "Books a meeting for a contact, who gets a confirmation and reminders by email and text.",
+    ownBooking
+      .pick({ start_at: true, contact_id: true, location_type: true, location: true })
+      .required({ contact_id: true })
+      .extend({ meeting_type_id: id }),
+    ({ service, account }, { meeting_type_id, ...booking }) =>
+      bookForSomebody(service, account, meeting_type_id, { ...booking, allow_overlap: false }),
+  ),
+  list_voicemail_drops: reading(
+    "The recorded messages that can be left on somebody's voicemail.",
+    z.object({}),
+    (account) => ({
+      voicemail_drops: storedDrops(account).map(
+        ({ id, name, duration_ms, script_text, audio_file }) => ({
+          id,
+          name,
+          duration_ms,
+          script_text,
+          has_audio: audio_file !== null,
+        }),
+      ),
+    }),
+  ),
+  leave_voicemail: sending(
+    "Calls this number at once and plays a recorded message after the beep of its voicemail, or to the person who answers.",
+    dropByCall,
+    ({ service, account }, drop) => leaveDrop(service, account, drop),
+  ),
+  send_campaign_test: sending(
+    "Sends one copy of a campaign to this address, or this number for a text, to look at before it goes out.",
+    z.object({ id, to: z.string().trim().min(1, "is missing").max(300) }),
+    async ({ service, account }, { id, to }) => {
+      await sendTest(service, account, id, to);
+      return { ok: true };
+    },
+  ),
+};
+
+/** Without the links, by which an assistant could sign as somebody. */
+function signingOf({ service, account }: Work, { id }: { id: string }) {
+  const { signers, ...about } = shownRequest(service, account, id);
+  return { ...about, signers: signers.map(({ sign_url: _, ...signer }) => signer) };
+}

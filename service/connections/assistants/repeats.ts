@@ -1,0 +1,48 @@
+/**
+ * Assistants repeat a call whose reply they didn't get. It is then answered as the first time; where the service ended in
+ * between, nobody knows whether it was done, and it isn't done again.
+ */
+
+import { Refusal, refuse } from "../../refusal.ts";
+import type { Account } from "../../store/account.ts";
+import { once, replyTo } from "../../store/once.ts";
+import { hashToken } from "../../store/secrets.ts";
+
+const underWay = new Map<string, Promise<object>>();
+
+export async function doneOnce(
+  account: Account,
+  name: string,
+  fields: object,
+  run: () => Promise<object>,
+): Promise<object> {
+  const id = `assistant ${name}`;
+  const begun = { call: hashToken(JSON.stringify(fields)) };
+  const first = replyTo(account, id);
+  if (first && JSON.parse(first).call !== begun.call) throw refuse("CONFLICT", OTHER);
+  const key = `${account.id} ${id}`;
+  const waiting = underWay.get(key);
+  if (waiting) return waiting;
+  const done = replyTo(account, `${id} done`);
+  if (done) return JSON.parse(done);
+  if (first) throw refuse("CONFLICT", UNKNOWN);
+
+  account.write((tx) => once(tx, id, () => begun));
+  const running = run().then(
+    (reply) => account.write((tx) => once(tx, `${id} done`, () => reply)),
+    (error) => {
+      // A refusal says that nothing was done, so it can be asked for again once what was wrong is put right.
+      if (error instanceof Refusal && error.code !== "MAYBE_SENT") {
+        account.write((tx) => tx.run("DELETE FROM done_requests WHERE id = ?", id));
+      }
+      throw error;
+    },
+  );
+  underWay.set(key, running);
+  return running.finally(() => underWay.delete(key));
+}
+
+const OTHER =
+  "This request_id was already used for another call. Take a new one for something new.";
+const UNKNOWN =
+  "This was asked for already, and nobody knows whether it was done. Look before you ask for it with a new request_id.";
