@@ -27,10 +27,10 @@ export async function callTool(work: Work, name: string, fields: unknown): Promi
   if (tool.sends && !request_id) {
     throw refuse("INVALID_BODY", "request_id is missing: make up a new one for each thing you do.");
   }
-  const ready = tool.isChecked ? given : check(tool.takes, given, "INVALID_BODY");
+  const read = check(tool.takes, given, "INVALID_BODY");
   await unlocked(work.account);
-  const run = async () => (await tool.run(work, ready)) as object;
-  return request_id ? doneOnce(work.account, `${name} ${request_id}`, given, run) : run();
+  const run = async () => (await tool.run(work, tool.isChecked ? given : read)) as object;
+  return request_id ? doneOnce(work.account, `${name} ${request_id}`, read, run) : run();
 }
 
 export interface Described {

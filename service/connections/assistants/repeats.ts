@@ -43,6 +43,6 @@ export async function doneOnce(
 }
 
 const OTHER =
-  "This request_id was already used for another call. Take a new one for something new.";
+  "This request_id was already used for another call. Look whether that did what you want, and take a new one only for something new.";
 const UNKNOWN =
   "This was asked for already, and nobody knows whether it was done. Look before you ask for it with a new request_id.";

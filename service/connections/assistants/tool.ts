@@ -16,7 +16,7 @@ export interface Tool {
   reads?: true;
   /** It reaches people or is money: done twice, it can't be taken back. */
   sends?: true;
-  /** The action behind it checks what it takes, which must not be read twice. */
+  /** The action behind it reads what it takes by itself, and gets it as it came. */
   isChecked?: true;
   run(work: Work, fields: object): unknown;
 }
