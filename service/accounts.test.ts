@@ -15,6 +15,7 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { DatabaseSync } from "node:sqlite";
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { type AccountsOptions, openAccounts } from "./accounts.ts";
@@ -191,4 +192,19 @@ test("after a restart only those are opened that have something to do, or have c
   tests.setTime(2_000);
   await tests.service.tick();
   expect([idle, due, back].map(isOpen)).toEqual([false, true, true]);
+});
+
+test("what falls due while another process writes in the account begins right after that", async () => {
+  const tests = testService();
+  const { account } = await tests.signUp();
+  await tests.service.tick();
+  account.write((tx) => schedule(tx, { kind: "test", key: "test", dueAt: 0 }));
+  const tries = () => account.get("SELECT tries FROM jobs WHERE key = 'test'");
+  const other = new DatabaseSync(account.path);
+  other.exec("BEGIN IMMEDIATE");
+  await tests.service.tick();
+  expect(tries()).toEqual({ tries: 0 });
+  other.close();
+  await tests.service.tick();
+  expect(tries()).toEqual({ tries: 1 });
 });

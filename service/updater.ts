@@ -11,5 +11,6 @@ process.on("message", (path: string) => {
   } catch {
     // The service meets the same when it opens the file, and tells it.
   }
-  process.send?.("done");
+  // The service may have ended meanwhile.
+  process.send?.("done", undefined, undefined, (error) => error && process.exit());
 });

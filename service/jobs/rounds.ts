@@ -59,6 +59,8 @@ export function jobRounds(options: Options): (service: Service, ids: string[]) =
       working.look = { writes: account.writes, due, again: performance.now() + wait };
     };
     try {
+      // By an import, for one. To wait for it here would keep everybody waiting.
+      if (account.connection.isLocked()) return;
       while (passOnEvents(account, listeners)) await setImmediate();
       jobs.start(service);
       found(nextDue(account), LOOK_AGAIN);
