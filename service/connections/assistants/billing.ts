@@ -7,9 +7,10 @@ import { sendBody, sendDocument } from "../../billing/mails/send.ts";
 import type { Kind } from "../../billing/papers.ts";
 import { ledgerOf } from "../../billing/payments.ts";
 import { shownQuote } from "../../billing/quotes/quotes.ts";
-import { ownCurrency, storedSettings } from "../../billing/settings.ts";
+import { shownSettings } from "../../billing/settings.ts";
 import { presetsOf } from "../../billing/setup/choices.ts";
 import { savedItems } from "../../billing/setup/items.ts";
+import { profileOf, termsOf } from "../../billing/setup/profiles.ts";
 import { reading, sending, type Tool } from "./tool.ts";
 
 const id = z.string().max(100);
@@ -27,16 +28,19 @@ export const BILLING: Record<string, Tool> = {
   ),
   get_quote: reading("A quote.", ofOne, (account, { id }) => ({ quote: shownQuote(account, id) })),
   get_billing_defaults: reading(
-    "What new invoices and quotes begin with: currency, days to pay, notes, terms and taxes. Look here before you draft one.",
-    z.object({}),
-    (account) => {
-      const { default_terms_days, default_notes, default_terms_text } = storedSettings(account);
+    "What an invoice or a quote to this contact or company begins with: currency, days to pay, notes, terms, taxes, and the business that it comes from. Look here before you draft one. Where the business has no name or address, ask the user to enter it under Settings → Invoicing first.",
+    z.object({ contact_id: id.nullable().default(null), company_id: id.nullable().default(null) }),
+    (account, customer) => {
+      const settings = shownSettings(account);
+      const profile = profileOf(account, customer);
       return {
-        currency: ownCurrency(account),
-        terms_days: default_terms_days,
-        notes: default_notes,
-        terms: default_terms_text,
+        business: { name: settings.business_name, address: settings.business_address },
+        currency: profile?.currency ?? settings.default_currency,
+        terms_days: termsOf(account, customer),
+        notes: settings.default_notes,
+        terms: settings.default_terms_text,
         taxes: presetsOf(account),
+        is_tax_exempt: profile?.tax_exempt ?? false,
       };
     },
   ),

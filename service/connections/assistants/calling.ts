@@ -49,7 +49,11 @@ export function describeTools(): Described[] {
     const { $schema: _, ...schema } = z.toJSONSchema(reads ? takes : takes.safeExtend(id), {
       io: "input",
       unrepresentable: "any",
-      override: ({ jsonSchema }) => oneTypeEach(jsonSchema),
+      override: ({ jsonSchema }) => {
+        oneTypeEach(jsonSchema);
+        // The format says the same in a word, and assistants read all of this.
+        if (jsonSchema.format) delete jsonSchema.pattern;
+      },
     });
     return { name, what, reads, schema: { ...schema, type: "object" } };
   });

@@ -97,6 +97,9 @@ test("an invoice is drafted, issued, sent and paid in steps of their own, each o
   );
   expect(await use("send_invoice", { ...mail, to: "ben@okafor.test" })).toContain("new one");
   expect(await use("send_invoice", { id })).toContain("request_id is missing");
+  // As if the service had ended before it could answer.
+  account.write((tx) => tx.run("DELETE FROM done_requests WHERE id LIKE '% done'"));
+  expect(await use("send_invoice", mail)).toContain("nobody knows whether it was done");
   expect(await subjects()).toHaveLength(1);
 
   const credit = { id, amount: "50", reason: "Late", request_id: "1" };
