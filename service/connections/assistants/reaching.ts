@@ -58,9 +58,10 @@ export const REACHING: Record<string, Tool> = {
     async (work, document) =>
       signingOf(work, { id: await sendForSigning(work.service, work.account, document) }),
   ),
-  remind_signers: sending(
-    "Reminds by email everybody whose turn it is to sign this document, or only one signer.",
-    z.object({ id, signer_id: id.optional() }),
+  // One at a time: of several, some could get the mail while it is refused for others.
+  remind_signer: sending(
+    "Reminds somebody by email whose turn it is to sign this document.",
+    z.object({ id, signer_id: id }),
     async (work, { id, signer_id }) => {
       await remind(work.service, work.account, id, signer_id);
       return signingOf(work, { id });

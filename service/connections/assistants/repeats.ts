@@ -2,7 +2,6 @@
  * Assistants repeat a call whose reply they didn't get. It is then answered as the first time; where the service ended in
  * between, nobody knows whether it was done, and it isn't done again.
  */
-
 import { Refusal, refuse } from "../../refusal.ts";
 import type { Account } from "../../store/account.ts";
 import { once, replyTo } from "../../store/once.ts";

@@ -179,9 +179,9 @@ test("people sign, meet and hear the user once, however often an assistant asks"
   expect(request.sent_at).not.toBeNull();
   // By the link, the assistant could sign as the contact.
   expect(JSON.stringify(signers)).not.toContain("http");
-  await twice("remind_signers", { id: request.id, request_id: "1" });
-  expect(await on.subjects()).toEqual(["Please sign Lease", "Reminder: please sign Lease"]);
   const link = { id: request.id, signer_id: signers[0].id, request_id: "1" };
+  await twice("remind_signer", link);
+  expect(await on.subjects()).toEqual(["Please sign Lease", "Reminder: please sign Lease"]);
   await twice("text_signing_link", link);
   expect(on.twilio.texts).toHaveLength(1);
 
@@ -201,14 +201,16 @@ test("each of them counts towards the hundred messages of an hour", async () => 
     on.account.get<{ count: number }>(
       "SELECT count FROM sending_counts WHERE what = 'assistant message'",
     )?.count ?? 0;
-  const { request } = await use("send_for_signing", document);
+  const { request, signers } = await use("send_for_signing", document);
   expect(count()).toBe(1);
   on.account.write((tx) => tx.run("UPDATE sending_counts SET count = 100"));
   const full = "Assistants may do 100 of these an hour.";
   expect(await use("book_meeting", meeting)).toContain(full);
   expect(await use("leave_voicemail", voicemail)).toContain(full);
   expect(await use("send_campaign_test", copy)).toContain(full);
-  expect(await use("remind_signers", { id: request.id, request_id: "1" })).toBeTypeOf("string");
+  const link = { id: request.id, signer_id: signers[0].id, request_id: "1" };
+  expect(await use("text_signing_link", link)).toContain(full);
+  expect(await use("remind_signer", link)).toBe("The email was not sent.");
   const { events } = await use("send_for_signing", { ...document, request_id: "2" });
   expect(JSON.stringify(events)).toContain(full);
   expect(await on.subjects()).toHaveLength(1);
