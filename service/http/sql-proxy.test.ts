@@ -1,3 +1,4 @@
+import { DatabaseSync } from "node:sqlite";
 import { expect, test } from "vitest";
 import { insert } from "../store/account.ts";
 import { testService } from "../testing.ts";
@@ -76,4 +77,21 @@ test("each long list shows what was written before it, also beside one that is s
   expect(Buffer.concat([...slow]).toString()).toMatch(/"b".*\]$/);
   expect(Buffer.concat([...account.proxy.runJson({ sql })]).toString()).toContain('"c"');
   expect(before).not.toContain('"b"');
+});
+
+test("after a write that met another process's, what that one has written is seen", async () => {
+  const { account } = await testService().signUp();
+  const { raw } = account.connection;
+  const other = new DatabaseSync(account.path);
+  other.exec("BEGIN IMMEDIATE; UPDATE settings SET value = 'new'");
+  raw.exec("PRAGMA busy_timeout = 0");
+  const write = () => account.proxy.run({ sql: "UPDATE settings SET value = 'mine'" });
+  expect(write).toThrow("locked");
+  const values = () => account.all("SELECT DISTINCT value FROM settings");
+  expect(values()).not.toEqual([{ value: "new" }]);
+  other.exec("COMMIT");
+  other.close();
+  expect(values()).toEqual([{ value: "new" }]);
+  write();
+  expect(values()).toEqual([{ value: "mine" }]);
 });

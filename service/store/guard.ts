@@ -76,10 +76,16 @@ export function guardSql(path: string, connection: Connection, access: TableAcce
     let size = 0;
     const seconds = writes ? LONGEST_WRITING : LONGEST_READING;
     answered(`${path}: ${request.sql}`, seconds, () => {
-      for (const row of iterate(statement, request)) {
-        size += sizeOf(row);
-        if (size > LONGEST_RESULT) throw tooLong(LONGEST_RESULT);
-        rows.push(row);
+      const found = iterate(statement, request);
+      try {
+        for (const row of found) {
+          size += sizeOf(row);
+          if (size > LONGEST_RESULT) throw tooLong(LONGEST_RESULT);
+          rows.push(row);
+        }
+      } finally {
+        // One that another process's lock has stopped would keep the connection at the state of that moment.
+        found.return?.();
       }
     });
     return { columns, rows };
