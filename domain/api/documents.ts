@@ -179,6 +179,7 @@ export interface SigningEvent {
 export interface SigningRequestReply {
   request: SigningRequest & {
     message: string | null;
+    pages: PdfPageSize[];
     /** Whether they sign one after another. */
     ordered: boolean;
     /** The last moment at which it can be signed. */

@@ -60,11 +60,13 @@ export function shownRequest(service: Service, account: Account, id: string): Si
   const reach = reachOf(service);
   const turns = inTurn(request, signers, account.now().toISOString()).map((one) => one.id);
   const isHere = ({ is_sender }: SignerRow) => Boolean(is_sender) || reach !== "everybody";
-  const { message, expires_at, voided_at, void_reason, original_sha256, signed_sha256 } = request;
+  const { message, pages, expires_at, voided_at, void_reason, original_sha256, signed_sha256 } =
+    request;
   return {
     request: {
       ...listed(request, signers),
       message,
+      pages,
       ordered: request.ordered === 1,
       expires_at,
       has_signed_file: request.signed_file !== null,

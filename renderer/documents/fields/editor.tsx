@@ -3,7 +3,7 @@
  * `FieldDesk`; the column beside them stays.
  */
 import { type ReactNode, useRef, useState } from "react";
-import type { SigningField } from "../../../domain/api/documents.ts";
+import type { PdfPageSize, SigningField } from "../../../domain/api/documents.ts";
 import type { SigningFieldType } from "../../../domain/signing.ts";
 import { PdfPages, type Spot } from "../pdf/pages.tsx";
 import { FieldBox } from "./box.tsx";
@@ -20,11 +20,18 @@ export const FieldDesk = ({ children }: { children: ReactNode }) => (
 interface SigningFieldEditorProps {
   /** Null while it is on its way. */
   pdf: Uint8Array | null;
+  /** Their sizes, where they are known beforehand. */
+  pages?: readonly PdfPageSize[];
   marks: Marks;
   onChange: (marks: Marks) => void;
 }
 
-export function SigningFieldEditor({ pdf, marks, onChange }: SigningFieldEditorProps) {
+export function SigningFieldEditor({
+  pdf,
+  pages: sizes,
+  marks,
+  onChange,
+}: SigningFieldEditorProps) {
   const { roles, fields } = marks;
   const [chosen, setActive] = useState("");
   const active = roles.find(({ key }) => key === chosen)?.key ?? roles[0]?.key ?? "client";
@@ -87,6 +94,7 @@ export function SigningFieldEditor({ pdf, marks, onChange }: SigningFieldEditorP
       >
         <PdfPages
           data={pdf}
+          sizes={sizes}
           onPress={(spot) => (armed ? place(armed, spot) : select(null))}
           overlay={(page) =>
             fields

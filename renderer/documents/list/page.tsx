@@ -1,6 +1,6 @@
 /** All documents that were sent for signing, and the templates that they come from. */
 import { FileSignature, FileText, Plus, Send } from "lucide-react";
-import type { ReactNode } from "react";
+import { type ReactNode, useEffect } from "react";
 import { Link, useNavigate, useSearchParams } from "react-router";
 import type { SigningStatus } from "../../../domain/api/documents.ts";
 import { apiClient } from "../../api/client.ts";
@@ -14,6 +14,7 @@ import { EmptyState } from "../../records/page-states.tsx";
 import { countOf } from "../../ui/counts.ts";
 import { FilterChip } from "../../ui/pill.tsx";
 import { useLoad } from "../../ui/use-load.ts";
+import { prepareToOpen } from "../pdf/open.ts";
 import { REQUEST_COLUMNS, TEMPLATE_COLUMNS } from "./columns.tsx";
 import { useRequests } from "./use-requests.ts";
 
@@ -34,6 +35,12 @@ export function DocumentsPage() {
   const tab = (asked in TABS ? asked : "waiting") as Tab;
   const requests = useRequests(STATUSES[tab] ?? null);
   const templates = useLoad(() => apiClient.documents.templates.list(), []);
+  const isThere = !requests.loading && templates.state !== "loading";
+  useEffect(() => {
+    if (!isThere) return;
+    const soon = requestIdleCallback(prepareToOpen);
+    return () => cancelIdleCallback(soon);
+  }, [isThere]);
   const templateRows = templates.state === "there" ? templates.value : [];
   const counts: Partial<Record<Tab, number | string>> = {
     waiting: requests.waiting,

@@ -20,8 +20,20 @@ const LONGEST_SIDE = 16_000;
 /** Larger ones are left out: unpacked, some would take more memory than there is. */
 const MOST_IN_PICTURE = 150_000_000;
 
+const loadReader = () => import("pdfjs-dist/legacy/build/pdf.mjs");
+const startWorker = () => new Worker(workerAddress, { type: "module" });
+let ready: Worker | undefined;
+
+/** To start takes as long as to draw a few pages, so it begins before there is a PDF. */
+export function prepareToOpen(): void {
+  ready ??= startWorker();
+  // Fails again, and is told, once a PDF is opened.
+  loadReader().catch(() => {});
+}
+
 export function openPdf(data: Uint8Array): { opened: Promise<OpenPdf>; close: () => void } {
-  const worker = new Worker(workerAddress, { type: "module" });
+  const worker = ready ?? startWorker();
+  ready = undefined;
   const life = new AbortController();
   const ended = new Promise<never>((_, reject) =>
     life.signal.addEventListener("abort", () => reject(life.signal.reason)),
@@ -45,7 +57,7 @@ export function openPdf(data: Uint8Array): { opened: Promise<OpenPdf>; close: ()
   }
 
   async function open(): Promise<OpenPdf> {
-    const { getDocument, PDFWorker } = await import("pdfjs-dist/legacy/build/pdf.mjs");
+    const { getDocument, PDFWorker } = await loadReader();
     const document = await getDocument({
       // It is taken away from whoever hands it over.
       data: data.slice(),
@@ -67,6 +79,8 @@ export function openPdf(data: Uint8Array): { opened: Promise<OpenPdf>; close: ()
       const numbers = Array.from({ length: next }, (_, at) => pages.length + at + 1);
       pages.push(...(await Promise.all(numbers.map((number) => sizeOf(document, number)))));
     }
+    // Whoever has opened one soon opens the next.
+    requestIdleCallback(prepareToOpen);
     let last: Promise<unknown> = Promise.resolve();
     return {
       pages,

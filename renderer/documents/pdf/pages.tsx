@@ -23,19 +23,22 @@ export interface Spot {
 interface PdfPagesProps {
   /** Null while it is on its way. */
   data: Uint8Array | null;
+  /** Where they are known beforehand, the pages stand at their places until they are drawn. */
+  sizes?: readonly PdfPageSize[];
   /** What lies over a page. */
   overlay?: (page: number) => ReactNode;
   /** A press beside all that lies there. */
   onPress?: (spot: Spot) => void;
 }
 
-export function PdfPages({ data, overlay, onPress }: PdfPagesProps) {
+export function PdfPages({ data, sizes = [], overlay, onPress }: PdfPagesProps) {
   const { pdf, problem } = usePdf(data);
+  const pages = problem ? [] : (pdf?.pages ?? sizes);
   const column = useRef<HTMLDivElement>(null);
   const width = useWidth(column);
   return (
     <div ref={column} className="mx-auto flex w-full max-w-205 flex-col gap-6">
-      {!pdf && (
+      {pages.length === 0 && (
         <p
           role={problem ? "alert" : undefined}
           className={classes("py-20 text-center", problem ? "text-danger" : "text-muted")}
@@ -43,8 +46,16 @@ export function PdfPages({ data, overlay, onPress }: PdfPagesProps) {
           {problem ?? "Loading the document…"}
         </p>
       )}
-      {pdf?.pages.map((size, at) => (
-        <PdfPage key={at} pdf={pdf} at={at} size={size} width={width} onPress={onPress}>
+      {pages.map((size, at) => (
+        <PdfPage
+          key={at}
+          pdf={pdf}
+          at={at}
+          of={pages.length}
+          size={size}
+          width={width}
+          onPress={onPress}
+        >
           {overlay?.(at)}
         </PdfPage>
       ))}
@@ -72,8 +83,10 @@ function usePdf(data: Uint8Array | null): { pdf: OpenPdf | null; problem: string
 }
 
 interface PdfPageProps {
-  pdf: OpenPdf;
+  /** Null while it is being opened. */
+  pdf: OpenPdf | null;
   at: number;
+  of: number;
   size: PdfPageSize;
   /** In pixels of the window. */
   width: number;
@@ -84,13 +97,13 @@ interface PdfPageProps {
 const NEAR = 1_200;
 const SHARPEST = 2;
 
-function PdfPage({ pdf, at, size, width, onPress, children }: PdfPageProps) {
+function PdfPage({ pdf, at, of, size, width, onPress, children }: PdfPageProps) {
   const { ref, isNear } = useNearness<HTMLDivElement>({ within: NEAR, leaves: true });
   const picture = useRef<HTMLDivElement>(null);
   const [problem, setProblem] = useState<string | null>(null);
 
   useEffect(() => {
-    if (!isNear || width === 0) return;
+    if (!pdf || !isNear || width === 0) return;
     const unneeded = new AbortController();
     const pixels = width * Math.min(devicePixelRatio, SHARPEST);
     pdf.draw(at, pixels, unneeded.signal).then(
@@ -126,6 +139,11 @@ function PdfPage({ pdf, at, size, width, onPress, children }: PdfPageProps) {
         style={{ aspectRatio: `${size.width} / ${size.height}` }}
         className="@container relative w-full bg-white text-ink outline outline-edge"
       >
+        {!pdf && (
+          <p className="absolute inset-x-0 top-20 animate-late text-center text-muted">
+            Loading the document…
+          </p>
+        )}
         <div ref={picture} className="absolute inset-0" />
         {problem && <p className="absolute inset-x-0 top-10 text-center text-danger">{problem}</p>}
         {/* biome-ignore lint/a11y/noStaticElementInteractions: keys place fields too, by the tools */}
@@ -134,7 +152,7 @@ function PdfPage({ pdf, at, size, width, onPress, children }: PdfPageProps) {
         {children}
       </div>
       <p className="absolute top-full right-0 pt-1 text-muted text-small">
-        Page {at + 1} of {pdf.pages.length}
+        Page {at + 1} of {of}
       </p>
     </div>
   );

@@ -1,4 +1,5 @@
 /** One document that was sent for signing: the paper, who has signed it, and what has happened to it. */
+import { useLayoutEffect } from "react";
 import { useParams } from "react-router";
 import type { SigningRequestReply } from "../../../domain/api/documents.ts";
 import { apiClient } from "../../api/client.ts";
@@ -10,6 +11,7 @@ import { Band } from "../../ui/page.tsx";
 import { Desk } from "../../ui/paper.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { usePoll } from "../../ui/use-poll.ts";
+import { prepareToOpen } from "../pdf/open.ts";
 import { PdfPages } from "../pdf/pages.tsx";
 import { SigningPill } from "../status.tsx";
 import { RequestButtons } from "./buttons.tsx";
@@ -29,6 +31,7 @@ export function SigningRequestPage() {
 }
 
 function RequestOf({ id }: { id: string }) {
+  useLayoutEffect(prepareToOpen, []);
   const load = useLoad(() => orAbsent(apiClient.documents.requests.get(id)), []);
   const actions = useActions(load.reload);
   const reply = load.state === "there" ? load.value : null;
@@ -89,7 +92,7 @@ function RequestOf({ id }: { id: string }) {
               {pdf.error}
             </p>
           ) : (
-            <PdfPages data={pdf.state === "there" ? pdf.value : null} />
+            <PdfPages data={pdf.state === "there" ? pdf.value : null} sizes={request.pages} />
           )}
         </Desk>
       </div>

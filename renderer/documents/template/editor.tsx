@@ -80,7 +80,12 @@ export function TemplateEditor({ stored }: { stored: StoredTemplate | null }) {
               )}
             </div>
           </div>
-          <SigningFieldEditor pdf={pdf} marks={values.marks} onChange={(marks) => set({ marks })} />
+          <SigningFieldEditor
+            pdf={pdf}
+            pages={template.pages}
+            marks={values.marks}
+            onChange={(marks) => set({ marks })}
+          />
         </FieldDesk>
       ) : (
         <div className="mx-auto w-full max-w-160 px-(--content-inset) py-10">

@@ -1,9 +1,11 @@
 /** The page of a template: a form that is sent again and again. */
+import { useLayoutEffect } from "react";
 import { useParams } from "react-router";
 import { apiClient } from "../../api/client.ts";
 import { orAbsent, RecordAbsent } from "../../records/page/absent.tsx";
 import { BackLink } from "../../records/page/back-link.tsx";
 import { useLoad } from "../../ui/use-load.ts";
+import { prepareToOpen } from "../pdf/open.ts";
 import { TEMPLATES, TemplateEditor } from "./editor.tsx";
 
 export function TemplatePage() {
@@ -12,6 +14,7 @@ export function TemplatePage() {
 }
 
 function Stored({ id }: { id: string }) {
+  useLayoutEffect(prepareToOpen, []);
   const load = useLoad(async () => {
     const { get, pdf } = apiClient.documents.templates;
     const [template, file] = await Promise.all([orAbsent(get(id)), orAbsent(pdf(id))]);

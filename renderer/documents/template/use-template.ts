@@ -128,6 +128,8 @@ export function useTemplate(stored: StoredTemplate | null) {
     values,
     set,
     pdf,
+    /** As far as they are known before it is opened. */
+    pages: pdf === stored?.pdf ? stored?.template.pages : undefined,
     /** What was typed and placed is there again, but not the file that it belongs to. */
     lostFile: !id && !file && form.isDirty,
     isSaving,
