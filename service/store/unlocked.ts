@@ -2,7 +2,8 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { Account } from "./account.ts";
 
-const LOOK_AGAIN = 50;
+/** An import leaves only short pauses between its parts. */
+const LOOK_AGAIN = 10;
 const LONGEST_WAIT = 60_000;
 
 export async function unlocked({ connection }: Account): Promise<void> {
