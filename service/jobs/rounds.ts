@@ -4,6 +4,7 @@
  * to do.
  */
 import { setTimeout as pause, setImmediate } from "node:timers/promises";
+import { isBusy } from "../../domain/storage-faults.ts";
 import { noteFigures, noteTrouble } from "../admin/figures.ts";
 import type { Service } from "../service.ts";
 import type { Account, Clock } from "../store/account.ts";
@@ -67,6 +68,7 @@ export function jobRounds(options: Options): (service: Service, ids: string[]) =
       noteFigures(service, account);
       closeUnused(id);
     } catch (error) {
+      if (isBusy(error)) return;
       const later = afterTrouble(now, id, error);
       found(later, MINUTE);
       dueTimes.rest(id, later);
