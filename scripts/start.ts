@@ -1,7 +1,7 @@
 // `npm start`: the program as its users run it.
 import { run } from "../main/app/index.ts";
 import { ensureBrowser } from "./browser.ts";
-import { builtPage } from "./page.ts";
+import { builtPage, builtService } from "./built.ts";
 
 await run({
   development: false,
@@ -9,4 +9,5 @@ await run({
   args: process.argv.slice(2),
   prepare: ensureBrowser,
   page: () => builtPage(),
+  service: builtService,
 });

@@ -47,7 +47,7 @@ test("a killed service comes back at its port, and requests meanwhile wait for i
      writeFileSync(${JSON.stringify(pid)}, String(process.pid));
      await import(${JSON.stringify(join(import.meta.dirname, "../../service/index.ts"))});`,
   );
-  const address = await startAccountService(folder, entry);
+  const address = await startAccountService(folder, () => entry);
   for (let round = 0; round < 2; round++) {
     const reply = await signIn("a@b.test");
     expect([reply.status, jsonOf(reply)]).toMatchObject([401, { error: "INVALID_CREDENTIALS" }]);
@@ -62,7 +62,7 @@ test("a killed service comes back at its port, and requests meanwhile wait for i
 test("a service that can't start says so, and may be started again", async () => {
   const entry = join(folder, "broken.ts");
   writeFileSync(entry, "process.exit(3)");
-  await expect(startAccountService(folder, entry)).rejects.toThrow("code 3");
+  await expect(startAccountService(folder, () => entry)).rejects.toThrow("code 3");
   await expect(signIn("a@b.test")).rejects.toThrow("has not been started");
   expect(await startAccountService(folder)).toMatch(/^http:\/\/127\.0\.0\.1:\d+$/);
 });

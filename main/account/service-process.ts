@@ -7,7 +7,7 @@ import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { setTimeout as pause } from "node:timers/promises";
 
-const ENTRY = join(import.meta.dirname, "../../service/index.ts");
+const sources = () => join(import.meta.dirname, "../../service/index.ts");
 const PAUSES_BEFORE_RESTART = [0, 250, 1000, 5000];
 const PATIENCE = 10_000;
 /** Shorter than the program waits for its own end. */
@@ -36,9 +36,9 @@ export function isRestarting(): boolean {
 
 /**
  * Starts the service with its data in the folder, unless another one is configured. Answers its address; rejects when
- * it can't start.
+ * it can't start. `entry` names the file that starts it, each time anew.
  */
-export function startAccountService(dataFolder: string, entry = ENTRY): Promise<string> {
+export function startAccountService(dataFolder: string, entry = sources): Promise<string> {
   if (process.env.HV_WORKER_API_URL || address) return serviceAddress();
   const started = launch(dataFolder, entry);
   ownFolder = dataFolder;
@@ -68,9 +68,9 @@ process.on("exit", () => child?.kill("SIGKILL"));
 const SMALL = "--max-semi-space-size=8";
 
 /** Answers the address once the service listens, and watches over it from then on. */
-function launch(dataFolder: string, entry: string): Promise<string> {
+function launch(dataFolder: string, entry: () => string): Promise<string> {
   return new Promise((resolve, reject) => {
-    const started = spawn(process.execPath, [SMALL, entry], {
+    const started = spawn(process.execPath, [SMALL, "--enable-source-maps", entry()], {
       // It ends when its standard input closes, which happens however this program ends.
       env: { ...process.env, HALVERY_SERVICE_DATA: dataFolder, HALVERY_SERVICE_CHILD: "1" },
       stdio: "pipe",
@@ -106,7 +106,7 @@ function launch(dataFolder: string, entry: string): Promise<string> {
   });
 }
 
-async function restart(dataFolder: string, entry: string): Promise<void> {
+async function restart(dataFolder: string, entry: () => string): Promise<void> {
   for (let tries = 0; address; tries++) {
     await pause(PAUSES_BEFORE_RESTART[tries] ?? PAUSES_BEFORE_RESTART.at(-1));
     if (!address) return;

@@ -40,6 +40,8 @@ export interface RunOptions {
   prepare(): void;
   /** Answers the page's folder, or its server's address. Asked while the browser starts. */
   page(): string | Promise<string>;
+  /** Answers the file that starts the account service; else its sources do. */
+  service?(): string;
 }
 
 const SCHEME = "halvery-v2";
@@ -54,7 +56,14 @@ export async function run(options: RunOptions): Promise<void> {
   }
 }
 
-async function start({ development, command, args, prepare, page }: RunOptions): Promise<void> {
+async function start({
+  development,
+  command,
+  args,
+  prepare,
+  page,
+  service,
+}: RunOptions): Promise<void> {
   if (development && existsSync(".env")) process.loadEnvFile();
   const folder = dataFolder();
   const instance = await claimInstance(folder, args);
@@ -67,7 +76,7 @@ async function start({ development, command, args, prepare, page }: RunOptions):
   }
 
   prepare();
-  const program = await startProgram({ folder, development, page });
+  const program = await startProgram({ folder, development, page, service });
   const { window } = program;
   const place = whereToLook(window);
   if (place) console.log(place);

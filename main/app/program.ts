@@ -38,6 +38,7 @@ export interface ProgramOptions {
   folder: string;
   development: boolean;
   page: ShellOptions["page"];
+  service?: () => string;
 }
 
 export interface Program {
@@ -61,7 +62,7 @@ export async function startProgram(options: ProgramOptions): Promise<Program> {
   };
   async function startService(): Promise<void> {
     openDataFolder(folder);
-    await startAccountService(join(folder, "service"));
+    await startAccountService(join(folder, "service"), options.service);
   }
   const service = startService().catch(fail);
 

@@ -20,7 +20,7 @@ import {
   type Page,
 } from "playwright-core";
 import { onTestFinished } from "vitest";
-import { builtPage } from "../../scripts/page.ts";
+import { builtPage } from "../../scripts/built.ts";
 import { usualFlags } from "../../shell/browser.ts";
 import { findBrowser } from "../../shell/find-browser.ts";
 

@@ -158,8 +158,7 @@ function residentMegabytes(main: number | undefined): number {
     .map((line) => line.trim().split(/\s+/));
   const counted = processes.filter(
     ([pid, parent, , ...args]) =>
-      Number(pid) === main ||
-      (Number(parent) === main && args.join(" ").includes("service/index.ts")),
+      Number(pid) === main || (Number(parent) === main && args.join(" ").includes("service.mjs")),
   );
   return counted.reduce((sum, [, , kilobytes]) => sum + Number(kilobytes) / 1024, 0);
 }
