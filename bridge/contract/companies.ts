@@ -18,8 +18,16 @@ export interface CompanyDetail extends Company {
 /** A company as a picker offers it. */
 export type OfferedCompany = Pick<Company, "id" | "name" | "city">;
 
+export interface Industry {
+  industry: string | null;
+  count: number;
+}
+
 export const companies = group("companies", {
-  list: request<() => Company[]>(),
+  /** By name. */
+  list: request<(options?: { limit?: number }) => Company[]>(),
+  /** How many there are of each, the most frequent first, and how many without one. */
+  industries: request<() => Industry[]>(),
   /** As with contacts. */
   pick: request<(text?: string) => OfferedCompany[]>(),
   pickerList: request<() => OfferedCompany[]>(),

@@ -10,6 +10,7 @@ import type {
   PipelineRecord,
 } from "../../domain/api/deals.ts";
 import type { MissedCallText } from "../../domain/api/phone/calls.ts";
+import type { StageFigures } from "../../domain/deal-figures.ts";
 import { group, passed, request } from "../operation.ts";
 
 export type { Deal };
@@ -20,6 +21,8 @@ export interface DealListOptions {
   /** What the title has to hold, whatever the case. */
   title?: string;
   limit?: number;
+  /** Only so many of each stage, from the top of the board. */
+  perStage?: number;
   /** False leaves the field values out. */
   customFields?: boolean;
 }
@@ -27,6 +30,7 @@ export interface DealListOptions {
 export const deals = {
   ...group("deals", {
     list: request<(options?: DealListOptions) => Deal[]>(),
+    figures: request<(wonSince: string) => StageFigures[]>(),
     get: request<(id: string) => Deal | null>(),
     create: passed<(fields: DealFields) => Deal>("POST /deals", "deal"),
     /** `before` as with contacts. */

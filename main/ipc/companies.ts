@@ -57,7 +57,13 @@ async function searchCompanies(text: string): Promise<Company[] | JsonText<Compa
 
 export function registerCompaniesHandlers(endpoint: Endpoint): void {
   serve(endpoint, companies, {
-    list: () => listCompanies(),
+    list: ({ limit } = {}) => listCompanies("1", [], limit),
+    industries: async () =>
+      cloudDb.raw(
+        `SELECT nullif(industry, '') AS industry, count(*) AS count FROM companies
+         WHERE user_id = ? AND deleted_at IS NULL GROUP BY 1 ORDER BY 2 DESC, 1`,
+        [await cloudDb.getUserId()],
+      ),
     withTags: () => listCompanies(),
     pick: (text = "") => bestMatches(OFFERED, { text, byName: "f.name COLLATE NOCASE" }),
     pickerList: () =>

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { type StageFigures, stageFigures } from "../../domain/deal-figures.ts";
 import { registerDealsHandlers } from "./deals.ts";
 import { registerTagsHandlers } from "./tags/index.ts";
 import { testDesktop } from "./testing.ts";
@@ -64,6 +65,46 @@ test("the deals of a stage stand as they were put, and others stay where they ar
     ["b", 1],
     ["c", 0],
   ]);
+});
+
+test("the figures of each stage are those of its deals, and the top of the board comes first", async () => {
+  const { api, service } = await testDesktop(registerDealsHandlers, registerTagsHandlers);
+  const stages = await api.deals.stages.list();
+  const won = stages.find((stage) => stage.is_won)?.id;
+  const lost = stages.find((stage) => stage.is_lost)?.id;
+  const add = (title: string, value_cents: number, stage_id = stages[0]?.id) =>
+    api.deals.create({ title, value_cents, stage_id });
+  const hot = await add("a", 700);
+  for (const name of ["hot", "priority"]) {
+    await api.tags.addToDeal(hot.id, (await api.tags.create({ name, color: "" })).id);
+  }
+  await add("b", 50);
+  await api.deals.delete((await add("gone", 9_000)).id);
+  const early = await add("early", 1_000);
+  await api.deals.moveToStage(early.id, won ?? "", 0);
+  const late = await Promise.all([add("late", 300), add("lost", 20)]);
+  service.setTime(3 * 24 * 60 * 60_000);
+  await api.deals.moveToStage(late[0].id, won ?? "", 1);
+  await api.deals.moveToStage(late[1].id, lost ?? "", 0);
+
+  const since = service.service.now().toISOString();
+  const byStage = (one: StageFigures, other: StageFigures) =>
+    one.stage_id.localeCompare(other.stage_id);
+  const figures = (await api.deals.figures(since)).sort(byStage);
+  expect(figures).toEqual(
+    stageFigures(await api.deals.list(), since)
+      .sort(byStage)
+      .map((stage) => ({ ...stage, days: expect.closeTo(stage.days, 3) })),
+  );
+  expect(figures.find(({ stage_id }) => stage_id === won)).toMatchObject({
+    count: 2,
+    value_cents: 1_300,
+    won_cents: 300,
+    ended: 2,
+    days: expect.closeTo(3, 3),
+  });
+  const top = await api.deals.list({ perStage: 1 });
+  expect(top.map(({ title }) => title).sort()).toEqual(["a", "early", "lost"]);
 });
 
 test("a refusal reaches the page with its code and count", async () => {

@@ -8,8 +8,10 @@ import type {
   DealStageRecord,
   DealStageReply,
 } from "../../domain/api/deals.ts";
+import { HOT_TAGS, type StageFigures } from "../../domain/deal-figures.ts";
 import { DEAL_ROWS } from "../../domain/rows/deals.ts";
 import { cloudDb } from "../account/cloud-db.ts";
+import type { SqlValue } from "../account/cloud-query.ts";
 import { workerApi } from "../account/worker-api.ts";
 import { type Endpoint, serve } from "./endpoint.ts";
 import { given } from "./given.ts";
@@ -17,12 +19,37 @@ import { listRows, readRow } from "./records/read.ts";
 
 const { custom_field_values: _values, ...SHORT } = DEAL_ROWS.fields;
 
+const TOP_OF_STAGES = `d.rowid IN (SELECT f.rowid FROM deal_stages s CROSS JOIN deals f ON f.rowid IN (
+  SELECT t.rowid FROM deals t WHERE t.stage_id = s.id AND t.deleted_at IS NULL
+  ORDER BY t.position, t.created_at DESC LIMIT ?))`;
+
+async function figures(wonSince: string): Promise<StageFigures[]> {
+  const { is_won, is_lost, closed_at } = DEAL_ROWS.fields;
+  return cloudDb.raw(
+    `SELECT stage_id, is_won, is_lost, count(*) AS count, sum(is_hot) AS hot,
+       sum(value_cents) AS value_cents, sum(iif(is_won AND closed_at >= ?, value_cents, 0)) AS won_cents,
+       count(days) AS ended, coalesce(sum(days), 0) AS days
+     FROM (SELECT d.stage_id, d.value_cents, ${is_won} AS is_won, ${is_lost} AS is_lost,
+         ${closed_at} AS closed_at,
+         CASE WHEN ${closed_at} >= d.created_at
+           THEN julianday(${closed_at}) - julianday(d.created_at) END AS days,
+         d.id IN (SELECT l.deal_id FROM tags t JOIN deal_tags l ON l.tag_id = t.id
+           WHERE t.name IN (SELECT value FROM json_each(?)) AND t.deleted_at IS NULL
+             AND l.deleted_at IS NULL) AS is_hot
+       FROM deals d LEFT JOIN deal_stages s ON s.id = d.stage_id AND s.deleted_at IS NULL
+       WHERE +d.user_id = ? AND d.deleted_at IS NULL)
+     GROUP BY stage_id`,
+    [wonSince, JSON.stringify(HOT_TAGS), await cloudDb.getUserId()],
+  );
+}
+
 function listDeals(options: DealListOptions = {}): Promise<JsonText<Deal[]>> {
-  const { companyId, contactId, title, limit = -1, customFields = true } = options;
-  const conditions: [sql: string, value: string | undefined][] = [
+  const { companyId, contactId, title, perStage, limit = -1, customFields = true } = options;
+  const conditions: [sql: string, value: SqlValue | undefined][] = [
     ["d.company_id = ?", companyId],
     ["d.contact_id = ?", contactId],
     ["instr(lower(d.title), lower(?)) > 0", title || undefined],
+    [TOP_OF_STAGES, perStage],
   ];
   const given = conditions.filter(([, value]) => value !== undefined);
   return listRows<Deal>(
@@ -40,6 +67,7 @@ async function patchDeal(id: string, body: object): Promise<Deal> {
 export function registerDealsHandlers(endpoint: Endpoint): void {
   serve(endpoint, deals, {
     list: listDeals,
+    figures,
     get: (id) => readRow<Deal>(DEAL_ROWS, id),
     update(id, patch, before) {
       const fields = given(patch);

@@ -85,7 +85,7 @@ export function CalendarPage() {
       <ListPageHeader
         title="Calendar"
         count={calendar.count}
-        countLabel={calendar.loading && <span className="animate-late"> · loading…</span>}
+        isRefreshing={calendar.loading}
         actions={actions}
       />
       <CalendarSetupBanner />

@@ -20,6 +20,7 @@ test("a company waits for the person that was typed and not yet chosen", async (
       },
       companies: {
         ...none,
+        industries: () => [],
         create({ name }: { name: string }) {
           saved.push(name);
           return { id: "c", name };

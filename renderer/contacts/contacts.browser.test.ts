@@ -72,7 +72,7 @@ test("a search that fails says so beside the rows from before, can be tried agai
   await search.fill("anna");
   await page.getByText("Couldn't load contacts.").waitFor();
   await page.getByText("Person 0", { exact: true }).waitFor();
-  expect(await page.getByText("loading…").count()).toBe(0);
+  expect(await page.getByText("loading…").isVisible()).toBe(false);
   isLost = false;
   await page.getByRole("button", { name: "Try again" }).click();
   await page.getByText("Anna").waitFor();

@@ -1,5 +1,7 @@
 import { expect, test } from "vitest";
+import type { DealListOptions } from "../../bridge/contract/deals.ts";
 import type { Deal, DealStageRecord } from "../../domain/api/deals.ts";
+import { stageFigures } from "../../domain/deal-figures.ts";
 import { lift, openPage, type StubApi } from "../testing/browser.ts";
 
 const user = { id: "maya", email: "maya@example.test", onboarding_completed_at: "2026-01-05" };
@@ -41,6 +43,7 @@ async function openBoard(
   move: Move,
   setValues?: (...call: unknown[]) => unknown,
   others: Deal[] = [],
+  rest: Promise<unknown> = Promise.resolve(),
 ) {
   let stored: unknown = wardrobe;
   const api: StubApi = {
@@ -52,7 +55,9 @@ async function openBoard(
     notes: { list: () => [] },
     activity: { list: () => [] },
     deals: {
-      list: () => [stored, ...others],
+      list: ({ perStage }: DealListOptions = {}) =>
+        perStage ? [stored] : rest.then(() => [stored, ...others]),
+      figures: (since: string) => stageFigures([stored as Deal, ...others], since),
       moveToStage: async (...call: Parameters<Move>) => {
         stored = await move(...call);
         return stored;
@@ -142,6 +147,32 @@ test("in a long column few cards are drawn, the arrow keys reach all, and a drop
   const bottom = async () => (await cardIn("Quoted").boundingBox())?.y;
   await expect.poll(bottom).toBeLessThan(900);
   await expect.poll(() => page.evaluate("document.activeElement.dataset.card")).toBe("d1");
+});
+
+test("while most deals are on their way, sums and moves know of all, and a search waits for them", async () => {
+  const shelf = { ...wardrobe, id: "d2", title: "Shelf", position: 1 };
+  const quoted = { ...shelf, id: "d3", stage_id: "s1" };
+  const moves: unknown[][] = [];
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const { page, card, column } = await openBoard(
+    (...move) => {
+      moves.push(move);
+      return { ...wardrobe, stage_id: "s1", position: 1 };
+    },
+    undefined,
+    [shelf, quoted],
+    promise,
+  );
+  await column("Enquiry").getByText("$2,000").waitFor();
+  await card.press("Enter");
+  await page.getByRole("dialog").getByRole("button", { name: "Quoted" }).click();
+  await expect.poll(() => moves).toEqual([["d1", "s1", 1, undefined, "s0"]]);
+  await page.keyboard.press("Escape");
+  await page.getByLabel("Search deals").fill("shelf");
+  await card.waitFor({ state: "hidden" });
+  expect(await page.getByText("No deals match.").count()).toBe(0);
+  resolve();
+  await column("Quoted").getByText("Shelf").waitFor();
 });
 
 test("Back closes a deal's drawer and leaves the board as it was", async () => {

@@ -1,5 +1,6 @@
 /** By what the deals are narrowed, and how a saved view and the route keep it. */
 import type { Deal } from "../../domain/api/deals.ts";
+import { isHot, type StageFigures, sumOf } from "../../domain/deal-figures.ts";
 import type { RecordFilter } from "../records/filter/model.ts";
 import type { ViewFilter } from "../records/list/saved-views.ts";
 import { isOpen } from "../records/pipelines.ts";
@@ -9,18 +10,21 @@ export interface DealFilter extends RecordFilter {
   status: DealStatus;
 }
 
+type Ended = Pick<Deal, "is_won" | "is_lost">;
+
 export const DEAL_STATUSES = {
   all: { label: "All", has: () => true },
   open: { label: "Open", has: isOpen },
-  won: { label: "Won", has: (deal: Deal) => deal.is_won === 1 },
-  lost: { label: "Lost", has: (deal: Deal) => deal.is_lost === 1 },
+  won: { label: "Won", has: ({ is_won }: Ended) => is_won === 1 },
+  lost: { label: "Lost", has: ({ is_lost }: Ended) => is_lost === 1 },
   hot: { label: "Hot", has: isHot },
 };
 export type DealStatus = keyof typeof DEAL_STATUSES;
 
-export function isHot({ tags }: Pick<Deal, "tags">): boolean {
-  return tags.some(({ name }) => name === "hot" || name === "priority");
-}
+export const countOf = (status: DealStatus, stages: readonly StageFigures[]): number =>
+  status === "hot"
+    ? sumOf(stages, "hot")
+    : sumOf(stages.filter(DEAL_STATUSES[status].has), "count");
 
 const isStatus = (text: string | undefined): text is DealStatus =>
   text !== undefined && Object.hasOwn(DEAL_STATUSES, text);

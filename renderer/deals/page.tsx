@@ -20,6 +20,7 @@ import { FilterChip } from "../ui/pill.tsx";
 import { DealsBoard } from "./board/board.tsx";
 import { DealDrawer } from "./drawer/drawer.tsx";
 import {
+  countOf,
   DEAL_STATUSES,
   type DealFilter,
   type DealStatus,
@@ -47,13 +48,13 @@ export function DealsPage() {
   const navigate = useNavigate();
   const filterFields = useFilterFields("deal");
   const { fields } = filterFields;
-  const page = usePipelineDeals(fields);
-  const { view, list, deals, shown, stages, pipelines, pipeline } = page;
-  const { filter, setFilter } = view;
-  const countFor = useViewCounts(view.views, deals, fields, viewMatcher);
   const [mode, setMode] = useState<ViewMode>(() =>
     localStorage.getItem(VIEW) === "list" ? "list" : "kanban",
   );
+  const page = usePipelineDeals(fields, mode === "kanban");
+  const { view, list, deals, shown, figures, shownFigures, stages, pipelines, pipeline } = page;
+  const { filter, setFilter } = view;
+  const countFor = useViewCounts(view.views, list.isStart ? null : deals, fields, viewMatcher);
   const [adding, setAdding] = useState<NewDeal>(null);
   const { openMenu, menu } = useContextMenu();
 
@@ -66,7 +67,8 @@ export function DealsPage() {
     setMode(next);
   }
 
-  const some = `${shown.length.toLocaleString()} of ${deals.length.toLocaleString()}`;
+  const total = countOf("all", figures);
+  const some = `${shown.length.toLocaleString()} of ${total.toLocaleString()}`;
   const actions = (
     <>
       <SegmentedControl
@@ -96,8 +98,8 @@ export function DealsPage() {
     <ListPage>
       <ListPageHeader
         title="Deals"
-        count={list.loading ? "" : shown.length === deals.length ? deals.length : some}
-        countLabel={list.refreshing && <span className="animate-late"> · loading…</span>}
+        count={list.loading ? "" : shown.length === deals.length ? total : some}
+        isRefreshing={list.refreshing}
         search={{
           value: filter.query,
           onChange: (query) => setFilter({ ...filter, query }),
@@ -106,13 +108,13 @@ export function DealsPage() {
         actions={actions}
         chips={
           <>
-            {Object.entries(DEAL_STATUSES).map(([status, { label, has }]) => (
+            {(Object.keys(DEAL_STATUSES) as DealStatus[]).map((status) => (
               <FilterChip
                 key={status}
-                label={label}
-                count={list.loading ? undefined : deals.filter(has).length}
+                label={DEAL_STATUSES[status].label}
+                count={list.loading ? undefined : countOf(status, figures)}
                 active={status === filter.status}
-                onClick={() => setFilter({ ...filter, status: status as DealStatus })}
+                onClick={() => setFilter({ ...filter, status })}
               />
             ))}
             {(view.views.length > 0 || isFiltered(filter)) && (
@@ -120,7 +122,7 @@ export function DealsPage() {
                 <ChipDivider />
                 <SavedViewsBar
                   allLabel="No view"
-                  allCount={list.loading ? undefined : deals.length}
+                  allCount={list.loading ? undefined : total}
                   views={view.views}
                   countFor={countFor}
                   activeId={view.activeId}
@@ -136,8 +138,8 @@ export function DealsPage() {
       />
       <SummaryStrip
         loading={list.loading}
-        deals={deals}
-        shown={shown}
+        figures={figures}
+        shown={shownFigures}
         stages={stages}
         pipelines={pipelines}
         pipeline={pipeline}
@@ -165,6 +167,7 @@ export function DealsPage() {
           <DealsBoard
             stages={stages}
             deals={shown}
+            figures={shownFigures}
             openId={openDeal?.id}
             onOpen={open}
             onAdd={(stageId) => setAdding({ stageId })}

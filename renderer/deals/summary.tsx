@@ -1,8 +1,8 @@
 /** What the pipeline is worth, above its board. */
-import { startOfMonth } from "date-fns";
 import { ChevronDown } from "lucide-react";
 import type { ReactNode } from "react";
-import type { Deal, DealStageRecord, PipelineRecord } from "../../domain/api/deals.ts";
+import type { DealStageRecord, PipelineRecord } from "../../domain/api/deals.ts";
+import { type StageFigures, sumOf } from "../../domain/deal-figures.ts";
 import { isOpen, weightedOpenValue } from "../records/pipelines.ts";
 import { classes } from "../ui/classes.ts";
 import { Menu } from "../ui/menu.tsx";
@@ -11,10 +11,10 @@ import { formatCents } from "../ui/money.ts";
 interface SummaryStripProps {
   /** Nothing is known yet, which is not the same as nothing being there. */
   loading: boolean;
-  /** All of the pipeline. */
-  deals: readonly Deal[];
-  /** Those that the filters leave. */
-  shown: readonly Deal[];
+  /** Of all deals of the pipeline. */
+  figures: readonly StageFigures[];
+  /** Of those that the filters leave. */
+  shown: readonly StageFigures[];
   stages: readonly DealStageRecord[];
   pipelines: readonly PipelineRecord[];
   pipeline: PipelineRecord | null;
@@ -22,7 +22,7 @@ interface SummaryStripProps {
 }
 
 export function SummaryStrip(props: SummaryStripProps) {
-  const { loading, deals, shown, stages, pipelines, pipeline, onPipeline } = props;
+  const { loading, figures, shown, stages, pipelines, pipeline, onPipeline } = props;
   const weighted = weightedOpenValue(shown, stages);
   return (
     <section
@@ -40,7 +40,7 @@ export function SummaryStrip(props: SummaryStripProps) {
       )}
       {/* Without buttons of its own: the browser lets the keyboard scroll it where the window is too narrow. */}
       <div className="flex gap-4.5 overflow-x-auto [scrollbar-width:none] [&>*+*]:border-edge [&>*+*]:border-l [&>*+*]:pl-4.5">
-        <SummaryStat label="Open" value={formatCents(worthOf(shown.filter(isOpen)))} />
+        <SummaryStat label="Open" value={formatCents(sumOf(shown.filter(isOpen), "value_cents"))} />
         {weighted !== null && (
           <SummaryStat
             label="Weighted"
@@ -50,10 +50,10 @@ export function SummaryStrip(props: SummaryStripProps) {
         )}
         <SummaryStat
           label="Won this month"
-          value={formatCents(wonThisMonth(deals))}
+          value={formatCents(sumOf(figures, "won_cents"))}
           tone="success"
         />
-        <SummaryStat label="Avg. cycle" value={averageCycle(deals)} />
+        <SummaryStat label="Avg. cycle" value={averageCycle(figures)} />
       </div>
     </section>
   );
@@ -100,27 +100,8 @@ const SummaryStat = ({ label, value, title, tone }: SummaryStatProps) => (
   </span>
 );
 
-const worthOf = (deals: readonly Deal[]) =>
-  deals.reduce((sum, { value_cents }) => sum + value_cents, 0);
-
-function wonThisMonth(deals: readonly Deal[], now = new Date()): number {
-  const start = startOfMonth(now).getTime();
-  return worthOf(
-    deals.filter((deal) => deal.is_won && deal.closed_at && Date.parse(deal.closed_at) >= start),
-  );
-}
-
-const DAY = 24 * 60 * 60_000;
-
 /** From a deal's first day to its last, over those that ended. */
-function averageCycle(deals: readonly Deal[]): string {
-  const days = deals
-    .filter(({ closed_at }) => closed_at !== null)
-    // One that ended before it was entered took no time that anybody knows of.
-    .map(
-      ({ closed_at, created_at }) => (Date.parse(closed_at ?? "") - Date.parse(created_at)) / DAY,
-    )
-    .filter((length) => length >= 0);
-  if (days.length === 0) return "—";
-  return `${Math.round(days.reduce((sum, day) => sum + day) / days.length)}d`;
+function averageCycle(figures: readonly StageFigures[]): string {
+  const ended = sumOf(figures, "ended");
+  return ended === 0 ? "—" : `${Math.round(sumOf(figures, "days") / ended)}d`;
 }

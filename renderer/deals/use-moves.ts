@@ -5,6 +5,7 @@
 import { useCallback, useMemo, useRef, useState } from "react";
 import { toast } from "sonner";
 import type { Deal, DealStageRecord } from "../../domain/api/deals.ts";
+import type { StageFigures } from "../../domain/deal-figures.ts";
 import { stageKind } from "../../domain/trades.ts";
 import { apiClient } from "../api/client.ts";
 import { changedMeanwhile } from "../records/form/changed-meanwhile.ts";
@@ -23,9 +24,10 @@ interface Moves {
   move: (deal: Deal, stage: DealStageRecord) => Promise<void>;
 }
 
-/** `stored` takes the deal as the service answers it; after a refusal, `reload` shows what has changed there. */
+/** `counted` tells how many deals each stage has while not all are loaded. `stored` takes the deal as the service answers it; after a refusal, `reload` shows what has changed there. */
 export function useMoves(
   loaded: readonly Deal[],
+  counted: readonly StageFigures[] | null,
   stored: (deal: Deal) => void,
   reload: () => void,
 ): Moves {
@@ -45,7 +47,8 @@ export function useMoves(
     async (deal: Deal, stage: DealStageRecord) => {
       if (deal.stage_id === stage.id) return;
       const reason = stage.is_lost ? await askLostReason() : null;
-      const position = deals.filter(({ stage_id }) => stage_id === stage.id).length;
+      const isThere = ({ stage_id }: Pick<Deal, "stage_id">) => stage_id === stage.id;
+      const position = counted ? (counted.find(isThere)?.count ?? 0) : deals.filter(isThere).length;
       const { name: stage_name, color: stage_color, is_won, is_lost } = stage;
       const moved = {
         stage_id: stage.id,
@@ -81,7 +84,7 @@ export function useMoves(
         return left;
       });
     },
-    [deals, stored, reload],
+    [deals, counted, stored, reload],
   );
   return { deals, move };
 }

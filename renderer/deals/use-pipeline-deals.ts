@@ -1,6 +1,8 @@
 /** The deals of the chosen pipeline, as far as the filters leave them, with their stages. */
+import { startOfMonth } from "date-fns";
 import { useCallback, useMemo, useState } from "react";
 import type { Deal, DealStageRecord, PipelineRecord } from "../../domain/api/deals.ts";
+import { type StageFigures, stageFigures } from "../../domain/deal-figures.ts";
 import { apiClient } from "../api/client.ts";
 import { matcherFor } from "../records/filter/match.ts";
 import type { FilterField } from "../records/filter/model.ts";
@@ -12,7 +14,7 @@ import {
   saveLastPipelineId,
   stagesOf,
 } from "../records/pipelines.ts";
-import { dealFilter, dealMatcher } from "./filter.ts";
+import { dealFilter, dealMatcher, isFiltered } from "./filter.ts";
 import { useSteadyRows } from "./steady-rows.ts";
 import { useMoves } from "./use-moves.ts";
 
@@ -22,15 +24,36 @@ export type DealChange = Pick<Deal, "id"> & Partial<Deal>;
 interface Setup {
   stages: readonly DealStageRecord[];
   pipelines: readonly PipelineRecord[];
+  figures: readonly StageFigures[];
 }
-const NO_SETUP: Setup = { stages: [], pipelines: [] };
+const NO_SETUP: Setup = { stages: [], pipelines: [], figures: [] };
 
-export function usePipelineDeals(fields: readonly FilterField[]) {
+/** More than the highest window shows of a column. */
+const IN_SIGHT = 20;
+
+export function usePipelineDeals(fields: readonly FilterField[], isBoard: boolean) {
   const view = useViewInRoute({ entity: "deals", ...dealFilter });
+  const isNarrowed = isFiltered(view.filter);
+  const since = startOfMonth(new Date()).toISOString();
+  // Kept like the deals, so that a page opened again stands at once.
+  const setup = useRows<Setup>({
+    kind: "deals",
+    request: { setup: true },
+    async ask() {
+      const [stages, pipelines, figures] = await Promise.all([
+        apiClient.deals.stages.list(),
+        apiClient.deals.pipelines.list().catch(() => []),
+        apiClient.deals.figures(since),
+      ]);
+      return [{ stages, pipelines, figures }];
+    },
+  });
   const list = useRows<Deal>({
     kind: "deals",
     request: {},
     ask: () => apiClient.deals.list(),
+    askFirst:
+      isBoard && !isNarrowed ? () => apiClient.deals.list({ perStage: IN_SIGHT }) : undefined,
   });
   const { change } = list;
   const stored = useCallback(
@@ -38,22 +61,17 @@ export function usePipelineDeals(fields: readonly FilterField[]) {
       change((rows) => rows.map((row) => (row.id === deal.id ? { ...row, ...deal } : row))),
     [change],
   );
-  // Kept like the deals, so that a page opened again stands at once.
-  const setup = useRows<Setup>({
-    kind: "deals",
-    request: { setup: true },
-    async ask() {
-      const pipelines = apiClient.deals.pipelines.list().catch(() => []);
-      return [{ stages: await apiClient.deals.stages.list(), pipelines: await pipelines }];
-    },
-  });
   const reload = useCallback(() => {
     list.reload();
     setup.reload();
   }, [list.reload, setup.reload]);
-  const { deals: all, move } = useMoves(useSteadyRows(list.rows), stored, reload);
-
-  const { stages: allStages, pipelines } = setup.rows[0] ?? NO_SETUP;
+  const { stages: allStages, pipelines, figures: counted } = setup.rows[0] ?? NO_SETUP;
+  const { deals: all, move } = useMoves(
+    useSteadyRows(list.rows),
+    list.isStart ? counted : null,
+    stored,
+    reload,
+  );
   const [chosen, setChosen] = useState(loadLastPipelineId);
   const pipeline = pickPipeline(pipelines, chosen);
   const stages = useMemo(
@@ -71,6 +89,18 @@ export function usePipelineDeals(fields: readonly FilterField[]) {
     return deals.filter((deal) => byText(deal) && byConditions(deal));
   }, [deals, view.filter, fields]);
 
+  const figures = useMemo(
+    () =>
+      list.isStart
+        ? counted.filter(({ stage_id }) => stages.some(({ id }) => id === stage_id))
+        : stageFigures(deals, since),
+    [list.isStart, counted, stages, deals, since],
+  );
+  const shownFigures = useMemo(
+    () => (isNarrowed ? stageFigures(shown, since) : figures),
+    [isNarrowed, shown, since, figures],
+  );
+
   return {
     view,
     list: {
@@ -82,6 +112,8 @@ export function usePipelineDeals(fields: readonly FilterField[]) {
     all,
     deals,
     shown,
+    figures,
+    shownFigures,
     stages,
     allStages,
     pipelines,

@@ -2,6 +2,7 @@
 import type { Bridge } from "../../../bridge/contract/index.ts";
 import type { BilledDocument } from "../../../domain/api/billing/documents.ts";
 import { viewEntity } from "../../../domain/api/tags.ts";
+import { stageFigures } from "../../../domain/deal-figures.ts";
 import * as billing from "./billing.ts";
 import * as business from "./business.ts";
 import * as calendar from "./calendar.ts";
@@ -111,6 +112,11 @@ export const answers: Answers<Bridge> = {
   contactAddresses: nothing,
   companies: {
     list: () => records.companies,
+    industries: () =>
+      [...Map.groupBy(records.companies, ({ industry }) => industry)].map(([industry, all]) => ({
+        industry,
+        count: all.length,
+      })),
     pick: (text = "") => containing(records.companies, text, (company) => company.name),
     search: (query: string) => containing(records.companies, query, (company) => company.name),
     get(id) {
@@ -123,6 +129,7 @@ export const answers: Answers<Bridge> = {
   recentlyDeleted: { list: records.listDeleted },
   deals: {
     list: ({ title = "" } = {}) => containing(records.deals, title, (deal) => deal.title),
+    figures: (wonSince) => stageFigures(records.deals, wonSince),
     get: () => null,
     stages: {
       list: () => records.stages,

@@ -26,20 +26,6 @@ export function companyMatcher(query: string, chosen: string | null) {
     (!sought || foldText(name, industry, city, address_search).includes(sought));
 }
 
-export interface Industry {
-  name: string;
-  count: number;
-}
-
-/** The most frequent first. */
-export function industriesOf(companies: readonly Company[]): Industry[] {
-  const counts = new Map<string, number>();
-  for (const { industry } of companies) {
-    if (industry) counts.set(industry, (counts.get(industry) ?? 0) + 1);
-  }
-  return [...counts].map(([name, count]) => ({ name, count })).sort((a, b) => b.count - a.count);
-}
-
 type SortValue = string | number;
 
 /** By what a column sorts. */

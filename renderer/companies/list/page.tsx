@@ -3,6 +3,7 @@ import { ArrowRight, Building2, Download, Globe, Plus, Trash2, Upload } from "lu
 import { useEffect, useMemo, useState } from "react";
 import { useNavigate } from "react-router";
 import { toast } from "sonner";
+import type { Industry } from "../../../bridge/contract/companies.ts";
 import type { Company } from "../../../domain/api/companies.ts";
 import { apiClient } from "../../api/client.ts";
 import { deleteRecords } from "../../records/delete.ts";
@@ -50,7 +51,6 @@ import {
   companyMatcher,
   companySortValue,
   compareCompanies,
-  industriesOf,
 } from "./filter.ts";
 
 const MOST_INDUSTRIES = 8;
@@ -62,13 +62,16 @@ const viewMatcher = ({ query }: ViewFilter) => companyMatcher(query, null);
 
 export function CompaniesPage() {
   const navigate = useNavigate();
-  const list = useRows<Company>({
+  const industries = useRows<Industry>({
     kind: "companies",
-    request: {},
-    ask: () => apiClient.companies.list(),
+    request: { industries: true },
+    ask: () => apiClient.companies.industries(),
   });
-  const industries = useMemo(() => industriesOf(list.rows), [list.rows]);
-  const options = useMemo(() => ({ industry: industries.map(({ name }) => name) }), [industries]);
+  const named = useMemo(
+    () => industries.rows.flatMap(({ industry, count }) => (industry ? { industry, count } : [])),
+    [industries.rows],
+  );
+  const options = useMemo(() => ({ industry: named.map((one) => one.industry) }), [named]);
   const filterFields = useFilterFields("company", options);
   const { fields, customFields } = filterFields;
   const view = useViewInRoute({ entity: "companies", ...companyFilter });
@@ -78,6 +81,15 @@ export function CompaniesPage() {
     key: "name",
     dir: "asc",
   }));
+  const isFiltered =
+    filter.query.trim() !== "" || industry !== null || filter.conditions !== undefined;
+  const isByName = sort.key === "name" && sort.dir === "asc";
+  const list = useRows<Company>({
+    kind: "companies",
+    request: {},
+    ask: () => apiClient.companies.list(),
+    askFirst: isFiltered || !isByName ? undefined : (limit) => apiClient.companies.list({ limit }),
+  });
   const shown = useSliced(
     function* () {
       const [byText, byConditions] = [
@@ -96,17 +108,18 @@ export function CompaniesPage() {
   );
   const columns = useMemo(() => companyColumns(customFields), [customFields]);
   const layout = useColumnLayout("company", columns);
-  const selection = useSelection(shown);
-  const countFor = useViewCounts(view.views, list.loading ? null : list.rows, fields, viewMatcher);
+  const selection = useSelection(shown, !list.isStart);
+  const countFor = useViewCounts(view.views, list.isStart ? null : list.rows, fields, viewMatcher);
   const [adding, setAdding] = useState(false);
 
   // Nobody should delete what is ticked and out of sight.
   useEffect(selection.clear, [filter, industry]);
 
-  const isFiltered =
-    filter.query.trim() !== "" || industry !== null || filter.conditions !== undefined;
-  const isWhole = shown.length === list.rows.length;
+  const isWhole = !isFiltered || shown.length === list.rows.length;
   const some = `${shown.length.toLocaleString()} of ${list.rows.length.toLocaleString()}`;
+  const total = list.isStart
+    ? industries.rows.reduce((sum, { count }) => sum + count, 0) || undefined
+    : list.rows.length;
   const ids = [...selection.ids];
   const open = ({ id }: Company) => navigate(`/companies/${id}`, FROM_LIST);
   const remove = ({ id, name }: Company) => deleteRecords("companies", [id], { name });
@@ -119,8 +132,8 @@ export function CompaniesPage() {
     <ListPage>
       <ListPageHeader
         title="Companies"
-        count={list.loading ? "" : isWhole ? shown.length : some}
-        countLabel={list.refreshing && <span className="animate-late"> · loading…</span>}
+        count={isWhole ? (total ?? "") : some}
+        isRefreshing={list.refreshing}
         search={{
           value: filter.query,
           onChange: (query) => setFilter({ ...filter, query }),
@@ -147,7 +160,7 @@ export function CompaniesPage() {
           <>
             <SavedViewsBar
               allLabel="All companies"
-              allCount={list.loading ? undefined : list.rows.length}
+              allCount={total}
               views={view.views}
               countFor={countFor}
               activeId={view.activeId}
@@ -156,8 +169,8 @@ export function CompaniesPage() {
               onSave={view.save}
               onDeleted={view.reload}
             />
-            {industries.length > 0 && <ChipDivider />}
-            {industries.slice(0, MOST_INDUSTRIES).map(({ name, count }) => (
+            {named.length > 0 && <ChipDivider />}
+            {named.slice(0, MOST_INDUSTRIES).map(({ industry: name, count }) => (
               <FilterChip
                 key={name}
                 edged
@@ -247,10 +260,8 @@ export function CompaniesPage() {
           onReorderColumn={layout.reorder}
         />
       </ListBody>
-      {list.rows.length > 0 && (
-        <ListFooter
-          label={isWhole ? countOf(shown.length, ...NOUN) : `Showing ${some} companies`}
-        />
+      {total !== undefined && total > 0 && (
+        <ListFooter label={isWhole ? countOf(total, ...NOUN) : `Showing ${some} companies`} />
       )}
       <CompanyEditorDialog open={adding} onClose={() => setAdding(false)} onSaved={list.reload} />
     </ListPage>

@@ -101,7 +101,7 @@ export function ContactsPage() {
       <ListPageHeader
         title="Contacts"
         count={list.isStart ? "" : isWhole ? shown.length : some}
-        countLabel={list.refreshing && <span className="animate-late"> · loading…</span>}
+        isRefreshing={list.refreshing}
         search={{
           value: filter.query,
           onChange: (query) => setFilter({ ...filter, query }),

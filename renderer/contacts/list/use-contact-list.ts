@@ -4,7 +4,7 @@ import { apiClient } from "../../api/client.ts";
 import { matcherFor } from "../../records/filter/match.ts";
 import type { FilterField } from "../../records/filter/model.ts";
 import { customKeyOf } from "../../records/list/custom-column.tsx";
-import { useFormer, useKeptState } from "../../records/list/kept-state.ts";
+import { useKeptState } from "../../records/list/kept-state.ts";
 import { useRows } from "../../records/list/rows.ts";
 import { filterRows, sortRows, useSliced } from "../../records/list/slices.ts";
 import { useViewInRoute } from "../../records/list/view-in-route.ts";
@@ -20,7 +20,6 @@ interface Sort {
   dir: SortDirection;
 }
 
-const IN_SIGHT = 60;
 const NONE: readonly Contact[] = [];
 
 export function useContactList(fields: readonly FilterField[]) {
@@ -28,7 +27,6 @@ export function useContactList(fields: readonly FilterField[]) {
   const { query, tagName, conditions } = view.filter;
   const [sort, setSort] = useKeptState<Sort>("sort", () => ({ key: "name", dir: "asc" }));
   const customKey = customKeyOf(sort.key);
-  const scrolled = useFormer<number>("scrolled");
 
   const request: ContactListOptions = {
     query: query || undefined,
@@ -40,11 +38,10 @@ export function useContactList(fields: readonly FilterField[]) {
     kind: "contacts",
     request,
     ask: () => apiClient.contacts.list(request),
-    // Narrowed or sorted here, the first ones are others; and who comes back wants to stand where they were.
     askFirst:
-      conditions || customKey || scrolled
+      conditions || customKey
         ? undefined
-        : () => apiClient.contacts.list({ ...request, limit: IN_SIGHT }),
+        : (limit) => apiClient.contacts.list({ ...request, limit }),
     isTyping: query !== "",
   });
 

@@ -15,6 +15,7 @@ import {
 } from "@dnd-kit/core";
 import { type MouseEvent, useCallback, useMemo, useState } from "react";
 import type { Deal, DealStageRecord } from "../../../domain/api/deals.ts";
+import type { StageFigures } from "../../../domain/deal-figures.ts";
 import { DealCard } from "./card.tsx";
 import { StageColumn } from "./column.tsx";
 
@@ -22,6 +23,7 @@ interface DealsBoardProps {
   stages: readonly DealStageRecord[];
   /** What the filters leave. */
   deals: readonly Deal[];
+  figures: readonly StageFigures[];
   openId?: string;
   onOpen: (deal: Deal) => void;
   onAdd: (stageId: string) => void;
@@ -32,7 +34,7 @@ interface DealsBoardProps {
 const NONE: readonly Deal[] = [];
 
 export function DealsBoard(props: DealsBoardProps) {
-  const { stages, deals, openId, onOpen, onAdd, onMenu, onMove } = props;
+  const { stages, deals, figures, openId, onOpen, onAdd, onMenu, onMove } = props;
   const [dragged, setDragged] = useState<Deal | null>(null);
   const byStage = useMemo(() => inColumns(deals), [deals]);
   /** A lost deal waits for its reason before it moves. */
@@ -91,6 +93,7 @@ export function DealsBoard(props: DealsBoardProps) {
           <StageColumn
             key={stage.id}
             stage={stage}
+            figures={figures.find(({ stage_id }) => stage_id === stage.id)}
             deals={byStage.get(stage.id) ?? NONE}
             landing={landing?.stageId === stage.id ? landing.dealId : undefined}
             onLanded={onLanded}

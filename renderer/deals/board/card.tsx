@@ -2,13 +2,13 @@
 import { Calendar, GripVertical } from "lucide-react";
 import { memo } from "react";
 import type { Deal } from "../../../domain/api/deals.ts";
+import { isHot } from "../../../domain/deal-figures.ts";
 import { shortDate } from "../../records/panels/dates.ts";
 import { Avatar } from "../../ui/avatar.tsx";
 import { classes } from "../../ui/classes.ts";
 import { formatCents } from "../../ui/money.ts";
 import { nameInitials } from "../../ui/names.ts";
 import { StatusPill } from "../../ui/pill.tsx";
-import { isHot } from "../filter.ts";
 
 interface DealCardProps {
   deal: Deal;

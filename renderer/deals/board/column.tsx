@@ -2,6 +2,7 @@
 import { useDroppable } from "@dnd-kit/core";
 import { CircleCheck, CircleX, Plus } from "lucide-react";
 import type { DealStageRecord } from "../../../domain/api/deals.ts";
+import type { StageFigures } from "../../../domain/deal-figures.ts";
 import { isOpen, stageWinWeight } from "../../records/pipelines.ts";
 import { classes } from "../../ui/classes.ts";
 import { formatCents } from "../../ui/money.ts";
@@ -10,10 +11,12 @@ import { StageCards, type StageCardsProps } from "./cards.tsx";
 
 interface StageColumnProps extends Omit<StageCardsProps, "children"> {
   stage: DealStageRecord;
+  /** None without deals. */
+  figures: StageFigures | undefined;
   onAdd: (stageId: string) => void;
 }
 
-export function StageColumn({ stage, onAdd, ...cards }: StageColumnProps) {
+export function StageColumn({ stage, figures, onAdd, ...cards }: StageColumnProps) {
   const { setNodeRef, isOver } = useDroppable({ id: stage.id });
   return (
     <section
@@ -24,7 +27,7 @@ export function StageColumn({ stage, onAdd, ...cards }: StageColumnProps) {
         isOver && "bg-accent-soft",
       )}
     >
-      <ColumnHead stage={stage} deals={cards.deals} />
+      <ColumnHead stage={stage} figures={figures} />
       <StageCards {...cards}>
         <button
           type="button"
@@ -39,8 +42,8 @@ export function StageColumn({ stage, onAdd, ...cards }: StageColumnProps) {
   );
 }
 
-function ColumnHead({ stage, deals }: Pick<StageColumnProps, "stage" | "deals">) {
-  const sum = deals.reduce((total, { value_cents }) => total + value_cents, 0);
+function ColumnHead({ stage, figures }: Pick<StageColumnProps, "stage" | "figures">) {
+  const { count = 0, value_cents: sum = 0 } = figures ?? {};
   const weight = isOpen(stage) ? stageWinWeight(stage) : null;
   const percent = weight !== null && `${Math.round(weight * 100)}%`;
   return (
@@ -54,7 +57,7 @@ function ColumnHead({ stage, deals }: Pick<StageColumnProps, "stage" | "deals">)
         {stage.is_lost === 1 && (
           <CircleX size={14} role="img" aria-label="Lost stage" className="text-danger" />
         )}
-        <span className="ml-auto text-second">{deals.length}</span>
+        <span className="ml-auto text-second">{count}</span>
       </div>
       <div
         title={percent ? `${percent} chance of winning` : undefined}

@@ -27,8 +27,9 @@ interface ListSearchBoxProps {
 interface ListPageHeaderProps {
   title: string;
   count: number | string;
-  /** After the count, as " · loading…". */
   countLabel?: ReactNode;
+  /** Rows are on their way, while others show. */
+  isRefreshing?: boolean;
   search?: ListSearchBoxProps;
   actions?: ReactNode;
   /** Instead of the actions in narrow windows. */
@@ -37,7 +38,7 @@ interface ListPageHeaderProps {
 }
 
 export function ListPageHeader(props: ListPageHeaderProps) {
-  const { title, count, countLabel, search, actions, phoneActions, chips } = props;
+  const { title, count, countLabel, isRefreshing, search, actions, phoneActions, chips } = props;
   return (
     <header className="flex shrink-0 flex-col gap-3 px-(--content-inset) pt-5 pb-3">
       <div className="flex min-h-8.5 flex-wrap items-center gap-2">
@@ -45,6 +46,10 @@ export function ListPageHeader(props: ListPageHeaderProps) {
         <span className="mr-auto whitespace-nowrap pt-1.5 pl-0.5 text-muted">
           {typeof count === "number" ? count.toLocaleString() : count}
           {countLabel}
+          <span hidden={!isRefreshing} className="animate-late">
+            {" "}
+            · loading…
+          </span>
         </span>
         <div className="contents md:hidden">{phoneActions}</div>
         {search && <ListSearchBox {...search} />}

@@ -1,17 +1,21 @@
 /** The rows of a list page: those kept from before at once, then always fresh ones, and only the latest answer. */
-import { useCallback, useEffect, useRef, useState } from "react";
+import { useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { neededUntil } from "../../../bridge/client.ts";
 import { type CachedKind, listCache } from "../../api/list-cache.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { useReturn } from "../../ui/use-return.ts";
+import { useFormer } from "./kept-state.ts";
 
 interface RowsOptions<Row> {
   kind: CachedKind;
   /** What the rows depend on; each has rows of its own in the cache. */
   request: object;
   ask: () => Promise<Row[]>;
-  /** Asks for the rows in sight, where all take long. They show until there is a whole list. */
-  askFirst?: () => Promise<Row[]>;
+  /**
+   * Asks for the rows in sight, where all take long. They show until there is a whole list. Without it, as where the page
+   * narrows or sorts the rows itself, nothing shows until then.
+   */
+  askFirst?: (count: number) => Promise<Row[]>;
   /** Somebody is typing: wait for further keys. */
   isTyping?: boolean;
 }
@@ -32,6 +36,8 @@ export interface Rows<Row> {
 }
 
 const TYPING_PAUSE = 200;
+const IN_SIGHT = 60;
+const NONE: never[] = [];
 
 interface Shown<Row> {
   /** The request that found them; null while there are at most the first ones. */
@@ -40,7 +46,9 @@ interface Shown<Row> {
 }
 
 export function useRows<Row>(options: RowsOptions<Row>): Rows<Row> {
-  const { kind, request, ask, askFirst, isTyping } = options;
+  const { kind, request, ask, isTyping } = options;
+  // Who comes back wants to stand where they were.
+  const askFirst = useFormer<number>("scrolled") ? undefined : options.askFirst;
   const key = JSON.stringify(request);
   const kept = (): Shown<Row> | null => {
     const rows = listCache.getCached<readonly Row[]>(kind, key);
@@ -61,7 +69,7 @@ export function useRows<Row>(options: RowsOptions<Row>): Rows<Row> {
     const { ask, askFirst, key } = latest.current;
     setFailure(null);
     // Should they fail, the whole list says why.
-    const first = askFirst && neededUntil(signal, askFirst).catch(() => []);
+    const first = askFirst && neededUntil(signal, () => askFirst(IN_SIGHT)).catch(() => []);
     void first?.then((rows) => {
       if (!signal.aborted) setShown((now) => (now.key === null ? { key: null, rows } : now));
     });
@@ -75,12 +83,14 @@ export function useRows<Row>(options: RowsOptions<Row>): Rows<Row> {
     }
   }, [kind]);
 
-  useEffect(() => {
+  // Asked for before the browser draws what stands there meanwhile.
+  useLayoutEffect(() => {
     run.current?.abort();
     const known = kept();
     if (known) setShown(known);
+    if (!isTyping && !known) return void load();
     // Where rows from before show already, fresh ones let somebody who goes on typing pass.
-    const timer = setTimeout(load, isTyping || known ? TYPING_PAUSE : 0);
+    const timer = setTimeout(load, TYPING_PAUSE);
     return () => clearTimeout(timer);
     // `isTyping` belongs to the request.
   }, [load, key]);
@@ -96,6 +106,7 @@ export function useRows<Row>(options: RowsOptions<Row>): Rows<Row> {
   const error = failure?.key === key ? failure.reason : null;
   const refreshing = shown.key !== key && error === null;
   const isStart = shown.key === null;
-  const loading = isStart && shown.rows.length === 0;
-  return { rows: shown.rows, loading, isStart, refreshing, error, reload: load, change };
+  const rows = isStart && !askFirst ? NONE : shown.rows;
+  const loading = isStart && rows.length === 0;
+  return { rows, loading, isStart, refreshing, error, reload: load, change };
 }

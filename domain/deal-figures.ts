@@ -1,0 +1,52 @@
+/** What the deals of each stage come to. The board shows it at once, while thousands of deals are still on their way. */
+import type { Deal } from "./api/deals.ts";
+
+export interface StageFigures extends Pick<Deal, "stage_id" | "is_won" | "is_lost"> {
+  count: number;
+  /** How many of them have one of the `HOT_TAGS`. */
+  hot: number;
+  value_cents: number;
+  /** What those are worth that were won since the moment asked about. */
+  won_cents: number;
+  /** How many ended, and the days that they took together. */
+  ended: number;
+  days: number;
+}
+
+export const HOT_TAGS = ["hot", "priority"];
+
+export const isHot = ({ tags }: Pick<Deal, "tags">): boolean =>
+  tags.some(({ name }) => HOT_TAGS.includes(name));
+
+const DAY = 24 * 60 * 60_000;
+
+export function stageFigures(deals: readonly Deal[], since: string): StageFigures[] {
+  const stages = new Map<string, StageFigures>();
+  const start = Date.parse(since);
+  for (const deal of deals) {
+    const { stage_id, is_won, is_lost, value_cents, closed_at } = deal;
+    let stage = stages.get(stage_id);
+    if (!stage) {
+      const none = { count: 0, hot: 0, value_cents: 0, won_cents: 0, ended: 0, days: 0 };
+      stage = { stage_id, is_won, is_lost, ...none };
+      stages.set(stage_id, stage);
+    }
+    stage.count++;
+    stage.value_cents += value_cents;
+    if (isHot(deal)) stage.hot++;
+    if (!closed_at) continue;
+    const end = Date.parse(closed_at);
+    if (is_won && end >= start) stage.won_cents += value_cents;
+    const length = (end - Date.parse(deal.created_at)) / DAY;
+    // One that ended before it was entered took no time that anybody knows of.
+    if (length < 0) continue;
+    stage.ended++;
+    stage.days += length;
+  }
+  return [...stages.values()];
+}
+
+export const sumOf = <Name extends string>(
+  rows: readonly Record<Name, number>[],
+  name: Name,
+): number => rows.reduce((sum, row) => sum + row[name], 0);
