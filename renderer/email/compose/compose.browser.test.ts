@@ -89,7 +89,9 @@ test("a letter that can't be sent is kept, and calls its reader by nothing but t
     subject: "Hi {{cf.note}}",
     body: "Dear {{cf.note}}",
   });
-  await expect.poll(() => tasks).toMatchObject([{ contact_id: "ada" }]);
+  await expect
+    .poll(() => tasks)
+    .toMatchObject([{ contact_id: "ada", title: "Follow up: Hi {{cf.note}}" }]);
   await page.locator("header").getByRole("button", { name: "Email" }).click();
   expect(await page.getByLabel("Message").inputValue()).toBe("");
 });

@@ -2,15 +2,16 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import type { GoogleCalendarEvent } from "../../../domain/api/calendar.ts";
 import type { Task } from "../../../domain/api/tasks.ts";
 import { testService } from "../../testing.ts";
+import { busyTimes } from "../busy.ts";
 import { connectCalendar } from "./connections.ts";
 
 const delta = "https://graph.microsoft.com/v1.0/me/calendarView/delta";
 
-async function connected(answer: (address: string) => object | null) {
-  vi.stubGlobal("fetch", async (address: string) => {
+async function connected(answer: (address: string, method?: string) => object | null) {
+  vi.stubGlobal("fetch", async (address: string, { method }: RequestInit = {}) => {
     if (address.includes("/token")) return Response.json({ access_token: "open" });
     if (address.endsWith("/calendars")) return Response.json({ value: [] });
-    const reply = answer(address);
+    const reply = answer(address, method);
     return Response.json(reply, { status: reply ? 200 : 404 });
   });
   onTestFinished(() => void vi.unstubAllGlobals());
@@ -24,7 +25,7 @@ async function connected(answer: (address: string) => object | null) {
     name: null,
   };
   account.write((tx) => connectCalendar(tx, service.service, "microsoft", tokens));
-  return { call, sync: () => call("POST", "/integrations/microsoft-calendar/sync") };
+  return { account, call, sync: () => call("POST", "/integrations/microsoft-calendar/sync") };
 }
 
 test("an event that leaves the time that Microsoft tells of isn't deleted here", async () => {
@@ -56,7 +57,7 @@ test("an event that leaves the time that Microsoft tells of isn't deleted here",
   expect(await dates()).toEqual([]);
 });
 
-test("with Outlook alone, its own dates show in the calendar, and a deletion asks about its copy", async () => {
+test("with Outlook alone, what keeps guests from booking shows in the calendar, and a deletion takes its copy along", async () => {
   const times = {
     start: { dateTime: "2027-03-03T10:00:00.0000000" },
     end: { dateTime: "2027-03-03T11:00:00.0000000" },
@@ -67,7 +68,11 @@ test("with Outlook alone, its own dates show in the calendar, and a deletion ask
     { id: "weekly", subject: "Choir", type: "occurrence", ...times },
     { id: "asked", subject: "Fair?", isOrganizer: false, ...invited, ...times },
   ];
-  const { call, sync } = await connected(() => ({ value, "@odata.deltaLink": delta }));
+  const removed: string[] = [];
+  const { account, call, sync } = await connected((address, method) => {
+    if (method === "DELETE") removed.push(address.split("/").at(-1) ?? "");
+    return { value: removed.length > 0 ? [] : value, "@odata.deltaLink": delta };
+  });
   await sync();
   const { body } = await call<{ events: GoogleCalendarEvent[] }>(
     "GET",
@@ -83,4 +88,11 @@ test("with Outlook alone, its own dates show in the calendar, and a deletion ask
     ...{ linked: true, organizer_is_you: true, guest_count: 0 },
     calendars: ["microsoft"],
   });
+  const day = { start: Date.parse("2027-03-03"), end: Date.parse("2027-03-04") };
+  const busy = () => busyTimes(account, day, 0).map(({ title }) => title);
+  expect(busy().sort()).toEqual(["Choir", "Dentist", "Fair?"]);
+  await call("DELETE", `/tasks/${dentist?.id}?remove_from_google=1`);
+  await sync();
+  expect(removed).toEqual(["own"]);
+  expect(busy().sort()).toEqual(["Choir", "Fair?"]);
 });
