@@ -54,6 +54,10 @@ async function openCalendar(tasks: Task[], timezoneId = "America/Toronto") {
           return {};
         },
         bulkDelete: () => undefined,
+        googleLink: () => ({
+          ...{ linked: true, organizer_is_you: true, guest_count: 0 },
+          calendars: ["microsoft"],
+        }),
       },
     },
   });
@@ -278,6 +282,28 @@ test("what begins at an hour ends at one, also on a later day or at midnight", a
     await page.getByRole("button", { name: "Save changes" }).click();
     await expect.poll(() => writes.at(-1)).toEqual({ id: "a", end_at: at(end) });
   }
+});
+
+test("before a deletion it is asked what becomes of the copy in Outlook, by that name", async () => {
+  const { page, chip, writes } = await openCalendar([
+    entry("a", "Course", "2027-03-10T09:00", "2027-03-10T17:00"),
+  ]);
+  await chip("Course").first().click();
+  await page.getByRole("button", { name: "Delete" }).click();
+  await page.getByLabel("Also remove it from your Outlook calendar").waitFor();
+  await page.getByRole("button", { name: "Delete" }).last().click();
+  await expect.poll(() => writes).toEqual([{ id: "a" }]);
+});
+
+test("what loses its date says where it stands from then on", async () => {
+  const { page, chip } = await openCalendar([
+    entry("a", "Course", "2027-03-10T09:00", "2027-03-10T17:00"),
+  ]);
+  await chip("Course").first().click();
+  await page.getByLabel("Starts").fill("");
+  await page.getByLabel("Starts").press("Enter");
+  await page.getByRole("button", { name: "Save changes" }).click();
+  await page.getByText("Without a date it stands in the agenda, under “No date”.").waitFor();
 });
 
 test("notes that a colleague has written meanwhile are shown before they are replaced", async () => {

@@ -98,6 +98,18 @@ test("the profile goes out as typed, and stays when it could not be saved", asyn
   expect(times("trade")).toBe(1);
 });
 
+test("each step has its title where the one before had it", async () => {
+  const { page } = await openWizard();
+  const top = async (title: string | RegExp) =>
+    (await page.getByRole("heading", { name: title, level: 1 }).boundingBox())?.y;
+  const first = await top("Welcome to Halvery");
+  expect(first).toBeLessThan(200);
+  await page.getByRole("button", { name: "Continue" }).click();
+  expect(await top("What did you come here to do?")).toBe(first);
+  await toPlan(page);
+  expect(await top("Here's your plan")).toBe(first);
+});
+
 test("the plan opens at the first thing to do, and leads into the app even without examples", async () => {
   const { page, failing, times } = await openWizard();
   failing.add("examples").add("plan");
