@@ -164,7 +164,8 @@ desktopTest("file dialogs are the desktop's, or else the browser's", async () =>
   expect(await dialogsOfDesktop(bus, others).saveAs("a.csv", "a,b")).toBe("by the browser");
   hasDialogs = true;
   const dialogs = dialogsOfDesktop(bus, others);
-  expect(await dialogs.saveAs("a.csv", "a,b", "Export contacts")).toBeNull();
+  // What is saved is only fetched once there is a place for it.
+  expect(await dialogs.saveAs("a.csv", broken(), "Export contacts")).toBeNull();
   chosen = join(folder, "Kunden ä.csv");
   expect(await dialogs.saveAs("a.csv", "a,b", "Export contacts")).toBe(chosen);
   expect(readFileSync(chosen, "utf8")).toBe("a,b");

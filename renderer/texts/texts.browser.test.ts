@@ -216,3 +216,19 @@ test("what was begun in a new message is still there after one to a chosen conta
   await press("New");
   expect(await message.inputValue()).toBe("We are closed on");
 });
+
+test("a text can be planned for what is still to come, not for what has passed", async () => {
+  const page = await openPage();
+  await page.getByText("Customize").waitFor();
+  await page.evaluate("location.hash = '#/sms'");
+  await page.getByRole("button", { name: "New", exact: true }).click();
+  const when = page.getByRole("combobox", { name: "When" });
+  const plan = async (day: string) => {
+    await when.fill(day);
+    await page.getByRole("dialog").getByRole("textbox", { name: "Message" }).focus();
+    return when.inputValue();
+  };
+  expect(await plan("2020-01-02 9am")).toBe("");
+  expect(await plan("2999-01-02 9am")).toMatch(/Jan 2, 2999/);
+  expect(await plan("2020-01-02 9am")).toMatch(/Jan 2, 2999/);
+});
