@@ -27,7 +27,7 @@ test("in the week when the clocks change, guest and shop read the same hour on t
   const { page, press, fill, meetings, service } = await visit("Pacific/Auckland", {
     HALVERY_SMTP_URL: mails.url,
   });
-  await page.getByText("Auckland time").waitFor();
+  await page.getByRole("main").getByText("Auckland time").waitFor();
   // Monday, 15 March, 9 in the morning in Toronto, which changed its clocks the night before.
   await press("Tuesday, March 16");
   await press("2:00 AM");
