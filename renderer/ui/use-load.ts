@@ -77,8 +77,13 @@ export function useLoad<T>(
 
   // The caller says what the load depends on. It is asked for before the browser draws what stands there meanwhile.
   useLayoutEffect(() => {
-    start(keep || last?.value !== undefined);
-    return () => run.current?.abort();
+    // Where something shows already, it lets those pass that have nothing to show yet.
+    const later = last?.value !== undefined && setTimeout(start, 0, true);
+    if (!later) start(keep);
+    return () => {
+      if (later) clearTimeout(later);
+      run.current?.abort();
+    };
   }, dependencies);
 
   const reload = useCallback(() => void start(true), [start]);
