@@ -30,10 +30,12 @@ function ownPlaces(): Plugin {
     enforce: "pre",
     transform: {
       filter: { code: /import\.meta\.(dirname|url)/ },
-      handler: (code, id) =>
-        code
+      handler: (code, id) => ({
+        code: code
           .replaceAll("import.meta.dirname", JSON.stringify(dirname(id)))
           .replaceAll("import.meta.url", JSON.stringify(pathToFileURL(id).href)),
+        map: null,
+      }),
     },
   };
 }

@@ -9,6 +9,7 @@ import { BRIDGE_PATH } from "../../bridge/messages.ts";
 import { openShell, type ShellOptions } from "../../shell/open-shell.ts";
 import { LATE_SCRIPT } from "../../shell/page-script.ts";
 import type { AppWindow, Shell } from "../../shell/shell.ts";
+import { requestService } from "../account/request.ts";
 import { startAccountService, stopAccountService } from "../account/service-process.ts";
 import { openSession } from "../account/session.ts";
 import { connectPage, createEndpoint, serve } from "../ipc/endpoint.ts";
@@ -63,6 +64,8 @@ export async function startProgram(options: ProgramOptions): Promise<Program> {
   async function startService(): Promise<void> {
     openDataFolder(folder);
     await startAccountService(join(folder, "service"), options.service);
+    // The first request takes several times as long as others, and the page has none yet.
+    requestService("/ways-in").catch(() => {});
   }
   const service = startService().catch(fail);
 

@@ -25,8 +25,6 @@ import { deviceTimeZone, reconcileTimeZone } from "./time-zone.ts";
 export async function findSession(): Promise<void> {
   const settings = readSettings();
   const isNew = askWaysIn();
-  // A browser is slow to write its first amount; now it only waits for the service.
-  void settings.then(() => formatCents(0));
   try {
     // Asked at the same time, since a service that can't be reached lets each question wait.
     const kept = bridge.auth.sessionsList();
@@ -130,6 +128,8 @@ export async function enterApp(
   void refreshBadges();
   void refreshSavedViews();
   void loadHomeCurrency();
+  // A browser is slow to write its first amount; now it only waits for replies.
+  formatCents(0);
   // The service fetches mail when a session starts.
   for (const delay of [2500, 8000]) setTimeout(() => current() && refreshBadges(), delay);
   location.hash = `#${start}`;
