@@ -24,7 +24,10 @@ interface Moves {
   move: (deal: Deal, stage: DealStageRecord) => Promise<void>;
 }
 
-/** `counted` tells how many deals each stage has while not all are loaded. `stored` takes the deal as the service answers it; after a refusal, `reload` shows what has changed there. */
+/**
+ * `counted` tells how many deals each stage has while not all are loaded. `stored` takes the deal as the service answers
+ * it; after a refusal, `reload` shows what has changed there.
+ */
 export function useMoves(
   loaded: readonly Deal[],
   counted: readonly StageFigures[] | null,

@@ -117,9 +117,8 @@ export function CompaniesPage() {
 
   const isWhole = !isFiltered || shown.length === list.rows.length;
   const some = `${shown.length.toLocaleString()} of ${list.rows.length.toLocaleString()}`;
-  const total = list.isStart
-    ? industries.rows.reduce((sum, { count }) => sum + count, 0) || undefined
-    : list.rows.length;
+  const counted = isFiltered ? 0 : industries.rows.reduce((sum, { count }) => sum + count, 0);
+  const total = list.isStart ? counted || undefined : list.rows.length;
   const ids = [...selection.ids];
   const open = ({ id }: Company) => navigate(`/companies/${id}`, FROM_LIST);
   const remove = ({ id, name }: Company) => deleteRecords("companies", [id], { name });
