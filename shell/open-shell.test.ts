@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { startDrawing } from "./drawing.ts";
 import { openShell } from "./open-shell.ts";
 import type { Shell } from "./shell.ts";
 
@@ -34,10 +35,12 @@ beforeAll(async () => {
   vi.stubEnv("HALVERY_TEST_KEY", "key");
   const { promise: loaded, resolve: setLoaded } = Promise.withResolvers<void>();
   shell = await openShell({
-    dataDir: folder,
+    drawing: await startDrawing({
+      dataDir: folder,
+      permissions: ["microphone", "clipboard-write"],
+    }),
     page: () => join(folder, "page"),
     contentSecurityPolicy: "default-src 'self'; style-src 'unsafe-inline'",
-    permissions: ["microphone", "clipboard-write"],
     width: 1000,
     height: 700,
     icon: "",

@@ -1,13 +1,9 @@
 /** Puts the desktop together: the page's server, the window, and what the system offers. */
-import { join } from "node:path";
 import { createWindow, type ShellWindow, type WindowOptions } from "./app-window.ts";
-import { startBrowser } from "./browser.ts";
 import { openCredentials } from "./credentials.ts";
 import { connectDesktopBus } from "./desktop-bus.ts";
-import { openDoor } from "./door.ts";
+import { type Drawing, hasDisplay } from "./drawing.ts";
 import { dialogsOfBrowser, dialogsWithin } from "./file-dialogs.ts";
-import { findBrowser } from "./find-browser.ts";
-import { keepBrowser } from "./kept-browser.ts";
 import { openNotifications } from "./notifications.ts";
 import { PAGE_SCRIPT, pageScript } from "./page-script.ts";
 import { type BridgeEnd, listenToPages, SHELL_SOCKET } from "./page-sockets.ts";
@@ -19,12 +15,10 @@ import { openWithSystem, showFile } from "./system-open.ts";
 import { showTray, type Tray } from "./tray.ts";
 
 export interface ShellOptions extends WindowOptions {
-  dataDir: string;
+  drawing: Drawing;
   /** Answers a folder of built files, or the address of a development server. Asked while the browser starts. */
   page(): string | Promise<string>;
   contentSecurityPolicy: string;
-  /** What the page may use, by the browser's names. */
-  permissions: string[];
   /** A PNG file for notifications. */
   icon: string;
 
@@ -35,31 +29,10 @@ export interface ShellOptions extends WindowOptions {
   handle(request: Request): Promise<Response | null>;
 }
 
-/** An ordinary browser ties the page's local storage to the port, so it stays the same where it can. */
-const USUAL_PORT = 41780;
-
 export async function openShell(options: ShellOptions): Promise<Shell> {
   const { env } = process;
-  const headless = env.HALVERY_HEADLESS === "1";
-  const display = process.platform !== "linux" || Boolean(env.DISPLAY || env.WAYLAND_DISPLAY);
-  const executable = findBrowser();
-  const drawsWindow = executable !== null && (headless || display);
-
-  const door = await openDoor(drawsWindow ? 0 : USUAL_PORT);
-  const browser = keepBrowser(async () => {
-    if (!drawsWindow) return null;
-    return startBrowser({
-      executable,
-      profile: join(options.dataDir, "window"),
-      headless,
-      devtoolsPort: env.HALVERY_DEVTOOLS_PORT,
-      permissions: options.permissions,
-      door,
-    }).catch((error: Error) => {
-      console.error(`[shell] ${executable} can't draw the window:`, error.message);
-      return null;
-    });
-  });
+  const { executable, door, browser } = options.drawing;
+  const display = hasDisplay();
 
   const pages = listenToPages({
     bridgePath: options.bridgePath,
@@ -90,7 +63,7 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
     connectDesktopBus(),
     openCredentials(env.HALVERY_TEST_KEY),
   ]);
-  const hasDialogs = display && !headless && !env.HALVERY_DIALOG_DIR;
+  const hasDialogs = display && env.HALVERY_HEADLESS !== "1" && !env.HALVERY_DIALOG_DIR;
   const asked = bus && hasDialogs ? dialogsOfDesktop(bus, dialogs) : dialogs;
   let tray: Tray | null = null;
   let browserVersion = "unknown";

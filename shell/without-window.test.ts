@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { usualFlags } from "./browser.ts";
+import { startDrawing } from "./drawing.ts";
 import { findBrowser } from "./find-browser.ts";
 import { openShell } from "./open-shell.ts";
 import type { Shell } from "./shell.ts";
@@ -18,10 +19,9 @@ beforeAll(async () => {
   writeFileSync(join(folder, "index.html"), "<!doctype html><html><head></head><body>A page");
   for (const name of ["DISPLAY", "WAYLAND_DISPLAY", "HALVERY_HEADLESS"]) vi.stubEnv(name, "");
   shell = await openShell({
-    dataDir: folder,
+    drawing: await startDrawing({ dataDir: folder, permissions: [] }),
     page: () => folder,
     contentSecurityPolicy: "default-src 'self'",
-    permissions: [],
     width: 1000,
     height: 700,
     icon: "",

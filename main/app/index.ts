@@ -22,13 +22,13 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { encodeFrame } from "../../bridge/frame.ts";
 import type { PushMessage } from "../../bridge/messages.ts";
+import { startDrawing } from "../../shell/drawing.ts";
 import { registerLinkScheme } from "../../shell/link-scheme.ts";
 import type { AppWindow } from "../../shell/shell.ts";
 import { claimInstance } from "../../shell/single-instance.ts";
 import { dataFolder } from "./data-folder.ts";
 import { installFatalGuards } from "./fatal-guard.ts";
-import { callOffQuitting } from "./last-work.ts";
-import { ICONS, startProgram } from "./program.ts";
+import { WINDOW_PERMISSIONS } from "./window-policy.ts";
 
 export interface RunOptions {
   /** Has developer tools and reads a `.env` file. */
@@ -69,14 +69,18 @@ async function start({
   const instance = await claimInstance(folder, args);
   if (!instance.first) return console.log(instance.answer);
   installFatalGuards();
+  prepare();
+  const drawing = await startDrawing({ dataDir: folder, permissions: WINDOW_PERMISSIONS });
+  // Loaded while the browser starts, which takes longest.
+  const { ICONS, startProgram } = await import("./program.ts");
+  const { callOffQuitting } = await import("./last-work.ts");
   // A test must not change the user's desktop.
   if (!process.env.HALVERY_DATA_DIR) {
     const icon = join(ICONS, "icon-256.png");
     registerLinkScheme({ scheme: SCHEME, name: "Halvery", icon, command }).catch(() => {});
   }
 
-  prepare();
-  const program = await startProgram({ folder, development, page, service });
+  const program = await startProgram({ folder, drawing, development, page, service });
   const { window } = program;
   const place = whereToLook(window);
   if (place) console.log(place);

@@ -6,6 +6,7 @@ import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { notify } from "../../bridge/contract/desktop.ts";
 import { BRIDGE_PATH } from "../../bridge/messages.ts";
+import type { Drawing } from "../../shell/drawing.ts";
 import { openShell, type ShellOptions } from "../../shell/open-shell.ts";
 import { LATE_SCRIPT } from "../../shell/page-script.ts";
 import type { AppWindow, Shell } from "../../shell/shell.ts";
@@ -13,16 +14,15 @@ import { requestService } from "../account/request.ts";
 import { startAccountService, stopAccountService } from "../account/service-process.ts";
 import { openSession } from "../account/session.ts";
 import { connectPage, createEndpoint, serve } from "../ipc/endpoint.ts";
-import { initDb } from "../store/db.ts";
+import { initDb, openDataFolder } from "../store/db.ts";
 import { contentPolicy } from "./content-policy.ts";
-import { openDataFolder } from "./data-folder.ts";
 import { failurePage } from "./failure-page.ts";
 import { isInCall, mayQuit, noteCall } from "./last-work.ts";
 import { notifyIncomingCall } from "./notices.ts";
 import { passOn } from "./page-requests.ts";
 import { startBackgroundTimers } from "./timers.ts";
 import { onCloseWindow, setupTray } from "./tray.ts";
-import { contextMenu, isExternalLink, WINDOW_PERMISSIONS } from "./window-policy.ts";
+import { contextMenu, isExternalLink } from "./window-policy.ts";
 
 /** For what must still be written; a browser that hangs ends once this process has. */
 const LAST_WORK = 8_000;
@@ -37,6 +37,7 @@ export const ICONS = join(import.meta.dirname, "icons");
 export interface ProgramOptions {
   /** Where this user's data lies. */
   folder: string;
+  drawing: Drawing;
   development: boolean;
   page: ShellOptions["page"];
   service?: () => string;
@@ -70,13 +71,12 @@ export async function startProgram(options: ProgramOptions): Promise<Program> {
   const service = startService().catch(fail);
 
   const shell: Shell = await openShell({
-    dataDir: folder,
+    drawing: options.drawing,
     page,
     development,
     width: 1440,
     height: 900,
     icon: join(ICONS, "icon-256.png"),
-    permissions: WINDOW_PERMISSIONS,
     contentSecurityPolicy: contentPolicy(development),
     bridgePath: BRIDGE_PATH,
     connect: (send) => connectPage(endpoint, send),

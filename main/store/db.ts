@@ -2,7 +2,7 @@
  * crm.db: what this computer remembers. `initDb` opens it once, before anything else asks for it; it stays open until
  * the process ends. A copy of the file alone is whole at any time, also after a crash.
  */
-import { chmodSync, mkdirSync, statSync } from "node:fs";
+import { accessSync, chmodSync, constants, mkdirSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { isDamaged, isDiskFull, isReadOnly } from "../../domain/storage-faults.ts";
@@ -26,6 +26,16 @@ export function initDb(folder: string, diagnostics = false): void {
   path = join(folder, "crm.db");
   open = openStore(path, diagnostics);
   process.once("exit", () => open?.close());
+}
+
+/** Makes the folder when it is missing. Throws with a text for the user when nothing can be written there. */
+export function openDataFolder(folder: string): void {
+  try {
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    accessSync(folder, constants.W_OK);
+  } catch (cause) {
+    throw cannotWrite(folder, cause);
+  }
 }
 
 export function getDb(): DatabaseSync {
@@ -82,7 +92,7 @@ function createTables(db: DatabaseSync): void {
 const DISK_FULL = "The disk is full. Free some space and start Halvery again.";
 
 /** With a text for the user. */
-export function cannotWrite(place: string, cause: unknown): Error {
+function cannotWrite(place: string, cause: unknown): Error {
   const text = `Halvery can't write here, where it keeps what you enter: ${place}\nAllow it to write there, and start it again.`;
   return new Error(text, { cause });
 }

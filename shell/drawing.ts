@@ -1,0 +1,50 @@
+/** What draws the window: a browser of this computer, and the port where it finds the page. */
+import { join } from "node:path";
+import { startBrowser } from "./browser.ts";
+import { type Door, openDoor } from "./door.ts";
+import { findBrowser } from "./find-browser.ts";
+import { type KeptBrowser, keepBrowser } from "./kept-browser.ts";
+
+export interface DrawingOptions {
+  dataDir: string;
+  /** What the page may use, by the browser's names. */
+  permissions: string[];
+}
+
+export interface Drawing {
+  /** Null where no browser is installed. */
+  readonly executable: string | null;
+  readonly door: Door;
+  readonly browser: KeptBrowser;
+}
+
+/** An ordinary browser ties the page's local storage to the port, so it stays the same where it can. */
+const USUAL_PORT = 41780;
+
+/** Whether there is a place for windows and the system's dialogs. */
+export const hasDisplay = (): boolean =>
+  process.platform !== "linux" || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
+
+/** Answers at once, while the browser starts. */
+export async function startDrawing(options: DrawingOptions): Promise<Drawing> {
+  const { env } = process;
+  const headless = env.HALVERY_HEADLESS === "1";
+  const executable = findBrowser();
+  const drawsWindow = executable !== null && (headless || hasDisplay());
+  const door = await openDoor(drawsWindow ? 0 : USUAL_PORT);
+  const browser = keepBrowser(async () => {
+    if (!drawsWindow) return null;
+    return startBrowser({
+      executable,
+      profile: join(options.dataDir, "window"),
+      headless,
+      devtoolsPort: env.HALVERY_DEVTOOLS_PORT,
+      permissions: options.permissions,
+      door,
+    }).catch((error: Error) => {
+      console.error(`[shell] ${executable} can't draw the window:`, error.message);
+      return null;
+    });
+  });
+  return { executable, door, browser };
+}
