@@ -19,7 +19,7 @@ import type { Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import { accountZone } from "../tasks/dates.ts";
 import { STOPPED, stoppedNumbers } from "../texts/opt-outs.ts";
-import { assertNotSuspended, type Channel } from "./suspended.ts";
+import { assertNotSuspended, type Channel, isAutomatic } from "./suspended.ts";
 
 export interface Departure {
   channel: Channel;
@@ -34,8 +34,7 @@ export function admit(tx: Tx, { channel, to, at }: Departure): string {
   if (channel === "text" && stoppedNumbers(tx).has(phoneKey(to))) {
     throw refuse("CONTACT_OPTED_OUT", STOPPED);
   }
-  const isAutomatic = tx.by !== undefined && tx.by.kind !== "assistant";
-  if (isAutomatic && channel === "email" && suppressedAddresses(tx).has(to.toLowerCase())) {
+  if (isAutomatic(tx) && channel === "email" && suppressedAddresses(tx).has(to.toLowerCase())) {
     throw refuse("CONTACT_OPTED_OUT", "This address is on the do-not-email list.");
   }
   countForHour(tx, "message");

@@ -33,10 +33,12 @@ export function heldBack(
   return (tx) => schedule(tx, { kind, key, dueAt: A_WHILE, payload, lane: lane ?? undefined });
 }
 
+/** Whether nobody waits for it: a person acts, or an assistant on their word, or else it goes out by itself. */
+export const isAutomatic = ({ by }: Tx): boolean => by !== undefined && by.kind !== "assistant";
+
 /** For people; workflows and campaigns write on, and their messages wait. */
 export function assertNotSuspended(tx: Tx, channel: Channel): void {
-  const waits = tx.by !== undefined && tx.by.kind !== "assistant";
-  if (waits || !isSuspended(tx, channel)) return;
+  if (isAutomatic(tx) || !isSuspended(tx, channel)) return;
   const what = { text: "send texts", email: "send emails", call: "place calls" }[channel];
   throw refuse(
     "SUSPENDED",
