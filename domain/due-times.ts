@@ -37,9 +37,9 @@ export function* timesAfter(
   }
 }
 
-/** The hours in which automated messages may go out. */
+/** The hours, by the account's clock, in which automated messages may go out. */
 export interface SendWindow {
-  /** From 0, Sunday, to 6. */
+  /** From 0, Sunday, to 6; never empty. */
   days: number[];
   start_hour: number;
   /** 24 is the midnight at the end of the day. */

@@ -1,4 +1,5 @@
 /** What the desktop and the account service tell each other about campaigns; newsletters are campaigns too. */
+import type { SendWindow } from "../../due-times.ts";
 import type { Letter } from "../../letter/letter.ts";
 import type { AudienceFilter } from "./audience.ts";
 
@@ -51,15 +52,6 @@ export interface Variant {
 export interface AbTestConfig {
   enabled: boolean;
   variants: Variant[];
-}
-
-/** Hours of the account's time zone in which its messages may go out. */
-export interface SendWindow {
-  /** From 0, Sunday; never empty. */
-  days: number[];
-  start_hour: number;
-  /** After `start_hour`; 24 for midnight. */
-  end_hour: number;
 }
 
 /** `sent` leaves out whom it counts as `delivered`: together they are all that went out. */

@@ -1,5 +1,5 @@
 /** The days and hours in which automated messages may go out. It holds nothing itself, and reports every change whole. */
-import type { SendWindow } from "../../../domain/api/campaigns/campaigns.ts";
+import type { SendWindow } from "../../../domain/due-times.ts";
 import { opensAtAll } from "../../../domain/due-times.ts";
 import { Checkbox } from "../../ui/choice.tsx";
 import { SelectInput } from "../../ui/input.tsx";
