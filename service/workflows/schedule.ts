@@ -11,10 +11,15 @@ const MOST_CONTACTS = 500;
 /** Whoever saves waits for these. */
 const AT_ONCE = 50;
 
+/** Nothing for one that is switched off, or starts otherwise. */
+export function nextFiring(workflow: Workflow, after: number): number | undefined {
+  const { is_active, trigger_type, trigger_config: config } = workflow;
+  return is_active && trigger_type === "scheduled" && config ? nextFire(config, after) : undefined;
+}
+
 export function planFiring(tx: Tx, workflow: Workflow, after = Date.parse(tx.now)): void {
-  const { id, is_active, trigger_type, trigger_config: config } = workflow;
-  const isPlanned = is_active && trigger_type === "scheduled" && config;
-  const due = isPlanned ? nextFire(config, after) : undefined;
+  const { id } = workflow;
+  const due = nextFiring(workflow, after);
   unschedule(tx, FIRE, id);
   if (due === undefined) return;
   schedule(tx, { kind: FIRE, key: id, dueAt: new Date(due).toISOString(), payload: { id } });

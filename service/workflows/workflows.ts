@@ -1,13 +1,12 @@
 /** The one way in which workflows are made and changed. */
 import type { WorkflowSummary } from "../../domain/api/workflows.ts";
-import { nextFire } from "../../domain/workflows/schedule.ts";
 import { refuse } from "../refusal.ts";
 import { insert, softDelete, type Tx, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import { type Changes, checked, type Given } from "./body.ts";
 import { allWorkflows, columnsOf, type Workflow, workflowById } from "./rows.ts";
 import { goOnWithHeld, waitingRuns } from "./runs.ts";
-import { planFiring } from "./schedule.ts";
+import { nextFiring, planFiring } from "./schedule.ts";
 
 const MOST = 50;
 
@@ -15,17 +14,16 @@ export const listWorkflows = (db: Db, now: Date): WorkflowSummary[] =>
   allWorkflows(db).map((workflow) => summaryOf(db, workflow, now));
 
 export function summaryOf(db: Db, workflow: Workflow, now: Date): WorkflowSummary {
-  const { id, trigger_type, trigger_config: schedule, is_active } = workflow;
-  const isPlanned = is_active && trigger_type === "scheduled" && schedule;
-  const next = isPlanned ? nextFire(schedule, now.getTime()) : undefined;
+  const { id } = workflow;
+  const next = nextFiring(workflow, now.getTime());
   return {
     id,
     name: workflow.name,
     description: workflow.description,
-    is_active,
-    trigger_type,
+    is_active: workflow.is_active,
+    trigger_type: workflow.trigger_type,
     trigger_event: workflow.trigger_event,
-    trigger_config: schedule,
+    trigger_config: workflow.trigger_config,
     condition: workflow.condition,
     steps: workflow.steps,
     paused_runs: waitingRuns(db, id),

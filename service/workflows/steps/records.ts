@@ -44,12 +44,16 @@ function recordFor({ run, values }: Acting, wanted: string): Found | undefined {
   return id ? { ...(KINDS[type] as Kind), type, id: String(id) } : undefined;
 }
 
+/** Tasks have neither tags nor notes, but their people do. */
+function recordOrPerson(acting: Acting): Found | undefined {
+  const found = recordFor(acting, "");
+  return found?.type === "task" ? recordFor(acting, "contact") : found;
+}
+
 const tagging =
   (action: "tag.apply" | "tag.remove", what: string): Act =>
   (acting) => {
-    const found = recordFor(acting, "");
-    // Tasks carry none, but their people do.
-    const record = found?.type === "task" ? recordFor(acting, "contact") : found;
+    const record = recordOrPerson(acting);
     if (!record) return skipped(NO_CONTACT);
     const tag_name = acting.text("tag_name");
     act(acting.tx, action, { record: record.table, record_ids: [record.id], tag_name });
@@ -87,8 +91,7 @@ export const createTask: Act = (acting) => {
 };
 
 export const createNote: Act = (acting) => {
-  const found = recordFor(acting, "");
-  const record = found?.type === "task" ? recordFor(acting, "contact") : found;
+  const record = recordOrPerson(acting);
   if (!record) return skipped("This run is about no record that takes notes.");
   const { type: entity_type, id: entity_id } = record;
   const { id: note_id, body } = act(acting.tx, "note.create", {
