@@ -30,10 +30,7 @@ export const placePictures = (html: string, addresses: readonly string[]): strin
 
 function bytesOf(base64: string): Uint8Array<ArrayBuffer> {
   try {
-    const text = atob(base64);
-    const bytes = new Uint8Array(text.length);
-    for (let at = 0; at < text.length; at++) bytes[at] = text.charCodeAt(at);
-    return bytes;
+    return Uint8Array.fromBase64(base64);
   } catch {
     return new Uint8Array();
   }

@@ -2,6 +2,7 @@
 import { type FormEvent, useState } from "react";
 import { toast } from "sonner";
 import type { ResendConnected } from "../../../../domain/api/campaigns/sending.ts";
+import { isEmailAddress } from "../../../../domain/email-text.ts";
 import { apiClient } from "../../../api/client.ts";
 import { PrimaryButton } from "../../../ui/button.tsx";
 import { Card } from "../../../ui/card.tsx";
@@ -9,7 +10,6 @@ import { cleanErrorMessage } from "../../../ui/error-text.ts";
 import { ExternalLink } from "../../../ui/external-link.tsx";
 import { FieldGrid, FormField, SecretField } from "../../../ui/form.tsx";
 import { TextInput } from "../../../ui/input.tsx";
-import { ADDRESS } from "./address.ts";
 
 const KEY = /^re_\S{16,}$/;
 
@@ -18,7 +18,7 @@ export function ConnectResend({ onConnected }: { onConnected: () => void }) {
   const [email, setEmail] = useState("");
   const [name, setName] = useState("");
   const [isBusy, setBusy] = useState(false);
-  const isComplete = KEY.test(key.trim()) && ADDRESS.test(email.trim());
+  const isComplete = KEY.test(key.trim()) && isEmailAddress(email.trim());
 
   async function connect(event: FormEvent) {
     event.preventDefault();

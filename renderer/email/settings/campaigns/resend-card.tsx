@@ -2,6 +2,7 @@
 import { useState } from "react";
 import { toast } from "sonner";
 import type { ResendStatus, SendingDomains } from "../../../../domain/api/campaigns/sending.ts";
+import { isEmailAddress } from "../../../../domain/email-text.ts";
 import { apiClient } from "../../../api/client.ts";
 import { confirmDelete } from "../../../records/confirm-delete.ts";
 import { DangerLinkButton } from "../../../ui/button.tsx";
@@ -12,7 +13,6 @@ import { TextInput } from "../../../ui/input.tsx";
 import { SettingRow } from "../../../ui/page.tsx";
 import { StatusPill } from "../../../ui/pill.tsx";
 import type { Load } from "../../../ui/use-load.ts";
-import { ADDRESS } from "./address.ts";
 import { DomainsRow } from "./domains-row.tsx";
 import { SenderRow } from "./sender-row.tsx";
 import { WorkButton } from "./work-button.tsx";
@@ -125,7 +125,7 @@ function TestRow() {
   const [to, setTo] = useState("");
   async function send() {
     const address = to.trim();
-    if (!ADDRESS.test(address)) throw new Error("Enter a valid email address to test-send.");
+    if (!isEmailAddress(address)) throw new Error("Enter a valid email address to test-send.");
     await apiClient.resend.testSend(address);
     toast.success(`Test email sent to ${address}.`);
     setTo("");
