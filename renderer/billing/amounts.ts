@@ -28,6 +28,12 @@ export function amountFault(text: string, currency: string): string | null {
   return fault ?? (minor > MOST_CENTS || minor < -MOST_CENTS ? "Too much" : null);
 }
 
+/** Of one that has to come to something. */
+export function paidAmountFault(text: string, currency: string): string | null {
+  const isNothing = text.trim() !== "" && (toMinor(text, currency) ?? 1n) <= 0n;
+  return amountFault(text, currency) ?? (isNothing ? "More than 0" : null);
+}
+
 export function quantityFault(text: string): string | null {
   const fault = numberFault(text, "1.5");
   return fault ?? (Math.abs(readNumber(text)) > MOST_OF_ONE ? "More than can be billed" : null);

@@ -4,11 +4,11 @@ import { toast } from "sonner";
 import type { Invoice } from "../../domain/api/billing/invoices.ts";
 import type { PaymentMethod, PaymentReply } from "../../domain/api/billing/payments.ts";
 import { today } from "../../domain/invoices.ts";
-import { fromMinorPreview, toMinor } from "../../domain/money.ts";
+import { fromMinorPreview } from "../../domain/money.ts";
 import { apiClient } from "../api/client.ts";
 import { useRepeatable } from "../records/form/repeatable.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
-import { amountFault } from "./amounts.ts";
+import { paidAmountFault } from "./amounts.ts";
 
 /** Begins with all that is still owed. */
 export function usePayment(
@@ -26,8 +26,7 @@ export function usePayment(
   const [problem, setProblem] = useState<string | null>(null);
   const repeatable = useRepeatable();
   const amount = values.amount.trim();
-  const isNothing = amount !== "" && (toMinor(amount, currency) ?? 1n) <= 0n;
-  const fault = amountFault(amount, currency) ?? (isNothing ? "More than 0" : null);
+  const fault = paidAmountFault(amount, currency);
 
   async function record(event: FormEvent) {
     event.preventDefault();

@@ -10,12 +10,13 @@ import { FormField } from "../../ui/form.tsx";
 import { TextArea } from "../../ui/input.tsx";
 import { Band, PageHeader } from "../../ui/page.tsx";
 import { isSaveKey } from "../../ui/shortcut.ts";
+import { type DocumentKind, listOf } from "../kinds.ts";
 import { HeadFields } from "./head-fields.tsx";
 import { Lines } from "./lines.tsx";
 import { INVOICE_DEFAULTS, SAVED_TAXES, type Setup } from "./setup.ts";
 import { TotalsPanel } from "./totals-panel.tsx";
 import { type EditorState, useEditor } from "./use-editor.ts";
-import { type DocumentKind, termsOf } from "./values.ts";
+import { termsOf } from "./values.ts";
 
 interface EditorProps {
   kind: DocumentKind;
@@ -43,7 +44,7 @@ export function Editor({ kind, name, setup, onRetry }: EditorProps) {
     // biome-ignore lint/a11y/noStaticElementInteractions: the key is a second way to a button
     <div ref={page} onKeyDown={saveByKey} className="@container flex flex-col">
       <div className="px-(--content-inset) pt-5 pb-5">
-        <BackLink to={`/${kind}s`} label={kind === "invoice" ? "Invoices" : "Quotes"} />
+        <BackLink {...listOf(kind)} />
         <div className="mt-2">
           <PageHeader
             title={setup.draft ? "Edit draft" : `New ${kind}`}

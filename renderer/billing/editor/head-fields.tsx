@@ -1,11 +1,11 @@
 /** Whom a document is for, in which currency, and when it is due. */
-import { termsDayOptions } from "../../../domain/invoices.ts";
 import { changedNote } from "../../records/form/changed-meanwhile.ts";
 import { DateField } from "../../ui/date-time-field.tsx";
 import { FormField } from "../../ui/form.tsx";
 import { SelectInput, TextInput } from "../../ui/input.tsx";
 import { exchangeRateFault } from "../amounts.ts";
 import { CurrencyField } from "../currency-field.tsx";
+import { TermsOptions } from "../terms.tsx";
 import { CustomerField } from "./customer-field.tsx";
 import { dateFault, depositFault } from "./payload.ts";
 import type { EditorState } from "./use-editor.ts";
@@ -79,11 +79,7 @@ function Due({ editor: { values, edit } }: { editor: EditorState }) {
           onChange={({ target }) => edit({ terms: Number(target.value), dueDate: null })}
         >
           {days === null && <option value="">By date</option>}
-          {termsDayOptions(days).map((option) => (
-            <option key={option} value={option}>
-              {option === 0 ? "Due on receipt" : `Net ${option}`}
-            </option>
-          ))}
+          <TermsOptions own={days} />
         </SelectInput>
       </FormField>
       <FormField label="Due date" className="w-36">

@@ -4,9 +4,9 @@ import { SetupNotice, useSetupCapabilities } from "../../dashboard/index.ts";
 import { BackLink } from "../../records/page/back-link.tsx";
 import { PageAwaited } from "../../records/page-states.tsx";
 import { useLoad } from "../../ui/use-load.ts";
+import { type DocumentKind, listOf } from "../kinds.ts";
 import { Editor } from "./editor.tsx";
 import { loadSetup } from "./setup.ts";
-import type { DocumentKind } from "./values.ts";
 
 export const InvoiceEditorPage = () => <EditorPage kind="invoice" />;
 export const QuoteEditorPage = () => <EditorPage kind="quote" />;
@@ -42,7 +42,7 @@ function EditorPage({ kind }: { kind: DocumentKind }) {
 
 const DetailsFirst = ({ kind }: { kind: DocumentKind }) => (
   <div className="max-w-160 px-(--content-inset) py-5">
-    <BackLink to={`/${kind}s`} label={kind === "invoice" ? "Invoices" : "Quotes"} />
+    <BackLink {...listOf(kind)} />
     <h1 className="mt-1 text-title">New {kind}</h1>
     <p className="mb-5 text-second">
       Almost — {kind}s carry your business name and address, so that goes in first.

@@ -10,9 +10,9 @@ import {
   quantityFault,
   withoutPercentSign,
 } from "../amounts.ts";
+import type { DocumentKind } from "../kinds.ts";
 import { chargeAmount, type Pricing, priceOf, shownPrice } from "./pricing.ts";
 import {
-  type DocumentKind,
   dueDateOf,
   type EditorCharge,
   type EditorLine,

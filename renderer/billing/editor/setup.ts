@@ -9,14 +9,9 @@ import { apiClient } from "../../api/client.ts";
 import { contactFullName } from "../../records/contact-name.ts";
 import { loadOrFallback } from "../../records/partial-load.ts";
 import { homeCurrencyCode } from "../../ui/money.ts";
+import type { DocumentKind } from "../kinds.ts";
 import { presetTax } from "./taxes.ts";
-import {
-  type BilledRecord,
-  type DocumentKind,
-  type EditorValues,
-  newValues,
-  valuesOf,
-} from "./values.ts";
+import { type BilledRecord, type EditorValues, newValues, valuesOf } from "./values.ts";
 
 export interface Setup {
   /** What couldn't be read. */

@@ -102,7 +102,7 @@ export function UnbilledTimeDialog(props: UnbilledTimeDialogProps) {
           >
             {taken.length === 0
               ? "Add time"
-              : `Add ${taken.length} ${taken.length === 1 ? "entry" : "entries"} · ${formatDurationShort(seconds)}`}
+              : `Add ${countOf(taken.length, "entry", "entries")} · ${formatDurationShort(seconds)}`}
           </PrimaryButton>
         </>
       }

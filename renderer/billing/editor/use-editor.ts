@@ -11,10 +11,11 @@ import { useForm } from "../../records/form/use-form.ts";
 import { confirm } from "../../ui/confirm.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { useLoad } from "../../ui/use-load.ts";
+import type { DocumentKind } from "../kinds.ts";
 import { invoicePayload, problemIn, quotePayload } from "./payload.ts";
 import { type Pricing, shownPrice, totalsOf } from "./pricing.ts";
 import { findProfile, type Setup, usualOf } from "./setup.ts";
-import { type BilledRecord, type DocumentKind, type EditorValues, valuesOf } from "./values.ts";
+import { type BilledRecord, type EditorValues, valuesOf } from "./values.ts";
 
 export type EditorState = ReturnType<typeof useEditor>;
 

@@ -11,8 +11,6 @@ import { addDays, today } from "../../../domain/invoices.ts";
 import { fromMinorPreview, type MoneyValue } from "../../../domain/money.ts";
 import { namedTaxes } from "./taxes.ts";
 
-export type DocumentKind = "invoice" | "quote";
-
 export interface BilledRecord {
   kind: "contact" | "company";
   id: string;

@@ -16,6 +16,7 @@ import type { IconType } from "../../ui/icon.tsx";
 import { SearchInput } from "../../ui/input.tsx";
 import { FilterChip } from "../../ui/pill.tsx";
 import { BillingHeader } from "../header.tsx";
+import { type DocumentKind, listOf } from "../kinds.ts";
 import { DocumentNumber } from "./cells.tsx";
 import type { useDocuments } from "./use-documents.ts";
 
@@ -29,7 +30,7 @@ interface Empty {
 }
 
 interface DocumentListProps<Tab extends string, Row extends BilledDocument> {
-  noun: "invoice" | "quote";
+  noun: DocumentKind;
   icon: IconType;
   about: string;
   /** Of the documents that wait, on the tab of the page. */
@@ -139,7 +140,7 @@ export function DocumentList<Tab extends string, Row extends BilledDocument>(
         }
       >
         <RecordTable
-          label={`${noun === "invoice" ? "Invoices" : "Quotes"}`}
+          label={listOf(noun).label}
           rows={rows}
           filter={`${tab} ${text.trim()}`}
           columns={columns}

@@ -8,12 +8,11 @@ import { ToolbarButton } from "../../records/list/buttons.tsx";
 import type { Actions } from "../../records/page/use-actions.ts";
 import { IconButton, PrimaryButton } from "../../ui/button.tsx";
 import { confirm } from "../../ui/confirm.ts";
+import type { DocumentKind } from "../kinds.ts";
 import { savePdfOrPrint } from "./save-pdf.ts";
 
-export type Noun = "invoice" | "quote";
-
 interface ButtonsProps {
-  noun: Noun;
+  noun: DocumentKind;
   document: BilledDocument;
 }
 

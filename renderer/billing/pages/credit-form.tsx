@@ -1,7 +1,6 @@
 /** Writes a credit note. */
 import { type FormEvent, useId, useState } from "react";
 import type { Invoice } from "../../../domain/api/billing/invoices.ts";
-import { toMinor } from "../../../domain/money.ts";
 import { priced } from "../../../domain/papers.ts";
 import { apiClient } from "../../api/client.ts";
 import { useRepeatable } from "../../records/form/repeatable.ts";
@@ -10,7 +9,7 @@ import { SecondaryButton } from "../../ui/button.tsx";
 import { Checkbox } from "../../ui/choice.tsx";
 import { TextInput } from "../../ui/input.tsx";
 import { SideField } from "../../ui/side-field.tsx";
-import { amountFault, percentFault } from "../amounts.ts";
+import { paidAmountFault, percentFault } from "../amounts.ts";
 
 interface CreditFormProps {
   invoice: Invoice;
@@ -27,8 +26,7 @@ export function CreditForm({ invoice, actions, onClose }: CreditFormProps) {
   const [spared, setSpared] = useState<readonly string[]>([]);
   const [rate, setRate] = useState(() => sharedRate(lines));
   const repeatable = useRepeatable();
-  const isNothing = amount.trim() !== "" && (toMinor(amount, currency) ?? 1n) <= 0n;
-  const fault = amountFault(amount, currency) ?? (isNothing ? "More than 0" : null);
+  const fault = paidAmountFault(amount, currency);
   const rateFault = taxes ? null : percentFault(rate);
   const isBusy = actions.running !== null;
   const canIssue = amount.trim() && reason.trim() && !fault && !rateFault && !isBusy;

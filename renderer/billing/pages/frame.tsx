@@ -9,12 +9,12 @@ import { PaperHead } from "../../records/page/paper-head.tsx";
 import { formatDateText } from "../../ui/dates.ts";
 import { Band } from "../../ui/page.tsx";
 import { Desk, Paper as Sheet } from "../../ui/paper.tsx";
-import type { Noun } from "./buttons.tsx";
+import { type DocumentKind, listOf } from "../kinds.ts";
 import { PaperContent } from "./paper-content.tsx";
 import { Printed } from "./printed.tsx";
 
 interface DocumentFrameProps {
-  noun: Noun;
+  noun: DocumentKind;
   document: Invoice | Quote;
   status: ReactNode;
   /** After the customer's name. */
@@ -42,7 +42,7 @@ export function DocumentFrame(props: DocumentFrameProps) {
   return (
     <div data-fills-sheet className="flex h-full min-h-0 flex-col">
       <PaperHead
-        back={backTo(noun)}
+        back={listOf(noun)}
         title={
           <>
             <h1 className="text-title">{number ?? `Draft ${noun}`}</h1>
@@ -66,11 +66,6 @@ export function DocumentFrame(props: DocumentFrameProps) {
   );
 }
 
-const backTo = (noun: Noun) => ({
-  to: `/${noun}s`,
-  label: noun === "invoice" ? "Invoices" : "Quotes",
-});
-
 /** Printed and saved pages are named after it. */
 function useWindowTitle(title: string | null): void {
   useEffect(() => {
@@ -84,14 +79,14 @@ function useWindowTitle(title: string | null): void {
 }
 
 interface DocumentAbsentProps extends Pick<ComponentProps<typeof RecordAbsent>, "load"> {
-  noun: Noun;
+  noun: DocumentKind;
 }
 
 /** What stands there until the document does, or in its place. */
 export const DocumentAbsent = ({ noun, load }: DocumentAbsentProps) => (
   <div data-fills-sheet className="flex h-full flex-col">
     <header className="px-(--content-inset) py-4">
-      <BackLink {...backTo(noun)} />
+      <BackLink {...listOf(noun)} />
     </header>
     <RecordAbsent load={load} noun={noun} list={{ to: `/${noun}s`, name: `${noun}s` }} />
   </div>

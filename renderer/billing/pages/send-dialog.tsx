@@ -13,10 +13,10 @@ import { FormField } from "../../ui/form.tsx";
 import { FormDialog } from "../../ui/form-dialog.tsx";
 import { TextArea, TextInput } from "../../ui/input.tsx";
 import { useLoad } from "../../ui/use-load.ts";
-import type { Noun } from "./buttons.tsx";
+import type { DocumentKind } from "../kinds.ts";
 
 interface SendDialogProps {
-  noun: Noun;
+  noun: DocumentKind;
   document: BilledDocument;
   onClose: () => void;
   onSent: () => void;

@@ -2,6 +2,7 @@
 
 import { apiClient } from "../../api/client.ts";
 import type { PageRecord } from "../../stores/record-parts.ts";
+import type { DocumentKind } from "../kinds.ts";
 
 export interface CustomerIds {
   contact_id: string | null;
@@ -25,5 +26,5 @@ export const countInvoices = async (record: PageRecord): Promise<number> =>
   (await owedBy(record)).total;
 
 /** Where a document for them begins. */
-export const newFor = (kind: "invoice" | "quote", { contact_id, company_id }: CustomerIds) =>
+export const newFor = (kind: DocumentKind, { contact_id, company_id }: CustomerIds) =>
   `/${kind}s/new?${contact_id ? `contact=${contact_id}` : `company=${company_id}`}`;

@@ -1,7 +1,6 @@
 /** How a customer is billed. Every new invoice and quote for them begins with it. */
 import { type FormEvent, useState } from "react";
 import type { BillingProfile } from "../../../domain/api/billing/saved.ts";
-import { termsDayOptions } from "../../../domain/invoices.ts";
 import { apiClient } from "../../api/client.ts";
 import { SectionLabel } from "../../records/page/panel.tsx";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
@@ -12,6 +11,7 @@ import { FieldGrid, FormField, FormNotice } from "../../ui/form.tsx";
 import { SelectInput, TextArea, TextInput } from "../../ui/input.tsx";
 import { homeCurrencyCode } from "../../ui/money.ts";
 import { CurrencyField } from "../currency-field.tsx";
+import { TermsOptions, termsName } from "../terms.tsx";
 import type { CustomerIds } from "./customer.ts";
 
 interface BillingDetailsProps {
@@ -19,8 +19,6 @@ interface BillingDetailsProps {
   profile: BillingProfile | null;
   onSaved: (profile: BillingProfile) => void;
 }
-
-const termsName = (days: number) => (days === 0 ? "Due on receipt" : `Net ${days}`);
 
 export function BillingDetails({ customer, profile, onSaved }: BillingDetailsProps) {
   const [isEditing, setEditing] = useState(false);
@@ -130,11 +128,7 @@ function DetailsForm({ customer, profile, onClose, onSaved }: DetailsFormProps) 
             value={values.payment_terms_days}
             onChange={({ target }) => set({ payment_terms_days: Number(target.value) })}
           >
-            {termsDayOptions(profile?.payment_terms_days).map((days) => (
-              <option key={days} value={days}>
-                {termsName(days)}
-              </option>
-            ))}
+            <TermsOptions own={profile?.payment_terms_days} />
           </SelectInput>
         </FormField>
         <FormField
