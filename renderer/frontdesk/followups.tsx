@@ -1,6 +1,6 @@
 /** The tasks that follow by themselves from how a call ended. */
 import { ChevronDown, ChevronRight } from "lucide-react";
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useState } from "react";
 import { toast } from "sonner";
 import type { CallOutcome, FollowupRule, FollowupRuleBody } from "../../domain/api/frontdesk.ts";
 import { apiClient } from "../api/client.ts";
@@ -171,7 +171,6 @@ function useLatestSaved<Args extends unknown[]>(save: (...args: Args) => Promise
     };
   });
   // Whoever leaves at once has still typed it.
-  const latest = useRef(queue);
-  useEffect(() => () => void latest.current.run(), []);
+  useEffect(() => () => void queue.run(), [queue]);
   return queue.later;
 }

@@ -4,7 +4,7 @@ import { useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
 import type { AiCall } from "../../domain/api/frontdesk.ts";
 import { apiClient } from "../api/client.ts";
-import { Avatar, NumberAvatar } from "../ui/avatar.tsx";
+import { CallerAvatar } from "../records/calls/caller-avatar.tsx";
 import { buttonClass } from "../ui/button.tsx";
 import { confirm } from "../ui/confirm.ts";
 import { parseTimestamp } from "../ui/dates.ts";
@@ -53,16 +53,7 @@ export function LiveCall({ call, onEnded }: LiveCallProps) {
   return (
     <article aria-label={name} className="rounded-lg border border-edge bg-sheet px-4">
       <header className="flex h-14 items-center gap-3 border-line border-b">
-        {contact_name ? (
-          <Avatar
-            size={36}
-            contactId={contact_id ?? undefined}
-            firstName={contact_name}
-            seed={contact_name}
-          />
-        ) : (
-          <NumberAvatar size={36} />
-        )}
+        <CallerAvatar size={36} name={contact_name} contactId={contact_id} />
         <h3 className="min-w-0 truncate text-lead">{name}</h3>
         <span role="timer" className="flex items-center gap-1.5 text-second">
           <span className="size-1.5 animate-breathe rounded-full bg-danger" />

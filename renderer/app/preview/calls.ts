@@ -14,6 +14,7 @@ import type {
   CallsPage,
   CallsQuery,
 } from "../../../domain/api/phone/calls.ts";
+import { isMissed, isVoicemail } from "../../records/calls/call-words.ts";
 import { contacts, fromNow } from "./records.ts";
 import { numbers } from "./texts.ts";
 
@@ -67,9 +68,6 @@ export const calls: CallRecord[] = HAPPENED.map(
     };
   },
 );
-
-const isVoicemail = ({ status }: CallRecord) => status === "voicemail";
-const isMissed = (call: CallRecord) => call.status === "missed" || isVoicemail(call);
 
 export function callsPage({ missed, voicemail, search = "" }: CallsQuery = {}): CallsPage {
   const wanted = search.toLowerCase();

@@ -14,11 +14,11 @@ import {
   transcriptNote,
   transcriptOf,
 } from "../../records/calls/call-words.ts";
+import { CallerAvatar } from "../../records/calls/caller-avatar.tsx";
 import { PlayButton } from "../../records/calls/play-button.tsx";
 import { usePlayer } from "../../records/calls/player.ts";
 import { recordingOf } from "../../records/calls/recording.ts";
 import { Wave } from "../../records/calls/wave.tsx";
-import { Avatar, NumberAvatar } from "../../ui/avatar.tsx";
 import { IconButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
 import { formatRelativeTime } from "../../ui/dates.ts";
@@ -65,11 +65,7 @@ export function CallRow({ call, onHeard, onDelete }: CallRowProps) {
           <Icon size={17} className={colour} />
         )}
       </span>
-      {isKnown ? (
-        <Avatar size={36} contactId={contactId ?? undefined} firstName={name} seed={name} />
-      ) : (
-        <NumberAvatar size={36} />
-      )}
+      <CallerAvatar size={36} name={isKnown ? name : null} contactId={contactId} />
       <div className="min-w-0 flex-1">
         <div className="flex items-baseline gap-3">
           <div className="flex min-w-0 flex-1">

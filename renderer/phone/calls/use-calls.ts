@@ -4,6 +4,7 @@ import { toast } from "sonner";
 import type { CallRecord, CallsPage, CallsQuery } from "../../../domain/api/phone/calls.ts";
 import { apiClient } from "../../api/client.ts";
 import { confirmDelete } from "../../records/confirm-delete.ts";
+import { joined } from "../../records/list/more.tsx";
 import { usePhoneStore } from "../../stores/phone.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { useLoad } from "../../ui/use-load.ts";
@@ -75,8 +76,7 @@ export function useCalls(filter: CallFilter): Calls {
       load.change((now) => {
         // What was asked for another filter, or before a call came in, must not double a row.
         if (now !== page) return now;
-        const known = new Set(now.calls.map(({ id }) => id));
-        return { ...more, calls: [...now.calls, ...more.calls.filter(({ id }) => !known.has(id))] };
+        return { ...more, calls: joined(now.calls, more.calls) };
       });
     } catch {
       // Whoever scrolls on asks once more.

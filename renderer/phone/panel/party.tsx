@@ -1,23 +1,15 @@
 /** Whom a call is with. */
 import type { ReactNode } from "react";
 import { formatPhone } from "../../../domain/phone.ts";
+import { CallerAvatar } from "../../records/calls/caller-avatar.tsx";
 import type { Party } from "../../stores/phone.ts";
-import { Avatar, NumberAvatar } from "../../ui/avatar.tsx";
 
 export const partyName = ({ contactName, remoteNumber }: Party): string =>
   contactName || formatPhone(remoteNumber) || "Unknown caller";
 
-export const PartyAvatar = ({ party, size }: { party: Party; size: number }) =>
-  party.contactName ? (
-    <Avatar
-      size={size}
-      contactId={party.contactId ?? undefined}
-      firstName={party.contactName}
-      seed={party.contactName}
-    />
-  ) : (
-    <NumberAvatar size={size} />
-  );
+export const PartyAvatar = ({ party, size }: { party: Party; size: number }) => (
+  <CallerAvatar size={size} name={party.contactName} contactId={party.contactId} />
+);
 
 /** `state` stands above the name. */
 export const PartyHead = ({ party, state }: { party: Party; state: ReactNode }) => (

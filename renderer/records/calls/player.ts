@@ -28,14 +28,13 @@ export interface Sound {
 
 let audio: HTMLAudioElement | null = null;
 
-function stopPlaying(key = getState().key): void {
-  if (key !== getState().key) return;
+function stopPlaying(): void {
   audio?.pause();
   if (audio) URL.revokeObjectURL(audio.src);
   audio = null;
   setState(NOTHING, true);
 }
-whenSessionEnds(() => stopPlaying());
+whenSessionEnds(stopPlaying);
 
 /** Starts it, or lets it rest. Answers whether it was started and could be heard. */
 export async function togglePlaying(key: string, load: () => Promise<Sound>): Promise<boolean> {
@@ -83,7 +82,7 @@ export function playFrom(seconds: number): void {
 }
 
 /** What a page plays ends with it. */
-export const useStopOnLeaving = (): void => useEffect(() => () => stopPlaying(), []);
+export const useStopOnLeaving = (): void => useEffect(() => stopPlaying, []);
 
 const BARS = 150;
 

@@ -1,0 +1,15 @@
+import { Avatar, NumberAvatar } from "../../ui/avatar.tsx";
+
+interface CallerAvatarProps {
+  /** Empty while nobody knows whose number it is. */
+  name: string | null;
+  contactId: string | null;
+  size: number;
+}
+
+export const CallerAvatar = ({ name, contactId, size }: CallerAvatarProps) =>
+  name ? (
+    <Avatar size={size} contactId={contactId ?? undefined} firstName={name} />
+  ) : (
+    <NumberAvatar size={size} />
+  );
