@@ -217,7 +217,6 @@ export const savedViews: ListedView[] = [tags[1], tags[0]]
     count: carrying(contacts, id),
   }));
 
-/** Some contacts, of which three went together. */
 export function audience(_channel: Channel, audience: Audience): string[] {
   const holds = ({ id, tags }: Contact) => {
     if (audience.kind === "preset") return audience.id === "all";
@@ -227,6 +226,7 @@ export function audience(_channel: Channel, audience: Audience): string[] {
   return contacts.filter(holds).map(({ id }) => id);
 }
 
+/** Some contacts, of which three went together. */
 export function listDeleted(kind: DeletedKind): DeletedRecordsReply {
   const gone = kind === "contacts" ? contacts.slice(0, 6) : [];
   const items = gone.map(({ id, first_name, last_name, email }, n) => ({
