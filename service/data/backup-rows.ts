@@ -27,7 +27,7 @@ export function storeRows(
   tx: Tx,
   tables: string[],
   rows: Iterable<BackupRow>,
-  translate: Translate = (_, row) => row,
+  translate: Translate,
 ): Omit<RestoreReply, "kept_tables"> {
   const counts = { imported: 0, skipped: 0 };
   const failures = new Map<string, Failure>();

@@ -26,13 +26,9 @@ import { clearForBackup } from "./reset.ts";
 export function replaceWithBackup(tx: Tx, tables: string[], backup: BackupContent): RestoreReply {
   const held = tables.filter((table) => backup.tables.includes(table));
   clearForBackup(tx, held);
-  const days = daysOfBackup(tx, backup.timezone);
   // The others have been emptied. Of these the account may have got more since.
   const added = tablesWhere(tx.tables, ({ backup }) => backup === "added");
-  const match = matching(tx, added);
-  const reply = storeRows(tx, tables, onceFirst(tx.tables, backup), (table, row) =>
-    match(table, days.translate(table, withFormat(tx, table, row))),
-  );
+  const { reply, days } = storeBackup(tx, tables, backup, added);
   const [damage] = reply.errors;
   if (damage) {
     const what = `${damage.table.replaceAll("_", " ")} (${damage.rows}): ${damage.error}`;
@@ -47,15 +43,21 @@ export function replaceWithBackup(tx: Tx, tables: string[], backup: BackupConten
 }
 
 export function mergeBackup(tx: Tx, tables: string[], backup: BackupContent): RestoreReply {
-  const days = daysOfBackup(tx, backup.timezone);
-  const match = matching(tx, tables);
-  const reply = storeRows(tx, tables, onceFirst(tx.tables, backup), (table, row) =>
-    match(table, days.translate(table, withFormat(tx, table, row))),
-  );
+  const { reply, days } = storeBackup(tx, tables, backup, tables);
   days.settle();
   joinRestored(tx);
   settle(tx);
   return { ...reply, kept_tables: [] };
+}
+
+/** Only rows of the tables `matched` may be here already under other ids. The days are still to be settled. */
+function storeBackup(tx: Tx, tables: string[], backup: BackupContent, matched: string[]) {
+  const days = daysOfBackup(tx, backup.timezone);
+  const match = matching(tx, matched);
+  const reply = storeRows(tx, tables, onceFirst(tx.tables, backup), (table, row) =>
+    match(table, days.translate(table, withFormat(tx, table, row))),
+  );
+  return { reply, days };
 }
 
 /** What an account has once by name comes first, so that what points to it can follow. */
