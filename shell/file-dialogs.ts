@@ -117,7 +117,7 @@ export function dialogsOfBrowser(
   };
 }
 
-function isInPieces(content: string | object): content is AsyncIterable<Uint8Array> {
+export function isInPieces(content: string | object): content is AsyncIterable<Uint8Array> {
   return typeof content === "object" && Symbol.asyncIterator in content;
 }
 

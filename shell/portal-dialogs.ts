@@ -10,6 +10,7 @@ import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import { fileURLToPath } from "node:url";
 import type { DesktopBus } from "./desktop-bus.ts";
+import { isInPieces } from "./file-dialogs.ts";
 import { NOT_SAVED } from "./native-dialogs.ts";
 import type { Shell } from "./shell.ts";
 
@@ -90,8 +91,7 @@ function downloadsFolder(): string {
 /** In one step at the end, so that a failure leaves a file that was there before. */
 async function write(path: string, content: Parameters<Shell["saveAs"]>[1]): Promise<void> {
   const unfinished = `${path}.part`;
-  const pieces =
-    typeof content === "object" && Symbol.asyncIterator in content ? content : [content];
+  const pieces = isInPieces(content) ? content : [content];
   try {
     await pipeline(Readable.from(pieces), createWriteStream(unfinished));
     await rename(unfinished, path);
