@@ -159,7 +159,7 @@ export function describeFetchError(error: unknown): string {
   return detail ? `${error.message} (${detail})` : error.message;
 }
 
-export function bytesOf({ pieces }: ServiceReply): Buffer {
+export function bytesOf({ pieces }: ServiceReply): Buffer<ArrayBuffer> {
   return Buffer.concat(pieces);
 }
 

@@ -74,7 +74,7 @@ export async function workerApiText(path: string): Promise<string> {
   return textOf(await send("GET", path));
 }
 
-export async function workerApiBytes(path: string): Promise<Uint8Array> {
+export async function workerApiBytes(path: string): Promise<Uint8Array<ArrayBuffer>> {
   return bytesOf(await send("GET", path));
 }
 

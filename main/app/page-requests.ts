@@ -17,7 +17,7 @@ export async function passOn(request: Request): Promise<Response | null> {
       method: request.method,
       ...(!isOpen && { ...sent, body: await request.text() }),
     });
-    return new Response(bytesOf(reply) as Uint8Array<ArrayBuffer>, {
+    return new Response(bytesOf(reply), {
       status: reply.status,
       headers: { "content-type": reply.contentType ?? "application/json" },
     });

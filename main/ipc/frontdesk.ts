@@ -9,9 +9,7 @@ export function registerFrontdeskHandlers(endpoint: Endpoint): void {
     recordingBlob: (id) =>
       resultOf("Could not load recording.", async () => ({
         mime: "audio/mpeg",
-        bytes: new Uint8Array(
-          await workerApiBytes(`/ai-calls/${encodeURIComponent(id)}/recording`),
-        ),
+        bytes: await workerApiBytes(`/ai-calls/${encodeURIComponent(id)}/recording`),
       })),
   });
 }

@@ -4,7 +4,6 @@ import { type Endpoint, serve } from "../endpoint.ts";
 
 export function registerCallsHandlers(endpoint: Endpoint): void {
   serve(endpoint, voicemail, {
-    recording: async (id) =>
-      new Uint8Array(await workerApiBytes(`/calls/${encodeURIComponent(id)}/recording`)),
+    recording: (id) => workerApiBytes(`/calls/${encodeURIComponent(id)}/recording`),
   });
 }
