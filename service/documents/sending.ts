@@ -6,7 +6,7 @@ import { nextTime } from "../../domain/due-times.ts";
 import { splitFullName } from "../../domain/names.ts";
 import { fillTemplateVariables, templateContactOf } from "../../domain/placeholders.ts";
 import { BEFORE_SENDING_ROLE } from "../../domain/signing.ts";
-import { dateKeyInZone } from "../../domain/zones.ts";
+import { accountDay } from "../billing/days.ts";
 import { ownCurrency } from "../billing/settings.ts";
 import { shownContact } from "../contacts/contacts.ts";
 import { assertRoom } from "../files/record-files.ts";
@@ -130,7 +130,7 @@ async function filledIn(
   signers: Signer[],
 ) {
   const before = fields.filter(({ role }) => role === BEFORE_SENDING_ROLE);
-  const today = dateKeyInZone(account.now().getTime(), accountZone(account));
+  const today = accountDay(account);
   const asked = before.map((field) => ({
     ...field,
     required: field.required && field.type !== "checkbox",

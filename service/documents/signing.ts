@@ -1,9 +1,8 @@
 /** What a signer does, and what follows: the next one's invitation, or the signed copy. */
-import { dateKeyInZone } from "../../domain/zones.ts";
+import { accountDay } from "../billing/days.ts";
 import { type JobHandler, schedule } from "../jobs/jobs.ts";
 import { refuse } from "../refusal.ts";
 import { type Tx, update } from "../store/account.ts";
-import { accountZone } from "../tasks/dates.ts";
 import { type Answers, readAnswers } from "./answers.ts";
 import { canInvite, letterTo } from "./letters.ts";
 import { markSent, takeBackMails } from "./mailed.ts";
@@ -36,8 +35,7 @@ export function sign(tx: Tx, { request_id, id }: SignerKey, given: Answers, ip: 
   assertTurn(tx, signer);
   const request = requestById(tx, request_id);
   const fields = request.fields.filter(({ role }) => role === signer.role);
-  const today = dateKeyInZone(Date.parse(tx.now), accountZone(tx));
-  const answers = readAnswers(fields, given, { name: signer.name, today });
+  const answers = readAnswers(fields, given, { name: signer.name, today: accountDay(tx) });
   const signed = { status: "signed", signed_at: tx.now, answers: JSON.stringify(answers) };
   update(tx, "signing_signers", id, signed);
   takeBackMails(tx, "signer_id", id);

@@ -5,7 +5,7 @@ import { html } from "hono/html";
 import { z } from "zod";
 import type { SigningField } from "../../../domain/api/documents.ts";
 import { SIGNER_COLORS } from "../../../domain/signing.ts";
-import { dateKeyInZone } from "../../../domain/zones.ts";
+import { accountDay } from "../../billing/days.ts";
 import { notHere, pageFile } from "../../guests/frame.ts";
 import { showPaperPage } from "../../guests/paper-page.ts";
 import { shopOf } from "../../guests/shop.ts";
@@ -16,7 +16,6 @@ import { countTry } from "../../identity/tries.ts";
 import type { Service } from "../../service.ts";
 import type { Tx } from "../../store/account.ts";
 import { unlocked } from "../../store/unlocked.ts";
-import { accountZone } from "../../tasks/dates.ts";
 import { answerList } from "../answers.ts";
 import { type Opened, openedBy } from "../links.ts";
 import { unchangedFile } from "../pdfs.ts";
@@ -139,7 +138,7 @@ function show(service: Service, { account, request, signer }: Opened, path: stri
   const signing = {
     color: SIGNER_COLORS[(signer.position - 1) % SIGNER_COLORS.length],
     name: signer.name,
-    today: dateKeyInZone(account.now().getTime(), accountZone(account)),
+    today: accountDay(account),
     fields: fields.filter(({ role }) => role === signer.role).sort(asRead),
     // Only where they are: what they ask and hold is theirs.
     others: fields

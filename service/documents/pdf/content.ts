@@ -4,13 +4,17 @@
  */
 import {
   decodePDFRawStream,
+  PDFOperatorNames as Op,
   type PDFArray,
   PDFContentStream,
   type PDFDocument,
   PDFName,
+  PDFNumber,
+  PDFOperator,
   type PDFPage,
   PDFRawStream,
 } from "@cantoo/pdf-lib";
+import type { Matrix } from "./shown.ts";
 
 /** How documents are saved: packed together, the objects of slightly damaged ones can't be read by others. */
 export const PLAINLY = { useObjectStreams: false };
@@ -32,6 +36,17 @@ export function closeContent(document: PDFDocument, page: PDFPage): void {
   page.node.set(PDFName.Contents, context.obj([context.register(drawn)]));
   page.node.set(PDFName.Resources, context.obj({ XObject: { Page: context.register(form) } }));
 }
+
+/** Draws one of the page's forms where it belongs, and leaves nothing behind either. */
+export const drawnAt = (place: Matrix, form: PDFName): PDFOperator[] => [
+  PDFOperator.of(Op.PushGraphicsState),
+  PDFOperator.of(
+    Op.ConcatTransformationMatrix,
+    place.map((one) => PDFNumber.of(one)),
+  ),
+  PDFOperator.of(Op.DrawObject, [form]),
+  PDFOperator.of(Op.PopGraphicsState),
+];
 
 function streamsOf(contents: PDFArray): Uint8Array[] {
   return contents.asArray().map((_, at) => {

@@ -3,7 +3,6 @@
  * and could be moved away afterwards.
  */
 import {
-  PDFOperatorNames as Op,
   PDFArray,
   PDFBool,
   PDFDict,
@@ -11,13 +10,14 @@ import {
   PDFDropdown,
   PDFName,
   PDFNumber,
-  PDFOperator,
+  type PDFOperator,
   type PDFPage,
   PDFRef,
   PDFStream,
   PDFTextField,
 } from "@cantoo/pdf-lib";
 import type { SigningField } from "../../../domain/api/documents.ts";
+import { drawnAt } from "./content.ts";
 import { type Matrix, shownPage } from "./shown.ts";
 
 const name = PDFName.of;
@@ -70,16 +70,7 @@ export function flatten(page: PDFPage, texts: Texts): Filled[] {
     const text = drawn && texts.get(note);
     if (text) filled.push({ text, ...boxOf(page, note) });
     if (!drawn) continue;
-    const key = page.node.newXObject("Note", drawn.form);
-    operators.push(
-      PDFOperator.of(Op.PushGraphicsState),
-      PDFOperator.of(
-        Op.ConcatTransformationMatrix,
-        drawn.place.map((one) => PDFNumber.of(one)),
-      ),
-      PDFOperator.of(Op.DrawObject, [key]),
-      PDFOperator.of(Op.PopGraphicsState),
-    );
+    operators.push(...drawnAt(drawn.place, page.node.newXObject("Note", drawn.form)));
   }
   page.node.delete(name("Annots"));
   if (operators.length > 0) page.pushOperators(...operators);

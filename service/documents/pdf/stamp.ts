@@ -4,11 +4,11 @@
  */
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { PDFOperatorNames as Op, PDFDocument, PDFNumber, PDFOperator } from "@cantoo/pdf-lib";
+import { PDFDocument } from "@cantoo/pdf-lib";
 import type { SigningField } from "../../../domain/api/documents.ts";
 import { typeset } from "../../paper/typeset.ts";
 import { type Certificate, setCertificate } from "./certificate.ts";
-import { PLAINLY } from "./content.ts";
+import { drawnAt, PLAINLY } from "./content.ts";
 import { shownPage } from "./shown.ts";
 
 export type Mark = Pick<SigningField, "page" | "x" | "y" | "w" | "h"> &
@@ -52,14 +52,6 @@ export async function layOver(document: PDFDocument, marks: Mark[]): Promise<voi
   for (const [at, { page, shown }] of pages.entries()) {
     const overlay = overlays[at];
     if (!overlay) throw new Error("A page has lost its marks.");
-    page.pushOperators(
-      PDFOperator.of(Op.PushGraphicsState),
-      PDFOperator.of(
-        Op.ConcatTransformationMatrix,
-        shown.toContent.map((one) => PDFNumber.of(one)),
-      ),
-      PDFOperator.of(Op.DrawObject, [page.node.newXObject("Signed", overlay.ref)]),
-      PDFOperator.of(Op.PopGraphicsState),
-    );
+    page.pushOperators(...drawnAt(shown.toContent, page.node.newXObject("Signed", overlay.ref)));
   }
 }
