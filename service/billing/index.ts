@@ -12,7 +12,6 @@
 import type { Area } from "../area.ts";
 import { leaveStripe } from "./cards/checkouts.ts";
 import { serveConnectPage } from "./cards/connect-page.ts";
-
 import { cardsJob, serveCardEvents } from "./cards/events.ts";
 import { cardRoutes } from "./cards/routes.ts";
 import { cardSteps, cardTables } from "./cards/schema.ts";

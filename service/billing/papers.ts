@@ -121,7 +121,7 @@ const otherPaper = (account: Account, invoiceId: string): Paper => ({
   mark: undefined,
 });
 
-const TABLES = { invoice: "invoices", quote: "quotes", credit_note: "credit_notes" };
+export const TABLES = { invoice: "invoices", quote: "quotes", credit_note: "credit_notes" };
 
 /** Who is billed, and by whom; a credit note follows its invoice. */
 export function billedBy(db: Db, kind: Kind, id: string): DocumentFields {

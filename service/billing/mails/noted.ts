@@ -6,7 +6,7 @@ import type { Db } from "../../store/sqlite.ts";
 import { creditNoteById } from "../credit-notes.ts";
 import { accountDay } from "../days.ts";
 import { aboutDocument, invoiceById } from "../invoices.ts";
-import { billedBy, type Kind } from "../papers.ts";
+import { billedBy, type Kind, TABLES } from "../papers.ts";
 
 export interface Brought {
   document: Kind;
@@ -41,12 +41,10 @@ export function noteSent(tx: Tx, messageId: string): void {
   if (!found) return;
   update(tx, "document_mails", found.row, { state: "sent" });
   const { document, id, kind, sent_to } = found;
-  if (kind === "document") {
-    const table = { invoice: "invoices", quote: "quotes", credit_note: "credit_notes" }[document];
-    update(tx, table, id, { sent_at: tx.now });
-  }
+  if (kind === "document") update(tx, TABLES[document], id, { sent_at: tx.now });
   if (kind === "receipt") return;
-  const got = sent_to.split(", ").filter((one) => !refusedOf(tx, messageId)?.to_json.includes(one));
+  const refused = refusedOf(tx, messageId)?.to_json;
+  const got = sent_to.split(", ").filter((one) => !refused?.includes(one));
   const action = kind === "reminder" ? "reminder_sent" : `${document}_sent`;
   log(tx, found, action, { sent_to: got.join(", "), to: got.join(", ") });
 }

@@ -4,11 +4,12 @@ import {
   DEFAULT_INVOICE_EMAIL_SUBJECT,
   fillInvoiceEmail,
 } from "../../../domain/invoice-email.ts";
+import { moneyValue } from "../../../domain/money.ts";
 import { priced } from "../../../domain/papers.ts";
 import type { Account, Tx } from "../../store/account.ts";
-import { creditNotesOf } from "../credit-notes.ts";
+import { creditNoteById } from "../credit-notes.ts";
 import { shownInvoice } from "../invoices.ts";
-import { billedBy, type Kind } from "../papers.ts";
+import type { Kind } from "../papers.ts";
 import { shownQuote } from "../quotes/quotes.ts";
 import { storedSettings } from "../settings.ts";
 
@@ -79,14 +80,13 @@ function wordsFor(
       due: spelledDate(quote.valid_until),
     };
   }
-  const invoice = shownInvoice(db, billedBy(db, kind, id).id);
-  const note = creditNotesOf(db, invoice.id).find((one) => one.id === id);
+  const note = creditNoteById(db, id);
   return {
-    ...of(invoice),
+    ...of(shownInvoice(db, note.invoice_id)),
     subject: CREDIT_SUBJECT,
     message: CREDIT_MESSAGE,
-    number: note?.number ?? null,
-    amount: `${invoice.currency} ${note?.total}`,
+    number: note.number,
+    amount: priced(note, moneyValue(note.total_minor, note.currency)),
     due: null,
   };
 }
