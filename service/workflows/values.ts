@@ -24,13 +24,21 @@ type Values = Record<string, unknown>;
 
 export function valuesOf(db: Db, subject: Subject): RunValues {
   const { entity_type, entity_id, event, outputs: steps } = subject;
-  const told = subject.payload as Values | null;
-  const payload = entity_type === "deal" && told ? { ...told, ...dealWords(db, told) } : told;
+  const payload = payloadOf(db, subject);
   const entity = recordOf(db, subject) ?? {};
   const contactId = contactIdOf(subject, entity);
   const contact =
     entity_type === "contact" ? entity : (contactId && read(db, "contact", contactId)) || {};
   return { entity, contact, trigger: { event, entity_type, entity_id, payload }, steps };
+}
+
+/** What the event told, with the words that its record has here, too. */
+export function payloadOf(
+  db: Db,
+  { entity_type, payload }: Pick<Subject, "entity_type" | "payload">,
+): Values | null {
+  const told = payload as Values | null;
+  return entity_type === "deal" && told ? { ...told, ...dealWords(db, told) } : told;
 }
 
 /** Undefined once it is deleted. Of what has no reader here, it is what the event told. */

@@ -9,7 +9,7 @@ import { chatBody } from "../../providers/webhooks.ts";
 import { refuse } from "../../refusal.ts";
 import type { Account, Tx } from "../../store/account.ts";
 import type { Db } from "../../store/sqlite.ts";
-import { valuesOf } from "../../workflows/values.ts";
+import { payloadOf } from "../../workflows/values.ts";
 import { deliver } from "./deliveries.ts";
 import { awaiting, type Webhook, webhookById } from "./webhooks.ts";
 
@@ -24,10 +24,9 @@ export const tellingWebhooks = listen(
 );
 
 function tell(tx: Tx, { id, url }: Pick<Webhook, "id" | "url">, event: Event): void {
-  const { name: type, entity_type, entity_id, created_at, payload } = event;
+  const { name: type, entity_id, created_at } = event;
   // Workflows read the same.
-  const subject = { entity_type, entity_id, event: type, payload, outputs: {} };
-  const data = valuesOf(tx, subject).trigger.payload as Record<string, unknown>;
+  const data = payloadOf(tx, event) as Record<string, unknown>;
   const envelope = { id: event.id, type, created_at, user_id: tx.userId, entity_id, data };
   const body = chatBody(url, lineFor(tx, type, data)) ?? JSON.stringify(envelope);
   deliver(tx, id, { event_type: type, body, causes: causesBy(event) });
