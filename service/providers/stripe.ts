@@ -240,10 +240,12 @@ function explained(error: unknown): Error {
 /** Stripe's smallest unit differs from ours for a few currencies. */
 const WHOLE = "BIF CLP DJF GNF JPY KMF KRW MGA PYG RWF VND VUV XAF XOF XPF".split(" ");
 const THOUSANDTHS = "BHD JOD KWD OMR TND".split(" ");
+const placesOf = (currency: string) =>
+  WHOLE.includes(currency) ? 0 : THOUSANDTHS.includes(currency) ? 3 : 2;
 
 /** Null where cards can't be charged this amount exactly. */
 export function toStripeAmount(minor: number, currency: string, digits: number): number | null {
-  const places = WHOLE.includes(currency) ? 0 : THOUSANDTHS.includes(currency) ? 3 : 2;
+  const places = placesOf(currency);
   const amount = BigInt(minor) * 10n ** BigInt(places);
   const unit = 10n ** BigInt(digits);
   // Of thousandths the last digit has to be zero.
@@ -252,6 +254,6 @@ export function toStripeAmount(minor: number, currency: string, digits: number):
 }
 
 export function fromStripeAmount(amount: number, currency: string, digits: number): number {
-  const places = WHOLE.includes(currency) ? 0 : THOUSANDTHS.includes(currency) ? 3 : 2;
+  const places = placesOf(currency);
   return Number((BigInt(amount) * 10n ** BigInt(digits)) / 10n ** BigInt(places));
 }
