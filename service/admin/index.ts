@@ -76,9 +76,8 @@ function accountRoutes(app: App, service: Service): void {
     );
 
   app.get("/admin/users/:id/health", (c) => {
-    const { id } = userOf(c);
-    const user = findUser(directory, id);
-    return c.json(healthOf(service, known(user), stepsOf(c.var.account)));
+    const user = known(findUser(directory, c.req.param("id")));
+    return c.json(healthOf(service, user, stepsOf(c.var.account)));
   });
 
   app.post("/admin/users/:id/resend-verify", async (c) =>
