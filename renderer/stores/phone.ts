@@ -1,4 +1,5 @@
 /** What the softphone is doing. It writes here; the sidebar and the dialer read. */
+import { useEffect, useRef } from "react";
 import { create } from "zustand";
 import { forgetWithSession } from "../api/this-session.ts";
 
@@ -91,3 +92,13 @@ export const usePhoneStore = create<PhoneState>()((set) => ({
   clearPrefill: () => set({ prefill: null }),
 }));
 forgetWithSession(usePhoneStore);
+
+/** Asks again once calls were added to the log, or changed there. */
+export function useCallsChanged(reload: () => void): void {
+  const version = usePhoneStore((state) => state.callsVersion);
+  const known = useRef(version);
+  useEffect(() => {
+    if (known.current !== version) reload();
+    known.current = version;
+  }, [version]);
+}

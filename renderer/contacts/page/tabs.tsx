@@ -1,6 +1,6 @@
 /** The tabs of a contact's page that need no other area. */
 import { History } from "lucide-react";
-import { useEffect, useRef, useState } from "react";
+import { useState } from "react";
 import type { RecordTab } from "../../records/page/body.tsx";
 import { useRelatedTabs } from "../../records/page/related-tabs.tsx";
 import { callItem } from "../../records/timeline/call-item.tsx";
@@ -12,7 +12,7 @@ import {
   type TimelineFilterId,
   TimelineList,
 } from "../../records/timeline/timeline.tsx";
-import { usePhoneStore } from "../../stores/phone.ts";
+import { useCallsChanged } from "../../stores/phone.ts";
 import type { ContactPageData } from "./load.ts";
 
 interface ContactTabsOptions {
@@ -44,12 +44,7 @@ export function useContactTabs(options: ContactTabsOptions): RecordTab[] {
       </>
     ),
   }));
-  const callsVersion = usePhoneStore((state) => state.callsVersion);
-  const known = useRef(callsVersion);
-  useEffect(() => {
-    if (known.current !== callsVersion) reload();
-    known.current = callsVersion;
-  }, [callsVersion]);
+  useCallsChanged(reload);
   const logged = timelineItems(data?.activity ?? [], first_name);
   const calls = (data?.calls ?? []).map((call) => callItem(call, first_name));
   const timeline: RecordTab = {

@@ -1,11 +1,11 @@
 /** The calls that a filter finds, the newest first. They come a page at a time, as far as somebody looks. */
-import { useEffect, useRef } from "react";
+import { useRef } from "react";
 import { toast } from "sonner";
 import type { CallRecord, CallsPage, CallsQuery } from "../../../domain/api/phone/calls.ts";
 import { apiClient } from "../../api/client.ts";
 import { confirmDelete } from "../../records/confirm-delete.ts";
 import { joined } from "../../records/list/more.tsx";
-import { usePhoneStore } from "../../stores/phone.ts";
+import { useCallsChanged } from "../../stores/phone.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import { usePoll } from "../../ui/use-poll.ts";
@@ -33,18 +33,13 @@ export interface Calls {
 }
 
 export function useCalls(filter: CallFilter): Calls {
-  const version = usePhoneStore((state) => state.callsVersion);
   const key = JSON.stringify(filter);
   const load = useLoad(() => apiClient.voice.callsPage({ ...filter, limit: PAGE }), [key], {
     keep: true,
   });
   const page = load.state === "there" ? load.value : null;
   const { reload } = load;
-  const isFirst = useRef(true);
-  useEffect(() => {
-    if (!isFirst.current) reload();
-    isFirst.current = false;
-  }, [version, reload]);
+  useCallsChanged(reload);
 
   async function refresh() {
     try {
