@@ -11,10 +11,10 @@ import type { App } from "../area.ts";
 import { readBody, readQuery } from "../http/read.ts";
 import { type JobHandler, schedule } from "../jobs/jobs.ts";
 import { takeCalls } from "../phone/answering/routing.ts";
-import { connectedTwilio, twilioFor } from "../phone/connection.ts";
+import { connectedTwilio, isGone, twilioFor } from "../phone/connection.ts";
 import { buy } from "../phone/number-routes.ts";
 import { letGo, lineOf, numbersOf } from "../phone/numbers.ts";
-import { Refusal, refuse } from "../refusal.ts";
+import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { type Account, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
@@ -99,9 +99,6 @@ export const takingCalls: JobHandler<{ id: string }> = {
 };
 
 const ownNumber = (db: Db) => numbersOf(db).find((number) => number.frontdesk_managed === 1);
-
-const isGone = (error: unknown) =>
-  error instanceof Refusal && (error.details as { twilio_code?: number }).twilio_code === 20404;
 
 function replyFor(service: Service, account: Account): FrontdeskNumberReply {
   const number = ownNumber(account);

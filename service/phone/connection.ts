@@ -5,7 +5,7 @@ import {
   type TwilioLogin,
   twilioOf,
 } from "../providers/twilio.ts";
-import { refuse } from "../refusal.ts";
+import { Refusal, refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { type Account, insert, type Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
@@ -40,6 +40,10 @@ export function twilioIfAny(service: Service, account: Account): Twilio | null {
     return null;
   }
 }
+
+/** What was asked for is no longer at Twilio. */
+export const isGone = (error: unknown): boolean =>
+  error instanceof Refusal && (error.details as { twilio_code?: number }).twilio_code === 20404;
 
 export function mainAccount(db: Db): StoredAccount | undefined {
   return db.get("SELECT * FROM twilio_accounts WHERE is_main = 1");

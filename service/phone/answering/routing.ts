@@ -3,10 +3,10 @@ import { publicAddress } from "../../http/public-address.ts";
 import { schedule } from "../../jobs/jobs.ts";
 import type { OwnedNumber, Twilio } from "../../providers/twilio.ts";
 import { callsOf } from "../../providers/twilio-calls.ts";
-import { Refusal, refuse } from "../../refusal.ts";
+import { refuse } from "../../refusal.ts";
 import type { Service } from "../../service.ts";
 import type { Account } from "../../store/account.ts";
-import { twilioFor } from "../connection.ts";
+import { isGone, twilioFor } from "../connection.ts";
 import { type Line, lineOf, numberById } from "../numbers.ts";
 import { addressOf, forgetHosted, hostedFor, setUpAnswering } from "./hosting.ts";
 
@@ -29,10 +29,7 @@ export async function takeCalls(service: Service, account: Account, id: string):
   }
   const hosted = await setUpAnswering(service, account).catch(async (error) => {
     // Somebody tidied up at Twilio.
-    const isGone =
-      error instanceof Refusal &&
-      (error.details as { twilio_code?: number }).twilio_code === NOT_THERE;
-    if (!isGone) throw error;
+    if (!isGone(error)) throw error;
     forgetHosted(account);
     return setUpAnswering(service, account);
   });
@@ -71,8 +68,6 @@ export async function hearOfCalls(service: Service, account: Account): Promise<v
   for (const line of lines) await twilio.configure(line, callback);
   account.write((tx) => tx.run("UPDATE twilio_functions SET home = ?", home));
 }
-
-const NOT_THERE = 20404;
 
 const routeOf = (owned: OwnedNumber) => ({
   VoiceUrl: owned.voice_url,

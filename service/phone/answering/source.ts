@@ -15,8 +15,10 @@ exports.handler = async (context, event, callback) => {
 let source: string | undefined;
 
 export function functionSource(): string {
-  source ??= withoutTypes(readFileSync(join(import.meta.dirname, "function.ts"), "utf8"));
-  return source.replace(/^export /gm, "") + HANDLER;
+  if (source) return source;
+  const code = readFileSync(join(import.meta.dirname, "function.ts"), "utf8");
+  source = withoutTypes(code).replace(/^export /gm, "") + HANDLER;
+  return source;
 }
 
 /** Node itself runs TypeScript this way, but warns whoever asks it to. */

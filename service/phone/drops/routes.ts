@@ -14,7 +14,7 @@ import { soundField } from "../sounds/files.ts";
 import { soundAddress } from "../sounds/links.ts";
 import { callToRecord } from "../sounds/spoken.ts";
 import { leavingRoutes } from "./leaving.ts";
-import { keepDropSound, storedDrop, storedDrops } from "./sounds.ts";
+import { keepDropSound, type StoredDrop, storedDrop, storedDrops } from "./sounds.ts";
 
 const LARGEST = 6 * 1024 * 1024;
 
@@ -23,12 +23,12 @@ const upload = z.object({ audio_b64: soundField(LARGEST) });
 
 export function dropRoutes(app: App, service: Service): void {
   const show = (account: Account, id: string): { voicemail_drop: VoicemailDrop } => ({
-    voicemail_drop: shown(service, account, id),
+    voicemail_drop: shown(service, account, storedDrop(account, id)),
   });
 
   app.get("/voicemail-drops", (c) => {
     const drops = storedDrops(c.var.account);
-    return c.json({ voicemail_drops: drops.map(({ id }) => shown(service, c.var.account, id)) });
+    return c.json({ voicemail_drops: drops.map((drop) => shown(service, c.var.account, drop)) });
   });
 
   app.post("/voicemail-drops", async (c) => {
@@ -94,8 +94,8 @@ export function dropRoutes(app: App, service: Service): void {
   });
 }
 
-function shown(service: Service, account: Account, id: string): VoicemailDrop {
-  const { audio_file: file, ...drop } = storedDrop(account, id);
+function shown(service: Service, account: Account, drop: StoredDrop): VoicemailDrop {
+  const { audio_file: file } = drop;
   return {
     id: drop.id,
     name: drop.name,

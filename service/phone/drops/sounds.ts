@@ -6,7 +6,7 @@ import type { Db } from "../../store/sqlite.ts";
 import { answerAnew } from "../answering/renewal.ts";
 import { readSound } from "../sounds/formats.ts";
 
-type StoredDrop = Omit<VoicemailDrop, "audio_url"> & { audio_file: string | null };
+export type StoredDrop = Omit<VoicemailDrop, "audio_url"> & { audio_file: string | null };
 
 export const storedDrops = (db: Db): StoredDrop[] =>
   db.all("SELECT * FROM voicemail_drops WHERE deleted_at IS NULL ORDER BY created_at, id");
