@@ -13,6 +13,7 @@ import { addUnsent, withSignature } from "./compose.ts";
 import { storeHtml } from "./file-message.ts";
 import { mailboxById, mailboxes, senderOf } from "./mailboxes.ts";
 import { type Outgoing, outgoingById } from "./outgoing.ts";
+import { presentAddress } from "./planned.ts";
 import { BULK_PER_MINUTE, queue } from "./queue.ts";
 import { PARTNER } from "./schema.ts";
 import { suppressedAddresses } from "./suppressions.ts";
@@ -150,12 +151,8 @@ function filled(db: Db, { subject, body_text, body_html }: Text, contactId: stri
  */
 export function fillAgain(tx: Tx, message: Outgoing): Outgoing | string {
   const { id, bulk_id, contact_id, account_id } = message;
-  const contact = tx.get<{ email: string | null }>(
-    "SELECT trim(email) AS email FROM contacts WHERE id = ? AND deleted_at IS NULL",
-    contact_id,
-  );
-  if (!contact_id || !contact) return "Not sent: the contact was deleted.";
-  const { email } = contact;
+  const email = presentAddress(tx, contact_id);
+  if (!contact_id || email === undefined) return "Not sent: the contact was deleted.";
   if (!email) return "Not sent: the contact has no email address any more.";
   if (suppressedAddresses(tx).has(email.toLowerCase())) {
     return "Not sent: the address is on the do-not-email list.";

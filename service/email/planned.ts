@@ -8,7 +8,8 @@ import { type Queued, queue } from "./queue.ts";
 
 const sameAddress = (one: string, other: string) => one.toLowerCase() === other.toLowerCase();
 
-const presentAddress = (db: Db, contactId: string | null) =>
+/** Empty for a contact without one, undefined where the contact is gone. */
+export const presentAddress = (db: Db, contactId: string | null) =>
   db.get<{ email: string }>(
     "SELECT trim(coalesce(email, '')) AS email FROM contacts WHERE id = ? AND deleted_at IS NULL",
     contactId,
