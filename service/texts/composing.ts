@@ -74,12 +74,7 @@ async function textOne(
   { scheduled_send_at: sendAt, media_ids, ...draft }: ToOne,
 ): Promise<SentTextReply> {
   const media = uploadedPictures(account, media_ids);
-  const id = account.write((tx) => {
-    const written = writeText(tx, { ...draft, media }, sendAt);
-    const { status, scheduled_send_at: dueAt } = textById(tx, written);
-    if (status === "scheduled" && dueAt) sendAtTime(tx, { id: written, isPlanned: true }, dueAt);
-    return written;
-  });
+  const id = account.write((tx) => writeText(tx, { ...draft, media, isPlanned: true }, sendAt));
   if (textById(account, id).status === "sending") await sendNow(service, account, id);
   const message = textById(account, id);
   const scheduled = message.status === "scheduled";
@@ -98,6 +93,8 @@ interface Draft {
   contact_id?: string | null;
   from_number_id?: string | null;
   media?: ReturnType<typeof uploadedPictures>;
+  /** A person chose its time, if it has one (`sending/late.ts`). */
+  isPlanned?: boolean;
 }
 
 /**
@@ -132,7 +129,7 @@ export function writeText(tx: Tx, draft: Draft, at?: string | null): string {
   });
   attachPictures(tx, id, media);
   if (problem) return id;
-  if (sendAt) sendAtTime(tx, { id }, sendAt);
+  if (sendAt) sendAtTime(tx, { id, isPlanned: draft.isPlanned }, sendAt);
   else watchOver(tx, id);
   return id;
 }
