@@ -8,6 +8,7 @@ import { apiClient } from "../../api/client.ts";
 import { changedMeanwhile } from "../../records/form/changed-meanwhile.ts";
 import { useRepeatable } from "../../records/form/repeatable.ts";
 import { useForm } from "../../records/form/use-form.ts";
+import { countOf } from "../../ui/counts.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { hasSignature, type Marks, NO_MARKS, onPages, signerName } from "../fields/marks.ts";
 import { type ChosenPdf, nameWithoutPdf, uploaded } from "../pdf/choose.tsx";
@@ -181,7 +182,6 @@ const nameOf = ({ label, type, role, page }: SigningField, { roles }: Marks) =>
 
 function replacedWords(dropped: number): string {
   if (dropped === 0) return "PDF replaced. Check the fields still sit in the right places.";
-  const fields = dropped === 1 ? "1 field was" : `${dropped} fields were`;
-  const them = dropped === 1 ? "was" : "were";
-  return `PDF replaced. ${fields} on a page the new file doesn't have, and ${them} removed.`;
+  const were = dropped === 1 ? "was" : "were";
+  return `PDF replaced. ${countOf(dropped, "field")} ${were} on a page the new file doesn't have, and ${were} removed.`;
 }
