@@ -4,7 +4,7 @@ import type { InvoiceFilter, InvoicesReply } from "../../domain/api/billing/invo
 import { foldText } from "../../domain/text.ts";
 import type { Account } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
-import { accountDay } from "./days.ts";
+import { accountDay } from "../tasks/dates.ts";
 import { invoiceOf } from "./invoices.ts";
 import { readRow } from "./rows.ts";
 

@@ -9,7 +9,7 @@ import { refuse } from "../refusal.ts";
 import { insert, type Tx, update } from "../store/account.ts";
 import { change } from "../store/change.ts";
 import type { Db } from "../store/sqlite.ts";
-import { accountDay } from "./days.ts";
+import { accountDay } from "../tasks/dates.ts";
 import { aboutDocument, invoiceById, settle } from "./invoices.ts";
 import type { QuoteRow } from "./rows.ts";
 

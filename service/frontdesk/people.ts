@@ -3,11 +3,10 @@
  * the function in the user's Twilio account, which no one else can read.
  */
 import { phoneKey } from "../../domain/phone.ts";
-import { dateKeyInZone } from "../../domain/zones.ts";
 import type { KnownPeople } from "../phone/answering/function.ts";
 import type { Account } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
-import { accountZone } from "../tasks/dates.ts";
+import { accountDay, accountZone } from "../tasks/dates.ts";
 import { isAnswering } from "./agent/readiness.ts";
 
 /** Those with whom there was something most recently. */
@@ -15,9 +14,7 @@ const MOST = 2_000;
 
 /** Another name each day; none while she answers nobody. */
 export const peopleOfToday = (account: Account): string | undefined =>
-  isAnswering(account)
-    ? `people-${dateKeyInZone(account.now().getTime(), accountZone(account))}`
-    : undefined;
+  isAnswering(account) ? `people-${accountDay(account)}` : undefined;
 
 interface Person {
   phone: string | null;

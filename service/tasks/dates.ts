@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import { taskColumns } from "../../domain/fields/tasks.ts";
 import { dateKeyInZone } from "../../domain/zones.ts";
 import { refuse } from "../refusal.ts";
-import { insert, type Tx, update } from "../store/account.ts";
+import { type Account, insert, type Tx, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import { searchText, type TaskRow, taskById } from "./rows.ts";
 import {
@@ -25,6 +25,12 @@ const CONTENT = [
 /** Where the user's days begin and end. */
 export function accountZone(db: Db): string {
   return db.get<{ timezone: string | null }>("SELECT timezone FROM users")?.timezone ?? "UTC";
+}
+
+/** The day that it is there. */
+export function accountDay(db: Account | Tx): string {
+  const now = typeof db.now === "string" ? Date.parse(db.now) : db.now().getTime();
+  return dateKeyInZone(now, accountZone(db));
 }
 
 export function contentOf(row: Content): Content {

@@ -2,14 +2,13 @@
 import { z } from "zod";
 import type { SendCaps } from "../../domain/api/workflows.ts";
 import { opensAtAll } from "../../domain/due-times.ts";
-import { dateKeyInZone } from "../../domain/zones.ts";
 import type { App } from "../area.ts";
 import { readBody } from "../http/read.ts";
 import { refuse } from "../refusal.ts";
 import { DEFAULT_CAPS, sentByWorkflows, WORKFLOW_CAPS, WORKFLOW_WINDOW } from "../sending/gate.ts";
 import { forget, readStored, store } from "../settings/stored.ts";
 import type { Account } from "../store/account.ts";
-import { accountZone } from "../tasks/dates.ts";
+import { accountDay } from "../tasks/dates.ts";
 
 const NO_CAPS = { email: null, sms: null };
 
@@ -38,7 +37,7 @@ export function limitRoutes(app: App): void {
 }
 
 function capsOf(account: Account): SendCaps {
-  const today = dateKeyInZone(account.now().getTime(), accountZone(account));
+  const today = accountDay(account);
   return {
     caps: readStored(account, WORKFLOW_CAPS.key, WORKFLOW_CAPS.schema) ?? NO_CAPS,
     today: {

@@ -3,8 +3,8 @@ import { listen } from "../../jobs/events.ts";
 import { type Account, type Actor, insert, type Tx, update } from "../../store/account.ts";
 import { change } from "../../store/change.ts";
 import type { Db } from "../../store/sqlite.ts";
+import { accountDay } from "../../tasks/dates.ts";
 import { creditNoteById } from "../credit-notes.ts";
-import { accountDay } from "../days.ts";
 import { aboutDocument, invoiceById } from "../invoices.ts";
 import { billedBy, type Kind, TABLES } from "../papers.ts";
 

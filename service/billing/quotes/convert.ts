@@ -2,7 +2,7 @@
 import { addDays } from "../../../domain/invoices.ts";
 import { refuse } from "../../refusal.ts";
 import { insert, type Tx, update } from "../../store/account.ts";
-import { accountDay } from "../days.ts";
+import { accountDay } from "../../tasks/dates.ts";
 import { draftFields } from "../documents.ts";
 import { takeDeposits } from "../payments.ts";
 import { columnsFor } from "../rows.ts";

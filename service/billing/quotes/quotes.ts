@@ -6,7 +6,7 @@ import { refuse } from "../../refusal.ts";
 import { type Account, insert, softDelete, type Tx, update } from "../../store/account.ts";
 import { change } from "../../store/change.ts";
 import type { Db } from "../../store/sqlite.ts";
-import { accountDay } from "../days.ts";
+import { accountDay } from "../../tasks/dates.ts";
 import {
   documentById,
   draftFields,

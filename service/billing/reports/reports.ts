@@ -1,7 +1,7 @@
 /** What is owed, came in and was taxed, in the smallest unit of each currency; `replies.ts` puts it into words. */
 import { addDays } from "../../../domain/invoices.ts";
 import type { Account } from "../../store/account.ts";
-import { accountDay } from "../days.ts";
+import { accountDay } from "../../tasks/dates.ts";
 
 export interface Period {
   from?: string;

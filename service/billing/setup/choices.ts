@@ -9,7 +9,7 @@ import { name, text } from "../../http/read.ts";
 import { readStored, store } from "../../settings/stored.ts";
 import type { Tx } from "../../store/account.ts";
 import type { Db } from "../../store/sqlite.ts";
-import { accountDay } from "../days.ts";
+import { accountDay } from "../../tasks/dates.ts";
 import { amount, rate } from "../payload.ts";
 
 export const taxPresets = z
