@@ -131,7 +131,8 @@ export async function enableTracking(service: Service, account: Account): Promis
   }
   const { domains } = await currentDomains(service, account);
   const domain = domainNamed(domains, from_email);
-  if (domain && !domain.open_tracking) await resend.track(domain.id);
+  if (!domain || domain.open_tracking) return;
+  await resend.track(domain.id);
   await currentDomains(service, account);
 }
 
