@@ -1,6 +1,6 @@
 /** The dialog of the new record that something asked for, whatever page lies below. */
-import { type ComponentType, useEffect } from "react";
-import { useLocation } from "react-router";
+import type { ComponentType } from "react";
+import type { DataRouter } from "react-router";
 import { type CreateDialogProps, type CreateKind, useCreateStore } from "../stores/create.ts";
 import { onDemand } from "../ui/on-demand.ts";
 import { CREATE_DIALOGS } from "./record-kinds.ts";
@@ -12,12 +12,24 @@ for (const [kind, load] of CREATE_DIALOGS) {
 
 const close = () => useCreateStore.setState({ creating: null });
 
+/**
+ * It belongs to the page that it was opened over. The next page's address is there before the page is, and what is
+ * begun in between belongs to that.
+ */
+export function closeOnLeaving(router: DataRouter): () => void {
+  let { pathname } = router.state.location;
+  const stop = router.subscribe(({ location }) => {
+    if (location.pathname !== pathname) close();
+    pathname = location.pathname;
+  });
+  return () => {
+    stop();
+    close();
+  };
+}
+
 export function CreateDialogHost() {
   const creating = useCreateStore((state) => state.creating);
-  const path = useLocation().pathname;
-  // It belongs to the page that it was opened over.
-  useEffect(() => close, [path]);
-
   const Dialog = creating && DIALOGS[creating.kind];
   if (!Dialog) return null;
   const { kind: _, onSaved = () => {}, ...start } = creating;

@@ -10,7 +10,7 @@ import { ConfirmDialogHost } from "../ui/confirm-dialog.tsx";
 import { onDemand } from "../ui/on-demand.ts";
 import { ToastArea } from "../ui/toast.tsx";
 import { AppLayout } from "./chrome/layout.tsx";
-import { CreateDialogHost } from "./create-dialog.tsx";
+import { CreateDialogHost, closeOnLeaving } from "./create-dialog.tsx";
 import { useAskBeforeLeaving } from "./leaving.ts";
 import { OnboardingWizard } from "./onboarding/wizard.tsx";
 import { CommandPalette } from "./palette/command-palette.tsx";
@@ -72,6 +72,7 @@ const Waiting = () => (
 
 function App() {
   const [router] = useState(() => createHashRouter([{ path: "*", Component: Frame }]));
+  useEffect(() => closeOnLeaving(router), [router]);
   useEffect(() => () => router.dispose(), [router]);
   return <RouterProvider router={router} />;
 }
