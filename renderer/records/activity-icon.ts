@@ -64,6 +64,7 @@ const ACTIVITY_ICONS: Readonly<Record<string, ActivityIcon | undefined>> = {
   "invoice:reminder_sent": mail,
   "invoice:reminder_failed": failedMail,
   "invoice:reminder_stopped": failedMail,
+  "invoice:receipt_failed": failedMail,
 };
 
 export function activityIcon({ entity_type, action }: Activity): ActivityIcon {

@@ -157,6 +157,8 @@ const SENTENCES: Record<string, ((details: Details) => string) | undefined> = {
   "invoice:reminder_failed": (d) =>
     `Payment reminder${after(" for ", d.number)} could not be sent${after(": ", d.error)}`,
   "invoice:reminder_stopped": reminderStopped,
+  "invoice:receipt_failed": (d) =>
+    `Receipt${after(" for ", d.number)} could not be sent${after(": ", d.error)}`,
   "quote:quote_issued": (d) => `Quote issued${numbered(d)}${money(d, d.total)}`,
   "quote:quote_sent": (d) => `Quote sent${numbered(d)}${after(" to ", d.sent_to)}`,
   "quote:quote_accepted": (d) => `Quote accepted${numbered(d)}${after(" by ", d.accepted_by_name)}`,

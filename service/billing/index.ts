@@ -10,6 +10,7 @@
  * A document counts as sent once a server has taken its mail (`mails/noted.ts`).
  */
 import type { Area } from "../area.ts";
+import type { JobHandlers } from "../jobs/jobs.ts";
 import { leaveStripe } from "./cards/checkouts.ts";
 import { serveConnectPage } from "./cards/connect-page.ts";
 import { cardsJob, serveCardEvents } from "./cards/events.ts";
@@ -18,6 +19,7 @@ import { cardSteps, cardTables } from "./cards/schema.ts";
 import { billingJobs } from "./daily/day.ts";
 import { invoiceRoutes } from "./invoice-routes.ts";
 import { notingSent } from "./mails/noted.ts";
+import { receiptJob } from "./mails/receipts.ts";
 import { mailSteps, mailTables } from "./mails/schema.ts";
 import { serveDocumentPages } from "./pages/pages.ts";
 import { quoteRoutes } from "./quotes/routes.ts";
@@ -31,7 +33,11 @@ import { timeRoutes } from "./time/routes.ts";
 export const billing: Area = {
   steps: [...billingSteps, ...cardSteps, ...mailSteps],
   tables: { ...billingTables, ...cardTables, ...mailTables },
-  jobs: { ...billingJobs, "billing.cards": cardsJob },
+  jobs: {
+    ...billingJobs,
+    "billing.cards": cardsJob,
+    "billing.receipt": receiptJob as JobHandlers[string],
+  },
   listeners: { "billing.sent": notingSent },
   leave: leaveStripe,
   publicRoutes(app, service) {

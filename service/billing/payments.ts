@@ -41,8 +41,8 @@ export interface NewPayment {
   /** The payment that a refund gives back. */
   refunded_id?: string;
   credit_note_id?: string;
-  /** Whose deposit it is. */
-  quote_id?: string;
+  /** Whose deposit it is, or was. */
+  quote_id?: string | null;
 }
 
 /**

@@ -1,13 +1,15 @@
 import { createHmac } from "node:crypto";
 import { expect, test } from "vitest";
 import type { InvoiceReply } from "../../../domain/api/billing/invoices.ts";
+import { mailSink } from "../../mail/testing.ts";
 import { stripeStandIn, WEBHOOK_SECRET } from "../../providers/stripe-testing.ts";
 import { billingAccount } from "../testing.ts";
 
 /** An account that takes cards. */
-async function cardShop(publicUrl = "http://localhost") {
+async function cardShop(publicUrl = "http://localhost", more: Record<string, string> = {}) {
   const stripe = await stripeStandIn();
-  const shop = await billingAccount({ env: stripe.env, publicUrl: () => publicUrl });
+  const env = Object.assign(more, stripe.env);
+  const shop = await billingAccount({ env, publicUrl: () => publicUrl });
   const { call, page } = shop;
   const { body } = await call<{ url: string }>("POST", "/stripe-connect/start");
   const connecting = new URL(body.url).pathname;
@@ -76,6 +78,35 @@ test("who never comes back has paid all the same, and a page for an amount that 
   ]);
 });
 
+test("who pays by card gets a receipt by itself, and the log says where that can't be", async () => {
+  const { url, mails } = await mailSink();
+  const env: Record<string, string> = { HALVERY_SMTP_URL: url, HALVERY_MAIL_FROM: "post@hub.test" };
+  const { service, account, issued, link, page, stripe } = await cardShop(undefined, env);
+  const payByCard = async () => {
+    const path = await link("invoices", (await issued()).id);
+    await page(`${path}/pay`, {});
+    stripe.pay();
+    await Promise.all([page(`${path}?back`), page(`${path}?back`)]);
+    for (let times = 0; times < 2; times++) {
+      service.setTime(60_000);
+      await service.service.tick();
+    }
+  };
+  await payByCard();
+  expect(await mails()).toMatchObject([
+    {
+      text: expect.stringContaining("Thank you for your payment of USD 100.00"),
+      attachments: [{}],
+    },
+  ]);
+  delete env.HALVERY_SMTP_URL;
+  await payByCard();
+  const failed = account.all(
+    "SELECT metadata ->> 'number' AS number FROM activity WHERE action = 'receipt_failed'",
+  );
+  expect(failed).toEqual([{ number: "INV-0002" }]);
+});
+
 test("a refund whose answer was lost is paid once, and never more than is left", async () => {
   const { service, issued, invoice, ledger, link, page, stripe, call } = await cardShop();
   const { id } = await issued();
@@ -113,7 +144,7 @@ test("a refund whose answer was lost is paid once, and never more than is left",
 }, 20_000);
 
 test("a quote is accepted by paying its deposit, which counts on the invoice made of it", async () => {
-  const { service, call, quoted, quote, link, page, stripe } = await cardShop();
+  const { service, call, quoted, quote, invoice, ledger, link, page, stripe } = await cardShop();
   const { id } = await quoted({ deposit_percent: "25" });
   const path = await link("quotes", id);
   expect((await page(path)).text).toContain("Accept and pay USD 25.00");
@@ -136,6 +167,14 @@ test("a quote is accepted by paying its deposit, which counts on the invoice mad
   service.setTime(60_000);
   await service.service.tick();
   expect((await quote(id)).deposit_paid.minor).toBe(2500);
+
+  // What of it was given back stays so, also on the next invoice made of the quote.
+  const [deposit] = (await ledger(made.body.invoice.id)).payments;
+  await call("POST", `/invoice-payments/${deposit?.id}/refund`, { amount: "10", request_id: "a" });
+  expect((await quote(id)).deposit_paid.minor).toBe(1500);
+  await call("DELETE", `/invoices/${made.body.invoice.id}`);
+  const next = await call<{ invoice_id: string }>("POST", `/quotes/${id}/convert`);
+  expect((await invoice(next.body.invoice_id)).balance.minor).toBe(8500);
 });
 
 test("who pressed in time has accepted, also when the payment is heard of after the quote's last day", async () => {

@@ -7,9 +7,10 @@ import { newTask } from "../../tasks/fields.ts";
 import { createTask } from "../../tasks/tasks.ts";
 import { customerOf } from "../customers.ts";
 import { invoiceById } from "../invoices.ts";
+import { sendReceiptLater } from "../mails/receipts.ts";
 import { ledgerOf, recordDeposit, recordPayment } from "../payments.ts";
 import { acceptQuote, quoteById } from "../quotes/quotes.ts";
-import type { DocumentFields } from "../rows.ts";
+import type { InvoiceRow, QuoteRow } from "../rows.ts";
 
 export interface CheckoutRow {
   id: string;
@@ -51,7 +52,8 @@ function notePayment(tx: Tx, row: CheckoutRow, session: string): void {
   } as const;
   if (invoice_id) {
     const { customer } = invoiceById(tx, invoice_id);
-    recordPayment(by(tx, id, customer.name), invoice_id, payment);
+    const { id: paid } = recordPayment(by(tx, id, customer.name), invoice_id, payment);
+    sendReceiptLater(tx, paid);
     tellSurplus(tx, invoice_id, amount_minor);
   } else if (quote_id) {
     const quote = quoteById(tx, quote_id);
@@ -81,14 +83,14 @@ function tellSurplus(tx: Tx, invoiceId: string, paid: number): void {
   remind(tx, invoice, Math.min(paid, overpaid.minor), `invoice ${invoice.number}, ${why}`);
 }
 
-function remind(tx: Tx, document: DocumentFields, minor: number, what: string): void {
+function remind(tx: Tx, document: InvoiceRow | QuoteRow, minor: number, what: string): void {
   const { contact_id, company_id, customer, currency } = document;
   const amount = priced({ currency }, moneyValue(minor, currency));
   createTask(
     tx,
     newTask.parse({
       title: `Give ${amount} back, or settle it with ${customer.name}`.slice(0, 200),
-      description: `${customer.name} paid ${amount} by card on ${what}. Refund it from the payments of the document, or in Stripe.`,
+      description: `${customer.name} paid ${amount} by card on ${what}. Refund it ${"due_date" in document ? "from the invoice's payments" : "in Stripe"}.`,
       due_at: tx.now,
       // Who was deleted since has paid all the same.
       ...(customerOf(tx, document) && { contact_id, company_id }),

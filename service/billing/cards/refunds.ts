@@ -136,6 +136,8 @@ function noteRefund(tx: Tx, paid: PaymentRow, refund: CardRefund): void {
     reference: refund.id,
     outside_id: refund.id,
     refunded_id: id,
+    // Also of a deposit that counts on an invoice by now: should that draft go, the quote has both again.
+    quote_id,
   } as const;
   if (invoice_id) recordPayment(tx, invoice_id, entry);
   else if (quote_id) recordDeposit(tx, quoteById(tx, quote_id), entry);

@@ -81,7 +81,7 @@ export function noteFailures(account: Account): void {
       update(tx, "document_mails", found.row, { state: "failed" });
       const error = found.send_error ?? "";
       const by = found.by && (JSON.parse(found.by) as Actor);
-      if (found.kind === "reminder") log(tx, found, "reminder_failed", { error });
+      if (found.kind !== "document") log(tx, found, `${found.kind}_failed`, { error });
       else if (by && by.kind === "schedule") {
         const { number } = billedBy(tx, found.document, found.id);
         const last_error = `${number} was issued, but not sent: ${error}`;

@@ -1,11 +1,13 @@
 /** Receipts for payments: each has a number of its own, and goes out once. */
 import { priced } from "../../../domain/papers.ts";
 import { sent } from "../../email/sending.ts";
+import { type JobHandler, schedule } from "../../jobs/jobs.ts";
 import { Refusal } from "../../refusal.ts";
 import type { Service } from "../../service.ts";
-import { type Account, update } from "../../store/account.ts";
+import { type Account, type Tx, update } from "../../store/account.ts";
+import { change } from "../../store/change.ts";
 import { once } from "../../store/once.ts";
-import { invoiceById, shownInvoice } from "../invoices.ts";
+import { aboutDocument, invoiceById, shownInvoice } from "../invoices.ts";
 import { takeNumber } from "../numbers.ts";
 import { pdfOf, receiptPaper } from "../papers.ts";
 import { paymentById } from "../payments.ts";
@@ -17,13 +19,16 @@ interface Receipt {
   receipt_error: string | null;
 }
 
+/** Resolves once a server has taken it. */
 export async function sendReceipt(
   service: Service,
   account: Account,
   paymentId: string,
 ): Promise<Receipt> {
   try {
-    return { receipt_number: await mailReceipt(service, account, paymentId), receipt_error: null };
+    const { receipt_number, mail } = await writeReceipt(service, account, paymentId);
+    await sent(service, account, mail);
+    return { receipt_number, receipt_error: null };
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
     const receipt_error = error.message;
@@ -32,7 +37,33 @@ export async function sendReceipt(
   }
 }
 
-async function mailReceipt(service: Service, account: Account, paymentId: string): Promise<string> {
+/** For who pays by card, while nobody of the shop is there. */
+export const sendReceiptLater = (tx: Tx, id: string): void =>
+  schedule(tx, { kind: "billing.receipt", key: id, dueAt: tx.now, payload: { id } });
+
+const RECEIPTS = { kind: "schedule", id: "receipts", name: "Receipts" } as const;
+
+export const receiptJob: JobHandler<{ id: string }> = {
+  async run({ service, account, payload: { id } }) {
+    try {
+      await writeReceipt(service, account, id);
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error;
+      return (tx) => {
+        const invoice = invoiceById(tx, paymentById(tx, id).invoice_id ?? "");
+        const metadata = { ...aboutDocument(invoice), error: error.message };
+        const entry = { entity: "invoice", id: invoice.id, action: "receipt_failed", metadata };
+        change({ ...tx, by: RECEIPTS }, entry);
+      };
+    }
+  },
+};
+
+async function writeReceipt(
+  service: Service,
+  account: Account,
+  paymentId: string,
+): Promise<{ receipt_number: string; mail: string }> {
   const payment = account.write((tx) => {
     const { receipt_number } = paymentById(tx, paymentId);
     if (!receipt_number) {
@@ -57,6 +88,5 @@ async function mailReceipt(service: Service, account: Account, paymentId: string
   });
   // Asked again after a lost reply, it is the same mail.
   const mail = account.write((tx) => once(tx, `receipt ${paymentId}`, () => ({ id: write(tx) })));
-  await sent(service, account, mail.id);
-  return receipt_number;
+  return { receipt_number, mail: mail.id };
 }
