@@ -9,6 +9,7 @@ export function resetRecords(tx: Tx): void {
   }
   // Whatever came to a number before is asked for no more, as if the number had just been brought in.
   tx.run("UPDATE twilio_lines SET created_at = ?", tx.now);
+  tx.run("UPDATE twilio_functions SET created_at = ?", tx.now);
 }
 
 /** Makes room for the tables that a backup brings. What was derived from the records goes as well. */

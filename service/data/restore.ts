@@ -14,6 +14,7 @@ import { withFormat } from "../email/backup.ts";
 import { refreshSearch } from "../records/search.ts";
 import { refuse } from "../refusal.ts";
 import type { Tx } from "../store/account.ts";
+import { noteRestored } from "../store/restored.ts";
 import { type Tables, tablesWhere } from "../store/tables.ts";
 import { daysOfBackup } from "../tasks/days.ts";
 import { giveUpLostTexts } from "../texts/outcome.ts";
@@ -70,6 +71,7 @@ function* onceFirst(tables: Tables, { rows }: BackupContent): Generator<BackupRo
 
 /** What the rows don't bring by themselves: search texts, what was to be sent later, and a place for every deal. */
 function settle(tx: Tx): void {
+  noteRestored(tx);
   refreshSearch(tx, contactSearch);
   refreshSearch(tx, companySearch);
   giveUpLostTexts(tx);

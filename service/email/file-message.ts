@@ -1,6 +1,7 @@
 /** Puts messages that came from a mail server among the user's mail: each once, in its conversation, with its contact. */
 import type { EmailFolder } from "../../domain/api/email.ts";
 import { insert, type Tx } from "../store/account.ts";
+import { tellingOf } from "../store/restored.ts";
 import { logOnContact, tell } from "./contact-log.ts";
 import { packHtml } from "./html.ts";
 import { contactWith } from "./partner.ts";
@@ -79,7 +80,10 @@ export function fileMessage(tx: Tx, found: Found, files: (string | null)[] = [])
   for (const [place, one] of attachments.entries()) addAttachment(tx, id, one, files[place]);
   if (contact_id) logOnContact(tx, id);
   // Also what the user has sent with another program.
-  if (found.isNew) tell(tx, id, direction === "inbound" ? "email.received" : "email.sent");
+  if (found.isNew) {
+    const event = direction === "inbound" ? "email.received" : "email.sent";
+    tell(tellingOf(tx, found.receivedAt), id, event);
+  }
   return id;
 }
 

@@ -15,6 +15,7 @@ import type { Twilio } from "../providers/twilio.ts";
 import { Refusal, refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import type { Account, Tx } from "../store/account.ts";
+import { tellingOf } from "../store/restored.ts";
 import { heedKeyword } from "./opt-outs.ts";
 import { PASSING, settle } from "./outcome.ts";
 import { expectMedia } from "./pictures.ts";
@@ -33,6 +34,7 @@ interface Incoming {
 /** Answers whether it is new. */
 function receiveText(tx: Tx, { sid, from, to, body, sent_at, media = [] }: Incoming): boolean {
   if (tx.get("SELECT id FROM sms_messages WHERE twilio_sid = ?", sid)) return false;
+  const at = sent_at ?? tx.now;
   const id = addText(tx, {
     contact_id: contactByPhone(tx, from)?.id ?? null,
     direction: "inbound",
@@ -40,12 +42,12 @@ function receiveText(tx: Tx, { sid, from, to, body, sent_at, media = [] }: Incom
     from_number: from,
     to_number: to,
     twilio_sid: sid,
-    sent_at: sent_at ?? tx.now,
+    sent_at: at,
     media,
   });
   expectMedia(tx, id, media);
   heedKeyword(tx, from, body);
-  tellText(tx, id, "sms.received");
+  tellText(tellingOf(tx, at), id, "sms.received");
   return true;
 }
 

@@ -6,6 +6,7 @@ import { refuse } from "../../refusal.ts";
 import type { Service } from "../../service.ts";
 import { insert, type Tx, update } from "../../store/account.ts";
 import { change } from "../../store/change.ts";
+import { tellingOf } from "../../store/restored.ts";
 import type { Db } from "../../store/sqlite.ts";
 import { contactByPhone } from "../../texts/texts.ts";
 import { soundAddress, tomorrow } from "../sounds/links.ts";
@@ -71,7 +72,7 @@ export function keepCall(service: Service, tx: Tx, ended: EndedCall): string | u
   if (contact_id && wasTaken) {
     update(tx, "contacts", contact_id, { last_contacted_at: ended.started_at });
   }
-  change(tx, {
+  change(tellingOf(tx, ended.started_at), {
     entity: "call",
     id,
     action: isInbound ? (wasTaken ? "received" : "missed") : "placed",
@@ -103,7 +104,7 @@ export function keepRecording(service: Service, tx: Tx, id: string, sound: KeptS
   if (!isThere) throw refuse("NOT_FOUND", "This call is no longer there.");
   const call = callById(service, tx, id);
   if (call.status !== "voicemail") return;
-  change(tx, {
+  change(tellingOf(tx, call.started_at), {
     entity: "call",
     id,
     action: "voicemail",

@@ -1,0 +1,69 @@
+/** A backup brings workflows back, but customers hear nothing a second time. */
+import { expect, test } from "vitest";
+import { backupOf, password, restore } from "../data/testing.ts";
+import { mailAccount, mailTest, rawMail } from "../email/testing.ts";
+import { ADA, callShop, OWN } from "../phone/testing.ts";
+import { step, workflowsOf } from "./testing.ts";
+
+const DAY = 86_400_000;
+const answer = step("send_sms", { body: "We call you back." });
+
+test("texts and calls that came after the backup are there again, and not answered again", async () => {
+  const { client, service: on, twilio, call, pass } = await callShop();
+  const workflows = workflowsOf(client, on);
+  await client.call("POST", "/contacts", { first_name: "Ada", phone: ADA });
+  await workflows.on("sms.received", answer);
+  await workflows.on("call.completed", answer);
+  const wait = step("delay", { delay_seconds: 2 * 86_400 });
+  const waiting = await workflows.on("sms.received", wait, answer);
+  const answers = () => twilio.texts.filter(({ direction }) => direction !== "inbound").length;
+  const write = () => {
+    const time = on.service.now().toUTCString();
+    const times = { date_sent: time, date_created: time };
+    const sid = `SM${twilio.texts.length}`;
+    const text = { sid, direction: "inbound", from: ADA, to: OWN, body: "Hello?", num_media: "0" };
+    twilio.texts.unshift({ ...(text as (typeof twilio.texts)[number]), ...times });
+  };
+  const data = await backupOf(client);
+  on.setTime(3_600_000);
+  write();
+  call();
+  await pass(60_000);
+  await workflows.settle();
+  expect(answers()).toBe(2);
+  expect((await workflows.get(waiting.id)).paused_runs).toBe(1);
+
+  await restore(client, { data, mode: "replace", password });
+  await pass(120_000);
+  await workflows.settle();
+  expect(client.account.all("SELECT body FROM sms_messages")).toEqual([{ body: "Hello?" }]);
+  expect(client.account.all("SELECT status FROM calls")).toHaveLength(1);
+  await pass(3 * DAY);
+  expect(answers()).toBe(2);
+
+  write();
+  await pass(60_000);
+  await workflows.settle();
+  expect(answers()).toBe(3);
+});
+
+mailTest("mails that came after the backup aren't answered again either", async () => {
+  const { client, halvery, connect, fetch, receive } = await mailAccount();
+  await connect();
+  await fetch();
+  const workflows = workflowsOf(client, halvery);
+  const { id } = await workflows.on("email.received", step("create_task", { title: "Answer" }));
+  const data = await backupOf(client);
+  const runs = async (message: string) => {
+    if (message) await receive(rawMail({ Subject: "Hi", "Message-ID": `<${message}@far.test>` }));
+    await fetch();
+    await workflows.settle();
+    return (await workflows.runs(id)).length;
+  };
+  expect(await runs("before")).toBe(1);
+  await restore(client, { data, mode: "replace", password });
+  // The backup knows of no runs.
+  expect(await runs("")).toBe(0);
+  await new Promise((resolve) => setTimeout(resolve, 1_000));
+  expect(await runs("after")).toBe(1);
+});
