@@ -135,13 +135,14 @@ export function retry(tx: Tx, id: string, recipientId: string): RetryReply {
     throw refuse("NOT_FOUND", "This recipient is no longer there.");
   }
   if (recipient.status !== "failed") throw refuse("CONFLICT", "This message hasn't failed.");
-  const last = tx.get<{ id: string; step_id: string }>(
-    "SELECT id, step_id FROM campaign_messages WHERE recipient_id = ? ORDER BY created_at DESC, rowid DESC LIMIT 1",
+  // Resend took it, and couldn't send it after all. What nobody took isn't noted as done.
+  const taken = tx.get<{ id: string; step_id: string }>(
+    "SELECT id, step_id FROM campaign_messages WHERE recipient_id = ? AND last_event = 'failed'",
     recipientId,
   );
-  if (last && recipient.done.at(-1) === last.step_id) {
-    tx.run("DELETE FROM campaign_messages WHERE id = ?", last.id);
-    without(tx, recipient, last.step_id);
+  if (taken) {
+    tx.run("DELETE FROM campaign_messages WHERE id = ?", taken.id);
+    without(tx, recipient, taken.step_id);
   }
   update(tx, "campaign_recipients", recipientId, {
     status: "queued",

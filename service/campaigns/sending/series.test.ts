@@ -130,3 +130,29 @@ test("one bad address keeps nobody else from their mail, and can be sent to agai
     analytics: { recipients: 5, sent: 5, failed: 0 },
   });
 });
+
+test("trying the failed mail of a series again sends that one, not the one before it", async () => {
+  const shop = await campaignAccount();
+  const { call, resend, pass, account } = shop;
+  shop.addContacts(1);
+  const id = await shop.campaign({ send_mode: "drip", steps: [step("One", 0), step("Two", 24)] });
+  const write = (email: string) =>
+    account.write((tx) => tx.run("UPDATE contacts SET email = ?", email));
+  async function retry() {
+    const path = `/campaigns/${id}/recipients`;
+    const [failed] = (await call<RecipientPage>("GET", `${path}?status=failed`)).body.recipients;
+    await call("POST", `${path}/${failed?.id}/retry`);
+    await pass(3);
+  }
+  await call("POST", `/campaigns/${id}/send-now`);
+  await pass(3);
+  write("bad@x.example");
+  await pass(25, HOUR);
+  write("good@x.example");
+  await retry();
+  expect(resend.mails.map(({ subject }) => subject)).toEqual(["One", "Two"]);
+  // Taken at first, and given up later.
+  account.write((tx) => noteOutcome(tx, { mail: "m2", what: "failed", at: tx.now }));
+  await retry();
+  expect(resend.mails.map(({ subject }) => subject)).toEqual(["One", "Two", "Two"]);
+});
