@@ -3,6 +3,7 @@ import type { MeetingType, MeetingTypeFields } from "../../domain/api/calendar.t
 import { makesOwnLink } from "../../domain/meetings.ts";
 import { columnList, columnsOf } from "../../domain/rows/sql.ts";
 import { checkLinks } from "../records/links.ts";
+import { carryName } from "../records/renaming.ts";
 import { refuse } from "../refusal.ts";
 import { insert, softDelete, type Tx, update } from "../store/account.ts";
 import type { Db, Value } from "../store/sqlite.ts";
@@ -86,7 +87,9 @@ export function updateMeetingType(tx: Tx, id: string, patch: MeetingTypeFields):
   // Turned on, it was looked through.
   const source = patch.is_active ? { imported_from: null } : {};
   update(tx, "meeting_types", id, { ...columns(tx, { ...fields, ...patch }, id), ...source });
-  return meetingTypeById(tx, id);
+  const after = meetingTypeById(tx, id);
+  carryName(tx, { what: "meeting type", id, before: before.name, after: after.name });
+  return after;
 }
 
 /** Meetings that were booked stay. Deleting it again changes nothing. */

@@ -1,10 +1,10 @@
 /** Pipelines and their stages. No stage is ever without a pipeline. */
 import type { DealStageRecord, PipelineRecord } from "../../domain/api/deals.ts";
 import { planStages, type StagePlan, stageKind, TRADES, tradeOf } from "../../domain/trades.ts";
+import { carryName } from "../records/renaming.ts";
 import { refuse } from "../refusal.ts";
 import { insert, softDelete, type Tx, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
-import { renameInViews } from "../tags/saved-views.ts";
 
 type StageFields = Partial<
   Pick<
@@ -122,10 +122,8 @@ export function updateStage(tx: Tx, id: string, patch: StageFields): DealStageRe
     // What ended there keeps its day, also when the change was a slip and is taken back.
     tx.run("UPDATE deals SET closed_at = ? WHERE stage_id = ? AND closed_at IS NULL", tx.now, id);
   }
-  // Another pipeline may have one of the same name.
-  const namesake = "SELECT id FROM deal_stages WHERE name = ? AND deleted_at IS NULL";
-  if (patch.name && !tx.get(namesake, before.name)) {
-    renameInViews(tx, "stage_name", before.name, patch.name);
+  if (patch.name) {
+    carryName(tx, { what: "stage", id, before: before.name, after: patch.name });
   }
   return after;
 }

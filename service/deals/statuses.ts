@@ -9,11 +9,11 @@ import type {
 import { tradeOf } from "../../domain/trades.ts";
 import type { App } from "../area.ts";
 import { color, idList, name, readBody, text } from "../http/read.ts";
+import { carryName } from "../records/renaming.ts";
 import { refuse } from "../refusal.ts";
 import { insert, softDelete, type Tx, update } from "../store/account.ts";
 import { once } from "../store/once.ts";
 import type { Db } from "../store/sqlite.ts";
-import { renameInViews } from "../tags/saved-views.ts";
 import { createPipeline, pipelines } from "./stages.ts";
 
 const DEFAULT_COLOR = "#0EA5E9";
@@ -115,7 +115,7 @@ function updateStatus(
   const before = statusById(tx, id);
   if (patch.name) {
     refuseNamesake(tx, patch.name, id);
-    renameInViews(tx, "status_name", before.name, patch.name);
+    carryName(tx, { what: "status", id, before: before.name, after: patch.name });
   }
   update(tx, "contact_statuses", id, patch);
   if (is_default) makeDefault(tx, id);

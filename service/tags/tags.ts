@@ -4,11 +4,11 @@ import type { TagLinkBody, TagRecord, TagReply } from "../../domain/api/tags.ts"
 import { TAG_COLORS } from "../../domain/tag-colors.ts";
 import type { App } from "../area.ts";
 import { color, idList, name, readBody } from "../http/read.ts";
+import { carryName } from "../records/renaming.ts";
 import { refuse } from "../refusal.ts";
 import { deletionStamp, insert, softDelete, type Tx, update } from "../store/account.ts";
 import { change } from "../store/change.ts";
 import type { Db } from "../store/sqlite.ts";
-import { renameInViews } from "./saved-views.ts";
 
 interface Owner {
   entity: string;
@@ -117,7 +117,9 @@ function updateTag(
   if (namesake && namesake.id !== id) {
     throw refuse("CONFLICT", `There is already a tag called "${namesake.name}".`);
   }
-  if (patch.name) renameInViews(tx, "tags", tagById(tx, id).name, patch.name);
+  if (patch.name) {
+    carryName(tx, { what: "tag", id, before: tagById(tx, id).name, after: patch.name });
+  }
   update(tx, "tags", id, patch);
   return tagById(tx, id);
 }

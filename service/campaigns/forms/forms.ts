@@ -9,6 +9,7 @@ import { withKeys } from "../../../domain/lead-forms.ts";
 import { privateToken } from "../../guests/private-links.ts";
 import { siteAddress } from "../../guests/shop.ts";
 import { reachOf } from "../../http/public-address.ts";
+import { carryName } from "../../records/renaming.ts";
 import { refuse } from "../../refusal.ts";
 import type { Service } from "../../service.ts";
 import { insert, softDelete, type Tx, update } from "../../store/account.ts";
@@ -74,8 +75,10 @@ export function createForm(tx: Tx, form: LeadFormFields): string {
 }
 
 export function updateForm(tx: Tx, id: string, changes: Partial<LeadFormFields>): void {
-  formById(tx, id);
+  const { name: before } = formById(tx, id);
   update(tx, "lead_forms", id, columnsOf(changes));
+  const { name: after } = changes;
+  if (after) carryName(tx, { what: "form", id, before, after });
 }
 
 export function deleteForm(tx: Tx, id: string): void {
