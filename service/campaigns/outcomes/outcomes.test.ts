@@ -19,18 +19,11 @@ async function sentTo(shop: Shop, count: number, fields: object = {}): Promise<s
 const countsOf = async ({ call }: Shop, id: string) =>
   (await call<{ analytics: object }>("GET", `/campaigns/${id}/analytics`)).body.analytics;
 
-test("Resend's signed news are noted once each, and a complaint is a goodbye", async () => {
-  const shop = await campaignAccount();
-  const { on, resend, call } = shop;
-  const id = await sentTo(shop, 4);
+/** Tells what became of a mail, signed as Resend does. */
+function newsOf({ on, resend }: Shop) {
   const path = new URL(resend.webhooks[0] ?? "").pathname;
   let number = 0;
-  const tell = async (
-    type: string,
-    mail: number,
-    event = `e${++number}`,
-    secret = WEBHOOK_SECRET,
-  ) => {
+  return async (type: string, mail: number, event = `e${++number}`, secret = WEBHOOK_SECRET) => {
     const now = on.service.now();
     const data = { email_id: `m${mail}`, bounce: { message: "No such mailbox" } };
     const body = JSON.stringify({ type: `email.${type}`, created_at: now.toISOString(), data });
@@ -48,6 +41,28 @@ test("Resend's signed news are noted once each, and a complaint is a goodbye", a
     const request = new Request(`http://service${path}`, { method: "POST", headers, body });
     return (await on.service.fetch(request)).status;
   };
+}
+
+test("news of a mail whose sending isn't noted yet are told again", async () => {
+  const shop = await campaignAccount();
+  const tell = newsOf(shop);
+  shop.addContacts(1);
+  const id = await shop.campaign();
+  await shop.call("POST", `/campaigns/${id}/send-now`);
+  shop.resend.loseAnswer();
+  await shop.pass(2);
+  expect(shop.resend.mails).toHaveLength(1);
+  expect(await tell("bounced", 1, "same")).toBe(409);
+  await shop.pass(2, 60_000);
+  expect(await tell("bounced", 1, "same")).toBe(200);
+  expect(await countsOf(shop, id)).toMatchObject({ recipients: 1, bounced: 1 });
+});
+
+test("Resend's signed news are noted once each, and a complaint is a goodbye", async () => {
+  const shop = await campaignAccount();
+  const { resend, call } = shop;
+  const id = await sentTo(shop, 4);
+  const tell = newsOf(shop);
   expect(await tell("opened", 1, "forged", "whsec_AAAA")).toBe(403);
   await tell("clicked", 1);
   await tell("opened", 1, "same");

@@ -5,6 +5,7 @@ import { readJson, SHORT } from "../../http/read.ts";
 import { signedMailEvent } from "../../providers/resend.ts";
 import { refuse } from "../../refusal.ts";
 import type { Service } from "../../service.ts";
+import type { Account } from "../../store/account.ts";
 import { once } from "../../store/once.ts";
 import { unlocked } from "../../store/unlocked.ts";
 import { resendAccount } from "../resend/connection.ts";
@@ -24,6 +25,9 @@ export function serveMailEvents(app: Hono, service: Service): void {
     );
     const { email_id, bounce, failed, suppressed } = event.data;
     await unlocked(account);
+    if (email_id && isYetToBeNoted(account, email_id)) {
+      throw refuse("CONFLICT", "This mail isn't noted yet. Tell it again later.");
+    }
     // What isn't answered in time is told again.
     account.write((tx) =>
       once(tx, `resend ${header("id")}`, () => {
@@ -42,3 +46,13 @@ export function serveMailEvents(app: Hono, service: Service): void {
     return c.json({ ok: true });
   });
 }
+
+const HOUR = 3_600_000;
+
+/** Its news may come before the answer that names it, above all where that was cut off. */
+const isYetToBeNoted = (account: Account, mail: string): boolean =>
+  !account.get("SELECT 1 FROM campaign_messages WHERE outside_id = ?", mail) &&
+  account.get(
+    "SELECT 1 FROM campaign_batches WHERE created_at >= ? LIMIT 1",
+    new Date(account.now().getTime() - HOUR).toISOString(),
+  ) !== undefined;
