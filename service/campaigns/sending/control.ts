@@ -7,6 +7,7 @@ import type {
 import type { RetryReply } from "../../../domain/api/campaigns/recipients.ts";
 import { type JobHandler, schedule, unschedule } from "../../jobs/jobs.ts";
 import { Refusal, refuse } from "../../refusal.ts";
+import { isTooLate } from "../../sending/late.ts";
 import type { Service } from "../../service.ts";
 import { type Account, type Tx, update } from "../../store/account.ts";
 import type { Db } from "../../store/sqlite.ts";
@@ -76,12 +77,16 @@ export async function plan(
   });
 }
 
+const TOO_LATE =
+  "Halvery wasn't running when this campaign was to go out, so it waits. Resume it if it is still wanted.";
+
 /** Whatever has become wrong since it was planned stands with the campaign, and nothing is sent. */
 export const startJob: JobHandler<{ id: string }> = {
-  async run({ service, account, payload: { id } }) {
+  async run({ service, account, job, payload: { id } }) {
     const campaign = findCampaign(account, id);
     if (campaign?.status !== "scheduled") return;
     try {
+      if (isTooLate(account, job.due_at)) throw refuse("CONFLICT", TOO_LATE);
       await assertReady(service, account, campaign);
       return (tx) => findCampaign(tx, id)?.status === "scheduled" && begin(tx, id);
     } catch (error) {
@@ -109,11 +114,12 @@ export async function resume(service: Service, account: Account, id: string): Pr
     account.write((tx) => begin(tx, id));
     return { status: "sending", sends_immediately: true, scheduled_at };
   }
+  const sends_immediately = scheduled_at <= account.now().toISOString();
   account.write((tx) => {
     update(tx, "campaigns", id, { status: "scheduled", problem: null });
-    schedule(tx, { kind: START, key: id, dueAt: scheduled_at, payload: { id } });
+    const dueAt = sends_immediately ? tx.now : scheduled_at;
+    schedule(tx, { kind: START, key: id, dueAt, payload: { id } });
   });
-  const sends_immediately = scheduled_at <= account.now().toISOString();
   return { status: "scheduled", sends_immediately, scheduled_at };
 }
 
