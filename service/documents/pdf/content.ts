@@ -5,19 +5,37 @@
 import {
   decodePDFRawStream,
   PDFOperatorNames as Op,
-  type PDFArray,
+  PDFArray,
   PDFContentStream,
   type PDFDocument,
   PDFName,
   PDFNumber,
   PDFOperator,
   type PDFPage,
+  PDFPageLeaf,
   PDFRawStream,
 } from "@cantoo/pdf-lib";
 import type { Matrix } from "./shown.ts";
 
 /** How documents are saved: packed together, the objects of slightly damaged ones can't be read by others. */
 export const PLAINLY = { useObjectStreams: false };
+
+/** Some programs list a page twice, or let pages share a list of what they draw: a mark on one would stand on all. */
+export function partPages({ catalog, context }: PDFDocument): void {
+  const pages: PDFPageLeaf[] = [];
+  catalog.Pages().traverse((node) => node instanceof PDFPageLeaf && pages.push(node));
+  const parted = new Set<PDFPageLeaf>();
+  for (const [at, page] of pages.entries()) {
+    const own = parted.has(page) ? page.clone() : page;
+    if (own !== page) {
+      catalog.removeLeafNode(at);
+      own.setParent(catalog.insertLeafNode(context.register(own), at));
+    }
+    parted.add(page);
+    const contents = own.Contents();
+    if (contents instanceof PDFArray) own.set(PDFName.Contents, contents.clone());
+  }
+}
 
 export function closeContent(document: PDFDocument, page: PDFPage): void {
   const { Contents, Resources } = page.node.normalizedEntries();

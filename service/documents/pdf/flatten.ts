@@ -3,21 +3,24 @@
  * and could be moved away afterwards.
  */
 import {
-  PDFArray,
   PDFBool,
   PDFDict,
   type PDFDocument,
   PDFDropdown,
+  PDFHexString,
   PDFName,
   PDFNumber,
   type PDFOperator,
   type PDFPage,
   PDFRef,
   PDFStream,
+  PDFString,
   PDFTextField,
 } from "@cantoo/pdf-lib";
 import type { SigningField } from "../../../domain/api/documents.ts";
 import { drawnAt } from "./content.ts";
+import { drawMarkup } from "./markup.ts";
+import { boundsOf, numbersOf } from "./numbers.ts";
 import { type Matrix, shownPage } from "./shown.ts";
 
 const name = PDFName.of;
@@ -66,10 +69,14 @@ export function flatten(page: PDFPage, texts: Texts): Filled[] {
   const operators: PDFOperator[] = [];
   for (let at = 0; at < notes.size(); at++) {
     const note = notes.lookupMaybe(at, PDFDict);
-    const drawn = note && appearanceOf(note);
-    const text = drawn && texts.get(note);
+    if (!note || !isShown(note)) continue;
+    const drawn = appearanceOf(note);
+    const text = drawn ? texts.get(note) : wordsOf(note);
     if (text) filled.push({ text, ...boxOf(page, note) });
-    if (!drawn) continue;
+    if (!drawn) {
+      drawMarkup(page, note);
+      continue;
+    }
     operators.push(...drawnAt(drawn.place, page.node.newXObject("Note", drawn.form)));
   }
   page.node.delete(name("Annots"));
@@ -95,10 +102,20 @@ function boxOf(page: PDFPage, note: PDFDict): Omit<Filled, "text"> {
   return { x: seen.x, y: 1 - seen.y - seen.height, w: seen.width, h: seen.height };
 }
 
-function appearanceOf(note: PDFDict): { form: PDFRef; place: Matrix } | undefined {
+function isShown(note: PDFDict): boolean {
   const flags = note.lookupMaybe(name("F"), PDFNumber)?.asNumber() ?? 0;
-  const isPopup = note.get(name("Subtype")) === name("Popup");
-  if (isPopup || flags & (HIDDEN | NOT_SHOWN)) return undefined;
+  return note.get(name("Subtype")) !== name("Popup") && !(flags & (HIDDEN | NOT_SHOWN));
+}
+
+/** Of a text that was written onto the page, and which others are to draw. */
+function wordsOf(note: PDFDict): string | undefined {
+  const words = note.lookup(name("Contents"));
+  const isOnPage = note.get(name("Subtype")) === name("FreeText");
+  const isText = words instanceof PDFString || words instanceof PDFHexString;
+  return isOnPage && isText ? words.decodeText() : undefined;
+}
+
+function appearanceOf(note: PDFDict): { form: PDFRef; place: Matrix } | undefined {
   const looks = note.lookup(name("AP"));
   if (!(looks instanceof PDFDict)) return undefined;
   let form = looks.get(name("N"));
@@ -133,17 +150,4 @@ function placing(box: number[], matrix: Matrix, target: number[]): Matrix | unde
   if (from.width === 0 || from.height === 0) return undefined;
   const [sx, sy] = [to.width / from.width, to.height / from.height];
   return [sx, 0, 0, sy, to.x - from.x * sx, to.y - from.y * sy];
-}
-
-function boundsOf(xs: number[], ys: number[]) {
-  const [x, y] = [Math.min(...xs), Math.min(...ys)];
-  return { x, y, width: Math.max(...xs) - x, height: Math.max(...ys) - y };
-}
-
-function numbersOf(list: unknown, count: number): number[] | undefined {
-  if (!(list instanceof PDFArray) || list.size() !== count) return undefined;
-  const numbers = list.asArray().map((_, at) => list.lookup(at));
-  return numbers.every((one) => one instanceof PDFNumber)
-    ? numbers.map((one) => one.asNumber())
-    : undefined;
 }

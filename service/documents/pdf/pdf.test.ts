@@ -12,6 +12,7 @@ import {
 } from "@cantoo/pdf-lib";
 import { getDocument } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { expect, test } from "vitest";
+import { drawPage } from "./draw.ts";
 import { readPdf } from "./read.ts";
 import { type Mark, stampPdf } from "./stamp.ts";
 
@@ -119,6 +120,55 @@ test("what was filled in becomes part of the page, and nothing in the file acts 
   expect(items.flatMap((item) => ("str" in item && item.str) || [])).toEqual(["Filled", "Łukasz"]);
   expect(await first.getAnnotations()).toEqual([]);
   expect(await read.getJSActions()).toBeNull();
+});
+
+test("what is signed on a page stands on that page alone, and the certificate is upright", async () => {
+  const document = await PDFDocument.create();
+  const page = document.addPage([400, 600]);
+  const all = document.catalog.Pages();
+  all.set(PDFName.of("Rotate"), document.context.obj(90));
+  all.set(PDFName.of("CropBox"), document.context.obj([0, 0, 200, 200]));
+  page.node.delete(PDFName.of("Rotate"));
+  // Some programs list one page twice.
+  all.Kids().push(page.ref);
+  all.set(PDFName.of("Count"), document.context.obj(2));
+  const { pdf } = await readPdf(await document.save());
+  const stamped = await stampPdf({
+    pdf,
+    marks: [{ ...MARK, page: 1 }],
+    certificate: { size: "A4", title: "Lease", facts: [], signers: [], history: [] },
+  });
+  const read = await getDocument({ data: stamped, verbosity: 0 }).promise;
+  const texts = async (at: number) => {
+    const { items } = await (await read.getPage(at)).getTextContent();
+    return items.map((item) => "str" in item && item.str).join("");
+  };
+  expect([await texts(1), await texts(2)]).toEqual(["", MARK.text]);
+  const last = await read.getPage(3);
+  expect(last.rotate).toBe(0);
+  expect(last.view.map(Math.round)).toEqual([0, 0, 595, 842]);
+});
+
+test("notes stay where their program left it to others to draw them", async () => {
+  const noted = async (note: object) => {
+    const document = await PDFDocument.create();
+    const page = document.addPage();
+    const about = { Type: "Annot", Rect: [50, 50, 250, 80], F: 4, ...note };
+    page.node.set(PDFName.of("Annots"), document.context.obj([about]));
+    const { pdf } = await readPdf(await document.save());
+    return drawPage({ pdf, page: 0 });
+  };
+  const blank = await noted({ Subtype: "Popup" });
+  const area = { QuadPoints: [50, 80, 250, 80, 50, 50, 250, 50] };
+  for (const note of [
+    { Subtype: "StrikeOut", ...area },
+    { Subtype: "Highlight", ...area, C: [1, 1, 0] },
+    { Subtype: "Ink", InkList: [[50, 50, 90, 80, 250, 60]] },
+    { Subtype: "Circle" },
+    { Subtype: "FreeText", Contents: PDFHexString.fromText("900 a month") },
+  ]) {
+    expect(Buffer.compare(blank, await noted(note)), note.Subtype).not.toBe(0);
+  }
 });
 
 async function locked(userPassword: string): Promise<Uint8Array> {

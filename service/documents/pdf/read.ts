@@ -6,7 +6,7 @@ import { EncryptedPDFError, PDFBool, PDFDocument, PDFName } from "@cantoo/pdf-li
 import type { PdfPageSize } from "../../../domain/api/documents.ts";
 import { MAX_PDF_PAGES } from "../../../domain/signing.ts";
 import { Refusal, refuse } from "../../refusal.ts";
-import { closeContent, PLAINLY } from "./content.ts";
+import { closeContent, PLAINLY, partPages } from "./content.ts";
 import { drawnPages } from "./draw.ts";
 import { flatten, withAppearances } from "./flatten.ts";
 import { shownPage } from "./shown.ts";
@@ -51,6 +51,7 @@ async function tidied(content: Uint8Array): Promise<ReadPdf> {
       "Only Adobe Reader shows this kind of form. Print it into a new PDF there, and upload that.",
     );
   }
+  partPages(document);
   const pages = document.getPages();
   if (pages.length === 0) throw unreadable("This PDF has no pages.");
   if (pages.length > MAX_PDF_PAGES) {

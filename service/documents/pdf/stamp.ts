@@ -4,7 +4,7 @@
  */
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { PDFDocument } from "@cantoo/pdf-lib";
+import { degrees, PDFDocument } from "@cantoo/pdf-lib";
 import type { SigningField } from "../../../domain/api/documents.ts";
 import { typeset } from "../../paper/typeset.ts";
 import { type Certificate, setCertificate } from "./certificate.ts";
@@ -29,7 +29,12 @@ export async function stampPdf({ pdf, marks, certificate }: Stamping): Promise<U
   if (certificate) {
     const last = await PDFDocument.load(setCertificate(certificate));
     const pages = await document.copyPages(last, last.getPageIndices());
-    for (const page of pages) document.addPage(page);
+    for (const page of pages) {
+      const { width, height } = document.addPage(page).getMediaBox();
+      // Else it is turned and cropped as the document says for all of its pages.
+      page.setRotation(degrees(0));
+      page.setCropBox(0, 0, width, height);
+    }
   }
   return document.save(PLAINLY);
 }

@@ -1,0 +1,84 @@
+/**
+ * What somebody has struck out, highlighted or drawn on a page, where their program leaves it to others to draw that. A
+ * clause that was struck out would else stand again in what is signed.
+ */
+import {
+  BlendMode,
+  type Color,
+  cmyk,
+  grayscale,
+  LineCapStyle,
+  PDFArray,
+  PDFDict,
+  PDFName,
+  PDFNumber,
+  type PDFPage,
+  rgb,
+} from "@cantoo/pdf-lib";
+import { boundsOf, numbersOf } from "./numbers.ts";
+
+const LINES = { Ink: "InkList", Line: "L", PolyLine: "Vertices", Polygon: "Vertices" } as const;
+
+export function drawMarkup(page: PDFPage, note: PDFDict): void {
+  const named = (name: string) => note.lookup(PDFName.of(name));
+  const kind = note.lookupMaybe(PDFName.of("Subtype"), PDFName)?.decodeText() ?? "";
+  const color = colorOf(numbersOf(named("C")));
+  if (!color) return;
+  const style = named("BS");
+  const width = style instanceof PDFDict ? style.lookup(PDFName.of("W")) : undefined;
+  const thickness = width instanceof PDFNumber ? width.asNumber() : 1;
+  const seen = named("CA");
+  const opacity = seen instanceof PDFNumber ? seen.asNumber() : 1;
+  const border = { borderColor: color, borderWidth: thickness, borderOpacity: opacity };
+  const line = (points: number[]) => {
+    // Such paths count downwards.
+    const path = points.map((one, at) => (at % 2 ? -one : one).toFixed(2)).join(" ");
+    page.drawSvgPath(`M${path}`, { x: 0, y: 0, ...border, borderLineCap: LineCapStyle.Round });
+  };
+
+  if (kind in LINES) {
+    const list = named(LINES[kind as keyof typeof LINES]);
+    const isNested = kind === "Ink" && list instanceof PDFArray;
+    const all = isNested ? list.asArray().map((_, at) => list.lookup(at)) : [list];
+    for (const points of all.map((one) => numbersOf(one) ?? [])) {
+      if (points.length > 0) line(kind === "Polygon" ? [...points, ...points.slice(0, 2)] : points);
+    }
+  } else if (kind === "Square" || kind === "Circle") {
+    const box = boxesOf(numbersOf(named("Rect"), 4), 4)[0];
+    if (!box) return;
+    const { x, y, width, height } = box;
+    if (kind === "Square") page.drawRectangle({ ...box, ...border });
+    else {
+      const [xScale, yScale] = [width / 2, height / 2];
+      page.drawEllipse({ x: x + xScale, y: y + yScale, xScale, yScale, ...border });
+    }
+  } else {
+    for (const box of boxesOf(numbersOf(named("QuadPoints")), 8)) {
+      const { x, y, width, height } = box;
+      if (kind === "Highlight") {
+        page.drawRectangle({ ...box, color, opacity, blendMode: BlendMode.Multiply });
+      }
+      if (kind === "StrikeOut") line([x, y + height / 2, x + width, y + height / 2]);
+      if (kind === "Underline" || kind === "Squiggly") line([x, y, x + width, y]);
+    }
+  }
+}
+
+/** So many numbers stand for each. */
+function boxesOf(numbers: number[] = [], each: number) {
+  return Array.from({ length: Math.floor(numbers.length / each) }, (_, at) => {
+    const points = numbers.slice(at * each, (at + 1) * each);
+    return boundsOf(
+      points.filter((_, at) => at % 2 === 0),
+      points.filter((_, at) => at % 2 === 1),
+    );
+  });
+}
+
+/** None where it is to be transparent. */
+function colorOf(parts: number[] = [0]): Color | undefined {
+  const [a = 0, b = 0, c = 0, d = 0] = parts.map((part) => Math.max(0, Math.min(part, 1)));
+  if (parts.length === 1) return grayscale(a);
+  if (parts.length === 3) return rgb(a, b, c);
+  return parts.length === 4 ? cmyk(a, b, c, d) : undefined;
+}
