@@ -2,6 +2,7 @@
 import type { BilledDocument } from "./api/billing/documents.ts";
 import type { Invoice } from "./api/billing/invoices.ts";
 import type { Quote } from "./api/billing/quotes.ts";
+import { fileName } from "./file-name.ts";
 import { lineTaxLabel } from "./invoices.ts";
 import { type MoneyValue, moneyValue } from "./money.ts";
 import type { Paper, PaperLine, PaperSum } from "./paper.ts";
@@ -28,7 +29,8 @@ export function invoicePaper(
     minor > 0 ? [sumOf(invoice, label, -minor)] : [];
   const isOpen = status !== "void" && amount_paid.minor > 0;
   return {
-    ...common("Invoice", invoice, head),
+    // Who owes nothing any more isn't asked to pay again.
+    ...common("Invoice", invoice, balance.minor > 0 ? head : head && { ...head, payment: null }),
     dates: [
       { label: "Issued", value: invoice.issue_date },
       { label: "Due", value: due_date },
@@ -143,7 +145,5 @@ export const priced = (
 ): string => `${currency} ${display}`;
 
 /** "Invoice INV-0087.pdf", as it is mailed and saved. */
-export function pdfName({ kind, number }: Pick<Paper, "kind" | "number">): string {
-  const name = [kind, number].filter(Boolean).join(" ");
-  return `${name.replace(/[\\/:*?"<>|\s]+/g, " ").trim()}.pdf`;
-}
+export const pdfName = ({ kind, number }: Pick<Paper, "kind" | "number">): string =>
+  fileName([kind, number].filter(Boolean).join(" "), ".pdf");

@@ -1,11 +1,10 @@
 /** The PDFs of documents to sign: for the page, or opened in the computer's own program. */
 import { documents } from "../../bridge/contract/documents.ts";
+import { fileName } from "../../domain/file-name.ts";
 import type { Shell } from "../../shell/shell.ts";
 import { workerApiBytes } from "../account/worker-api.ts";
 import { openPdf } from "../io/document-pdf.ts";
 import { type Endpoint, serve } from "./endpoint.ts";
-
-const MOST_LETTERS = 80;
 
 export function registerDocumentsHandlers(endpoint: Endpoint, shell: Shell): void {
   const file = (kind: "templates" | "requests", id: string, what = "file") =>
@@ -20,15 +19,4 @@ export function registerDocumentsHandlers(endpoint: Endpoint, shell: Shell): voi
     openSigned: open("signed", " (signed).pdf"),
     openCertificate: open("certificate", " (certificate of completion).pdf"),
   });
-}
-
-/** A long title is cut, never what tells the files of one document apart. */
-function fileName(title: string, ending: string): string {
-  const name = title.replace(/[\\/:*?"<>|\s\p{Cc}\p{Cf}]+/gu, " ").trim() || "Document";
-  return (
-    [...name]
-      .slice(0, MOST_LETTERS - ending.length)
-      .join("")
-      .trim() + ending
-  );
 }

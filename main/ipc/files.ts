@@ -1,6 +1,7 @@
 /** Files of records. */
 import { recordFiles } from "../../bridge/contract/files.ts";
 import { FILE_OWNERS } from "../../domain/api/files.ts";
+import { fileName } from "../../domain/file-name.ts";
 import type { Shell } from "../../shell/shell.ts";
 import { workerApi, workerApiBytes, workerApiDataUrl } from "../account/worker-api.ts";
 import { type Endpoint, serve } from "./endpoint.ts";
@@ -18,7 +19,7 @@ export function registerFilesHandlers(endpoint: Endpoint, shell: Shell): void {
     image: (id, variant) =>
       workerApiDataUrl(`${filePath(id)}/${variant === "view" ? "view" : "thumb"}`),
     bytes: (id) => workerApiBytes(`${filePath(id)}/download`),
-    save: (id, name) => shell.saveAs(fileNameOf(name), content(id)),
+    save: (id, name) => shell.saveAs(savedAs(name), content(id)),
   });
 }
 
@@ -27,5 +28,7 @@ async function* content(id: string): AsyncGenerator<Uint8Array> {
   yield await workerApiBytes(`${filePath(id)}/download`);
 }
 
-/** Without what separates folders or means something to a system. */
-const fileNameOf = (name: string) => name.replace(/[\\/:*?"<>|]/g, "_") || "File";
+function savedAs(name: string): string {
+  const [, title = "", ending = ""] = /^(.*?)(\.\w{1,10})?$/s.exec(name) ?? [];
+  return fileName(title, ending, "File");
+}

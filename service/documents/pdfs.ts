@@ -1,6 +1,7 @@
 /** PDFs that are uploaded and kept. Whatever reads or changes one runs in the workshop. */
 import { createHash } from "node:crypto";
 import { z } from "zod";
+import { fileName } from "../../domain/file-name.ts";
 import { MAX_PDF_BYTES } from "../../domain/signing.ts";
 import { bodyLimit, fileContent } from "../files/content.ts";
 import { readFile } from "../files/store.ts";
@@ -28,6 +29,9 @@ export async function takeInPdf(
     );
   }
 }
+
+export const signedName = ({ title }: { title: string }): string =>
+  fileName(title, " (signed).pdf");
 
 export const sha256 = (content: Uint8Array): string =>
   createHash("sha256").update(content).digest("hex");

@@ -15,7 +15,7 @@ import { marksOf } from "./answers.ts";
 import { historyOf } from "./history.ts";
 import { letterTo } from "./letters.ts";
 import type { Certificate } from "./pdf/certificate.ts";
-import { sha256, unchangedFile } from "./pdfs.ts";
+import { sha256, signedName, unchangedFile } from "./pdfs.ts";
 import { findRequest, note, type RequestRow, type SignerRow, signersOf } from "./rows.ts";
 import { tellDocument } from "./told.ts";
 
@@ -52,7 +52,7 @@ export const sealJob: JobHandler<{ id: string }> = {
       ...certificate,
       facts: [...certificate.facts, { label: "Signed copy (SHA-256)", value: hash }],
     });
-    const about = { filename: `${request.title} (signed).pdf`, content_type: "application/pdf" };
+    const about = { filename: signedName(request), content_type: "application/pdf" };
     const copy = await keepFile(account, { ...about, content: signed });
     const certificate_file = await saveFile(account, alone);
     const letters = await Promise.all(

@@ -4,6 +4,7 @@ import type { Context, Hono } from "hono";
 import { html } from "hono/html";
 import { z } from "zod";
 import type { SigningField } from "../../../domain/api/documents.ts";
+import { fileName } from "../../../domain/file-name.ts";
 import { SIGNER_COLORS } from "../../../domain/signing.ts";
 import { notHere, pageFile } from "../../guests/frame.ts";
 import { showPaperPage } from "../../guests/paper-page.ts";
@@ -18,7 +19,7 @@ import { unlocked } from "../../store/unlocked.ts";
 import { accountDay } from "../../tasks/dates.ts";
 import { answerList } from "../answers.ts";
 import { type Opened, openedBy } from "../links.ts";
-import { unchangedFile } from "../pdfs.ts";
+import { signedName, unchangedFile } from "../pdfs.ts";
 import { inTurn, type SignerRow } from "../rows.ts";
 import { decline, noteSeen, sign } from "../signing.ts";
 import { copyFor, showClosed } from "./closed.ts";
@@ -66,7 +67,7 @@ export function serveSigningPages(app: Hono, service: Service): void {
     countTry(service, `pdf:${callerOf(c)}`, MOST_PRESSES);
     return pdfReply(
       await unchangedFile(opened.account, copy, opened.request.signed_sha256),
-      `${opened.request.title} (signed).pdf`,
+      signedName(opened.request),
     );
   });
 
@@ -74,7 +75,7 @@ export function serveSigningPages(app: Hono, service: Service): void {
     const opened = open(c);
     if (!opened) return notHere();
     countTry(service, `pdf:${callerOf(c)}`, MOST_PRESSES);
-    return pdfReply(await contentOf(opened), `${opened.request.title}.pdf`);
+    return pdfReply(await contentOf(opened), fileName(opened.request.title, ".pdf"));
   });
 
   app.get("/s/:token/pages/:page", async (c) => {
