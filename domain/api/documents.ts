@@ -126,6 +126,8 @@ export interface SigningRequestFilter {
 export interface SigningRequestsReply {
   requests: SigningRequest[];
   has_more: boolean;
+  /** All that the filter finds. */
+  total: number;
 }
 
 export interface RequestSigner {

@@ -1,7 +1,6 @@
 /** What was sent to a contact for signing. */
 import { FileText, Send } from "lucide-react";
 import { useNavigate } from "react-router";
-import type { SigningRequest } from "../../domain/api/documents.ts";
 import { apiClient } from "../api/client.ts";
 import { ListRow, PanelEmpty } from "../records/page/panel.tsx";
 import { shortDate } from "../records/panels/dates.ts";
@@ -16,21 +15,21 @@ const contactOf = (record: PageRecord) => (record.kind === "contact" ? record.co
 /** The service tells no more at once. */
 const MOST = 200;
 
-const sentTo = async (record: PageRecord): Promise<SigningRequest[]> =>
-  (await apiClient.documents.requests.list({ contact_id: contactOf(record), limit: MOST }))
-    .requests;
+const sentTo = (record: PageRecord, limit: number) =>
+  apiClient.documents.requests.list({ contact_id: contactOf(record), limit });
 
 export const countDocuments = async (record: PageRecord): Promise<number> =>
-  (await sentTo(record)).length;
+  (await sentTo(record, 0)).total;
 
 export function DocumentsPanel({ record }: RecordPartProps) {
-  const load = useLoad(() => sentTo(record), [record], { keep: true });
+  const load = useLoad(() => sentTo(record, MOST), [record], { keep: true });
   if (load.state === "failed") {
     return <FailureLine onRetry={load.reload}>Couldn't load their documents.</FailureLine>;
   }
   if (load.state === "loading") return <PanelEmpty>Loading…</PanelEmpty>;
-  if (load.value.length === 0) return <PanelEmpty>Nothing sent to sign yet.</PanelEmpty>;
-  return load.value.map((request) => (
+  const { requests } = load.value;
+  if (requests.length === 0) return <PanelEmpty>Nothing sent to sign yet.</PanelEmpty>;
+  return requests.map((request) => (
     <ListRow key={request.id} to={`/documents/${request.id}`}>
       <FileText size={16} className="text-second" />
       <span className="min-w-0 flex-1">

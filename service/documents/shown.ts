@@ -30,7 +30,7 @@ type Filter = z.output<typeof requestFilter>;
 export function listRequests(db: Db, { limit, offset, ...wanted }: Filter): SigningRequestsReply {
   const ids = idsOf(db, wanted);
   const requests = ids.slice(offset, offset + limit).map((id) => listedById(db, id));
-  return { requests, has_more: ids.length > offset + limit };
+  return { requests, has_more: ids.length > offset + limit, total: ids.length };
 }
 
 /** The newest first. */

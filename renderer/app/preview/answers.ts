@@ -348,14 +348,14 @@ export const answers: Answers<Bridge> = {
     site: () => ({ reach: "everybody", own_sender: null }),
     templates: { list: () => documents.templates },
     requests: {
-      list: ({ status, q = "" } = {}) => ({
-        requests: containing(
+      list({ status, q = "" } = {}) {
+        const requests = containing(
           documents.requests,
           q,
           (one) => `${one.title} ${one.signer_names}`,
-        ).filter((one) => !status || one.status === status),
-        has_more: false,
-      }),
+        ).filter((one) => !status || one.status === status);
+        return { requests, has_more: false, total: requests.length };
+      },
     },
   },
   stripeConnect: {

@@ -32,13 +32,13 @@ export const REQUEST_COLUMNS: Record<string, ColumnOf<SigningRequest>> = {
 export const TEMPLATE_COLUMNS: Record<string, ColumnOf<SigningTemplate>> = {
   holds: {
     label: "Pages and fields",
-    width: 176,
+    width: 152,
     render: ({ pages, fields }) =>
       `${countOf(pages.length, "page")} · ${countOf(fields.length, "field")}`,
   },
   signers: {
     label: "Who signs",
-    width: 160,
+    width: 120,
     grows: true,
     render: ({ roles }) => roles.map((role) => (role.is_sender ? "you" : role.label)).join(", "),
   },

@@ -42,7 +42,7 @@ export function DocumentsPage() {
     return () => cancelIdleCallback(soon);
   }, [isThere]);
   const templateRows = templates.state === "there" ? templates.value : [];
-  const counts: Partial<Record<Tab, number | string>> = {
+  const counts: Partial<Record<Tab, number>> = {
     waiting: requests.waiting,
     templates: templateRows.length || undefined,
   };

@@ -15,7 +15,7 @@ export function useRequests(status: SigningStatus | null) {
   const filter = status ? { status } : {};
   /** Whoever comes back to the list finds as much of it as before. */
   const loaded = useKeptRef("loaded", PAGE);
-  const waiting = useLoad(() => ask({ status: "sent", limit: MOST }), []);
+  const waiting = useLoad(() => ask({ status: "sent", limit: 0 }), []);
   const load = useLoad(() => ask({ ...filter, limit: Math.min(loaded.current, MOST) }), [status]);
   const answer = load.state === "there" ? load.value : null;
 
@@ -25,7 +25,7 @@ export function useRequests(status: SigningStatus | null) {
       if (now !== shown) return now;
       const requests = joined(now.requests, next.requests);
       loaded.current = requests.length;
-      return { requests, has_more: next.has_more };
+      return { ...next, requests };
     };
   });
 
@@ -36,9 +36,6 @@ export function useRequests(status: SigningStatus | null) {
     error: load.state === "loading" ? null : (load.error ?? null),
     reload: load.reload,
     ...more,
-    waiting: waiting.state === "there" ? waitingWords(waiting.value) : undefined,
+    waiting: (waiting.state === "there" && waiting.value.total) || undefined,
   };
 }
-
-const waitingWords = (waiting: { requests: unknown[]; has_more: boolean }) =>
-  waiting.has_more ? `${waiting.requests.length}+` : waiting.requests.length || undefined;
