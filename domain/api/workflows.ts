@@ -127,6 +127,8 @@ export interface WorkflowDefinition {
 export interface WorkflowChanges extends Partial<WorkflowDefinition> {
   /** Forgets how often it failed in a row. */
   reset_failures?: boolean;
+  /** What the user began from. What somebody else has changed since is refused with the code "CHANGED". */
+  before?: Partial<WorkflowDefinition>;
 }
 
 export interface WorkflowSummary extends WorkflowDefinition {

@@ -38,7 +38,9 @@ export function keepOthersChanges(
 
 /** The present values of the fields that are neither what the user began from nor what they are to be. */
 function changedTwice(now: Values, next: Values, before: Values): Values {
-  const differs = (name: string, other: Values) => plain(now[name]) !== plain(other[name]);
+  // Lists and the like come as new ones each time.
+  const differs = (name: string, other: Values) =>
+    JSON.stringify(plain(now[name])) !== JSON.stringify(plain(other[name]));
   const names = Object.keys(before).filter(
     (name) => Object.hasOwn(next, name) && differs(name, before) && differs(name, next),
   );

@@ -90,7 +90,10 @@ const fields = z.object({
 });
 
 export const definition = fields.extend({ is_active: z.boolean().default(true) });
-export const changes = fields.partial().extend({ reset_failures: z.boolean().optional() });
+export const changes = fields.partial().extend({
+  reset_failures: z.boolean().optional(),
+  before: z.looseObject({}).optional(),
+});
 
 /** As it is sent. Its steps are read by `checked`. */
 export type Given = z.output<typeof definition>;

@@ -93,6 +93,35 @@ test("a paused one may be half done until it is resumed, and there is no 51st", 
   expect((await client.call("GET", `/workflows/${id}`)).status).toBe(404);
 });
 
+test("two people in one workflow: both keep what they changed, unless it is the same", async () => {
+  const on = testService();
+  const client = await on.signUp();
+  const { create, get } = workflowsOf(client, on);
+  const schedule = { recurrence: "daily", time_of_day: "09:00" } as const;
+  const began = await create({
+    trigger_type: "scheduled",
+    trigger_config: schedule,
+    steps: [note],
+  });
+  const save = (changes: object, before: object) =>
+    client.call("PATCH", `/workflows/${began.id}`, { ...changes, before });
+  const { steps, trigger_config } = began;
+  const hers = { steps: [...steps, note], name: "Hers" };
+  expect((await save(hers, { steps, name: began.name })).status).toBe(200);
+  // The reply was lost, so it comes again.
+  expect((await save(hers, { steps, name: began.name })).status).toBe(200);
+  const later = { trigger_config: { ...schedule, time_of_day: "10:00" } };
+  expect((await save(later, { trigger_config })).status).toBe(200);
+  const his = { steps: [note], description: "His" };
+  const { steps: present } = await get(began.id);
+  expect(await save(his, { steps, description: null })).toMatchObject({
+    status: 409,
+    body: { error: "CHANGED", present: { steps: present } },
+  });
+  expect((await save(his, { steps: present, description: null })).status).toBe(200);
+  expect(await get(began.id)).toMatchObject({ name: "Hers", description: "His", ...later });
+});
+
 test("after a week's sleep a daily schedule fires once, and a backup brings it back with its times", async () => {
   const on = testService();
   const client = await on.signUp();

@@ -1,5 +1,6 @@
 /** The one way in which workflows are made and changed. */
 import type { WorkflowSummary } from "../../domain/api/workflows.ts";
+import { keepOthersChanges } from "../records/changes.ts";
 import { refuse } from "../refusal.ts";
 import { insert, softDelete, type Tx, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
@@ -47,9 +48,18 @@ export function createWorkflow(tx: Tx, given: Given): Workflow {
 }
 
 /** Runs that wait in it go on by its new steps. */
-export function updateWorkflow(tx: Tx, id: string, changes: Changes): Workflow {
+export function updateWorkflow(
+  tx: Tx,
+  id: string,
+  { before: began, ...changes }: Changes,
+): Workflow {
   const before = workflowById(tx, id);
-  const whole = columnsOf(checked(tx, { ...before, ...changes }));
+  const next = checked(tx, { ...before, ...changes });
+  if (began) {
+    const given = Object.entries(next).filter(([name]) => Object.hasOwn(changes, name));
+    keepOthersChanges(before, Object.fromEntries(given), began);
+  }
+  const whole = columnsOf(next);
   const isNewSchedule = whole.trigger_config !== columnsOf(before).trigger_config;
   const isResumed = Boolean(whole.is_active) && !before.is_active;
   update(tx, "workflows", id, {

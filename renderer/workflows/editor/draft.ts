@@ -75,6 +75,45 @@ export function changesIn(draft: WorkflowDraft, start: WorkflowDraft): WorkflowC
   );
 }
 
+/** With what the user began from, by which the service finds what others have changed since. */
+export function updateOf(
+  draft: WorkflowDraft,
+  start: WorkflowDraft,
+  origin: WorkflowDefinition,
+): WorkflowChanges {
+  const changes = changesIn(draft, start);
+  const before = Object.entries(origin).filter(([name]) => Object.hasOwn(changes, name));
+  return { ...changes, before: Object.fromEntries(before) };
+}
+
+const WORDS: Record<keyof WorkflowDefinition, string> = {
+  name: "the name",
+  description: "the description",
+  is_active: "whether it is active",
+  trigger_type: "the trigger",
+  trigger_event: "the trigger",
+  trigger_config: "the schedule",
+  condition: "the conditions",
+  steps: "the steps",
+};
+
+export interface Theirs {
+  /** What they have changed: "the name and the steps". */
+  words: string;
+  /** Their part of the draft. */
+  values: Partial<WorkflowDraft>;
+}
+
+export function theirsIn(present: Partial<WorkflowDefinition>): Theirs {
+  const fields = Object.keys(present) as (keyof WorkflowDefinition)[];
+  const whole = draftOf(present);
+  const parts = fields.map((field) => (field === "trigger_config" ? "schedule" : field));
+  return {
+    words: new Intl.ListFormat("en").format(new Set(fields.map((field) => WORDS[field]))),
+    values: Object.fromEntries(parts.map((part) => [part, whole[part]])),
+  };
+}
+
 /** Why it can't be saved yet. What its steps lack, the service says. */
 export function faultOf({ name, steps, trigger_type, schedule }: WorkflowDraft): string | null {
   if (!name.trim()) return "Name is required";

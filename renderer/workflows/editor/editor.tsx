@@ -1,8 +1,9 @@
 /** The form in which a workflow is written: when on the left, what on the right. */
 import { useCallback, useMemo, useState } from "react";
 import { toast } from "sonner";
-import type { WorkflowSummary } from "../../../domain/api/workflows.ts";
+import type { WorkflowDefinition, WorkflowSummary } from "../../../domain/api/workflows.ts";
 import { apiClient } from "../../api/client.ts";
+import { changedMeanwhile } from "../../records/form/changed-meanwhile.ts";
 import { useForm } from "../../records/form/use-form.ts";
 import { EditorSheet } from "../../records/page/paper-head.tsx";
 import { useWayBack } from "../../records/page/way-back.ts";
@@ -17,7 +18,14 @@ import { WorkflowsHeader } from "../header.tsx";
 import { WorkflowStepList } from "../steps/list.tsx";
 import type { EditSteps } from "../steps/steps.ts";
 import { TriggerCard } from "../trigger/card.tsx";
-import { changesIn, definitionOf, faultOf, type WorkflowDraft } from "./draft.ts";
+import {
+  definitionOf,
+  faultOf,
+  type Theirs,
+  theirsIn,
+  updateOf,
+  type WorkflowDraft,
+} from "./draft.ts";
 import { SurroundingsProvider } from "./surroundings.ts";
 
 interface WorkflowEditorProps {
@@ -29,11 +37,12 @@ interface WorkflowEditorProps {
 }
 
 export function WorkflowEditor({ name, start, stored }: WorkflowEditorProps) {
-  const form = useForm({ name, start, origin: null });
+  const form = useForm<WorkflowDraft, WorkflowSummary | null>({ name, start, origin: stored });
   const { values: draft, set } = form;
   const { go } = useWayBack("/workflows");
   const [isSaving, setSaving] = useState(false);
   const [wasTried, setTried] = useState(false);
+  const [theirs, setTheirs] = useState<Theirs | null>(null);
   const surroundings = useSurroundingsLoad(wasTried && draft.is_active);
   const editSteps = useCallback<EditSteps>(
     (change) => set(({ steps }) => ({ steps: change(steps) })),
@@ -45,15 +54,22 @@ export function WorkflowEditor({ name, start, stored }: WorkflowEditorProps) {
     const fault = faultOf(draft);
     if (fault) return void toast.error(fault);
     setSaving(true);
+    const origin = form.origin ?? stored;
     try {
-      if (stored) await apiClient.workflows.update(stored.id, changesIn(draft, form.start));
+      if (origin) await apiClient.workflows.update(origin.id, updateOf(draft, form.start, origin));
       else await apiClient.workflows.create(definitionOf(draft));
       toast.success(stored ? "Workflow saved" : "Workflow created");
       form.finish();
       go();
     } catch (failure) {
-      toast.error(cleanErrorMessage(failure, "Save failed"));
-      setTried(true);
+      const present = changedMeanwhile<Partial<WorkflowDefinition>>(failure);
+      if (present && origin) {
+        setTheirs(theirsIn(present));
+        form.setOrigin({ ...origin, ...present } as WorkflowSummary);
+      } else {
+        toast.error(cleanErrorMessage(failure, "Save failed"));
+        setTried(true);
+      }
       setSaving(false);
     }
   }
@@ -63,6 +79,24 @@ export function WorkflowEditor({ name, start, stored }: WorkflowEditorProps) {
       <EditorSheet onSaveKey={canSave && save}>
         <div className="min-h-0 flex-1 overflow-y-auto px-(--content-inset) pt-5 pb-8">
           <WorkflowsHeader />
+          {theirs && (
+            <div className="mt-4">
+              <FormNotice tone="danger">
+                Somebody else has changed {theirs.words} meanwhile. Save again to keep yours, or{" "}
+                <button
+                  type="button"
+                  onClick={() => {
+                    set(theirs.values);
+                    setTheirs(null);
+                  }}
+                  className="font-medium underline"
+                >
+                  take theirs
+                </button>
+                .
+              </FormNotice>
+            </div>
+          )}
           {stored && stored.paused_runs > 0 && (
             <div className="mt-4">
               <FormNotice tone="warn">{waitingNote(stored.paused_runs)}</FormNotice>
