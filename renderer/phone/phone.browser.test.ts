@@ -170,6 +170,49 @@ test("of two recordings the one pressed last plays, however late the other comes
   expect(await play("Ada").getAttribute("title")).toBe("Play voicemail");
 });
 
+test("a call that ends takes nobody from their place far down the log, and what was said comes by itself", async () => {
+  const call = (n: number) => ({
+    id: `c${n}`,
+    contact_name: `Caller ${n}`,
+    direction: "inbound",
+    status: "voicemail",
+    from_number: ADA,
+    started_at: "2026-01-05T09:00:00Z",
+    recording_url: null as string | null,
+  });
+  const log = Array.from({ length: 500 }, (_, n) => call(n));
+  const { page, exchange, press, isReady } = await openPhone({
+    callsPage: ({ limit = 0, offset = 0 }) => ({
+      calls: log.slice(offset, offset + limit),
+      total: log.length,
+      has_more: offset + limit < log.length,
+    }),
+  });
+  await isReady();
+  await page.evaluate("location.hash = '#/phone'");
+  const last = page.getByRole("article", { name: "Caller 499" });
+  await expect
+    .poll(async () => {
+      await page.getByRole("article").last().scrollIntoViewIfNeeded();
+      return last.count();
+    })
+    .toBe(1);
+
+  log.unshift(call(500));
+  await exchange.dial(ADA);
+  await press("Answer");
+  await press("End");
+  await page.getByText("Last 200 calls of 501").waitFor();
+  expect(await last.isVisible()).toBe(true);
+
+  Object.assign(log[0] ?? {}, { recording_url: "there" });
+  await page.evaluate("document.dispatchEvent(new Event('visibilitychange'))");
+  await page.getByRole("list", { name: "Calls" }).evaluate((list) => {
+    list.parentElement?.scrollTo(0, 0);
+  });
+  await page.getByRole("button", { name: "Play voicemail" }).waitFor();
+});
+
 /** A WAV of ten seconds in which nobody speaks. */
 function silence(): number[] {
   const size = 80_000;

@@ -11,7 +11,7 @@ import { useLoad } from "../../ui/use-load.ts";
 import { usePoll } from "../../ui/use-poll.ts";
 
 export const PAGE = 200;
-const POLL_MS = 60_000;
+const POLL_MS = 20_000;
 
 type CallFilter = Omit<CallsQuery, "limit" | "offset">;
 
@@ -34,12 +34,26 @@ export interface Calls {
 
 export function useCalls(filter: CallFilter): Calls {
   const key = JSON.stringify(filter);
-  const load = useLoad(() => apiClient.voice.callsPage({ ...filter, limit: PAGE }), [key], {
-    keep: true,
-  });
+  const shown = useRef<(CallsPage & { key: string }) | null>(null);
+  const load = useLoad(
+    async () => {
+      const fresh = { ...(await apiClient.voice.callsPage({ ...filter, limit: PAGE })), key };
+      const before = shown.current?.key === key ? shown.current : null;
+      const last = before?.calls.findIndex(({ id }) => id === fresh.calls.at(-1)?.id) ?? -1;
+      if (!before || last < 0) return fresh;
+      // The further pages stay, and so does the place in them.
+      const calls = [...fresh.calls, ...before.calls.slice(last + 1)];
+      return { ...fresh, calls, has_more: calls.length < fresh.total };
+    },
+    [key],
+    { keep: true },
+  );
   const page = load.state === "there" ? load.value : null;
+  shown.current = page;
   const { reload } = load;
   useCallsChanged(reload);
+  // The service learns by itself of calls, and later of what was said in them.
+  usePoll(reload, POLL_MS);
 
   async function refresh() {
     try {
@@ -49,14 +63,6 @@ export function useCalls(filter: CallFilter): Calls {
     }
     reload();
   }
-  usePoll(
-    () =>
-      void apiClient.voice.refreshCalls().then(
-        ({ changed }) => changed && reload(),
-        () => {},
-      ),
-    POLL_MS,
-  );
 
   const change = (edit: (calls: CallRecord[]) => CallRecord[]) =>
     load.state === "there" && load.change((now) => ({ ...now, calls: edit(now.calls) }));
@@ -69,9 +75,8 @@ export function useCalls(filter: CallFilter): Calls {
       const offset = page.calls.length;
       const more = await apiClient.voice.callsPage({ ...filter, limit: PAGE, offset });
       load.change((now) => {
-        // What was asked for another filter, or before a call came in, must not double a row.
-        if (now !== page) return now;
-        return { ...more, calls: joined(now.calls, more.calls) };
+        if (now.key !== key) return now;
+        return { ...more, key, calls: joined(now.calls, more.calls) };
       });
     } catch {
       // Whoever scrolls on asks once more.
