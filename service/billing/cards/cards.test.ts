@@ -129,7 +129,7 @@ test("a refund whose answer was lost is paid once, and never more than is left",
   service.restart();
   service.setTime(60_000);
   await service.service.tick();
-  expect((await refund("30", "c")).body).toEqual({ note: null });
+  expect((await refund("30", "c")).body.note).toContain("issue a credit note");
   expect(stripe.refunds).toHaveLength(1);
   expect((await ledger(id)).payments.at(-1)).toMatchObject({
     method: "card",
@@ -155,7 +155,9 @@ test("a quote is accepted by paying its deposit, which counts on the invoice mad
   expect(stripe.sessions.map(({ status }) => status)).toEqual(["expired", "open"]);
   expect((await quote(id)).status).toBe("open");
   stripe.pay();
-  expect((await page(`${path}?back`)).text).toContain("Accepted by Ada T.");
+  expect((await page(`${path}?back`)).text).toContain(
+    "Accepted by Ada T. The deposit of USD 25.00 has arrived.",
+  );
   expect(await quote(id)).toMatchObject({ accepted_via: "online", deposit_paid: { minor: 2500 } });
 
   const ids = await Promise.all(

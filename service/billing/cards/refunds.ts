@@ -12,7 +12,7 @@ import { type Account, insert, type Tx, update } from "../../store/account.ts";
 import { once } from "../../store/once.ts";
 import type { Db } from "../../store/sqlite.ts";
 import { minorOf } from "../documents.ts";
-import { settle } from "../invoices.ts";
+import { invoiceById, settle } from "../invoices.ts";
 import {
   type PaymentRow,
   paymentById,
@@ -51,8 +51,13 @@ export async function refundPayment(
       note: "Stripe didn't answer. Halvery goes on asking, and the refund shows here as soon as it is certain.",
     };
   }
-  return { note: null };
+  const { invoice_id } = paymentById(account, refundById(account, id).payment_id);
+  const isOwedAgain = invoice_id !== null && invoiceById(account, invoice_id).balance_minor > 0;
+  return { note: isOwedAgain ? OWED_AGAIN : null };
 }
+
+const OWED_AGAIN =
+  "Refunded through Stripe. The customer usually sees it in 5 to 10 business days. The invoice is open by that much again: issue a credit note if they needn't pay it.";
 
 function askFor(tx: Tx, payment_id: string, amount: string | undefined): string {
   const payment = paymentById(tx, payment_id);

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import type { InvoiceScheduleReply } from "../../../domain/api/billing/invoices.ts";
 import { mailSink } from "../../mail/testing.ts";
+import { recordPayment } from "../payments.ts";
 import { billingAccount } from "../testing.ts";
 import { stepDue } from "./reminders.ts";
 import { dateAfter } from "./repeats.ts";
@@ -122,13 +123,14 @@ test("reminders go only to who got the invoice and still owes, once for each ste
   const { url, mails } = await mailSink();
   const env = { HALVERY_SMTP_URL: url, HALVERY_MAIL_FROM: "post@hub.test" };
   const { service, account, call, issued, pay } = await billingAccount({ env });
-  const [owed, paid, unsent, early] = [
+  const [owed, paid, refunded, unsent, early] = [
+    await issued(),
     await issued(),
     await issued(),
     await issued(),
     await issued({ due_date: "2027-03-01" }),
   ];
-  const sent = JSON.stringify([owed.id, paid.id, early.id]);
+  const sent = JSON.stringify([owed.id, paid.id, refunded.id, early.id]);
   account.write((tx) =>
     tx.run(
       "UPDATE invoices SET sent_at = ? WHERE id IN (SELECT value FROM json_each(?))",
@@ -137,6 +139,9 @@ test("reminders go only to who got the invoice and still owes, once for each ste
     ),
   );
   await pay(paid.id, "100");
+  await pay(refunded.id, "100");
+  const refund = { method: "refund", amount_minor: -3000 } as const;
+  account.write((tx) => recordPayment(tx, refunded.id, refund));
   service.setTime("2027-03-02T10:00:00Z");
   await call("PUT", "/invoice-settings/reminders", {
     enabled: true,

@@ -30,6 +30,10 @@ export async function remind(service: Service, account: Account): Promise<void> 
      FROM invoices i
      WHERE i.deleted_at IS NULL AND i.status IN ('issued', 'partially_paid') AND i.balance_minor > 0
        AND i.sent_at IS NOT NULL AND i.due_date >= ?
+       -- Who only owes what they got back isn't asked for it.
+       AND i.balance_minor > (
+         SELECT coalesce(-sum(p.amount_minor), 0) FROM invoice_payments p WHERE p.invoice_id = i.id
+           AND p.method = 'refund' AND p.reversed_at IS NULL AND p.deleted_at IS NULL)
        AND NOT EXISTS (SELECT 1 FROM invoice_reminders r WHERE r.invoice_id = i.id AND r.sent_on = ?)`,
     reminders.since,
     today,

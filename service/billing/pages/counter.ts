@@ -39,12 +39,12 @@ export function quoteCounter(account: Account, id: string, address: string): Cou
   const row = quoteById(account, id);
   const quote = quoteOf(account, row);
   const shop = businessIn(account, row).name;
-  const { effective_status: status, valid_until, accepted_by_name } = quote;
+  const { effective_status: status, valid_until, accepted_by_name, deposit_paid } = quote;
+  const by = accepted_by_name ? ` by ${accepted_by_name}` : "";
+  const paid =
+    deposit_paid.minor > 0 ? ` The deposit of ${priced(quote, deposit_paid)} has arrived.` : "";
   const closed = {
-    accepted: settled(
-      "good",
-      `Accepted${accepted_by_name ? ` by ${accepted_by_name}` : ""}. Thank you.`,
-    ),
+    accepted: settled("good", `Accepted${by}.${paid} Thank you.`),
     declined: settled("over", "This quote was declined."),
     void: settled("over", "This quote was withdrawn."),
     expired: settled(
