@@ -1,9 +1,9 @@
 /** What a campaign may be made of. What stands in a letter beyond that is kept as it came. */
 import { z } from "zod";
 import type { CampaignBody, MessageContent } from "../../domain/api/campaigns/campaigns.ts";
-import { opensAtAll } from "../../domain/due-times.ts";
 import { BLOCK_TYPES } from "../../domain/letter/letter.ts";
 import { idList, name, text } from "../http/read.ts";
+import { sendWindow } from "../sending/gate.ts";
 
 const DEEPEST = 12;
 const MOST_BLOCKS = 1_000;
@@ -103,14 +103,6 @@ export const audience = z.object({
   any: rules,
   include_contacts: z.array(text(100)).max(50_000, "holds more than 50,000 contacts").optional(),
 });
-
-const sendWindow = z
-  .object({
-    days: z.array(z.number().int().min(0).max(6)).min(1, "has no day"),
-    start_hour: z.number().int().min(0).max(23),
-    end_hour: z.number().int().min(1).max(24),
-  })
-  .refine(opensAtAll, "never opens: its end has to be after its start");
 
 export const campaignBody = z
   .object({

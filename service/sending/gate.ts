@@ -9,7 +9,7 @@
  */
 import { z } from "zod";
 import type { EmailAddress } from "../../domain/api/email.ts";
-import { nextTime, openTime, type SendWindow } from "../../domain/due-times.ts";
+import { nextTime, opensAtAll, openTime, type SendWindow } from "../../domain/due-times.ts";
 import { phoneKey } from "../../domain/phone.ts";
 import { dateKeyInZone } from "../../domain/zones.ts";
 import { suppressedAddresses } from "../email/suppressions.ts";
@@ -102,15 +102,18 @@ const MOST_FOR_STRANGERS = 300;
 export const mayTextStranger = (tx: Tx): boolean =>
   count(tx, "stranger text", tx.now.slice(0, 10)) <= MOST_FOR_STRANGERS;
 
-const window = z.object({
-  days: z.array(z.number().int().min(0).max(6)).min(1).max(7),
-  start_hour: z.number().int().min(0).max(23),
-  end_hour: z.number().int().min(1).max(24),
-});
+export const sendWindow = z
+  .object({
+    days: z.array(z.number().int().min(0).max(6)).min(1, "has no day").max(7),
+    start_hour: z.number().int().min(0).max(23),
+    end_hour: z.number().int().min(1).max(24),
+  })
+  .refine(opensAtAll, "never opens: its end has to be after its start");
+
 const cap = z.number().int().min(0).nullable();
 const caps = z.object({ email: cap, sms: cap });
 
-export const WORKFLOW_WINDOW = { key: "workflow_window", schema: window };
+export const WORKFLOW_WINDOW = { key: "workflow_window", schema: sendWindow };
 export const WORKFLOW_CAPS = { key: "workflow_caps", schema: caps };
 export const DEFAULT_CAPS = { email: 400, sms: 200 };
 

@@ -1,10 +1,8 @@
 /** When all workflows together may send, and how much a day. `sending/gate.ts` holds them to it. */
 import { z } from "zod";
 import type { SendCaps } from "../../domain/api/workflows.ts";
-import { opensAtAll } from "../../domain/due-times.ts";
 import type { App } from "../area.ts";
 import { readBody } from "../http/read.ts";
-import { refuse } from "../refusal.ts";
 import { DEFAULT_CAPS, sentByWorkflows, WORKFLOW_CAPS, WORKFLOW_WINDOW } from "../sending/gate.ts";
 import { forget, readStored, store } from "../settings/stored.ts";
 import type { Account } from "../store/account.ts";
@@ -28,9 +26,6 @@ export function limitRoutes(app: App): void {
   );
   app.put("/workflows/send-window", async (c) => {
     const { window } = await readBody(c, z.object({ window: schema.nullable() }));
-    if (window && !opensAtAll(window)) {
-      throw refuse("INVALID_BODY", "The end hour has to be after the start hour.");
-    }
     c.var.account.write((tx) => (window ? store(tx, key, window) : forget(tx, key)));
     return c.json({ window });
   });
