@@ -20,12 +20,9 @@ export function escapeHtml(text: string): string {
   return text.replace(/[&<>"]/g, (sign) => HTML_SIGNS[sign] as string);
 }
 
-/** Whether it has the form of one: something, an at sign, something with a dot; no blanks. */
-export function isEmailAddress(text: string): boolean {
-  const [name, host = "", ...others] = text.split("@");
-  const isWhole = name !== "" && others.length === 0 && host.slice(1, -1).includes(".");
-  return isWhole && !/\s/.test(text);
-}
+/** Whether it has the form of one: something, an at sign, and parts with dots between them; no blanks. */
+export const isEmailAddress = (text: string): boolean =>
+  /^[^\s@]+@[^\s@.]+(\.[^\s@.]+)+$/.test(text);
 
 /** An address on the web, without the sign that ends its sentence; for splitting a text. */
 export const WEB_ADDRESS = /(https?:\/\/[^\s<>"]*[^\s<>"'.,;:!?)\]])/;

@@ -5,6 +5,7 @@ import type {
   SigningField,
   SigningRequestBody,
 } from "../../../domain/api/documents.ts";
+import { isEmailAddress } from "../../../domain/email-text.ts";
 import { BEFORE_SENDING_ROLE } from "../../../domain/signing.ts";
 import type { PickedRecord } from "../../records/record-picker.tsx";
 import type { Marks } from "../fields/marks.ts";
@@ -40,8 +41,6 @@ export const signerRoles = ({ roles }: Marks): SignerRole[] =>
 export const fieldsBefore = ({ fields }: Marks): SigningField[] =>
   fields.filter(({ role }) => role === BEFORE_SENDING_ROLE);
 
-const ADDRESS = /^[^\s@]+@[^\s@.]+(\.[^\s@.]+)+$/;
-
 /** Fails in words where somebody is missing. */
 function signerBody({ key, label }: SignerRole, choice: SignerChoice): SignerBody {
   if (!choice.isManual) {
@@ -49,7 +48,7 @@ function signerBody({ key, label }: SignerRole, choice: SignerChoice): SignerBod
     return { role: key, contact_id: choice.contact.id };
   }
   const email = choice.email.trim();
-  if (!ADDRESS.test(email)) throw new Error(`Enter an email address for ${label}.`);
+  if (!isEmailAddress(email)) throw new Error(`Enter an email address for ${label}.`);
   return { role: key, name: choice.name.trim() || email, email };
 }
 

@@ -1,6 +1,7 @@
 /** Sends the message to one address, as its recipients would get it. */
 import { useState } from "react";
 import { toast } from "sonner";
+import { isEmailAddress } from "../../../../domain/email-text.ts";
 import { apiClient } from "../../../api/client.ts";
 import { SecondaryButton } from "../../../ui/button.tsx";
 import { SideCard } from "../../../ui/card.tsx";
@@ -8,8 +9,6 @@ import { TextInput } from "../../../ui/input.tsx";
 import { firstChannel } from "../message/open-message.ts";
 import { useEditor } from "../use-editor.ts";
 import { useAction } from "./use-action.ts";
-
-const ADDRESS = /^[^\s@]+@[^\s@.]+(\.[^\s@.]+)+$/;
 
 export function TestPart() {
   const { campaign, draft, editable } = useEditor();
@@ -20,7 +19,7 @@ export function TestPart() {
   const isEmail = firstChannel(campaign, draft) === "email";
 
   function send() {
-    if (isEmail && !ADDRESS.test(to)) return toast.error("Enter a valid email address.");
+    if (isEmail && !isEmailAddress(to)) return toast.error("Enter a valid email address.");
     run("test", "Test send failed.", async () => {
       await apiClient.campaigns.testSend(id, to);
       setTyped("");
