@@ -40,7 +40,7 @@ export function quoteCounter(account: Account, id: string, address: string): Cou
   const quote = quoteOf(account, row);
   const shop = businessIn(account, row).name;
   const { effective_status: status, valid_until, accepted_by_name, deposit_paid } = quote;
-  const by = accepted_by_name ? ` by ${accepted_by_name}` : "";
+  const by = accepted_by_name ? ` by ${accepted_by_name.replace(/\.$/, "")}` : "";
   const paid =
     deposit_paid.minor > 0 ? ` The deposit of ${priced(quote, deposit_paid)} has arrived.` : "";
   const closed = {
