@@ -149,78 +149,83 @@ interface TagLink extends RecordLinks {
   source?: string;
 }
 
-const RECORD_EVENTS = [
-  "contact.created",
-  "contact.updated",
-  "contact.deleted",
-  "contact.status_changed",
-  "company.created",
-  "company.updated",
-  "company.deleted",
-  "deal.created",
-  "deal.updated",
-  "deal.deleted",
-  "deal.stage_changed",
-  "deal.won",
-  "deal.lost",
-  "task.created",
-  "task.updated",
-  "task.completed",
-  "task.deleted",
-  "note.created",
-] as const;
+export type RecordEvent = keyof EventPayloads;
 
-const TEXT_EVENTS = ["sms.sent", "sms.received", "sms.delivered", "sms.failed"] as const;
-const EMAIL_EVENTS = ["email.sent", "email.received"] as const;
-const CALL_EVENTS = ["call.completed", "voicemail.received"] as const;
-const TAG_EVENTS = ["tag.applied", "tag.removed"] as const;
+type Concern = "record" | "text" | "email" | "call" | "tag" | "business";
 
-const BUSINESS_EVENTS = [
-  "invoice.issued",
-  "invoice.paid",
-  "invoice.voided",
-  "payment.recorded",
-  "quote.issued",
-  "quote.accepted",
-  "quote.declined",
-  "form.submitted",
-  "meeting.booked",
-  "meeting.rescheduled",
-  "meeting.cancelled",
-  "document.sent",
-  "document.viewed",
-  "document.signed",
-  "document.completed",
-  "document.declined",
-  "document.voided",
-] as const;
+/** What each is about, in the order in which they are offered. */
+const CONCERNS: Record<RecordEvent, Concern> = {
+  "contact.created": "record",
+  "contact.updated": "record",
+  "contact.deleted": "record",
+  "contact.status_changed": "record",
+  "company.created": "record",
+  "company.updated": "record",
+  "company.deleted": "record",
+  "deal.created": "record",
+  "deal.updated": "record",
+  "deal.deleted": "record",
+  "deal.stage_changed": "record",
+  "deal.won": "record",
+  "deal.lost": "record",
+  "task.created": "record",
+  "task.updated": "record",
+  "task.completed": "record",
+  "task.deleted": "record",
+  "note.created": "record",
+  "sms.sent": "text",
+  "sms.received": "text",
+  "sms.delivered": "text",
+  "sms.failed": "text",
+  "email.sent": "email",
+  "email.received": "email",
+  "call.completed": "call",
+  "voicemail.received": "call",
+  "tag.applied": "tag",
+  "tag.removed": "tag",
+  "invoice.issued": "business",
+  "invoice.paid": "business",
+  "invoice.voided": "business",
+  "payment.recorded": "business",
+  "quote.issued": "business",
+  "quote.accepted": "business",
+  "quote.declined": "business",
+  "form.submitted": "business",
+  "meeting.booked": "business",
+  "meeting.rescheduled": "business",
+  "meeting.cancelled": "business",
+  "document.sent": "business",
+  "document.viewed": "business",
+  "document.signed": "business",
+  "document.completed": "business",
+  "document.declined": "business",
+  "document.voided": "business",
+};
+
+const eventsAbout = (...concerns: Concern[]): RecordEvent[] =>
+  concerns.flatMap((concern) =>
+    (Object.keys(CONCERNS) as RecordEvent[]).filter((name) => CONCERNS[name] === concern),
+  );
 
 /** In the order in which a workflow's trigger is picked. */
-export const WORKFLOW_TRIGGER_EVENTS = [
-  ...RECORD_EVENTS,
-  ...TEXT_EVENTS,
-  ...EMAIL_EVENTS,
-  ...CALL_EVENTS,
-  ...TAG_EVENTS,
-  ...BUSINESS_EVENTS,
-] as const;
+export const WORKFLOW_TRIGGER_EVENTS: readonly RecordEvent[] = eventsAbout(
+  "record",
+  "text",
+  "email",
+  "call",
+  "tag",
+  "business",
+);
 
 /** The same names in the order in which a webhook's events are ticked. */
-export const WEBHOOK_EVENTS = [
-  ...RECORD_EVENTS,
-  ...TAG_EVENTS,
-  ...TEXT_EVENTS,
-  ...CALL_EVENTS,
-  ...EMAIL_EVENTS,
-  ...BUSINESS_EVENTS,
-] as const;
-
-export type RecordEvent = (typeof WORKFLOW_TRIGGER_EVENTS)[number];
-
-/** Nothing is told yet of an event that no area gives off. */
-export type EventPayload<Name extends RecordEvent> = Name extends keyof EventPayloads
-  ? EventPayloads[Name]
-  : never;
+export const WEBHOOK_EVENTS: readonly RecordEvent[] = eventsAbout(
+  "record",
+  "tag",
+  "text",
+  "call",
+  "email",
+  "business",
+);
 
 /** What an inbound webhook can do, in the order in which it is picked. */
 export const INBOUND_WEBHOOK_ACTIONS = [

@@ -19,7 +19,7 @@
  * where ten follow from each other nobody hears of the next. Who writes in another way, or later, passes the causes on:
  * `{ ...tx, causes: causesBy(event) }`.
  */
-import type { EventPayload, RecordEvent } from "../../domain/events.ts";
+import type { EventPayloads, RecordEvent } from "../../domain/events.ts";
 import type { Account, Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import { type Finish, type JobHandler, type JobHandlers, schedule, type Work } from "./jobs.ts";
@@ -32,7 +32,7 @@ export type EventOf<Name extends RecordEvent> = {
     /** "contact", "deal", … and the id of the record. */
     entity_type: string;
     entity_id: string;
-    payload: EventPayload<N>;
+    payload: EventPayloads[N];
     /** The events that led to it, the first one first. */
     causes: string[];
     created_at: string;

@@ -23,7 +23,7 @@ interface Told<Event extends keyof EventPayloads> {
   payload: EventPayloads[Event];
 }
 
-export function change<Event extends keyof EventPayloads & RecordEvent>(
+export function change<Event extends RecordEvent>(
   tx: Tx,
   {
     logged = true,
