@@ -44,9 +44,9 @@ const requests = group("document-requests", {
     "POST /documents/requests",
     "request",
   ),
-  /** One signer, or everybody whose turn it is. */
-  remind: passed<(id: string, signerId?: string) => Done>(
-    "POST /documents/requests/:id/remind {signer_id}",
+  /** One signer, or everybody whose turn it is. With an address, a signer typed in by hand is reached there from now on. */
+  remind: passed<(id: string, signerId?: string, email?: string) => Done>(
+    "POST /documents/requests/:id/remind {signer_id, email}",
   ),
   void: passed<(id: string, reason?: string) => Done>("POST /documents/requests/:id/void {reason}"),
   /** Only takes a closed one off the list. */

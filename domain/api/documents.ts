@@ -162,6 +162,7 @@ export interface SigningEvent {
     | "reminded"
     | "email_failed"
     | "texted"
+    | "readdressed"
     | "viewed"
     | "signed"
     | "declined"

@@ -228,6 +228,28 @@ test("a reminder goes to where the contact is reached now, and the former link o
   expect((await guest((await links(id))[0] ?? "")).text).toContain("Lease");
 });
 
+test("a mistyped address is put right while others have signed, and the former link opens nothing", async () => {
+  const { call, send, detail, links, guest, subjects } = await publicAccount();
+  const { id } = await send({ title: "Lease" }, [client, second]);
+  const [ada = "", former = ""] = await links(id);
+  await guest(`${ada}/sign`, SIGNED);
+  const [contact, typed] = (await detail(id)).signers;
+  const remind = (signer_id?: string, email = "ben@home.test") =>
+    call("POST", `/documents/requests/${id}/remind`, { signer_id, email });
+  expect((await remind(contact?.id)).status).toBe(409);
+  expect((await remind(typed?.id, "ben@")).status).toBe(400);
+  expect((await remind(typed?.id)).status).toBe(200);
+  expect((await subjects()).at(-1)).toEqual(["ben@home.test", "Reminder: please sign Lease"]);
+  expect((await guest(former)).status).toBe(404);
+  const { signers, events } = await detail(id);
+  expect(signers.map(({ status }) => status)).toEqual(["signed", "pending"]);
+  expect(events.find(({ event }) => event === "readdressed")?.who).toBe(
+    "Ben Okafor, ben@home.test",
+  );
+  await guest(`${(await links(id))[0]}/sign`, SIGNED);
+  expect((await detail(id)).request.status).toBe("completed");
+});
+
 test("documents that move to another account are sealed there, and expire", async () => {
   const shop = await signingAccount();
   const { halvery, send, links, guest } = shop;

@@ -8,6 +8,7 @@ const LABELS: Record<SigningEvent["event"], string> = {
   reminded: "Reminder emailed",
   email_failed: "Email not sent",
   texted: "Link texted",
+  readdressed: "Email address changed",
   viewed: "Opened",
   signed: "Signed",
   declined: "Declined",

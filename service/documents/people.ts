@@ -11,14 +11,16 @@ import type { Service } from "../service.ts";
 import { type Account, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import { isSignature } from "./fields.ts";
-import type { SignerRow } from "./rows.ts";
+import { note, type SignerRow } from "./rows.ts";
+
+export const signerEmail = z.email("is no e-mail address").max(200).optional();
 
 /** A contact, or somebody typed in by hand. */
 export const person = z.object({
   role: text(60),
   contact_id: text(100).optional(),
   name: line(200),
-  email: z.email("is no e-mail address").max(200).optional(),
+  email: signerEmail,
 });
 type Person = z.output<typeof person>;
 
@@ -88,10 +90,26 @@ export function atPresentAddress(account: Account, signer: SignerRow): SignerRow
     "SELECT email FROM contacts WHERE id = ? AND deleted_at IS NULL",
     signer.contact_id,
   )?.email;
-  if (!email || email === signer.email) return signer;
+  return email ? readdressed(account, signer, email) : signer;
+}
+
+function readdressed(account: Account, signer: SignerRow, email: string): SignerRow {
+  if (email === signer.email) return signer;
   const changed = { email, link_key: newKey() };
-  account.write((tx) => update(tx, "signing_signers", signer.id, changed));
+  account.write((tx) => {
+    update(tx, "signing_signers", signer.id, changed);
+    const about = { signer_id: signer.id, who: `${signer.name}, ${email}` };
+    note(tx, signer.request_id, "readdressed", about);
+  });
   return { ...signer, ...changed };
+}
+
+/** For one who was typed in by hand. */
+export function putRight(account: Account, signer: SignerRow, email: string): SignerRow {
+  const { name, contact_id, is_sender } = signer;
+  if (!contact_id && !is_sender) return readdressed(account, signer, email);
+  const where = contact_id ? "on the contact's page" : "in your settings";
+  throw refuse("CONFLICT", `Change the address of ${name} ${where}.`);
 }
 
 export const ownName = (db: Db) =>

@@ -13,25 +13,35 @@ import { textById } from "../texts/texts.ts";
 import { remindersTo } from "./letters.ts";
 import { signingAddress } from "./links.ts";
 import { mailed, reached, takeBackMails } from "./mailed.ts";
+import { putRight } from "./people.ts";
 import { inTurn, note, requestById, signerById, signersOf } from "./rows.ts";
 import { assertTurn } from "./signing.ts";
 
 const NOT_REACHED =
   "Links to this program open only on this computer, so nobody can be invited from here. Let them sign here, or have it run under a public address.";
 
-/** One signer, or all whose turn it is. Refuses when a mail isn't taken. */
+interface Reminding {
+  id: string;
+  /** Left out, all whose turn it is. */
+  signer_id?: string;
+  /** Where this signer is reached instead. */
+  email?: string;
+}
+
+/** Refuses when a mail isn't taken. */
 export async function remind(
   service: Service,
   account: Account,
-  id: string,
-  signerId?: string,
+  { id, signer_id, email }: Reminding,
 ): Promise<void> {
   if (!publicAddress(service)) throw refuse("CONFLICT", NOT_REACHED);
   const request = requestById(account, id);
   const turns = inTurn(request, signersOf(account, id), account.now().toISOString());
-  const due = turns.filter((one) => !signerId || one.id === signerId);
+  const due = turns.filter((one) => !signer_id || one.id === signer_id);
   if (due.length === 0) throw refuse("CONFLICT", "Nobody has to be reminded at the moment.");
-  const letters = await remindersTo(service, account, request, due);
+  const [one] = due;
+  const there = signer_id && email && one ? [putRight(account, one, email)] : due;
+  const letters = await remindersTo(service, account, request, there);
   const mails = account.write((tx) =>
     letters.map(({ signer, write }) => {
       assertTurn(tx, signer);

@@ -13,6 +13,7 @@ import { softDelete, update } from "../store/account.ts";
 import { signingAddress } from "./links.ts";
 import { takeBackMails } from "./mailed.ts";
 import { PDF_BODY, takeInPdf, unchangedFile, uploadedPdf } from "./pdfs.ts";
+import { signerEmail } from "./people.ts";
 import { remind, textLink } from "./reminding.ts";
 import { findRequest, note, requestById, signerById } from "./rows.ts";
 import { requestBody, sendForSigning } from "./sending.ts";
@@ -21,6 +22,7 @@ import { assertTurn } from "./signing.ts";
 import { tellDocument } from "./told.ts";
 
 const signer = z.object({ signer_id: text(100) });
+const reminded = signer.partial().extend({ email: signerEmail });
 
 export function requestRoutes(app: App, service: Service): void {
   app.get("/documents/site", (c) => {
@@ -61,8 +63,8 @@ export function requestRoutes(app: App, service: Service): void {
   });
 
   app.post("/documents/requests/:id/remind", async (c) => {
-    const { signer_id } = await readBody(c, signer.partial());
-    await remind(service, c.var.account, c.req.param("id"), signer_id);
+    const body = await readBody(c, reminded);
+    await remind(service, c.var.account, { ...body, id: c.req.param("id") });
     return c.json({ ok: true });
   });
 

@@ -111,7 +111,8 @@ function Notes({ reply }: { reply: SigningRequestReply }) {
           const detail = failed.get(id);
           return (
             <Band key={id} tone="danger">
-              The email to {is_sender ? "you" : name} did not send{detail ? `: ${detail}` : "."}{" "}
+              The email to {is_sender ? "you" : name} did not send
+              {detail ? `: ${detail.replace(/\.?$/, ".")}` : "."}{" "}
               {is_sender
                 ? "You can sign from here with Sign it now."
                 : "Fix the cause, then press Remind to try again."}

@@ -1,5 +1,6 @@
 /** The people who sign, where each of them stands, and their links. */
 import { Check, Clock, X } from "lucide-react";
+import { useState } from "react";
 import { Link } from "react-router";
 import { toast } from "sonner";
 import type { RequestSigner, SigningRequestReply } from "../../../domain/api/documents.ts";
@@ -8,6 +9,7 @@ import type { Actions } from "../../records/page/use-actions.ts";
 import { CardAction, SideCard } from "../../ui/card.tsx";
 import { copyToClipboard } from "../../ui/clipboard.ts";
 import { ExternalLink } from "../../ui/external-link.tsx";
+import { AddressForm } from "./address-form.tsx";
 import { dateAndTime } from "./dates.ts";
 import { failedMails } from "./failed-mails.ts";
 
@@ -98,6 +100,7 @@ function LinkActions({ requestId, signer, actions, isReached }: LinkActionsProps
   const { id, name, contact_id } = signer;
   const { link, text, remind } = apiClient.documents.requests;
   const isBusy = actions.running !== null;
+  const [isWrong, setWrong] = useState(false);
 
   async function copy() {
     const { url } = await link(requestId, id);
@@ -106,6 +109,10 @@ function LinkActions({ requestId, signer, actions, isReached }: LinkActionsProps
     } else throw new Error("Could not copy the link.");
   }
 
+  if (isWrong) {
+    const close = () => setWrong(false);
+    return <AddressForm {...{ requestId, signer, actions }} onClose={close} />;
+  }
   return (
     <>
       <CardAction disabled={isBusy} onClick={() => actions.run("link", copy)}>
@@ -127,6 +134,11 @@ function LinkActions({ requestId, signer, actions, isReached }: LinkActionsProps
           }
         >
           Remind
+        </CardAction>
+      )}
+      {isReached && !contact_id && (
+        <CardAction disabled={isBusy} onClick={() => setWrong(true)}>
+          Change address
         </CardAction>
       )}
     </>

@@ -8,6 +8,7 @@ import { apiClient } from "../../api/client.ts";
 import { changedMeanwhile } from "../../records/form/changed-meanwhile.ts";
 import { useRepeatable } from "../../records/form/repeatable.ts";
 import { useForm } from "../../records/form/use-form.ts";
+import { useTheirs } from "../../records/form/use-theirs.ts";
 import { countOf } from "../../ui/counts.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { hasSignature, type Marks, NO_MARKS, onPages, signerName } from "../fields/marks.ts";
@@ -48,8 +49,7 @@ export function useTemplate(stored: StoredTemplate | null) {
   const [file, setFile] = useState<ChosenPdf | null>(null);
   const [isSaving, setSaving] = useState(false);
   const [problem, setProblem] = useState<string | null>(null);
-  /** What a colleague has saved in parts that were changed here too. */
-  const [theirs, setTheirs] = useState<Partial<TemplateValues>>({});
+  const { theirs, joinTheirs, takeTheirs, forgetTheirs } = useTheirs(form);
   /** In words, the fields that the last new file had no page for. */
   const [dropped, setDropped] = useState<string[]>([]);
   const nameDropped = (fields: SigningField[]) =>
@@ -71,18 +71,12 @@ export function useTemplate(stored: StoredTemplate | null) {
     const saved = valuesOf(template);
     form.rebase(saved, sent);
     form.setOrigin(template.updated_at);
-    setTheirs({});
+    forgetTheirs();
     return saved;
   }
 
-  /** Takes over what only they have changed. Where both did, ours stays, and saving again is a decision. */
-  async function joinTheirs(template: SigningTemplate) {
-    const present = valuesOf(template);
-    const parts = Object.keys(form.changed) as (keyof TemplateValues)[];
-    const both = parts.filter((part) => !isSame(form.start[part], present[part]));
-    setTheirs(Object.fromEntries(both.map((part) => [part, present[part]])));
-    form.rebase(present, form.start);
-    form.setOrigin(template.updated_at);
+  async function join(template: SigningTemplate) {
+    joinTheirs(valuesOf(template), template.updated_at);
     if ("marks" in form.changed) set({ marks: onPages(values.marks, template.pages) });
     // It may be another file by now.
     setPdf(await apiClient.documents.templates.pdf(template.id));
@@ -97,7 +91,7 @@ export function useTemplate(stored: StoredTemplate | null) {
     } catch (failure) {
       setProblem(cleanErrorMessage(failure, failed));
       const present = changedMeanwhile<SigningTemplate>(failure);
-      if (present) await joinTheirs(present).catch(() => {});
+      if (present) await join(present).catch(() => {});
     }
     setSaving(false);
   }
@@ -138,10 +132,7 @@ export function useTemplate(stored: StoredTemplate | null) {
     theirs,
     dropped,
     save,
-    takeTheirs(part: keyof TemplateValues) {
-      set({ [part]: theirs[part] });
-      setTheirs(({ [part]: _, ...others }) => others);
-    },
+    takeTheirs,
     /** For a new template. What can't be signed is refused before anything is placed on it. */
     choose: (chosen: ChosenPdf) =>
       working(async () => {
@@ -174,8 +165,6 @@ export function useTemplate(stored: StoredTemplate | null) {
     },
   };
 }
-
-const isSame = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b);
 
 const nameOf = ({ label, type, role, page }: SigningField, { roles }: Marks) =>
   `${label || SIGNING_FIELDS[type].label} (${signerName(roles, role)}, page ${page + 1})`;

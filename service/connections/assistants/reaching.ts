@@ -63,7 +63,7 @@ export const REACHING: Record<string, Tool> = {
     "Reminds somebody by email whose turn it is to sign this document.",
     z.object({ id, signer_id: id }),
     async (work, { id, signer_id }) => {
-      await remind(work.service, work.account, id, signer_id);
+      await remind(work.service, work.account, { id, signer_id });
       return signingOf(work, { id });
     },
   ),
