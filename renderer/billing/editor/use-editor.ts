@@ -8,6 +8,7 @@ import { apiClient } from "../../api/client.ts";
 import { changedMeanwhile } from "../../records/form/changed-meanwhile.ts";
 import { useRepeatable } from "../../records/form/repeatable.ts";
 import { useForm } from "../../records/form/use-form.ts";
+import { useTheirs } from "../../records/form/use-theirs.ts";
 import { confirm } from "../../ui/confirm.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { useLoad } from "../../ui/use-load.ts";
@@ -36,8 +37,7 @@ export function useEditor(kind: DocumentKind, name: string, setup: Setup) {
   const [failure, setFailure] = useState<string | null>(null);
   /** From the first try on, what has to be put right is told while it lasts. */
   const [isTried, setTried] = useState(false);
-  /** What a colleague has saved in parts that were changed here too. */
-  const [theirs, setTheirs] = useState<Partial<EditorValues>>({});
+  const { theirs, joinTheirs, takeTheirs } = useTheirs(form);
   const profile = useProfile(customer, (usual) => !draft && edit(usual));
   const isExempt = profile?.tax_exempt ?? false;
 
@@ -66,18 +66,6 @@ export function useEditor(kind: DocumentKind, name: string, setup: Setup) {
       : apiClient.quotes.create(repeatable(payload));
   }
 
-  /** Takes over what only they have changed. Where both did, ours stays, and saving again is a decision. */
-  function joinTheirs(present: Invoice | Quote) {
-    const stored = valuesOf(present, presets);
-    const both = Object.keys(form.changed).filter((part) => {
-      const [before, after] = [form.start, stored].map((one) => one[part as keyof EditorValues]);
-      return JSON.stringify(before) !== JSON.stringify(after);
-    });
-    setTheirs(Object.fromEntries(both.map((part) => [part, stored[part as keyof EditorValues]])));
-    form.rebase(stored, form.start);
-    form.setOrigin(present.updated_at);
-  }
-
   /** Answers false where something has to be put right first. */
   async function save(issues: boolean): Promise<boolean> {
     setFailure(null);
@@ -90,7 +78,7 @@ export function useEditor(kind: DocumentKind, name: string, setup: Setup) {
       stored = await store();
     } catch (failure) {
       const present = changedMeanwhile<Invoice | Quote>(failure);
-      if (present) joinTheirs(present);
+      if (present) joinTheirs(valuesOf(present, presets), present.updated_at);
       setFailure(cleanErrorMessage(failure, "Could not save"));
       setSaving(false);
       return false;
@@ -119,10 +107,7 @@ export function useEditor(kind: DocumentKind, name: string, setup: Setup) {
     isTried,
     problem: (isTried && problemIn(values, kind, pricing)) || failure,
     theirs,
-    takeTheirs(part: keyof EditorValues) {
-      edit({ [part]: theirs[part] });
-      setTheirs(({ [part]: _, ...others }) => others);
-    },
+    takeTheirs,
     isSaving,
     save,
   };
