@@ -125,6 +125,12 @@ test("each letter says who sends it and how to leave, with the address of the bu
   expect(letterHtml({})).toContain(ADDRESS_TO_COME);
 });
 
+test("what its sender has nothing for leaves no links or dots behind", () => {
+  const blocks = [newBlock("agent_card"), newBlock("footer")];
+  const html = letterHtml({ blocks }, { address: "1 Main St", staysBlank: () => true });
+  expect(html).not.toMatch(/&middot;|tel:|mailto:/);
+});
+
 test("what shows nothing is blank, also with a footer", () => {
   const text = (html: string): StoredBlock => ({ type: "text", props: { html } });
   const isBlank = (...blocks: StoredBlock[]) => isBlankLetter({ subject: "Hi", blocks });

@@ -15,6 +15,7 @@ import {
   picture,
   pixels,
   plain,
+  said,
   spacing,
   TABLE,
   words,
@@ -190,12 +191,13 @@ export const DRAWINGS: { [Type in LeafType]: Draw<Type> } = {
   footer({ tagline, businessName, businessAddress, unsubText }, drawing) {
     const typed = plain(businessAddress);
     const address = typed && typed !== ADDRESS_TO_COME ? typed : drawing.address || ADDRESS_TO_COME;
+    const name = said(businessName || "{{user.business_name}}", drawing);
     return box(
       drawing,
       { padding: "24px", align: "center", style: "font-size:12px;line-height:1.6;color:#78716C" },
       [
         words(tagline, "You're receiving this because you signed up for updates."),
-        `<strong>${words(businessName, "{{user.business_name}}")}</strong> &middot; ${words(address)}`,
+        (name && `<strong>${words(name)}</strong> &middot; `) + words(address),
         `<a href="${UNSUBSCRIBE}" style="color:#78716C;text-decoration:underline">${words(unsubText, "Unsubscribe")}</a>`,
       ]
         .map((part) => `<div style="padding-bottom:6px">${part}</div>`)

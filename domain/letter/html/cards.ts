@@ -1,17 +1,21 @@
 /** The cards of a letter: who writes it, a house for sale, and figures. */
 import type { BlockProps } from "../letter.ts";
 import { safeLink, safePicture } from "../look.ts";
-import { buttonTo, type Drawing, linked, picture, plain, TABLE, words } from "./markup.ts";
+import { buttonTo, type Drawing, linked, picture, plain, said, TABLE, words } from "./markup.ts";
 
 const DOT = " &middot; ";
 const line = (style: string, html: string) => (html ? `<div style="${style}">${html}</div>` : "");
 
-export function agentCard(props: Partial<BlockProps["agent_card"]>, { look }: Drawing): string {
-  const { name, title, photoUrl, phone, email, website, note, brokerage } = props;
+export function agentCard(props: Partial<BlockProps["agent_card"]>, drawing: Drawing): string {
+  const { look } = drawing;
+  const { name, title, photoUrl, website, note } = props;
+  const [phone, email, brokerage] = [props.phone, props.email, props.brokerage].map((value) =>
+    said(value, drawing),
+  );
   const accent = `color:${look.brand}`;
   const contact = [
-    plain(phone) && linked(`tel:${plain(phone)}`, words(phone), accent),
-    plain(email) && linked(`mailto:${plain(email)}`, words(email), accent),
+    phone && linked(`tel:${phone}`, words(phone), accent),
+    email && linked(`mailto:${email}`, words(email), accent),
     safeLink(website) &&
       linked(website, words(plain(website).replace(/^https?:\/\//i, "")), accent),
   ];

@@ -11,6 +11,8 @@ export interface Drawing {
   isDraft?: boolean;
   /** Takes the place of an address that a footer lacks. */
   address?: string | null;
+  /** Tells of a text whether nothing will be left of it once its placeholders are filled in. */
+  staysBlank?: (text: string) => boolean;
 }
 
 /** Blocks come from templates and other programs too, so anything may stand anywhere. */
@@ -19,6 +21,12 @@ export const words = (value: unknown, otherwise = ""): string =>
 
 export const plain = (value: unknown): string =>
   typeof value === "string" || typeof value === "number" ? String(value).trim() : "";
+
+/** Empty also where it stays blank, so that nothing is drawn around it. */
+export function said(value: unknown, { staysBlank }: Drawing): string {
+  const text = plain(value);
+  return staysBlank?.(text) ? "" : text;
+}
 
 export function pixels(value: unknown, otherwise: number, most = 2_000): number {
   const given = Number(value);

@@ -97,19 +97,17 @@ function layout(block: StoredBlock, drawing: Drawing): string {
   return box(drawing, { padding: "8px 24px", style: "font-size:0;line-height:0" }, row);
 }
 
-export interface LetterOptions {
-  /** Of the business, for footers without one. */
-  address?: string | null;
-}
+/** What is known of who sends it. */
+type LetterOptions = Pick<Drawing, "address" | "staysBlank">;
 
 /** With its placeholders, which `fillLetter` (`merge.ts`) fills in for each recipient. */
-export function letterHtml(letter: Letter, { address }: LetterOptions = {}): string {
+export function letterHtml(letter: Letter, options: LetterOptions = {}): string {
   const look = lookOf(letter.styles);
   const { width, backdrop, font } = look;
   const stored = letter.blocks ?? [];
   const hasFooter = [...everyBlock(stored)].some(({ type }) => type === "footer");
   const blocks: StoredBlock[] = hasFooter ? stored : [...stored, { type: "footer", props: {} }];
-  const body = drawAll(blocks, { look, width, address });
+  const body = drawAll(blocks, { ...options, look, width });
   const preheader = plain(letter.preheader);
   // The colours are said to be meant for light, and none stands without its ground: turned dark, all of it turns.
   return `<!doctype html>

@@ -35,6 +35,8 @@ interface Template {
 
 const OWN_PICTURE = /(\ssrc=")\/images\/([\w-]+)\/([\w-]+)"/g;
 
+const OF_THE_SENDER = /^\{\{\s*user\.[^{}]*\}\}$/;
+
 /** Made once for all who get it. */
 export function templateOf(service: Service, db: Db, letter: MessageContent): Template {
   const address = oneLineAddress(businessOf(db).address);
@@ -45,7 +47,10 @@ export function templateOf(service: Service, db: Db, letter: MessageContent): Te
     "g",
   );
   // It is filled in for who comes from here, and tells from which campaign they came.
-  const linked = letterHtml(letter, { address }).replace(
+  const values = valuesOf(db);
+  const staysBlank = (text: string) =>
+    OF_THE_SENDER.test(text) && fillTemplateVariables(text, {}, values) === "";
+  const linked = letterHtml(letter, { address, staysBlank }).replace(
     ownForm,
     (_, form, query) => `${form}${query ? `${query}&amp;` : "?"}r={{reader}}"`,
   );
