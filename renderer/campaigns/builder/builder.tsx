@@ -1,4 +1,5 @@
 import { type RefObject, useMemo, useRef, useState } from "react";
+import type { ResendStatus, SendingDomain } from "../../../domain/api/campaigns/sending.ts";
 import { type LetterBusiness, newBlock, oneLineAddress } from "../../../domain/letter/defaults.ts";
 import type { BlockType, Letter } from "../../../domain/letter/letter.ts";
 import { lookOf } from "../../../domain/letter/look.ts";
@@ -8,6 +9,7 @@ import { classes } from "../../ui/classes.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import { Canvas } from "./canvas.tsx";
 import { CarriedChip } from "./carried-chip.tsx";
+import { showBlock } from "./focus.ts";
 import { BlockInspector } from "./inspector/inspector.tsx";
 import { GlobalStyles } from "./inspector/styles.tsx";
 import { Palette } from "./palette.tsx";
@@ -23,11 +25,21 @@ export interface EmailBuilderProps {
    */
   onChange: (edit: (letter: Letter) => Letter) => void;
   editable: boolean;
+  sender: LetterSender;
+}
+
+/** From where letters can come. */
+export interface LetterSender {
+  /** Of letters that name no other. */
+  usual: Pick<ResendStatus, "from_name" | "from_email"> | null;
+  domains: SendingDomain[];
+  /** The domains may have changed since they were last heard of. */
+  stale: boolean;
 }
 
 const PANE = "sticky top-(--builder-top) max-h-[calc(100cqh-var(--builder-top))] overflow-y-auto";
 
-export function EmailBuilder({ letter, onChange, editable }: EmailBuilderProps) {
+export function EmailBuilder({ letter, onChange, editable, sender }: EmailBuilderProps) {
   const business = useBusiness();
   const now = useRef({ letter, onChange, business });
   now.current = { letter, onChange, business };
@@ -44,7 +56,7 @@ export function EmailBuilder({ letter, onChange, editable }: EmailBuilderProps) 
   return (
     <BuilderContext value={builder}>
       <div data-builder>
-        <SettingsCard letter={letter} onChange={onChange} editable={editable} />
+        <SettingsCard letter={letter} onChange={onChange} editable={editable} sender={sender} />
         <div className="relative flex min-h-[calc(100cqh-var(--builder-top))] border-line border-t">
           <aside aria-label="Blocks" className="w-50 shrink-0 border-line border-r max-xl:w-14">
             <div className={PANE}>
@@ -109,6 +121,7 @@ function actionsOn(now: RefObject<Now>) {
       const block = newBlock(type, now.current.business);
       editBlocks((old) => insertBlock(old, block, ROOT));
       view.setState({ selected: block.id });
+      showBlock(block.id);
     },
     drop() {
       const { carried, place } = view.getState();

@@ -15,3 +15,10 @@ export function focusFields(): void {
 
 export const focusBlock = (id: string): void =>
   document.querySelector<HTMLElement>(`[data-block="${id}"] > button`)?.focus();
+
+/** One that was added may stand far below what is seen. */
+export function showBlock(id: string): void {
+  requestAnimationFrame(() =>
+    document.querySelector(`[data-block="${id}"]`)?.scrollIntoView({ block: "nearest" }),
+  );
+}

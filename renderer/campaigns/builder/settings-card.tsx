@@ -2,26 +2,18 @@
 import { ChevronDown, ChevronRight } from "lucide-react";
 import { useRef, useState } from "react";
 import type { Letter } from "../../../domain/letter/letter.ts";
-import { apiClient } from "../../api/client.ts";
 import { SenderAddressInput } from "../../records/messages/sender-address.tsx";
 import { FormField } from "../../ui/form.tsx";
 import { TextInput } from "../../ui/input.tsx";
-import { useLoad } from "../../ui/use-load.ts";
 import type { EmailBuilderProps } from "./builder.tsx";
 import { MergeTagToggle } from "./merge-tags.tsx";
 
-export function SettingsCard({ letter, onChange, editable }: EmailBuilderProps) {
+export function SettingsCard({ letter, onChange, editable, sender }: EmailBuilderProps) {
   const [isOpen, setOpen] = useState(true);
   const subject = useRef<HTMLInputElement>(null);
-  const sender = useLoad(() => apiClient.resend.status(), []);
-  const domains = useLoad(() => apiClient.resend.domains(), []);
-  const usual = sender.state === "there" ? sender.value : null;
+  const { usual, domains, stale } = sender;
   const set = (change: Letter) => onChange((old) => ({ ...old, ...change }));
-  const known = {
-    domains: domains.state === "there" ? domains.value.domains : [],
-    stale: domains.state === "failed" || (domains.state === "there" && domains.value.stale),
-    disabled: !editable,
-  };
+  const known = { domains, stale, disabled: !editable };
   const Chevron = isOpen ? ChevronDown : ChevronRight;
   return (
     <section className="px-(--content-inset) pb-4">

@@ -3,6 +3,7 @@ import { ChevronDown, ChevronRight } from "lucide-react";
 import { useCallback, useState } from "react";
 import { useParams } from "react-router";
 import type { Campaign } from "../../../domain/api/campaigns/campaigns.ts";
+import type { ResendStatus } from "../../../domain/api/campaigns/sending.ts";
 import { apiClient } from "../../api/client.ts";
 import { orAbsent, RecordAbsent } from "../../records/page/absent.tsx";
 import { BackLink } from "../../records/page/back-link.tsx";
@@ -98,19 +99,28 @@ function Editor({ stored }: { stored: Campaign }) {
           </div>
           {hasColumn && <PartColumn {...parts} />}
         </div>
-        {letter && <LetterBuilder message={letter} />}
+        {letter && <LetterBuilder message={letter} usual={known} />}
       </div>
     </EditorContext>
   );
 }
 
-function LetterBuilder({ message: { place, channel } }: { message: OpenMessage }) {
+interface LetterBuilderProps {
+  message: OpenMessage;
+  usual: ResendStatus | null;
+}
+
+function LetterBuilder({ message: { place, channel }, usual }: LetterBuilderProps) {
   const { campaign, draft, edit, editable } = useEditor();
+  const load = useLoad(() => apiClient.resend.domains(), []);
+  const { domains, stale } =
+    load.state === "there" ? load.value : { domains: [], stale: load.state === "failed" };
   return (
     <EmailBuilder
       key={`${place.step} ${place.variant}`}
       letter={messageAt(draft, place, channel)}
       editable={place.variant ? campaign.status === "draft" : editable}
+      sender={{ usual, domains, stale }}
       onChange={(change) => edit((old) => withMessage(old, place, channel, change))}
     />
   );
