@@ -43,6 +43,14 @@ export function smsPhoneOf(contact: PhoneOwner): string | null {
   return (primary === "phone_secondary" && second) || phone || second || null;
 }
 
+/** Which of the user's numbers calls go out from unless another is chosen: that for calls, else that for texts. */
+export const usualCaller = <Own extends { voice_default: number; is_default: number }>(
+  numbers: readonly Own[],
+): Own | undefined =>
+  numbers.find(({ voice_default }) => voice_default) ??
+  numbers.find(({ is_default }) => is_default) ??
+  numbers[0];
+
 /** What Twilio puts in the place of numbers that aren't told: ANONYMOUS, RESTRICTED and the like, typed on a phone. */
 const UNTOLD = ["+266696687", "+7378742833", "+2562533", "+8656696", "+86282452253"];
 

@@ -1,5 +1,5 @@
 import { createHmac } from "node:crypto";
-import { jwtVerify } from "jose";
+import { decodeJwt, jwtVerify } from "jose";
 import { expect, test } from "vitest";
 import type { VoicemailDrop } from "../../domain/api/phone/calls.ts";
 import { silence } from "../providers/twilio-calls-testing.ts";
@@ -76,6 +76,16 @@ test("the app gets a token of its own account, once a number takes calls", async
   expect(protectedHeader).toMatchObject({ alg: "HS256", cty: "twilio-fpa;v=1" });
   expect(payload).toMatchObject({ sub: twilio.login.account_sid, grants: { identity } });
 
+  // The user tidies up their keys at Twilio.
+  const { account_sid: sid, auth_token } = twilio.login;
+  await fetch(`${twilio.env.TWILIO_URL}/2010-04-01/Accounts/${sid}/Keys/${payload.iss}.json`, {
+    method: "DELETE",
+    headers: { authorization: `Basic ${btoa(`${sid}:${auth_token}`)}` },
+  });
+  const { body: next } = await client.call<{ token: string }>("POST", "/voice/token");
+  expect(decodeJwt(next.token).iss).toMatch(/^SK/);
+  expect(decodeJwt(next.token).iss).not.toBe(payload.iss);
+
   const other = await service.signUp();
   expect((await other.call("POST", "/voice/token")).body).toMatchObject({
     error: "TWILIO_NOT_CONNECTED",
@@ -87,6 +97,11 @@ test("the app gets a token of its own account, once a number takes calls", async
     message: expect.stringContaining("no phone number"),
   });
   expect(await prepare(OWN)).toMatchObject({ message: "This is your own number." });
+  // Twilio lets an account call from its own numbers only, not from those of a subaccount.
+  client.account.write((tx) =>
+    tx.run("UPDATE twilio_lines SET account_sid = 'AC1' WHERE phone_number = ?", OWN),
+  );
+  expect(await prepare(ADA)).toEqual({ to: ADA, from: "+18885550100" });
   client.account.write((tx) => suspend(tx, ["call"]));
   expect(await prepare(ADA)).toMatchObject({ error: "SUSPENDED" });
   expect(number).not.toBe("");

@@ -130,11 +130,22 @@ export function serveCalls(app: Hono, { calls, login }: FakeTwilio, now: () => D
     if (Twiml) calls.told.unshift({ sid: leg.sid, instructions: Twiml });
     return c.json(leg);
   });
-  app.post(`${root}/Keys.json`, (c) => c.json({ sid: sid("SK"), secret: "signs tokens" }, 201));
-  app.post(`${root}/Applications.json`, (c) => c.json({ sid: sid("AP") }, 201));
   app.post(`${root}/Applications/:file`, (c) => c.json({ sid: c.req.param("file") }));
-  for (const kind of ["Keys", "Applications"]) {
-    app.delete(`${root}/${kind}/:file`, (c) => c.body(null, 204));
+  for (const [kind, prefix] of Object.entries({ Keys: "SK", Applications: "AP" })) {
+    const there = new Set<string>();
+    app.post(`${root}/${kind}.json`, (c) => {
+      const made = sid(prefix);
+      there.add(`${made}.json`);
+      return c.json({ sid: made, secret: "signs tokens" }, 201);
+    });
+    app.get(`${root}/${kind}/:file`, (c) => {
+      const file = c.req.param("file");
+      return there.has(file) ? c.json({ sid: file }) : nothing.clone();
+    });
+    app.delete(`${root}/${kind}/:file`, (c) => {
+      there.delete(c.req.param("file"));
+      return c.body(null, 204);
+    });
   }
 }
 

@@ -95,6 +95,12 @@ export function callsOf(twilio: Twilio, accountSid = twilio.login.accountSid) {
     async forget(path: string): Promise<void> {
       if (RECORDING.test(path)) await twilio.remove("api", `${path}.json`);
     },
+    /** Fails where one of the two is gone. */
+    login: (keySid: string, applicationSid: string) =>
+      Promise.all([
+        twilio.call("api", `${root}/Keys/${keySid}.json`, made),
+        twilio.call("api", `${root}/Applications/${applicationSid}.json`, made),
+      ]),
     /** What signs the tokens of the app, and where its calls ask what to do. */
     addKey: () => twilio.call("api", `${root}/Keys.json`, key, { FriendlyName: "Halvery calls" }),
     removeKey: (sid: string) => twilio.remove("api", `${root}/Keys/${sid}.json`),

@@ -4,8 +4,7 @@ import { Dialog } from "radix-ui";
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { Link } from "react-router";
 import { toast } from "sonner";
-import type { TwilioNumber } from "../../../domain/api/phone.ts";
-import { formatPhone } from "../../../domain/phone.ts";
+import { formatPhone, usualCaller } from "../../../domain/phone.ts";
 import { apiClient } from "../../api/client.ts";
 import { type DialerPrefill, type PhoneStatus, usePhoneStore } from "../../stores/phone.ts";
 import { IconButton, PrimaryButton } from "../../ui/button.tsx";
@@ -195,8 +194,3 @@ function DialPad() {
     </form>
   );
 }
-
-const usualCaller = (numbers: readonly TwilioNumber[]) =>
-  numbers.find(({ voice_default }) => voice_default) ??
-  numbers.find(({ is_default }) => is_default) ??
-  numbers[0];

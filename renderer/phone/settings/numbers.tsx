@@ -3,7 +3,7 @@ import { Pencil, Star, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";
 import type { TwilioNumber } from "../../../domain/api/phone.ts";
-import { formatPhone } from "../../../domain/phone.ts";
+import { formatPhone, usualCaller } from "../../../domain/phone.ts";
 import { apiClient } from "../../api/client.ts";
 import { confirmDelete } from "../../records/confirm-delete.ts";
 import {
@@ -105,7 +105,11 @@ export function NumbersList({ numbers, change }: NumbersListProps) {
                 {isDefault && <StatusPill>Default</StatusPill>}
               </SettingsListRow>
             </div>
-            <VoiceOptions number={number} change={change} />
+            <VoiceOptions
+              number={number}
+              isCaller={number.id === usualCaller(numbers)?.id}
+              change={change}
+            />
           </div>
         );
       }}

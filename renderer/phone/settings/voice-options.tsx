@@ -8,10 +8,12 @@ import { VoicemailGreeting } from "./greeting.tsx";
 
 interface VoiceOptionsProps {
   number: TwilioNumber;
+  /** Whether calls go out from it. */
+  isCaller: boolean;
   change: Change<TwilioNumber[]>;
 }
 
-export function VoiceOptions({ number, change }: VoiceOptionsProps) {
+export function VoiceOptions({ number, isCaller, change }: VoiceOptionsProps) {
   const { id, phone_number } = number;
   const isOn = number.voice_enabled === 1;
   /** Shows it at once. */
@@ -55,8 +57,8 @@ export function VoiceOptions({ number, change }: VoiceOptionsProps) {
       {isOn && (
         <>
           <ToggleRow
-            checked={number.voice_default === 1}
-            disabled={number.voice_default === 1}
+            checked={isCaller}
+            disabled={isCaller}
             onChange={() =>
               change(() => apiClient.voice.setVoiceDefault(id), {
                 failed: "Failed to set voice default.",

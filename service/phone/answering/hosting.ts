@@ -23,7 +23,7 @@ import {
 import type { Service } from "../../service.ts";
 import { type Account, insert } from "../../store/account.ts";
 import type { Db } from "../../store/sqlite.ts";
-import { twilioFor, twilioIfAny } from "../connection.ts";
+import { isGone, twilioFor, twilioIfAny } from "../connection.ts";
 import { holdMusic, soundType } from "../sounds/formats.ts";
 import { clientName, type Rules, rulesFor, soundPath } from "./rules.ts";
 import { functionSource } from "./source.ts";
@@ -234,12 +234,36 @@ async function addLogin(
   const key = await calls.addKey();
   account.write((tx) =>
     tx.run(
-      "UPDATE twilio_functions SET application_sid = ?, key_sid = ?, key_secret = ?",
+      "UPDATE twilio_functions SET application_sid = ?, key_sid = ?, key_secret = ?, home = NULL",
       application.sid,
       key.sid,
       secrets.seal(key.secret, tx.userId),
     ),
   );
+}
+
+/** Whoever tidies up their keys at Twilio would else silence the phone for good. */
+export async function keepLogin(service: Service, account: Account, twilio: Twilio): Promise<void> {
+  if (!(await isLoginGone(account, twilio))) return;
+  await inTurn(twilio, async () => {
+    const hosted = hostedFor(account);
+    if (!hosted || !(await isLoginGone(account, twilio))) return;
+    const calls = callsOf(twilio);
+    // One of the two may still be there.
+    await Promise.allSettled([
+      calls.removeKey(hosted.key_sid ?? ""),
+      calls.removeApplication(hosted.application_sid ?? ""),
+    ]);
+    await addLogin(service, account, twilio, hosted);
+  });
+}
+
+async function isLoginGone(account: Account, twilio: Twilio): Promise<boolean> {
+  const { account_sid, key_sid, application_sid } = hostedFor(account) ?? {};
+  if (account_sid !== twilio.login.accountSid || !key_sid || !application_sid) return false;
+  return callsOf(twilio)
+    .login(key_sid, application_sid)
+    .then(() => false, isGone);
 }
 
 const inShort = (text: string) => createHash("sha256").update(text).digest("hex").slice(0, 16);

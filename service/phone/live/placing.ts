@@ -3,7 +3,7 @@ import { SignJWT } from "jose";
 import { z } from "zod";
 import type { PreparedCall, VoiceToken } from "../../../domain/api/phone/calls.ts";
 import type { TwilioNumber } from "../../../domain/api/phone.ts";
-import { normalizePhone } from "../../../domain/phone.ts";
+import { normalizePhone, usualCaller } from "../../../domain/phone.ts";
 import type { App } from "../../area.ts";
 import { readBody, text } from "../../http/read.ts";
 import { refuse } from "../../refusal.ts";
@@ -11,10 +11,10 @@ import { admit } from "../../sending/gate.ts";
 import type { Service } from "../../service.ts";
 import type { Account, Tx } from "../../store/account.ts";
 import type { Db } from "../../store/sqlite.ts";
-import { hostedFor } from "../answering/hosting.ts";
+import { hostedFor, keepLogin } from "../answering/hosting.ts";
 import { clientName } from "../answering/rules.ts";
-import { twilioFor } from "../connection.ts";
-import { NO_NUMBER, numbersOf } from "../numbers.ts";
+import { mainAccount, twilioFor } from "../connection.ts";
+import { lineOf, NO_NUMBER, numbersOf } from "../numbers.ts";
 
 const LASTS = 3_600;
 
@@ -39,7 +39,9 @@ export function placingRoutes(app: App, service: Service): void {
 
 /** As Twilio's voice client wants it. */
 async function tokenFor(service: Service, account: Account): Promise<string> {
-  const { login } = twilioFor(service, account);
+  const twilio = twilioFor(service, account);
+  await keepLogin(service, account, twilio);
+  const { login } = twilio;
   const hosted = hostedFor(account);
   if (!hosted?.key_secret || hosted.account_sid !== login.accountSid) {
     throw refuse(
@@ -76,14 +78,21 @@ export function reachable(tx: Tx, typed: string): string {
   return to;
 }
 
-/** The number that calls go out from: the wished one, else that for calls, else that for texts. */
+/** The number that calls go out from: the wished one, or the usual one. */
 export function callerNumber(db: Db, wished?: string | null): TwilioNumber {
   const numbers = numbersOf(db);
+  const main = mainAccount(db)?.account_sid;
+  const isOnMain = ({ phone_number }: TwilioNumber) =>
+    (lineOf(db, phone_number)?.account_sid ?? main) === main;
   const found = wished
     ? numbers.find(({ phone_number }) => phone_number === normalizePhone(wished))
-    : (numbers.find(({ voice_default }) => voice_default) ??
-      numbers.find(({ is_default }) => is_default) ??
-      numbers[0]);
-  if (found) return found;
-  throw refuse("NO_PHONE_NUMBER", wished ? "This number isn't one of yours." : NO_NUMBER);
+    : (usualCaller(numbers.filter(isOnMain)) ?? numbers[0]);
+  if (!found) {
+    throw refuse("NO_PHONE_NUMBER", wished ? "This number isn't one of yours." : NO_NUMBER);
+  }
+  if (isOnMain(found)) return found;
+  throw refuse(
+    "CONFLICT",
+    "This number belongs to a subaccount at Twilio, so calls can't go out from it. Choose another one.",
+  );
 }
