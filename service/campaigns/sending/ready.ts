@@ -79,18 +79,21 @@ async function assertCanMail(
     if (!domainNamed(domains, sender)?.verified) {
       throw no(`${domainOf(sender)} isn't verified at Resend yet, so no mail can come from it.`);
     }
-    if (!businessOf(account).address && !hasOwnAddress(content)) {
-      throw no(
-        "Mail to many has to say where its sender can be found. Add your business address under Settings → Invoicing first.",
-      );
-    }
   }
-  if (!wayOut(service, account, account.id, account.id)) {
-    throw no(
-      "People have to be able to unsubscribe. Connect a mailbox under Settings → Email, which takes their mails.",
-    );
-  }
+  const isSigned =
+    businessOf(account).address || mails.every(({ content }) => hasOwnAddress(content));
+  // Both at once: each is set up on a page of its own, and nobody likes to be sent back twice.
+  const missing = [
+    !isSigned && NO_ADDRESS,
+    !wayOut(service, account, account.id, account.id) && NO_WAY_OUT,
+  ].filter(Boolean);
+  if (missing.length > 0) throw no(missing.join(" "));
 }
+
+const NO_ADDRESS =
+  "Mail to many has to say where its sender can be found. Add your address under Settings → Business details first.";
+const NO_WAY_OUT =
+  "People have to be able to unsubscribe. Connect a mailbox under Settings → Email, which takes their mails.";
 
 /** In each of its footers. */
 function hasOwnAddress(letter: MessageContent): boolean {

@@ -24,7 +24,7 @@ test.each<[what: string, words: string, fields: object, before?: (shop: Shop) =>
   ["a text without a number", "number", { channel: "sms", content: { body: "Hi" } }],
   [
     "no postal address",
-    "Add your business address",
+    "Add your address under Settings → Business details",
     {},
     ({ account }) => account.write((tx) => changeSettings(tx, { business_address: null })),
   ],
