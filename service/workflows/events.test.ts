@@ -89,6 +89,8 @@ const SOURCES: Record<string, Source> = {
     async happen(listen) {
       const mail = await mailAccount();
       await mail.connect();
+      // What is there by then was there before.
+      await mail.fetch();
       await listen(mail.client, mail.halvery);
       const written = { to: "ada@far.test", subject: "Hi", body_text: "Hi" };
       await mail.client.call("POST", "/email-messages", written);

@@ -33,7 +33,7 @@ test("a form is written beside its page, outlives a reload, and brings in who fi
 
   const url = await page.getByLabel("The form's link").inputValue();
   const guest = await openPage();
-  await guest.context().unroute("**");
+  await guest.context().unrouteAll({ behavior: "wait" });
   await guest.goto(url);
   await guest.getByLabel(/^Your name/).fill("Elena Marsh");
   await guest.getByLabel(/^Email/).fill("elena@marsh.example");
