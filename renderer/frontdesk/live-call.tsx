@@ -5,7 +5,7 @@ import { toast } from "sonner";
 import type { AiCall } from "../../domain/api/frontdesk.ts";
 import { apiClient } from "../api/client.ts";
 import { CallerAvatar } from "../records/calls/caller-avatar.tsx";
-import { buttonClass } from "../ui/button.tsx";
+import { SecondaryButton } from "../ui/button.tsx";
 import { confirm } from "../ui/confirm.ts";
 import { parseTimestamp } from "../ui/dates.ts";
 import { formatMinSec } from "../ui/durations.ts";
@@ -59,15 +59,15 @@ export function LiveCall({ call, onEnded }: LiveCallProps) {
           <span className="size-1.5 animate-breathe rounded-full bg-danger" />
           {formatMinSec(seconds)}
         </span>
-        <button
-          type="button"
+        <SecondaryButton
+          danger
+          icon={PhoneOff}
           disabled={isEnding}
           onClick={end}
-          className={`ml-auto ${buttonClass("delete")}`}
+          className="ml-auto"
         >
-          <PhoneOff size={14} />
           {isEnding ? "Ending…" : "End call"}
-        </button>
+        </SecondaryButton>
       </header>
       <div ref={area} role="log" aria-label="Transcript" className="max-h-80 overflow-y-auto py-3">
         {turns.length > 0 ? (

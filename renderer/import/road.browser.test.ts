@@ -29,7 +29,7 @@ test("a spreadsheet dropped on the window becomes contacts that are found, and m
   await press("Merge 2 into one");
   await press("Merge");
   await page.getByText("No duplicates.").waitFor();
-  await page.getByRole("link", { name: "← Contacts" }).click();
+  await page.getByLabel("Back").getByText("Contacts").click();
   await page.getByLabel("Search contacts").fill("");
   await page.getByText("Ben Strand").waitFor();
   expect(await page.getByText("Ada Reyes-Berg").count()).toBe(0);

@@ -137,7 +137,7 @@ function TaskOf({ id }: { id: string }) {
           <SecondaryButton icon={Pencil} onClick={() => !busy && setEditing(true)}>
             Edit
           </SecondaryButton>
-          <SecondaryButton icon={Trash2} onClick={remove}>
+          <SecondaryButton danger icon={Trash2} onClick={remove}>
             Delete
           </SecondaryButton>
         </div>

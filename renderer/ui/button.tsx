@@ -66,14 +66,20 @@ export function PrimaryButton(props: PrimaryButtonProps) {
 
 interface SecondaryButtonProps extends NativeButton {
   icon?: IconType;
+  /** It deletes, or ends for good. */
+  danger?: boolean;
   size?: ButtonSize;
 }
 
 export function SecondaryButton(props: SecondaryButtonProps) {
-  const { icon: Icon, size, className, children, ...button } = props;
+  const { icon: Icon, danger, size, className, children, ...button } = props;
   return (
-    <button type="button" {...button} className={classes(buttonClass("default", size), className)}>
-      {Icon && <Icon size={14} className="text-second" />}
+    <button
+      type="button"
+      {...button}
+      className={classes(buttonClass(danger ? "delete" : "default", size), className)}
+    >
+      {Icon && <Icon size={14} className={danger ? undefined : "text-second"} />}
       {children}
     </button>
   );

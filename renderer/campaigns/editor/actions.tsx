@@ -3,7 +3,7 @@ import { Copy, MailX, Trash2 } from "lucide-react";
 import { useNavigate } from "react-router";
 import { toast } from "sonner";
 import { apiClient } from "../../api/client.ts";
-import { buttonClass, SecondaryButton } from "../../ui/button.tsx";
+import { SecondaryButton } from "../../ui/button.tsx";
 import { confirm } from "../../ui/confirm.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { isNewsletter } from "../status.tsx";
@@ -69,10 +69,9 @@ export function Actions() {
       >
         Duplicate
       </SecondaryButton>
-      <button type="button" onClick={remove} className={buttonClass("delete")}>
-        <Trash2 size={14} />
+      <SecondaryButton danger icon={Trash2} onClick={remove}>
         Delete
-      </button>
+      </SecondaryButton>
     </div>
   );
 }

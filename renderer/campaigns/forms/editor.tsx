@@ -11,7 +11,7 @@ import type { ContactStatusRecord } from "../../../domain/api/deals.ts";
 import { apiClient } from "../../api/client.ts";
 import { type Form, useForm } from "../../records/form/use-form.ts";
 import { EditorSheet, PaperHead, TitleInput } from "../../records/page/paper-head.tsx";
-import { buttonClass, PrimaryButton } from "../../ui/button.tsx";
+import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
 import { confirm } from "../../ui/confirm.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
@@ -142,9 +142,8 @@ function DeleteButton({ id, form }: { id: string; form: Form<LeadFormFields, nul
     }
   }
   return (
-    <button type="button" onClick={remove} className={buttonClass("delete")}>
-      <Trash2 size={14} />
+    <SecondaryButton danger icon={Trash2} onClick={remove}>
       Delete
-    </button>
+    </SecondaryButton>
   );
 }

@@ -1,8 +1,8 @@
 /** Contacts that may be the same person twice, and merging them. */
 import { UsersRound } from "lucide-react";
 import { useEffect, useState } from "react";
-import { Link } from "react-router";
 import { apiClient } from "../../api/client.ts";
+import { BackLink } from "../../records/page/back-link.tsx";
 import { EmptyState } from "../../records/page-states.tsx";
 import { PageHeader } from "../../ui/page.tsx";
 import { useLoad } from "../../ui/use-load.ts";
@@ -17,13 +17,11 @@ export function DuplicatesPage() {
   const groups = useLoad(() => apiClient.contacts.duplicateGroups(), []);
   const [drawn, setDrawn] = useState(AT_ONCE);
   return (
-    <div className="flex max-w-200 flex-col gap-5 px-(--content-inset) py-5">
-      <div>
-        <Link to="/contacts" className="font-medium text-small">
-          ← Contacts
-        </Link>
+    <div className="flex max-w-200 flex-col gap-5 px-(--content-inset) pt-4 pb-5">
+      <div className="flex flex-col gap-2">
+        <BackLink to="/contacts" label="Contacts" />
+        <PageHeader title="Duplicates" sub={DUPLICATES_INTRO} />
       </div>
-      <PageHeader title="Duplicates" sub={DUPLICATES_INTRO} />
       {groups.state === "loading" && (
         <p role="status" className="text-muted">
           Looking for duplicates…
@@ -42,7 +40,8 @@ export function DuplicatesPage() {
         <EmptyState
           icon={UsersRound}
           variant="plain"
-          title="No duplicates. Every email address and phone number belongs to one contact."
+          title="No duplicates."
+          hint="Every email address and phone number belongs to one contact."
         />
       )}
       {groups.state === "there" &&

@@ -112,7 +112,7 @@ export function ContactsPage() {
             <ToolbarButton icon={Upload} onClick={importContacts}>
               Import
             </ToolbarButton>
-            <ToolbarButton icon={Copy} onClick={() => navigate("/contacts/duplicates")}>
+            <ToolbarButton icon={Copy} onClick={() => navigate("/contacts/duplicates", FROM_LIST)}>
               Duplicates
             </ToolbarButton>
             <FilterBuilder

@@ -37,7 +37,7 @@ export function PipelineCard({ home }: CardProps) {
 
 function Stage({ stage, total }: { stage: StageFigures; total: number }) {
   const value = formatCents(stage.value_cents);
-  const share = Math.max(2, (stage.value_cents / (total || 1)) * 100);
+  const share = stage.value_cents && Math.max(2, (stage.value_cents / total) * 100);
   return (
     <li title={`${stage.name}: ${value}`}>
       <div className="flex items-baseline gap-2">

@@ -4,7 +4,7 @@ import { useNavigate } from "react-router";
 import { changedNote } from "../../records/form/changed-meanwhile.ts";
 import { ToolbarButton } from "../../records/list/buttons.tsx";
 import { EditorSheet, PaperHead, TitleInput } from "../../records/page/paper-head.tsx";
-import { buttonClass, PrimaryButton } from "../../ui/button.tsx";
+import { buttonClass, PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { confirm } from "../../ui/confirm.ts";
 import { TextArea } from "../../ui/input.tsx";
 import { Band } from "../../ui/page.tsx";
@@ -119,16 +119,15 @@ function Actions({ template }: { template: TemplateState }) {
   return (
     <>
       {id && (
-        <button
-          type="button"
+        <SecondaryButton
+          danger
+          icon={Trash2}
           title="Delete this template"
           disabled={isSaving}
           onClick={remove}
-          className={buttonClass("delete")}
         >
-          <Trash2 size={14} />
           <span className="max-xl:sr-only">Delete</span>
-        </button>
+        </SecondaryButton>
       )}
       {pdf && (
         <PdfPicker

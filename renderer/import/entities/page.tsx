@@ -3,6 +3,7 @@ import { Upload } from "lucide-react";
 import { useRef } from "react";
 import { Link } from "react-router";
 import { apiClient } from "../../api/client.ts";
+import { BackLink } from "../../records/page/back-link.tsx";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
 import { FormNotice } from "../../ui/form.tsx";
@@ -31,12 +32,12 @@ function ImportRecordsPage({ entity }: { entity: Entity }) {
     <div
       {...drop.props}
       // The whole page takes the file: beside it, one begins an import of contacts.
-      className="flex min-h-full flex-col items-start gap-5 px-(--content-inset) py-5 *:max-w-220"
+      className="flex min-h-full flex-col items-start gap-5 px-(--content-inset) pt-4 pb-5 *:max-w-220"
     >
-      <Link to="/contacts?import=1" className="font-medium text-small">
-        ← Import contacts instead
-      </Link>
-      <PageHeader title={`Import ${entity}`} sub={ABOUT[entity]} />
+      <div className="flex flex-col gap-2">
+        <BackLink to="/contacts?import=1" label="Import contacts instead" />
+        <PageHeader title={`Import ${entity}`} sub={ABOUT[entity]} />
+      </div>
       {outcome && (
         <FormNotice tone={outcome.isGood ? "success" : "danger"}>
           {outcome.text}{" "}

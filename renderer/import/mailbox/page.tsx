@@ -3,6 +3,7 @@ import { useState } from "react";
 import { Link, useNavigate } from "react-router";
 import type { EmailPeopleAddResult } from "../../../bridge/contract/import.ts";
 import { apiClient } from "../../api/client.ts";
+import { BackLink } from "../../records/page/back-link.tsx";
 import { EmptyState } from "../../records/page-states.tsx";
 import { buttonClass } from "../../ui/button.tsx";
 import { countOf } from "../../ui/counts.ts";
@@ -14,14 +15,14 @@ import { PeopleList } from "./people.tsx";
 export function ImportFromEmailPage() {
   const [added, setAdded] = useState<EmailPeopleAddResult | null>(null);
   return (
-    <div className="flex min-h-full max-w-220 flex-col gap-5 px-(--content-inset) pt-5">
-      <Link to="/contacts?import=1" className="self-start font-medium text-small">
-        ← Import from a file instead
-      </Link>
-      <PageHeader
-        title="People you've emailed"
-        sub="The people in your connected email who aren't contacts yet. Tick who to add. People you wrote to are ticked for you; people who only wrote to you aren't, so newsletters stay out."
-      />
+    <div className="flex min-h-full max-w-220 flex-col gap-5 px-(--content-inset) pt-4">
+      <div className="flex flex-col gap-2">
+        <BackLink to="/contacts?import=1" label="Import from a file instead" />
+        <PageHeader
+          title="People you've emailed"
+          sub="The people in your connected email who aren't contacts yet. Tick who to add. People you wrote to are ticked for you; people who only wrote to you aren't, so newsletters stay out."
+        />
+      </div>
       {added ? <Outcome {...added} /> : <Found onAdded={setAdded} />}
     </div>
   );

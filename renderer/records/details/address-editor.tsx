@@ -33,6 +33,9 @@ interface AddressEditorProps {
   onSave: (fields: AddressFields) => Promise<boolean>;
 }
 
+/** The focus alone would bring only the first fields into sight. */
+const showWhole = (form: HTMLElement | null): void => form?.scrollIntoView({ block: "nearest" });
+
 export function AddressEditor({ recordId, initial, onClose, onSave }: AddressEditorProps) {
   const form = useForm<AddressFields, null>({
     name: `address ${initial?.id ?? `of ${recordId}`}`,
@@ -52,6 +55,7 @@ export function AddressEditor({ recordId, initial, onClose, onSave }: AddressEdi
   }
   return (
     <form
+      ref={showWhole}
       className="flex flex-col gap-2"
       onSubmit={async (event) => {
         event.preventDefault();

@@ -47,8 +47,8 @@ export function ListPageHeader(props: ListPageHeaderProps) {
           {typeof count === "number" ? count.toLocaleString() : count}
           {countLabel}
           <span hidden={!isRefreshing} className="animate-late">
-            {" "}
-            · loading…
+            {count !== "" && " · "}
+            loading…
           </span>
         </span>
         <div className="contents md:hidden">{phoneActions}</div>

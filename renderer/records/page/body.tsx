@@ -30,6 +30,9 @@ interface RecordBodyProps {
 }
 
 const ABOUT = "about";
+/** So that the tabs beside a third column keep to one line. */
+const ONLY_ICON =
+  "@max-[600px]:*:w-7 @max-[600px]:*:gap-0 @max-[600px]:*:p-0 @max-[600px]:*:text-[0]";
 
 export function RecordBody({ active, onTab, rail, side, ...props }: RecordBodyProps) {
   const [showsRail, setShowsRail] = useState(false);
@@ -42,7 +45,7 @@ export function RecordBody({ active, onTab, rail, side, ...props }: RecordBodyPr
   return (
     <div className="mt-5 flex flex-1 items-stretch gap-4 px-(--content-inset) pb-6 max-md:flex-col">
       <section className="flex min-w-0 flex-1 flex-col rounded-lg border border-line bg-sheet">
-        <div className="flex min-h-11 shrink-0 items-center gap-2 border-line border-b px-2 py-1.5">
+        <div className="@container flex min-h-11 shrink-0 items-center gap-2 border-line border-b px-2 py-1.5">
           <div
             role="tablist"
             aria-label="Related records"
@@ -67,7 +70,9 @@ export function RecordBody({ active, onTab, rail, side, ...props }: RecordBodyPr
               className="md:hidden"
             />
           </div>
-          {!showsRail && tab?.action}
+          {!showsRail && tab?.action && (
+            <span className={classes("contents", side && ONLY_ICON)}>{tab.action}</span>
+          )}
         </div>
         <div
           role="tabpanel"

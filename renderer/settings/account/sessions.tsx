@@ -3,7 +3,7 @@ import { useState } from "react";
 import type { IpcResult } from "../../../bridge/result.ts";
 import type { SignedInSession } from "../../../domain/api/identity.ts";
 import { bridge } from "../../api/forward.ts";
-import { buttonClass, SecondaryButton } from "../../ui/button.tsx";
+import { SecondaryButton } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
 import { confirm } from "../../ui/confirm.ts";
 import { formatDateText, parseTimestamp } from "../../ui/dates.ts";
@@ -145,15 +145,15 @@ function SessionRow({ session, disabled, isEnding, onSignOut }: SessionRowProps)
         </div>
         {dates.length > 0 && <p className="text-muted text-small">{dates.join(" · ")}</p>}
       </div>
-      <button
-        type="button"
+      <SecondaryButton
+        danger={current}
+        size="sm"
         aria-label={`Sign out ${device}`}
         disabled={disabled}
         onClick={onSignOut}
-        className={buttonClass(current ? "delete" : "default", "sm")}
       >
         {isEnding ? "Signing out…" : "Sign out"}
-      </button>
+      </SecondaryButton>
     </div>
   );
 }

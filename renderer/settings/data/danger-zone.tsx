@@ -6,7 +6,7 @@ import { apiClient } from "../../api/client.ts";
 import { bridge } from "../../api/forward.ts";
 import { thisSession } from "../../api/this-session.ts";
 import { SIGN_OUT_EVENT } from "../../api/watch.ts";
-import { buttonClass, SecondaryButton } from "../../ui/button.tsx";
+import { SecondaryButton } from "../../ui/button.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { DangerDialog } from "./danger-dialog.tsx";
 
@@ -24,7 +24,7 @@ export function DangerZone({ onReset }: { onReset: () => void }) {
       <p className="mt-1 text-second">
         This permanently deletes your records. It cannot be undone.
       </p>
-      <SecondaryButton icon={Trash2} onClick={() => setOpen("reset")} className="mt-3">
+      <SecondaryButton danger icon={Trash2} onClick={() => setOpen("reset")} className="mt-3">
         Reset to empty database
       </SecondaryButton>
       <p className="mt-6 text-second">
@@ -32,15 +32,15 @@ export function DangerZone({ onReset }: { onReset: () => void }) {
         and removes your data — contacts, messages, invoices, and the Google and email connections
         you set up. Your Twilio account and its phone numbers are not touched. There is no undo.
       </p>
-      <button
-        type="button"
+      <SecondaryButton
+        danger
+        icon={Trash2}
         disabled={isDeleted}
         onClick={() => setOpen("delete")}
-        className={`mt-3 ${buttonClass("delete")}`}
+        className="mt-3"
       >
-        <Trash2 size={14} />
         Delete my account
-      </button>
+      </SecondaryButton>
       {open === "reset" && (
         <ResetDialog
           onClose={close}

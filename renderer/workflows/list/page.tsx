@@ -47,6 +47,8 @@ export function WorkflowsPage() {
           icon={Workflow}
           title="No workflows yet"
           hint="Create one to start automating your CRM."
+          actionLabel="New workflow"
+          onAction={() => begin()}
         />
       ) : (
         <FoldList label="Workflows">
