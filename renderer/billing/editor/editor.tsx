@@ -48,7 +48,7 @@ export function Editor({ kind, name, setup, onRetry }: EditorProps) {
         <div className="mt-2">
           <PageHeader
             title={setup.draft ? "Edit draft" : `New ${kind}`}
-            sub="A draft can still be changed. Issuing gives it its number, and from then on it stays as it is."
+            sub="Drafts have no number and can be changed freely. Issuing allocates the number and freezes the amounts."
             actions={
               <>
                 <SecondaryButton title="Ctrl+S" disabled={isSaving} onClick={() => save(false)}>

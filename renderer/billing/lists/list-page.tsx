@@ -67,7 +67,11 @@ export function DocumentList<Tab extends string, Row extends BilledDocument>(
             {actions}
             <ToolbarButton
               icon={Settings}
-              title="Business details, logo, numbering and saved items"
+              title={
+                noun === "invoice"
+                  ? "Business details, logo, numbering and saved items"
+                  : "Business details, logo and saved items are shared with invoices"
+              }
               onClick={() => navigate("/settings/invoicing")}
             >
               Setup

@@ -40,7 +40,7 @@ export function QuickPaymentDialog({ invoice, onClose, onRecorded }: QuickPaymen
           span
           label={`Amount (${currency})`}
           error={fault}
-          hint="What is still owed, unless you change it."
+          hint="Defaults to what is still owed — on a partly-paid invoice the total would overpay."
         >
           <TextInput
             inputMode="decimal"
@@ -58,7 +58,7 @@ export function QuickPaymentDialog({ invoice, onClose, onRecorded }: QuickPaymen
             onChange={(received_at) => set({ received_at })}
           />
         </FormField>
-        <FormField span label="Reference">
+        <FormField span label="Reference" hint="Optional — cheque number, transfer reference.">
           <TextInput
             value={values.reference}
             placeholder="Cheque no., transfer ref…"
@@ -73,8 +73,8 @@ export function QuickPaymentDialog({ invoice, onClose, onRecorded }: QuickPaymen
           />
           {values.send_receipt && (
             <p className="mt-1 ml-6 text-muted text-small">
-              It goes from your own address. If it fails to send, the payment is still recorded and
-              you are told.
+              The receipt goes from your own address. If it fails to send, the payment is still
+              recorded and you are told.
             </p>
           )}
         </div>

@@ -68,7 +68,7 @@ export function QuotesPage() {
     <DocumentList
       noun="quote"
       icon={FileText}
-      about="Price a job, and let the customer accept it online. An accepted quote becomes an invoice."
+      about="Price a job, send it, and let the customer accept it online — with a deposit if you ask for one. An accepted quote becomes an invoice in one click."
       waiting={answer?.status_totals.open}
       tabs={TABS}
       counts={answer?.status_totals}

@@ -63,7 +63,9 @@ export function PdfButton({ noun, document: { id, number } }: ButtonsProps) {
   return (
     <ToolbarButton
       icon={Download}
-      title="Save the PDF that your customer is emailed"
+      title={
+        noun === "invoice" ? "Save the PDF your customer is emailed" : "Save the quote as a PDF"
+      }
       disabled={isMaking}
       onClick={save}
     >

@@ -26,8 +26,8 @@ export function InvoiceSide({ parts, actions, reload }: InvoiceSideProps) {
       <>
         <SideCard title="Still a draft">
           <p className="text-second">
-            It can still be changed. Issuing gives it its number, and from then on it stays as it
-            is.
+            Drafts carry no number and can be changed freely. Issuing allocates the number, freezes
+            the amounts and the exchange rate, and cannot be undone.
           </p>
         </SideCard>
         {repeats}
@@ -66,7 +66,8 @@ export function InvoiceSide({ parts, actions, reload }: InvoiceSideProps) {
         </Figure>
         {ledger?.overpaid && (
           <p className="mt-2 text-warning">
-            {priced(invoice, ledger.overpaid)} more arrived than was owed.
+            {priced(invoice, ledger.overpaid)} more arrived than was owed. Recorded as-is — money
+            arriving is a fact regardless of what the invoice expected.
           </p>
         )}
         {isOwed && (

@@ -61,7 +61,7 @@ function standing(quote: Quote): { title: string; text: string } {
     case "draft":
       return {
         title: "Still a draft",
-        text: "It can still be changed. Issuing gives it its number, and from then on the customer can accept it as it is.",
+        text: "Drafts carry no number and can be changed freely. Issuing allocates the number (QT-…), freezes the amounts, and opens it for the customer to accept.",
       };
     case "expired":
       return {

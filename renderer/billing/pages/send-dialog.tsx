@@ -111,7 +111,7 @@ export function SendDialog({ noun, document, onClose, onSent }: SendDialogProps)
         label="Message"
         hint={
           noun === "invoice"
-            ? "Sits above the invoice in the email. The lines, totals and how to pay follow it."
+            ? "Sits above the invoice in the email. The lines, totals and how to pay follow it. Change the standard wording under Settings → Invoicing → Email."
             : "Sits above the quote in the email. The lines and the total follow it."
         }
       >

@@ -39,7 +39,7 @@ export function useShare(group: "invoices" | "quotes", id: string) {
       <ToolbarButton
         icon={Share2}
         active={link !== null}
-        title="Copy a link the customer can open without an account"
+        title={`Copy a link the customer can open${group === "quotes" ? " and accept" : ""} without an account`}
         onClick={share}
       >
         Share

@@ -143,7 +143,7 @@ function DetailsForm({ customer, profile, onClose, onSaved }: DetailsFormProps) 
         </FormField>
         <FormField
           label="Their tax number"
-          hint="Printed on their invoices: a GST/HST, VAT or exemption number."
+          hint="Printed on their invoices, e.g. a GST/HST, VAT or exemption number."
         >
           <TextInput
             value={values.tax_id}
