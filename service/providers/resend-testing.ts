@@ -36,7 +36,8 @@ export async function resendStandIn(now: () => number): Promise<ResendStandIn> {
   function take(sent: ResendMail[]): { id: string }[] {
     return sent.map((mail) => {
       const id = `m${mails.length + 1}`;
-      const created_at = new Date(now()).toISOString();
+      // Whoever sent it hears of it a moment later.
+      const created_at = new Date(now() - 50).toISOString();
       mails.push({ ...mail, id, created_at, last_event: "sent" });
       return { id };
     });

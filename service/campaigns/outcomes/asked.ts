@@ -33,8 +33,10 @@ export const askingJob: JobHandler = {
     const age = now - Date.parse(sent.last);
     const next = (tx: Tx) =>
       schedule(tx, { kind: KIND, key: "", dueAt: Math.min(Math.max(age / 5, MINUTE), DAY / 4) });
+    // Resend took the first of them before that was noted here: a day before at most, where its answer was lost.
+    const first = new Date(Date.parse(sent.first) - DAY).toISOString();
     try {
-      await ask(account, openResend(service, account).mailsSince(sent.first));
+      await ask(account, openResend(service, account).mailsSince(first));
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
       console.warn("[campaigns] Resend:", error.message);
