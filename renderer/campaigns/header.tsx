@@ -8,6 +8,9 @@ const TABS = [
   { to: "/campaigns/forms", label: "Forms" },
 ] as const;
 
+/** For the bar that tells what is missing: mail to many needs Resend, which has a tab of its own. */
+export const SETUP = { email: { href: "/settings/emailIntegration?tab=campaigns" } } as const;
+
 interface CampaignsHeaderProps {
   active: (typeof TABS)[number]["to"];
   /** What the list is for. */

@@ -49,6 +49,11 @@ export const CAMPAIGN_COLUMNS = {
     render: (campaign) => (
       <>
         <CampaignStatusPill of={campaign} />
+        {campaign.problem && (
+          <span title={campaign.problem} className="ml-2 text-danger text-small">
+            {campaign.problem}
+          </span>
+        )}
         {campaign.status === "scheduled" && campaign.scheduled_at && (
           <span className="ml-2 text-second text-small">
             {scheduledTimeText(campaign.scheduled_at)}

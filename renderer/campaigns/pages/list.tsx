@@ -19,7 +19,7 @@ import { EmptyState } from "../../records/page-states.tsx";
 import { SearchInput } from "../../ui/input.tsx";
 import { FilterChip } from "../../ui/pill.tsx";
 import { useLater } from "../../ui/use-later.ts";
-import { CampaignsHeader } from "../header.tsx";
+import { CampaignsHeader, SETUP } from "../header.tsx";
 import { CHANNELS, channelOf } from "../status.tsx";
 import { CAMPAIGN_COLUMNS, campaignName } from "./columns.tsx";
 import { CampaignsFooter } from "./footer.tsx";
@@ -124,7 +124,7 @@ export function CampaignsPage() {
           className="w-66 min-w-40 shrink max-md:w-full"
         />
       </div>
-      <SetupBar needs={["email", "sms"]} />
+      <SetupBar needs={["email", "sms"]} copy={SETUP} />
       <ListBody
         noun="campaigns"
         list={list}

@@ -15,7 +15,7 @@ import { EmptyState } from "../../records/page-states.tsx";
 import { buttonClass } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
-import { CampaignsHeader } from "../header.tsx";
+import { CampaignsHeader, SETUP } from "../header.tsx";
 import { CAMPAIGN_COLUMNS, campaignName } from "./columns.tsx";
 import { CampaignsFooter } from "./footer.tsx";
 import { useCampaigns } from "./use-campaigns.ts";
@@ -86,7 +86,7 @@ export function NewslettersPage() {
         }
       />
       <div className="h-4 shrink-0" />
-      <SetupBar needs={["email"]} />
+      <SetupBar needs={["email"]} copy={SETUP} />
       <ListBody
         noun="newsletters"
         list={list}
