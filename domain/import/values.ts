@@ -17,6 +17,8 @@ export const isPointed = (text: string): boolean => /^\D*[1-9]\d{0,2}\.\d{3}\D*$
 const LONGEST_NUMBER = 100;
 /** "1,234.50", "1.234,50" and "1234,5" alike. One point with three digits behind it is a decimal point. */
 const GROUPED = /^\d{1,3}(?:([.,])\d{3})(?:\1\d{3})*(?:(?!\1)[.,]\d+)?$/;
+/** Lakhs and crores: "12,50,000.00". */
+const INDIAN = /^\d{1,2}(?:(,)\d\d)+,\d{3}(?:\.\d+)?$/;
 const UNGROUPED = /^\d+(?:[.,]\d+)?$/;
 
 /** What stands beside an amount, and the dash for "no cents". */
@@ -33,7 +35,8 @@ export function readNumber(text: string): number | null {
   // Accountants write losses in brackets.
   const isNegative = /^-|^\(.*\)$/.test(plain);
   const digits = plain.replace(/^[+-]|^\(|\)$/g, "");
-  const mark = /^\d+\.\d+$/.test(digits) ? undefined : GROUPED.exec(digits)?.[1];
+  const isPlain = /^\d+\.\d+$/.test(digits);
+  const mark = isPlain ? undefined : (GROUPED.exec(digits) ?? INDIAN.exec(digits))?.[1];
   if (!mark && !UNGROUPED.test(digits)) return null;
   const number = Number((mark ? digits.replaceAll(mark, "") : digits).replace(",", "."));
   return isNegative ? -number : number;

@@ -31,7 +31,7 @@ export interface Written {
 export async function readRecipients(field: string, typed = ""): Promise<EmailAddress[]> {
   const { addressParser } = await import("postal-mime");
   // Else the second of two addresses would be taken for the name of the first.
-  const parted = typed.replace(/(?<=@[^\s,;<>"]+)\s+(?=[^\s,;<>"]+@)/g, ", ");
+  const parted = typed.replace(/(@[^@\s,;<>"]+>?)\s+(?=[^\s,;<>(])/g, "$1, ");
   const found = addressParser(parted, { flatten: true }).filter(
     ({ address, name }) => address || name,
   );
