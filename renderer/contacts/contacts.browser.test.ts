@@ -193,7 +193,9 @@ test("Enter takes the company that is being looked for, and the form waits", asy
   const { page } = await openContacts({
     companies: {
       pick: (text: string) =>
-        text === "tess" ? [{ id: "c", name: "Tessier Bakery", city: null }] : [],
+        text === "tess"
+          ? [{ id: "c", name: "Tessier Bakery", city: null }]
+          : [{ id: "other", name: "Nowhere Near", city: null }],
     },
     contacts: {
       create(fields: object) {
@@ -263,8 +265,10 @@ test("what is typed into a new contact and not there yet is made with it, once",
   await page.getByRole("button", { name: "New contact" }).click();
   await page.getByLabel("First name").fill("Noor");
   await page.getByLabel("Company").fill("Abbasi Homes");
-  await page.getByRole("button", { name: "Add “Abbasi Homes”" }).waitFor();
-  await page.keyboard.press("Enter");
+  await page.keyboard.press("Tab");
+  await page.getByText("Abbasi Homes · new").waitFor();
+  // The focus stays where the key has led.
+  await page.locator("input:focus[placeholder='e.g. Account Executive']").waitFor();
   await page.getByRole("button", { name: "add tag" }).click();
   await page.getByLabel("Tag name").fill("Trade");
   const save = page.getByRole("button", { name: "Create contact" });

@@ -1,6 +1,6 @@
 /** One company or contact, found by typing. The service looks for the best matches; no list is loaded. */
 import { Plus } from "lucide-react";
-import { type KeyboardEvent, useRef, useState } from "react";
+import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { foldText } from "../../domain/text.ts";
 import { Avatar } from "../ui/avatar.tsx";
 import { classes } from "../ui/classes.ts";
@@ -45,11 +45,8 @@ export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProp
   const records = found.state === "there" ? found.value : [];
   const isWaiting = sought !== text.trim() || found.state !== "there" || found.refreshing;
   const name = text.trim();
-  const isNew =
-    onAdd !== undefined &&
-    name !== "" &&
-    !isWaiting &&
-    !records.some((record) => foldText(record.name) === foldText(name));
+  const same = records.filter((record) => foldText(record.name) === foldText(name));
+  const isNew = onAdd !== undefined && name !== "" && !isWaiting && same.length === 0;
   /** The field gives way to what was chosen, and the focus goes on; it comes back with the focus. */
   const wasUsed = useRef(false);
   const unchosen = value || onType ? "" : name;
@@ -65,6 +62,15 @@ export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProp
     onAdd?.(name);
     setText("");
   }
+  /** Whoever types a name and goes on to the next field means it, where it can mean only one. */
+  const [isLeft, setLeft] = useState(false);
+  useEffect(() => {
+    if (!isLeft || isWaiting || !name || onType) return;
+    if (same[0] && same.length === 1) onChange(same[0]);
+    else if (isNew && records.length === 0) onAdd(name);
+    else return;
+    setText("");
+  }, [isLeft, isWaiting]);
   /** Enter means the best match, or a new one. The form around must not be sent without what is being looked for. */
   function onKeyDown(event: KeyboardEvent) {
     if (event.key !== "Enter" || !name || onType) return;
@@ -100,6 +106,7 @@ export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProp
     <Suggestions
       open={open && name !== "" && (records.length > 0 || (unchosen !== "" && !isWaiting))}
       onClose={() => setOpen(false)}
+      onLeave={() => setLeft(true)}
       label="Matches"
       field={
         <TextInput
@@ -110,7 +117,10 @@ export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProp
           autoComplete="off"
           autoFocus={wasUsed.current}
           onKeyDown={onKeyDown}
-          onFocus={() => setOpen(true)}
+          onFocus={() => {
+            setOpen(true);
+            setLeft(false);
+          }}
           onChange={({ target }) => {
             setText(target.value);
             onType?.(target.value);
@@ -140,8 +150,7 @@ export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProp
       {isNew && (
         <button type="button" onClick={add} className={MENU_ROW_CLASS}>
           <Plus size={14} className="mx-0.5 shrink-0" />
-          <span className="min-w-0 flex-1 truncate">Add “{name}”</span>
-          <span className="text-muted text-small">new {square ? "company" : "contact"}</span>
+          <span className="min-w-0 truncate">Add “{name}”</span>
         </button>
       )}
     </Suggestions>

@@ -1,7 +1,13 @@
 /** Menus and popovers. They stay 8 px inside the window, turn upwards near its foot, and close on Escape. */
 import { Check, ChevronDown } from "lucide-react";
 import { DropdownMenu, Popover as RadixPopover } from "radix-ui";
-import { type KeyboardEvent, type ReactElement, type ReactNode, useRef } from "react";
+import {
+  type FocusEvent,
+  type KeyboardEvent,
+  type ReactElement,
+  type ReactNode,
+  useRef,
+} from "react";
 import { buttonClass } from "./button.tsx";
 import { classes } from "./classes.ts";
 import type { IconType } from "./icon.tsx";
@@ -183,6 +189,8 @@ export function Popover(props: PopoverProps) {
 interface SuggestionsProps {
   open: boolean;
   onClose: () => void;
+  /** The focus goes on to something else of the page. */
+  onLeave?: () => void;
   /** The field whose text is being completed; it keeps the focus. */
   field: ReactElement;
   children: ReactNode;
@@ -193,7 +201,8 @@ interface SuggestionsProps {
  * A list of buttons under a field that is being typed in. The arrow keys lead from the field into the list and
  * back, so does the first Escape; the next one closes it.
  */
-export function Suggestions({ open, onClose, field, children, label }: SuggestionsProps) {
+export function Suggestions(props: SuggestionsProps) {
+  const { open, onClose, onLeave, field, children, label } = props;
   const anchor = useRef<HTMLDivElement>(null);
   const list = useRef<HTMLDivElement>(null);
   const focusField = () => anchor.current?.querySelector("input")?.focus();
@@ -208,11 +217,17 @@ export function Suggestions({ open, onClose, field, children, label }: Suggestio
     else entries[Math.min(at, entries.length - 1)]?.focus();
   }
 
+  function onBlur({ target, relatedTarget: next }: FocusEvent) {
+    const isElsewhere = [anchor, list].every(({ current }) => !current?.contains(next as Node));
+    // In another window, the focus waits where it was.
+    if (isElsewhere && document.activeElement !== target) onLeave?.();
+  }
+
   return (
     <RadixPopover.Root open={open} onOpenChange={(to) => !to && onClose()}>
       <RadixPopover.Anchor asChild>
         {/* biome-ignore lint/a11y/noStaticElementInteractions: it only listens to the field inside */}
-        <div ref={anchor} onKeyDown={moveByArrows}>
+        <div ref={anchor} onKeyDown={moveByArrows} onBlur={onBlur}>
           {field}
         </div>
       </RadixPopover.Anchor>
@@ -223,6 +238,7 @@ export function Suggestions({ open, onClose, field, children, label }: Suggestio
           align="start"
           aria-label={label}
           onKeyDown={moveByArrows}
+          onBlur={onBlur}
           // A chosen entry leaves the list, and would take the focus with it.
           onClick={focusField}
           onOpenAutoFocus={(event) => event.preventDefault()}
