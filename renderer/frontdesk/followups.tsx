@@ -23,9 +23,10 @@ export function Followups() {
         className="flex w-full items-baseline gap-2 rounded-sm text-left"
       >
         <Chevron size={14} className="shrink-0 self-center text-muted" />
-        <span className="text-lead">Auto-followups</span>
+        <span className="shrink-0 text-lead">Auto-followups</span>
         <span className="text-second text-small">
-          A task is made when a Frontdesk call ends with a given outcome. Saved at once.
+          Auto-create a task when a Frontdesk call ends with a given outcome. Saves immediately on
+          every flip.
         </span>
       </button>
       {isOpen && <Rules />}
@@ -106,7 +107,7 @@ function RuleFields({ rule }: { rule: FollowupRule }) {
   const delayOf = (typed: string) =>
     Math.min(LONGEST_DELAY, Math.max(0, Math.floor(Number(typed)) || 0));
   return (
-    <span className="flex min-w-60 flex-1 items-center gap-2">
+    <span className="flex min-w-60 flex-1 flex-wrap items-center gap-2">
       <TextInput
         aria-label={`Task after “${OUTCOMES[rule.outcome].event}”`}
         placeholder={OUTCOMES[rule.outcome].task || "Task subject…"}
@@ -115,13 +116,13 @@ function RuleFields({ rule }: { rule: FollowupRule }) {
           setText(target.value);
           store(target.value, delayOf(hours));
         }}
-        className="h-7!"
+        className="h-7! min-w-50 flex-1"
       />
       <label
         htmlFor={`due-${rule.id}`}
         className="flex shrink-0 items-center gap-1.5 text-second text-small"
       >
-        due after
+        Due in
         <TextInput
           id={`due-${rule.id}`}
           type="number"
@@ -134,7 +135,7 @@ function RuleFields({ rule }: { rule: FollowupRule }) {
           }}
           className="h-7! w-18!"
         />
-        h
+        hours after the call (0 = immediately)
       </label>
     </span>
   );

@@ -76,7 +76,7 @@ export function HoursEditor({ settings, isSaving, onSave }: HoursEditorProps) {
               label={label}
               checked={isOn}
               onChange={(on) => edit(key, { isOn: on })}
-              className="w-16"
+              className="w-16 shrink-0"
             />
             {(["start", "end"] as const).map((edge) => (
               <TextInput

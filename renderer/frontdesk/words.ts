@@ -48,7 +48,7 @@ export const OUTCOMES: Record<CallOutcome, OutcomeWords> = {
   no_answer: words("No answer", "neutral", "No answer", "Try calling again later"),
   confirmed: words("Confirmed", "success", "Appointment confirmed", "Send a confirmation note"),
   rescheduled: words("Rescheduled", "warning", "Appointment rescheduled", "Update the calendar"),
-  message_taken: words("Message", "neutral", "Message taken", "Pass on the message"),
+  message_taken: words("Message", "neutral", "Message taken (reception)", "Pass on the message"),
   resolved: words("Resolved", "success", "Question resolved", "Verify customer is satisfied"),
   not_interested: words("Not interested", "danger", "Not interested", ""),
   error: words("Error", "danger", "Call errored", "Investigate the failed call"),

@@ -88,8 +88,8 @@ function Editor({ reply, onSaved }: EditorProps) {
     >
       <p className="mb-3 text-second">
         This is everything Ilvy knows about your business. What it says, she may say; what it
-        doesn’t, she doesn’t know, and she takes a message instead of guessing. A change here is
-        live on the next call.
+        doesn’t, she doesn’t know, and she takes a message instead of guessing. Every call reads it
+        fresh, so a change here is live on the next call.
       </p>
       {stored && (
         <div className="mb-4">

@@ -1,5 +1,6 @@
 /** The number that the receptionist answers, and the user's own ones that she may answer too. */
 import { useState } from "react";
+import { Link } from "react-router";
 import { toast } from "sonner";
 import type { FrontdeskNumberReply } from "../../../domain/api/frontdesk.ts";
 import type { TwilioNumber } from "../../../domain/api/phone.ts";
@@ -62,7 +63,8 @@ export function FrontdeskNumberCard() {
           tone="info"
           title="No Frontdesk number yet"
           body={
-            frontdesk.problem ?? "A number can't be had right now. Try again in a little while."
+            frontdesk.problem ??
+            "Halvery can’t issue a number right now. Try again in a little while."
           }
         />
       )}
@@ -70,7 +72,11 @@ export function FrontdeskNumberCard() {
         <Card className="mt-4 px-4">
           <h3 className="pt-3 font-semibold">Your own numbers</h3>
           <p className="pb-1 text-muted text-small">
-            She can answer these as well, by the hours on the Frontdesk page.
+            When and whether she picks up first follows your schedule on the{" "}
+            <Link to="/frontdesk" className="font-medium text-second underline">
+              Frontdesk
+            </Link>{" "}
+            page.
           </p>
           {own.map((number) => (
             <Answers key={number.id} number={number} label={number.label} onAnswer={answer} />

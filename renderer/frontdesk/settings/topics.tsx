@@ -26,7 +26,8 @@ export function Topics({ topics, onChange }: TopicsProps) {
         <div className="min-w-0 flex-1">
           <h3 className="font-semibold">What people call about</h3>
           <p className="text-muted text-small">
-            Each in the caller’s words, and what Ilvy does with it.
+            Each in the caller’s words, and what Ilvy does with it. “Answer it” needs what she
+            should say; “book it” which appointment; “take a message” what to collect.
           </p>
         </div>
         <SecondaryButton

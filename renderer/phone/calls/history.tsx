@@ -60,21 +60,23 @@ export function CallHistoryPage() {
         chips={
           <>
             <KindChips kind={kind} onKind={setKind} all={all} totals={totals} />
-            {(["from", "to"] as const).map((end) => (
-              <label
-                key={end}
-                htmlFor={`calls-${end}`}
-                className="ml-3 flex items-center gap-2 text-second text-small"
-              >
-                {end === "from" ? "From" : "To"}
-                <DateField
-                  id={`calls-${end}`}
-                  value={days[end]}
-                  onChange={(day) => setDays({ ...days, [end]: day })}
-                  className="w-36 [&_input]:h-7"
-                />
-              </label>
-            ))}
+            <span className="flex gap-3 min-[1000px]:ml-3">
+              {(["from", "to"] as const).map((end) => (
+                <label
+                  key={end}
+                  htmlFor={`calls-${end}`}
+                  className="flex items-center gap-2 text-second text-small"
+                >
+                  {end === "from" ? "From" : "To"}
+                  <DateField
+                    id={`calls-${end}`}
+                    value={days[end]}
+                    onChange={(day) => setDays({ ...days, [end]: day })}
+                    className="w-36 [&_input]:h-7"
+                  />
+                </label>
+              ))}
+            </span>
             {isNarrowed && <FilterChip dashed label="Clear" onClick={clear} />}
           </>
         }

@@ -66,7 +66,7 @@ export function PhonePage() {
 }
 
 const NONE: Record<CallKind, [title: string, hint: string]> = {
-  all: ["No calls yet.", "Press New call above to make your first one."],
+  all: ["No calls yet.", "Click New call above to make your first call."],
   missed: ["No missed calls.", "Whoever you miss will stand here."],
   voicemail: ["No voicemails yet.", "What callers leave you will stand here."],
 };
@@ -78,7 +78,7 @@ function Content({ calls, kind }: { calls: Calls; kind: CallKind }) {
       <EmptyState
         variant="plain"
         tone="error"
-        title="Your calls could not be loaded"
+        title="Failed to load calls"
         hint={calls.error}
         actionLabel="Try again"
         onAction={calls.reload}

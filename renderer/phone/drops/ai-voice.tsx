@@ -39,17 +39,24 @@ export function AiVoice({ drop, change, onDone }: AiVoiceProps) {
       }}
       className="mt-3 rounded-md bg-quiet p-3"
     >
+      <p className="mb-2 text-second">
+        Type what you want her to say. Generating overwrites any existing audio for this drop.
+      </p>
       <TextArea
         ref={area}
         autoFocus
         rows={5}
         maxLength={LONGEST}
         aria-label="Script"
-        placeholder="[warm] Hi, this is Ilvy from [Your business]. Sorry I missed you. Give us a call back when you have a sec."
+        placeholder="[warm] Hi, this is Ilvy from [Your business]. Sorry I missed you — [chuckles] you know how it goes. Give us a call back when you have a sec."
         value={script}
         onChange={({ target }) => setScript(target.value)}
       />
-      <div className="mt-2 flex flex-wrap gap-1">
+      <p className="mt-2 text-muted text-small">
+        Tap a tag to insert it. Wrap a phrase like <code>[whispers] hush [/whispers]</code> to keep
+        the effect contained.
+      </p>
+      <div className="mt-1 flex flex-wrap gap-1">
         {EXPRESSIVE_TAGS.map(([tag, example]) => (
           <button
             key={tag}
@@ -69,7 +76,7 @@ export function AiVoice({ drop, change, onDone }: AiVoiceProps) {
       <div className="mt-3 flex items-center gap-2">
         <span className="flex-1 text-muted text-small">
           {script.length.toLocaleString()} / {LONGEST.toLocaleString()}. ElevenLabs charges your
-          account for it.{drop.has_audio && " It takes the place of the present sound."}
+          account for it.
         </span>
         <SecondaryButton size="sm" onClick={onDone}>
           Close
@@ -80,7 +87,7 @@ export function AiVoice({ drop, change, onDone }: AiVoiceProps) {
           loading={isSpeaking}
           loadingLabel="Generating…"
         >
-          Generate
+          {drop.has_audio ? "Re-generate" : "Generate"}
         </PrimaryButton>
       </div>
     </form>

@@ -22,10 +22,10 @@ export function DefaultDrop({ drops }: { drops: readonly VoicemailDrop[] }) {
     }
   }
   return (
-    <SettingsSection title="Frontdesk">
+    <SettingsSection title="Default voicemail drop for Frontdesk">
       <SettingRow
-        label="Leaves on voicemails"
-        hint="What Frontdesk plays when she calls somebody and reaches their voicemail."
+        label="Left on voicemails"
+        hint="The drop Frontdesk plays when she recognises she's hit your contact's voicemail mid-call. Account-level — applies to every playbook."
       >
         <SelectInput
           aria-label="Frontdesk leaves on voicemails"
@@ -33,7 +33,7 @@ export function DefaultDrop({ drops }: { drops: readonly VoicemailDrop[] }) {
           onChange={({ target }) => choose(target.value || null)}
           className="max-w-90"
         >
-          <option value="">Nothing: she hangs up</option>
+          <option value="">— None (Frontdesk hangs up when she hits voicemail) —</option>
           {drops
             .filter(({ has_audio }) => has_audio)
             .map(({ id, name }) => (

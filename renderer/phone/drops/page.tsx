@@ -34,23 +34,29 @@ export function VoicemailDropsSettings() {
     <>
       <PageHeader
         title="Voicemail drops"
-        sub="Messages recorded once, and left on a voicemail with one press during a call."
+        sub="Pre-recorded voicemails you trigger mid-call once you hear the beep. You choose when to play it — there's no automatic beep detection, so pressing it while someone is on the line plays the audio to them."
       />
-      <SettingsSection className="mt-6!">
+      <SettingsSection title="How voicemail drops work">
         <ol className="ml-4 list-decimal text-second marker:text-muted">
-          <li>Record a drop here. 10 to 20 seconds are best.</li>
-          <li>Call a contact. While you are connected, “Drop VM” stands among the buttons.</li>
+          <li>Record a drop here (~10-20 sec is best — your pitch in voicemail format).</li>
           <li>
-            <strong>Wait for the beep</strong> after their greeting, then press it and pick a drop.
+            From the dialer, call a contact normally. The cassette-tape <strong>Drop VM</strong>{" "}
+            icon stays visible during the entire call.
           </li>
-          <li>Your end hangs up, and the message plays to its end.</li>
+          <li>
+            <strong>Wait for the beep.</strong> Once you hear the voicemail greeting end and the
+            beep play, click the icon and pick a drop.
+          </li>
+          <li>Your end hangs up. The audio finishes playing into the contact's voicemail box.</li>
         </ol>
         <p className="mt-2 text-muted text-small">
-          Nothing here listens for the beep: pressed while somebody is on the line, it plays to
-          them.
+          <strong>Timing matters.</strong> If you click the drop button while a live person is on
+          the line, the audio plays to them — hang up immediately if that happens. The button
+          doesn't auto-detect the beep; you decide when to hit it. Saves ~30 seconds per outreach
+          call when you're working a list.
         </p>
       </SettingsSection>
-      <SettingsSection title="Your drops">
+      <SettingsSection title="Create a drop">
         <form
           className="mb-4 flex gap-2"
           onSubmit={(event) => {
@@ -80,7 +86,7 @@ export function VoicemailDropsSettings() {
             variant="plain"
             icon={Voicemail}
             title="No voicemail drops yet"
-            hint="Create one above, then record it by phone, upload a sound, or have a text read."
+            hint="Create one above, then record by phone or upload an audio file."
           />
         )}
       </SettingsSection>

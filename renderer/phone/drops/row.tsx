@@ -78,6 +78,7 @@ export function DropRow({ drop, change }: DropRowProps) {
           <UploadSoundButton
             icon={Upload}
             largest={LARGEST}
+            tooLarge={() => "Audio file too large — keep it under 6 MB."}
             onChoose={(read) =>
               change(
                 async () => {

@@ -14,9 +14,8 @@ import { RecordDialog } from "../sounds/record-dialog.tsx";
 import { UploadSoundButton } from "../sounds/upload-button.tsx";
 
 const LONGEST = 500;
-const LARGEST = 1024 * 1024;
-const DEFAULT =
-  "You've reached us at a moment when nobody can take your call. Please leave a message after the beep.";
+const LARGEST = 500 * 1024;
+const DEFAULT = "Sorry, we couldn't reach the recipient. Please leave a message after the tone.";
 
 interface VoicemailGreetingProps {
   number: TwilioNumber;
@@ -45,7 +44,7 @@ export function VoicemailGreeting({ number, change }: VoicemailGreetingProps) {
       <h3 className="mb-1 flex items-center gap-2 font-medium">
         Voicemail greeting
         <StatusPill tone={recording ? "success" : "neutral"}>
-          {recording ? "Your recording" : text ? "Read aloud" : "Default"}
+          {recording ? "● Custom recording" : text ? "Text-to-speech" : "Default"}
         </StatusPill>
       </h3>
       {open === "text" ? (
@@ -68,7 +67,7 @@ export function VoicemailGreeting({ number, change }: VoicemailGreetingProps) {
               <Wave of={recording} />
             </div>
           ) : (
-            <p className="text-second">“{text || DEFAULT}”</p>
+            <p className="text-second">{text ? `“${text}”` : `Default: “${DEFAULT}”`}</p>
           )}
           <div className="mt-2 flex flex-wrap gap-2">
             {!recording && (
@@ -86,6 +85,9 @@ export function VoicemailGreeting({ number, change }: VoicemailGreetingProps) {
             ) : (
               <UploadSoundButton
                 largest={LARGEST}
+                tooLarge={(size) =>
+                  `File too large (${Math.round(size / 1024)} KB). Limit is 500 KB.`
+                }
                 onChoose={(read) =>
                   change(
                     async () => {

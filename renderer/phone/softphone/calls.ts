@@ -61,7 +61,7 @@ async function place(plan: () => Promise<Planned>): Promise<Call | undefined> {
   isPlacing = true;
   try {
     const { parameters, remoteNumber = null, ...known } = await plan();
-    if (!device) throw new Error("The phone isn't connected yet. Try again in a moment.");
+    if (!device) throw new Error("Phone is still warming up. Try again in a moment.");
     const call = await device.connect({ params: parameters });
     const { contactId = null, contactName = null } = known;
     follow(call, { remoteNumber, contactId, contactName }, "ringing-out");
@@ -126,6 +126,7 @@ function follow(call: Call, party: Party, state: "incoming" | "ringing-out"): vo
   };
   call.on("error", (failure) => {
     if (call !== current) return;
+    console.warn("[voice] call error:", failure.message);
     toast.error(describeCallError(failure));
     end();
     // Not every fault ends the call on the other side.

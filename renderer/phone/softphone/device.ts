@@ -107,9 +107,10 @@ export function keepPhoneReady(): () => void {
     );
     next.on(
       "error",
-      whenOwn((failure: { code?: number }, call?: unknown) => {
+      whenOwn((failure: { code?: number; message?: string }, call?: unknown) => {
         // A call tells of its own.
         if (call) return;
+        console.warn("[voice] device error:", failure.code, failure.message);
         if (TOKEN_FAULTS.includes(Number(failure.code))) {
           isSpent = true;
           later();

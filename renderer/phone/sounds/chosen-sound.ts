@@ -12,12 +12,8 @@ export interface ChosenSound {
 }
 
 /** Fails in words for the user. */
-export async function readSound(file: File, largest: number): Promise<ChosenSound> {
+export async function readSound(file: File): Promise<ChosenSound> {
   const sound = PLAYABLE.test(file.type) ? file : await asWav(file);
-  if (sound.size > largest) {
-    const megabytes = (size: number) => `${(size / 1024 / 1024).toFixed(1)} MB`;
-    throw new Error(`This is too long: ${megabytes(sound.size)}, where ${megabytes(largest)} fit.`);
-  }
   const [, base64 = ""] = (await readFileAsDataUrl(sound)).split(",");
   return { type: sound.type, base64 };
 }

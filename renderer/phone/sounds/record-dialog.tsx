@@ -72,7 +72,7 @@ export function RecordDialog(props: RecordDialogProps) {
     >
       <FormField
         label="Your phone"
-        hint="Answer, speak after the beep, and press # to save. Twilio charges your account its usual rate for the call."
+        hint="We’ll call this number — answer, record after the beep, press # to save. Outside the US and Canada, include the country code. Twilio charges your account its usual per-minute rate. Max 60 seconds."
       >
         <TextInput
           type="tel"
@@ -112,8 +112,8 @@ function Speaking(props: RecordDialogProps & { called: string }) {
       footer={<SecondaryButton onClick={onClose}>Done</SecondaryButton>}
     >
       <p role="status">
-        Calling {called}… Answer, speak after the beep, and press <strong>#</strong>. It is saved by
-        itself, also when you close this.
+        Calling {called} — answer, record after the beep, press <strong>#</strong> to save. It is
+        saved by itself, also when you close this.
       </p>
     </Modal>
   );

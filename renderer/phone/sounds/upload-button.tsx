@@ -10,13 +10,15 @@ interface UploadSoundButtonProps {
   icon?: IconType;
   /** In bytes. */
   largest: number;
-  /** `read` fails, in words, for what is no sound or too long. */
+  /** What is said of a larger file. */
+  tooLarge: (size: number) => string;
+  /** `read` fails, in words, for what is no sound or too large. */
   onChoose: (read: () => Promise<ChosenSound>) => Promise<unknown>;
   children: string;
 }
 
 export function UploadSoundButton(props: UploadSoundButtonProps) {
-  const { icon, largest, onChoose, children } = props;
+  const { icon, largest, tooLarge, onChoose, children } = props;
   const [isUploading, setUploading] = useState(false);
   const field = useRef<HTMLInputElement>(null);
   return (
@@ -41,7 +43,10 @@ export function UploadSoundButton(props: UploadSoundButtonProps) {
           target.value = "";
           if (!file) return;
           setUploading(true);
-          await onChoose(() => readSound(file, largest));
+          await onChoose(async () => {
+            if (file.size > largest) throw new Error(tooLarge(file.size));
+            return readSound(file);
+          });
           setUploading(false);
         }}
       />

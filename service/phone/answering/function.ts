@@ -63,7 +63,7 @@ const RINGS_BEFORE_HER = 25;
 const LONGEST_MESSAGE = 180;
 export const LONGEST_HOLD = 30 * 60;
 const DEFAULT_GREETING =
-  "You've reached us at a moment when nobody can take your call. Please leave a message after the beep.";
+  "Sorry, we couldn't reach the recipient. Please leave a message after the tone.";
 
 /** Answers what Twilio is to do with the call (TwiML). */
 export async function answer(variables: Variables, told: Told, now: Date): Promise<string> {
