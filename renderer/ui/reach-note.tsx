@@ -12,11 +12,15 @@ interface ReachNoteProps {
   others?: string;
 }
 
+/** As in "It opens … only", for what doesn't open to everybody. */
+export const reachWords = (reach: Reach): string =>
+  reach === "this computer" ? "on this computer" : "in this network";
+
 export const ReachNote = ({ reach, what, others = "others" }: ReachNoteProps) =>
   reach === "everybody" ? null : (
     <Callout
       icon={Globe}
-      title={`${what} ${reach === "this computer" ? "on this computer" : "in this network"} only`}
+      title={`${what} ${reachWords(reach)} only`}
       body={
         reach === "this computer" ? (
           <>

@@ -10,6 +10,7 @@ import { copyToClipboard } from "../../ui/clipboard.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { TextInput } from "../../ui/input.tsx";
 import { Band } from "../../ui/page.tsx";
+import { reachWords } from "../../ui/reach-note.tsx";
 
 export function useShare(group: "invoices" | "quotes", id: string) {
   const [link, setLink] = useState<PublicLink | null>(null);
@@ -73,9 +74,7 @@ function LinkBar({ link: { url, reach }, onRevoke }: { link: PublicLink; onRevok
         Stop sharing
       </SecondaryButton>
       {reach !== "everybody" && (
-        <span className="text-warning">
-          It opens {reach === "this computer" ? "on this computer" : "in this network"} only.
-        </span>
+        <span className="text-warning">It opens {reachWords(reach)} only.</span>
       )}
     </Band>
   );

@@ -9,6 +9,7 @@ import { confirm } from "../../ui/confirm.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { TextInput } from "../../ui/input.tsx";
 import { SettingsSection } from "../../ui/page.tsx";
+import { reachWords } from "../../ui/reach-note.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 
 export function CalendarFeedCard() {
@@ -69,8 +70,7 @@ export function CalendarFeedCard() {
           </div>
           {reach !== "everybody" && (
             <p className="text-warning">
-              This link works {reach === "this computer" ? "on this computer" : "in this network"}{" "}
-              only. Calendar apps on the web can't read it.
+              This link works {reachWords(reach)} only. Calendar apps on the web can't read it.
             </p>
           )}
           <div className="flex gap-2">

@@ -12,6 +12,7 @@ import { IconButton } from "../../ui/button.tsx";
 import { SegmentedControl } from "../../ui/choice.tsx";
 import { formatRelativeTime } from "../../ui/dates.ts";
 import { TextInput } from "../../ui/input.tsx";
+import { reachWords } from "../../ui/reach-note.tsx";
 import { copyFormLink } from "./link.ts";
 import { FormPreviewFrame } from "./preview.tsx";
 
@@ -73,9 +74,7 @@ const FormLink = ({
     </div>
     {isChanged && <p className="mt-1 text-small text-warning">Save to update the live form.</p>}
     {reach !== "everybody" && (
-      <p className="mt-1 text-small text-warning">
-        It opens {reach === "this computer" ? "on this computer" : "in this network"} only.
-      </p>
+      <p className="mt-1 text-small text-warning">It opens {reachWords(reach)} only.</p>
     )}
     <p className="mt-1 text-muted text-small">
       Put it on your website or social profiles, or on a Button block in a newsletter. From a

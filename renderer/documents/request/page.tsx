@@ -9,6 +9,7 @@ import { PaperHead } from "../../records/page/paper-head.tsx";
 import { useActions } from "../../records/page/use-actions.ts";
 import { Band } from "../../ui/page.tsx";
 import { Desk } from "../../ui/paper.tsx";
+import { reachWords } from "../../ui/reach-note.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { usePoll } from "../../ui/use-poll.ts";
 import { prepareToOpen } from "../pdf/open.ts";
@@ -135,9 +136,8 @@ function Notes({ reply }: { reply: SigningRequestReply }) {
       {request.status === "sent" && reach !== "everybody" && (
         <Band>
           <span className="text-warning">
-            Nobody is emailed a link: it opens{" "}
-            {reach === "this computer" ? "on this computer" : "in this network"} only. Open or copy
-            it beside each signer.
+            Nobody is emailed a link: it opens {reachWords(reach)} only. Open or copy it beside each
+            signer.
           </span>
         </Band>
       )}

@@ -5,6 +5,7 @@ import { PrimaryButton } from "../../ui/button.tsx";
 import { Checkbox } from "../../ui/choice.tsx";
 import { FormNotice } from "../../ui/form.tsx";
 import { Band } from "../../ui/page.tsx";
+import { reachWords } from "../../ui/reach-note.tsx";
 import { FieldDesk, SigningFieldEditor } from "../fields/editor.tsx";
 import { BeforeSending } from "./before-sending.tsx";
 import { DocumentFields } from "./document-fields.tsx";
@@ -122,9 +123,8 @@ function WhoSigns({ state }: { state: SendState }) {
       )}
       {site.reach !== "everybody" && (
         <FormNotice tone="warn">
-          Signing links open{" "}
-          {site.reach === "this computer" ? "on this computer" : "in this network"} only, so nobody
-          is emailed one. Once it is sent, you open or copy each signer's link from its page.
+          Signing links open {reachWords(site.reach)} only, so nobody is emailed one. Once it is
+          sent, you open or copy each signer's link from its page.
         </FormNotice>
       )}
     </Section>
