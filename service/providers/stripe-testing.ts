@@ -29,6 +29,8 @@ export interface StripeStandIn {
   webhooks: string[];
   /** The customer pays on the page, and Stripe tells of it later. */
   pay(session?: Session): void;
+  /** The customer's bank sends the last refund back. */
+  bounceRefund(): void;
   /** What is posted under a path that holds this is carried out, and its answer is lost. */
   loseAnswersTo(path?: string): void;
 }
@@ -38,7 +40,7 @@ export const WEBHOOK_SECRET = "whsec_test";
 export async function stripeStandIn(): Promise<StripeStandIn> {
   const sessions: Session[] = [];
   const refunds: Refund[] = [];
-  const events: object[] = [];
+  const events: { id: string; type: string; created: number; data: object }[] = [];
   const webhooks: string[] = [];
   const answers = new Map<string, object>();
   let lost: string | undefined;
@@ -55,7 +57,10 @@ export async function stripeStandIn(): Promise<StripeStandIn> {
       webhooks.push(form.get("url") ?? "");
       return { id: "we_1", secret: WEBHOOK_SECRET };
     }
-    if (place === "events") return list([...events].reverse());
+    if (place === "events") {
+      const wanted = [...form].flatMap(([name, value]) => (name.startsWith("types") ? value : []));
+      return list(events.filter(({ type }) => wanted.includes(type)).reverse());
+    }
     if (place === "refunds" && method === "GET") {
       return list(refunds.filter((one) => one.payment_intent === form.get("payment_intent")));
     }
@@ -87,6 +92,9 @@ export async function stripeStandIn(): Promise<StripeStandIn> {
     sessions.push(made);
     return made;
   }
+
+  const tell = (type: string, object: object) =>
+    events.push({ id: `evt_${events.length + 1}`, type, created: 1_800_000_000, data: { object } });
 
   const server = createServer(async (request, response) => {
     const { pathname, search } = new URL(request.url ?? "", "http://stripe");
@@ -120,12 +128,11 @@ export async function stripeStandIn(): Promise<StripeStandIn> {
         payment_intent,
         url: null,
       });
-      events.push({
-        id: `evt_${events.length + 1}`,
-        type: "checkout.session.completed",
-        created: 1_800_000_000,
-        data: { object: { ...session, object: "checkout.session" } },
-      });
+      tell("checkout.session.completed", { ...session, object: "checkout.session" });
+    },
+    bounceRefund() {
+      const refund = Object.assign(refunds.at(-1) ?? {}, { status: "failed" });
+      tell("charge.refund.updated", { ...refund, object: "refund" });
     },
     loseAnswersTo(path) {
       lost = path;

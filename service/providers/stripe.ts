@@ -57,6 +57,8 @@ const EVENTS = [
   "checkout.session.completed",
   "checkout.session.async_payment_succeeded",
   "charge.refunded",
+  // Also days later, when the customer's bank sends it back.
+  "charge.refund.updated",
 ] as const;
 
 /** Loaded with the first payment: few accounts take cards, and it is large. */

@@ -141,6 +141,11 @@ test("a refund whose answer was lost is paid once, and never more than is left",
   expect(stripe.refunds.map(({ amount }) => amount)).toEqual([3000, 7000]);
   expect((await refund(undefined, "f")).status).toBe(409);
   expect((await invoice(id)).balance.minor).toBe(10000);
+
+  stripe.bounceRefund();
+  service.setTime(3_600_000);
+  await service.service.tick();
+  expect((await invoice(id)).balance.minor).toBe(3000);
 }, 20_000);
 
 test("a quote is accepted by paying its deposit, which counts on the invoice made of it", async () => {
