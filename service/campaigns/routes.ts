@@ -62,7 +62,9 @@ export function campaignRoutes(app: App, service: Service): void {
 
   app.get("/campaigns/templates", (c) => {
     const query = readQuery(c, z.object({ channel, kind }).partial());
-    return c.json({ templates: templatesFor(query) } satisfies CampaignTemplatesReply);
+    return c.json({
+      templates: templatesFor(c.var.account, query),
+    } satisfies CampaignTemplatesReply);
   });
 
   app.post("/campaigns/preview-audience", async (c) => {

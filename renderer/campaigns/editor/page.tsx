@@ -46,7 +46,7 @@ function Editor({ stored }: { stored: Campaign }) {
   const hasRecipients = campaign.totals.recipients > 0;
   const [showsContent, setShowsContent] = useState(false);
   const [filter, setFilter] = useState<RecipientKey>("all");
-  const sender = useLoad(() => apiClient.resend.status(), []);
+  const sender = useLoad(currentSender, []);
   const known = sender.state === "there" ? sender.value : null;
   const isNarrow = useMedia("(width < 1080px)");
 
@@ -72,9 +72,9 @@ function Editor({ stored }: { stored: Campaign }) {
         <div className={classes("flex gap-6 px-(--content-inset)", !hasColumn && "pt-4")}>
           <div className="flex min-w-0 flex-1 flex-col gap-4 pb-6">
             {campaign.problem && <Callout tone="danger" title={campaign.problem} />}
-            {channelOf({ ...campaign, ...draft }) !== "sms" && known && (
-              <SenderNotice sender={known} />
-            )}
+            {channelOf({ ...campaign, ...draft }) !== "sms" &&
+              known &&
+              campaign.status !== "sent" && <SenderNotice sender={known} />}
             {hasRecipients && (
               <>
                 <Recipients
@@ -103,6 +103,14 @@ function Editor({ stored }: { stored: Campaign }) {
       </div>
     </EditorContext>
   );
+}
+
+/** A domain may have been verified since Resend was last asked. */
+async function currentSender(): Promise<ResendStatus> {
+  const status = await apiClient.resend.status();
+  if (!status.connected || status.domain_verified) return status;
+  await apiClient.resend.domains();
+  return apiClient.resend.status();
 }
 
 interface LetterBuilderProps {

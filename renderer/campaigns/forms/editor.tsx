@@ -47,7 +47,7 @@ export function FormEditor({ stored, submissions, statuses }: FormEditorProps) {
         title={
           <TitleInput
             aria-label="Form name"
-            title="The form's name, for your Forms list. Click to rename."
+            title="For your Forms list. The person filling it in never sees it."
             placeholder="Form name"
             value={values.name}
             onChange={({ target }) => set({ name: target.value })}

@@ -89,7 +89,7 @@ export const CAMPAIGNS = [
     id: "seasonal-service",
     name: "Seasonal check-up",
     channel: "email",
-    vertical: "Trades and home services",
+    vertical: "Home services",
     description: "Reminds customers of the service that is due before the season turns.",
     audience_filter: tagged("customer"),
     content: letter(
@@ -145,7 +145,7 @@ export const CAMPAIGNS = [
     id: "appointment-reminder",
     name: "Time for your next appointment",
     channel: "sms",
-    vertical: "Salons, clinics and studios",
+    vertical: "Health and beauty",
     description: "A short text to regulars whose next visit is due.",
     audience_filter: tagged("regular"),
     content: {
@@ -166,7 +166,7 @@ export const CAMPAIGNS = [
     id: "quote-follow-up",
     name: "Follow up on a quote",
     channel: "sms",
-    vertical: "Trades and home services",
+    vertical: "Home services",
     description: "Two texts to people who have your quote and haven't decided.",
     audience_filter: tagged("quoted"),
     content: {

@@ -125,9 +125,10 @@ function StepTools({
 
 function OpenStep(props: StepRowProps & { channel: CampaignChannel }) {
   const { step, index, afterChannel, hasVersions, variants, channel } = props;
-  const { edit, editable } = useEditor();
+  const { draft, edit, editable } = useEditor();
   const change = (changes: Partial<DraftStep>) => edit((old) => withStep(old, step.id, changes));
   const isLater = index > 0;
+  const isPair = draft.test.variants.length === 2;
   return (
     <div
       className={classes(
@@ -167,10 +168,11 @@ function OpenStep(props: StepRowProps & { channel: CampaignChannel }) {
         {hasVersions && (
           <>
             <p className="max-w-180 text-second">
-              This step goes out in several versions — the audience is split evenly and all send at
-              once. Each version's opens, clicks and replies are reported separately once it has
-              gone out. From <b className="font-semibold">step 2</b> everyone continues the same
-              sequence, whichever version they were sent.
+              This step goes out in {isPair ? "two" : "several"} versions — the audience is split
+              evenly and {isPair ? "both" : "all"} send at once. Each version's opens, clicks and
+              replies are reported separately once it has gone out. From{" "}
+              <b className="font-semibold">step 2</b> everyone continues the same sequence,
+              whichever version they were sent.
             </p>
             {variants}
           </>

@@ -60,7 +60,7 @@ export function Templates({ load, isNewsletter, onChoose }: TemplatesProps) {
           <h3 className="text-lead">Start from a template</h3>
           <p className="text-second">
             {isNewsletter
-              ? "Ready-made issues for your industry. Replace the [bracketed] parts with your own."
+              ? "Ready-made issues for your industry, chosen from what you told us at sign-up. Replace the [bracketed] parts with your own."
               : "Starter campaigns covering welcome series, win-back, appointment reminders, vertical drips, and more. Pre-shaped content + audience."}
           </p>
         </div>
