@@ -52,6 +52,27 @@ test("a deleted contact's meeting keeps its hour while that can be undone, and t
   expect(await slots("2027-03-04")).toContain(at);
   await maya.call("POST", "/contacts/restore", { ids: [ruth?.id] });
   expect(await news()).toEqual(["Confirmed: Site visit"]);
+
+  await maya.call("DELETE", path);
+  expect(await news()).toEqual(["Cancelled: Site visit"]);
+  await book(at, { name: "Ben Okafor", email: "ben@b.test" });
+  await maya.call("POST", "/contacts/restore", { ids: [ruth?.id] });
+  expect(await news()).toEqual(["Confirmed: Site visit"]);
+  expect(meetings()).toMatchObject([{ title: "Site visit — with Ben Okafor" }]);
+});
+
+test("a meeting of whole days names these to its guest, and no midnight", async () => {
+  const found = await shopWithMails();
+  await addEvent(found.maya, {
+    title: "Fair",
+    kind: "meeting",
+    contact_id: await contact(found, "Ada"),
+    due_at: "2027-03-05T05:00:00.000Z",
+    end_at: "2027-03-07T05:00:00.000Z",
+    reminder_sms_hours: [24],
+  });
+  expect(await found.news()).toEqual(["Confirmed: Fair"]);
+  expect(found.last()).toContain("\nFriday, March 5, 2027 to Saturday, March 6, 2027\n");
 });
 
 test("a meeting that is given to another contact reminds that one, where it can be reached by then", async () => {

@@ -3,6 +3,8 @@ import type { RecordEvent } from "../../domain/events.ts";
 import { type EventOf, type Listener, listen } from "../jobs/events.ts";
 import { insert, type Tx, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
+import { deleteTask } from "../tasks/deletion.ts";
+import { busyTimes } from "./busy.ts";
 import { invited, isSamePerson } from "./guests.ts";
 import { isNews, planNotices } from "./notices.ts";
 import { type Booking, bookingsOf } from "./rows.ts";
@@ -81,13 +83,25 @@ function meetingsGone(db: Db, { name, entity_id }: EventOf<RecordEvent>): string
     .map((row) => row.id);
 }
 
-/** What comes back after its guests heard that it is cancelled takes place again, and they hear of that, too. */
+/**
+ * What comes back after its guests heard that it is cancelled takes place again, and they hear of that, too. Where its hour
+ * was given away meanwhile, it stays cancelled.
+ */
 export function followRestored(tx: Tx, column: "contact_id" | "deal_id", ids: string[]): void {
-  const cancelled = tx.all<{ id: string }>(
-    `SELECT b.id FROM tasks t JOIN bookings b ON b.task_id = t.id
+  const cancelled = tx.all<
+    Pick<Booking, "id" | "task_id" | "due_at" | "repeats"> & { end_at: string }
+  >(
+    `SELECT b.id, b.task_id, t.due_at, coalesce(t.end_at, t.due_at) AS end_at,
+       t.recurrence_root IS NOT NULL AS repeats
+     FROM tasks t JOIN bookings b ON b.task_id = t.id
      WHERE t.${column} IN (SELECT value FROM json_each(?)) AND t.deleted_at IS NULL
        AND b.told = 'cancelled'`,
     JSON.stringify(ids),
   );
-  for (const { id } of cancelled) planNotices(tx, id, SETTLED);
+  for (const { id, task_id, due_at, end_at, repeats } of cancelled) {
+    const span = { start: Date.parse(due_at), end: Date.parse(end_at) };
+    const isTaken = !repeats && busyTimes(tx, span, Date.parse(tx.now), task_id).length > 0;
+    if (isTaken) deleteTask(tx, task_id);
+    else planNotices(tx, id, SETTLED);
+  }
 }

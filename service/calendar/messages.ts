@@ -8,7 +8,7 @@ import type { Account } from "../store/account.ts";
 import { manageAddress } from "./manage-address.ts";
 import type { Booking } from "./rows.ts";
 import type { MovedDate } from "./series-dates.ts";
-import { timeInWords } from "./times.ts";
+import { startInWords } from "./times.ts";
 
 export interface Message {
   mail: OwnMail;
@@ -18,9 +18,9 @@ export interface Message {
 
 /** What has changed since the last one. */
 export function newsMessage(service: Service, account: Account, booking: Booking): Message {
-  const { start_at, due_at, told, timezone } = booking;
+  const { start_at, due_at, told } = booking;
   if (!start_at) {
-    const when = timeInWords(due_at, timezone);
+    const when = startInWords(account, booking, due_at);
     return message(service, account, booking, "Cancelled", (what) => [
       `${what} on ${when} is cancelled.`,
     ]);
@@ -28,7 +28,7 @@ export function newsMessage(service: Service, account: Account, booking: Booking
   const isMoved = told && told !== "cancelled";
   return message(service, account, booking, isMoved ? "New time" : "Confirmed", (what) => [
     isMoved ? `${what} has moved. The new time is:` : `${what} is booked.`,
-    ...details(booking),
+    ...details(account, booking),
   ]);
 }
 
@@ -41,7 +41,7 @@ export function datesMessage(
   booking: Booking,
   moved: MovedDate[],
 ): Message {
-  const when = (time: string) => timeInWords(time, booking.timezone);
+  const when = (time: string) => startInWords(account, booking, time);
   const title = moved.every(({ to }) => !to) ? "Cancelled" : "New time";
   const further = moved.length - MOST_DATES;
   return message(service, account, booking, title, (what) => [
@@ -59,7 +59,7 @@ export function datesMessage(
 export const reminderMessage = (service: Service, account: Account, booking: Booking): Message =>
   message(service, account, booking, "Reminder", (what) => [
     `${what} is coming up.`,
-    ...details(booking),
+    ...details(account, booking),
   ]);
 
 function message(
@@ -86,9 +86,9 @@ function message(
   };
 }
 
-const details = ({ due_at, timezone, location }: Booking): string[] => [
-  timeInWords(due_at, timezone),
-  ...(location ? [`Where: ${location}`] : []),
+const details = (account: Account, booking: Booking): string[] => [
+  startInWords(account, booking, booking.due_at),
+  ...(booking.location ? [`Where: ${booking.location}`] : []),
 ];
 
 /** Of a meeting that is still to come, where its guest can open it. Of a series, the page would show the first date. */

@@ -20,7 +20,7 @@ import { meetingTypes } from "../meeting-types.ts";
 import { planNotices } from "../notices.ts";
 import { type Answer, type Booking, bookingById } from "../rows.ts";
 import { sendsMail } from "../sender.ts";
-import { timeInWords } from "../times.ts";
+import { startInWords } from "../times.ts";
 import { notHere, openMinutes, withOpenTimes } from "./booking-pages.ts";
 import { showBookingPage } from "./frame.ts";
 import { facts, picker } from "./picker.ts";
@@ -46,7 +46,7 @@ export function serveManagePages(app: Hono, service: Service): void {
           type,
           openTimes: openMinutes(account, type, booking.task_id),
           verb: "Move to",
-          hint: html`Now on ${timeInWords(booking.due_at, booking.timezone)}. <a href="?">Leave it there</a>`,
+          hint: html`Now on ${startInWords(account, booking, booking.due_at)}. <a href="?">Leave it there</a>`,
         })
       : about(managed, c.req.path, sendsMail(service, account));
     return showBookingPage({ title: booking.subject, shop, body });
@@ -149,8 +149,8 @@ function ahead(managed: Managed | undefined): Managed {
 }
 
 function about(managed: Managed, address: string, sendsMail: boolean) {
-  const { booking, type } = managed;
-  const { subject, due_at, start_at, timezone, location, email, rsvp_status } = booking;
+  const { account, booking, type } = managed;
+  const { subject, due_at, start_at, location, email, rsvp_status } = booking;
   const canChange = isAhead(managed);
   const isInvited = canChange && !isBooked(managed);
   const isAsked = canChange && (isInvited || !rsvp_status);
@@ -161,7 +161,7 @@ function about(managed: Managed, address: string, sendsMail: boolean) {
       : "No email was sent. Keep the address of this page: it's the way to move or cancel the meeting.";
   return html`<main class="card small told">
     <h1>${isInvited ? "You're invited" : title}</h1>
-    <time datetime="${due_at}">${timeInWords(due_at, timezone)}</time>
+    <time datetime="${due_at}">${startInWords(account, booking, due_at)}</time>
     ${facts(subject, start_at && location)}
     ${isAsked && question(address, rsvp_status)}
     ${canChange && html`<p>${isInvited ? "Who invited you sees your answer." : note}</p>`}
