@@ -35,6 +35,15 @@ mailTest("of texts that follow one another, none is left out", async () => {
   expect((await read(mixed)).body_html).toMatch(/First.*Second.*Third/s);
 });
 
+mailTest("a text with a name is the letter where it is all that there is to read", async () => {
+  const report = part('Content-Type: text/html; name="report.html"', "<p>Sold: 3</p>");
+  expect(await read(letter(report, picture("chart")))).toMatchObject({
+    body_html: "<p>Sold: 3</p>",
+    files: ["image/png"],
+  });
+  expect((await read(letter(plain("Look"), report))).files).toEqual(["text/html"]);
+});
+
 mailTest("pictures are shown where the letter places them, or beside it", async () => {
   const text = html(`<img src="cid:in%40text"><img src="cid:drawn">`);
   const drawing = picture("drawn", "image/svg+xml");
@@ -62,6 +71,12 @@ const PRINTABLE = "MIME-Version: 1.0\r\nContent-Transfer-Encoding: quoted-printa
 mailTest.for([
   ["UTF-8", Buffer.from("From: Jörg <j@far.test>\r\nSubject: Grüße\r\n\r\nZoé\r\n")],
   ["UTF-8 in disguise", Buffer.from(`From: Jörg <j@far.test>\r\n${PRINTABLE}\r\n\r\nZo=C3=A9\r\n`)],
+  [
+    "UTF-8 under another name",
+    Buffer.from(
+      "From: Jörg <j@far.test>\r\nContent-Type: text/plain; charset=iso-8859-1\r\n\r\nZoé\r\n",
+    ),
+  ],
   ["Latin", Buffer.from("From: Jörg <j@far.test>\r\n\r\nZoé\r\n", "latin1")],
 ])("%s is read also where it isn't declared", async ([, raw]) => {
   const { thread, body_text } = await read(raw as Buffer);

@@ -25,17 +25,19 @@ export function partsOf(root: Node | undefined): {
   texts: Node[];
   attachments: ReceivedAttachment[];
 } {
-  const leaves = root ? [...leavesOf(root)] : [];
-  const isText = (node: Node) =>
-    /^text\/(plain|html)$/i.test(node.type) &&
-    node.disposition?.toLowerCase() !== "attachment" &&
-    !nameOf(node);
+  const leaves = (root ? [...leavesOf(root)] : []).filter(({ type }) => !OTHER_FORMS.test(type));
+  const readable = leaves.filter(
+    (node) =>
+      /^text\/(plain|html)$/i.test(node.type) && node.disposition?.toLowerCase() !== "attachment",
+  );
+  // One with a name is a file beside the letter, unless it is all that there is to read.
+  const unnamed = readable.filter((node) => !nameOf(node));
   let room = LONGEST_TEXTS;
   const fits = (node: Node) => {
     room -= sizeOf(node);
     return room >= 0;
   };
-  const texts = leaves.filter(isText).slice(0, MOST_TEXTS).filter(fits);
+  const texts = (unnamed.length > 0 ? unnamed : readable).slice(0, MOST_TEXTS).filter(fits);
   return {
     texts,
     attachments: leaves
@@ -45,6 +47,9 @@ export function partsOf(root: Node | undefined): {
       .map(attachmentOf),
   };
 }
+
+/** The same letter for programs that do more or less than read it. */
+const OTHER_FORMS = /^text\/(x-amp-html|watch-html)$/i;
 
 /** A message within a message is one thing to open. */
 function* leavesOf(node: Node): Generator<Node> {
@@ -126,9 +131,12 @@ function headersOf({ type, parameters = {}, encoding = "7bit" }: Node, content: 
   );
 }
 
-/** Servers call a text without one ASCII, and programs that name none mostly write UTF-8. */
+/**
+ * Servers call a text without one ASCII, and programs that name none mostly write UTF-8. So do some that name Latin-1,
+ * where hardly anybody means "Ã¶".
+ */
 function charsetOf(named: string | undefined, encoding: string, content: Buffer): string {
-  if (named && !/^(us-)?ascii$/i.test(named)) return named;
+  if (named && !/^((us-)?ascii|iso-8859-1|windows-1252)$/i.test(named)) return named;
   const bytes = decoded(content, encoding.toLowerCase());
   // Of a long text, the last letter may be cut off.
   const ends = content.length < LONGEST_PART ? [0] : [0, 1, 2, 3];
