@@ -3,7 +3,10 @@
 /** The disk had no room: for a file, for a row, or for what SQLite needs to open a database. */
 export function isDiskFull(error: unknown): boolean {
   const { code } = (error ?? {}) as { code?: unknown };
-  return code === "ENOSPC" || [SQLITE_FULL, SQLITE_IOERR_SHMSIZE].includes(sqliteCode(error));
+  return (
+    ["ENOSPC", "EDQUOT"].includes(String(code)) ||
+    [SQLITE_FULL, SQLITE_IOERR_SHMSIZE].includes(sqliteCode(error))
+  );
 }
 
 /** The file is no database, or a broken one. */
