@@ -2,6 +2,7 @@
 import type { Invoice, InvoiceStatus } from "../../domain/api/billing/invoices.ts";
 import type { EventPayloads } from "../../domain/events.ts";
 import { moneyValue } from "../../domain/money.ts";
+import { priced } from "../../domain/papers.ts";
 import { changesOf } from "../records/changes.ts";
 import { refuse } from "../refusal.ts";
 import { insert, softDelete, type Tx, update } from "../store/account.ts";
@@ -74,8 +75,8 @@ export function issueInvoice(tx: Tx, id: string): void {
 
 /** Deletes a draft, which has no number yet, and voids what was issued, whose number stays taken. */
 export function removeInvoice(tx: Tx, id: string, isConfirmed: boolean): void {
-  const row = tx.get<{ status: InvoiceStatus }>(
-    "SELECT status FROM invoices WHERE id = ? AND deleted_at IS NULL",
+  const row = tx.get<{ status: InvoiceStatus; currency: string }>(
+    "SELECT status, currency FROM invoices WHERE id = ? AND deleted_at IS NULL",
     id,
   );
   if (!row || row.status === "void") return;
@@ -85,11 +86,9 @@ export function removeInvoice(tx: Tx, id: string, isConfirmed: boolean): void {
     tx.run("UPDATE quotes SET converted_invoice_id = NULL WHERE converted_invoice_id = ?", id);
     softDelete(tx, "invoices", id);
   } else {
-    if (!isConfirmed && hasPayments(tx, id)) {
-      throw refuse(
-        "INVOICE_HAS_PAYMENTS",
-        "Payments were recorded on this invoice. They stay in its history when you void it.",
-      );
+    const received = moneyValue(receivedOn(tx, id), row.currency);
+    if (!isConfirmed && received.minor > 0) {
+      throw refuse("INVOICE_HAS_PAYMENTS", `${priced(row, received)} was paid on this invoice.`);
     }
     update(tx, "invoices", id, { status: "void" });
     settle(tx, id);
@@ -99,12 +98,13 @@ export function removeInvoice(tx: Tx, id: string, isConfirmed: boolean): void {
   releaseTime(tx, id);
 }
 
-const hasPayments = (db: Db, id: string): boolean =>
-  db.get(
-    `SELECT 1 FROM invoice_payments WHERE invoice_id = ? AND method <> 'credit_note'
-     AND reversed_at IS NULL AND deleted_at IS NULL GROUP BY invoice_id HAVING sum(amount_minor) > 0`,
+/** Less what was given back. */
+const receivedOn = (db: Db, id: string): number =>
+  db.get<{ minor: number }>(
+    `SELECT coalesce(sum(amount_minor), 0) AS minor FROM invoice_payments
+     WHERE invoice_id = ? AND method <> 'credit_note' AND reversed_at IS NULL AND deleted_at IS NULL`,
     id,
-  ) !== undefined;
+  )?.minor ?? 0;
 
 /** Works out anew what is paid and owed. Whoever writes into the ledger calls it. */
 export function settle(tx: Tx, id: string): InvoiceRow {
