@@ -137,7 +137,7 @@ const signOf = ({ name, logo }: Pick<Shop, "name" | "logo">) =>
   logo ? html`<img src="${logo}" alt="">` : html`<span aria-hidden="true">${initials(name)}</span>`;
 
 function initials(name: string): string {
-  const words = name.match(/[\p{L}\p{N}]+/gu) ?? ["?"];
+  const words = name.match(/[\p{L}\p{N}][\p{L}\p{N}'’]*/gu) ?? ["?"];
   return words
     .slice(0, 2)
     .map((word) => [...word][0]?.toUpperCase())
