@@ -109,7 +109,7 @@ export function NewslettersPage() {
           rows={list.rows}
           columns={tableColumns({ ...figures, updated: { ...updated, grows: true }, next })}
           nameLabel="Issue"
-          nameWidth={360}
+          nameWidth={280}
           renderName={campaignName}
           nameOf={({ name }) => name}
           onRowClick={({ id }) => navigate(`/campaigns/${id}`, FROM_LIST)}
