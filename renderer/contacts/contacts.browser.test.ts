@@ -193,7 +193,7 @@ test("Enter takes the company that is being looked for, and the form waits", asy
   const { page } = await openContacts({
     companies: {
       pick: (text: string) =>
-        text === "tess"
+        /^tess/.test(text)
           ? [{ id: "c", name: "Tessier Bakery", city: null }]
           : [{ id: "other", name: "Nowhere Near", city: null }],
     },
@@ -206,6 +206,9 @@ test("Enter takes the company that is being looked for, and the form waits", asy
   });
   await page.getByRole("button", { name: "New contact" }).click();
   await page.getByLabel("First name").fill("Noor");
+  await page.getByLabel("Company").fill("tessier bakery");
+  await page.keyboard.press("Tab");
+  await page.getByLabel("Remove Tessier Bakery", { exact: true }).click();
   await page.getByLabel("Company").fill("Nowhere");
   await page.getByRole("button", { name: "Create contact" }).click();
   await page.getByText("Choose one of these, or clear the field.").waitFor();

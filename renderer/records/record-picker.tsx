@@ -40,11 +40,15 @@ export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProp
   const { value, onChange, find, onAdd, onType, square, placeholder, ...field } = props;
   const [text, setText] = useState("");
   const [open, setOpen] = useState(false);
-  const sought = useLater(text.trim());
-  const found = useLoad(async () => (sought ? find(sought) : []), [sought], { keep: true });
-  const records = found.state === "there" ? found.value : [];
-  const isWaiting = sought !== text.trim() || found.state !== "there" || found.refreshing;
   const name = text.trim();
+  const sought = useLater(name);
+  const found = useLoad(
+    async () => ({ by: sought, records: sought ? await find(sought) : [] }),
+    [sought],
+    { keep: true },
+  );
+  const records = found.state === "there" ? found.value.records : [];
+  const isWaiting = found.state !== "there" || found.value.by !== name;
   const same = records.filter((record) => foldText(record.name) === foldText(name));
   const isNew = onAdd !== undefined && name !== "" && !isWaiting && same.length === 0;
   /** The field gives way to what was chosen, and the focus goes on; it comes back with the focus. */
