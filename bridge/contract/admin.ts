@@ -50,7 +50,7 @@ export const admin = group("admin", {
   purgePreview: passed<(days?: number) => PurgeReply>("GET /admin/purge?days", {
     fill: (days = 30) => [days],
   }),
-  purgeApply: passed<(days?: number) => PurgeReply>("POST /admin/purge {days}", {
+  purgeApply: passed<(days?: number) => PurgeReply>("POST /admin/purge?days", {
     fill: (days = 30) => [days],
   }),
   errors: passed<(days?: number) => { buckets: ErrorBucket[] }>("GET /admin/errors?days", {

@@ -10,13 +10,13 @@ import { StatusPill, type Tone } from "../ui/pill.tsx";
 import type { Load } from "../ui/use-load.ts";
 
 const KINDS: Record<ActivityKind, [label: string, tone: Tone]> = {
-  signup: ["Sign-up", "info"],
-  login: ["Sign-in", "neutral"],
-  sends: ["Sends", "warning"],
-  mailbox: ["Mailbox", "warning"],
+  signup: ["signup", "info"],
+  login: ["sign-in", "neutral"],
+  sends: ["sends", "warning"],
+  mailbox: ["mailbox", "warning"],
   api: ["5xx", "danger"],
-  migration: ["File", "warning"],
-  admin: ["Staff", "neutral"],
+  migration: ["tenant", "warning"],
+  admin: ["admin", "neutral"],
 };
 
 interface ActivityFeedProps {

@@ -89,14 +89,14 @@ test("staff finds an account, suspends one channel at a time, and deletes after 
     await page.getByRole("button", { name: `More for ${email}` }).click();
     await page.getByRole("menuitem", { name: action }).click();
   };
-  await page.getByText("no look recorded yet").waitFor();
+  await page.getByText("no tick recorded yet").waitFor();
   await page.getByLabel("Search email or name").fill("Okafor");
   await expect.poll(() => page.getByText("ops@shop.test (you)").count()).toBe(0);
 
-  await choose("maya@shop.test", "Suspend texts");
-  await page.getByText("Texts suspended for").waitFor();
-  await choose("maya@shop.test", "Allow calls again");
-  await expect.poll(() => page.getByText("No calls").count()).toBe(0);
+  await choose("maya@shop.test", "Suspend SMS");
+  await page.getByText("SMS suspended for").waitFor();
+  await choose("maya@shop.test", "Restore voice");
+  await expect.poll(() => page.getByText("Voice suspended", { exact: true }).count()).toBe(0);
   expect(asked.splice(0)).toEqual([
     ["maya", true, true],
     ["maya", true, false],

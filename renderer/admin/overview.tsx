@@ -2,6 +2,7 @@
 import { Clock, Send, ServerCrash, UsersRound } from "lucide-react";
 import type { AdminOverview } from "../../domain/api/admin.ts";
 import { StatTile } from "../records/stat-tile.tsx";
+import { countOf } from "../ui/counts.ts";
 import { relativeTimeText } from "../ui/dates.ts";
 import { FailureLine } from "../ui/failure-line.tsx";
 import type { Load } from "../ui/use-load.ts";
@@ -16,7 +17,7 @@ export function OverviewTiles({ load }: { load: Load<AdminOverview> }) {
   const { users, signups_7d, errors_24h, sends_queued, sends_failed, ...jobs } = load.value;
   const { jobs_failing, cron_last_tick: tick } = jobs;
   const isStale = !tick || Date.now() - Date.parse(tick) > STALE_AFTER;
-  const lastLook = tick ? `last look ${relativeTimeText(tick)}` : "no look recorded yet";
+  const lastTick = tick ? `last tick ${relativeTimeText(tick)}` : "no tick recorded yet";
   return (
     <div className="grid grid-cols-4 gap-3 max-xl:grid-cols-2">
       <StatTile
@@ -29,9 +30,9 @@ export function OverviewTiles({ load }: { load: Load<AdminOverview> }) {
       <StatTile
         icon={ServerCrash}
         tile="brick"
-        label="Errors in 24 hours"
+        label="Errors"
         value={errors_24h.toLocaleString()}
-        sub="See System for the log"
+        sub="5xx in 24 hours"
         tone={errors_24h > 0 ? "warning" : undefined}
       />
       <StatTile
@@ -45,9 +46,9 @@ export function OverviewTiles({ load }: { load: Load<AdminOverview> }) {
       <StatTile
         icon={Clock}
         tile="amber"
-        label="Jobs"
-        value={isStale ? "Stale" : "Running"}
-        sub={jobs_failing > 0 ? `${jobs_failing.toLocaleString()} failing, ${lastLook}` : lastLook}
+        label="Cron"
+        value={isStale ? "stale" : "ticking"}
+        sub={jobs_failing > 0 ? `${countOf(jobs_failing, "job")} failing, ${lastTick}` : lastTick}
         tone={isStale || jobs_failing > 0 ? "warning" : undefined}
       />
     </div>

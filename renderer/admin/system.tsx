@@ -17,20 +17,20 @@ export function SystemTab() {
     <div className="flex flex-col gap-6">
       <View
         title="Error log"
-        note="Failures of the last 7 days, the most frequent first"
+        note="Every 5xx the API returned, by route, worst first. Quiet when healthy."
         load={errors}
       >
         {({ buckets }) => <ErrorLog buckets={buckets} />}
       </View>
-      <View title="Fleet health" note="Whether each account’s file is up to date" load={fleet}>
+      <View title="Fleet health" note="Is any tenant stuck on a migration." load={fleet}>
         {(status) => <Fleet status={status} />}
       </View>
-      <Card title="Adding or removing staff" className="pb-4">
+      <Card title="Adding or removing admins" className="pb-4">
         <div className="px-4">
           <p className="text-second">
-            Nobody becomes staff from within Halvery. Whoever runs the service types one of these on
-            its machine. The user sees this console after the next start of Halvery; taking it away
-            holds at once.
+            This is intentionally not an in-app action. Whoever runs the service types one of these
+            on its machine. The user sees this console after the next start of Halvery; taking it
+            away holds at once.
           </p>
           <pre className="mt-3 overflow-x-auto rounded-md bg-quiet px-3 py-2 font-mono text-small">
             {"npm run service -- staff maya@shop.test\nnpm run service -- staff maya@shop.test off"}
@@ -135,20 +135,20 @@ function Fleet({ status: { users, statuses } }: { status: FleetStatus }) {
     <>
       {stuck.length === 0 && behind.length === 0 && (
         <AllWell>
-          {countOf(users, "account")}, each in a file of its own and at version {target}.
+          {countOf(users, "tenant")}, each in a file of its own and at v{target}.
         </AllWell>
       )}
       {behind.length > 0 && (
         <p className="border-line border-t px-4 py-3">
-          {countOf(behind.length, "account")} of {users.toLocaleString()} not at version {target}{" "}
-          yet. They are brought up to date one after another.
+          {countOf(behind.length, "tenant")} of {users.toLocaleString()} not at v{target} yet. They
+          are brought up to date one after another.
         </p>
       )}
       {stuck.length > 0 && (
         <div className="border-line border-t px-4 py-3">
           <p className="flex items-center gap-2 font-semibold text-danger">
             <TriangleAlert size={16} className="shrink-0" />
-            {countOf(stuck.length, "account")} can’t be worked at, and won’t recover alone
+            {countOf(stuck.length, "tenant")} stuck — retrying forever, will not recover on its own
           </p>
           <ul className="mt-2 flex flex-col gap-3">
             {stuck.slice(0, MOST_STUCK).map((one) => (
@@ -172,7 +172,7 @@ const Stuck = ({ of }: { of: TenantSchemaStatus }) => (
     <span className="font-medium">{of.email}</span>
     <span className="text-second">
       {" "}
-      · version {of.schema_version ?? "?"} of {of.current_schema_version}
+      · v{of.schema_version ?? "?"} → v{of.current_schema_version}
       {of.last_migration_attempt_at &&
         ` · last tried ${dateInWords(of.last_migration_attempt_at, { dateStyle: "medium", timeStyle: "short" })}`}
     </span>

@@ -213,13 +213,7 @@ test("maintenance: records age, examples are renewed, and only what lay for 30 d
   expect(account.get(created)).toEqual({ at: "2027-02-19T09:00:00.000Z" });
 
   const purge = async (method: string, days: number) =>
-    (
-      await staff.call(
-        method,
-        `/admin/purge?days=${days}`,
-        method === "POST" ? { days } : undefined,
-      )
-    ).body;
+    (await staff.call(method, `/admin/purge?days=${days}`)).body;
   expect(await purge("GET", 30)).toEqual({ accounts: 2, records: 0, failed: 0 });
   expect(await purge("GET", 3)).toMatchObject({ error: "INVALID_QUERY" });
   halvery.setTime(31 * 24 * 60 * MINUTE);

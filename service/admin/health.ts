@@ -47,7 +47,9 @@ export function healthOf(service: Service, user: AdminUserRow, target: number): 
           invoices: read("invoices", () => invoicesOf(account)),
         }),
   };
-  return { attention: attentionFor(facts), ...facts, errors };
+  const attention = attentionFor(facts);
+  if (errors.length > 0) attention.unshift("Not all of the account could be read.");
+  return { attention, ...facts, errors };
 }
 
 type Facts = Omit<AccountHealth, "attention" | "errors">;

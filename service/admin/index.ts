@@ -148,20 +148,26 @@ function maintenanceRoutes(app: App, service: Service): void {
   });
 
   // People are told that they have 30 days to restore what they delete.
-  const days = z.coerce.number().int().min(30, "is less than the 30 that people are promised");
+  const purging = z.object({
+    days: z.coerce
+      .number()
+      .int()
+      .min(30, "is less than the 30 that people are promised")
+      .default(30),
+  });
 
   app.get("/admin/purge", async (c) => {
-    const query = readQuery(c, z.object({ days: days.default(30) }));
+    const query = readQuery(c, purging);
     return c.json(await purgeAll(service, query.days, false));
   });
 
   app.post("/admin/purge", async (c) => {
-    const body = await readBody(c, z.object({ days: days.default(30) }));
-    const reply = await purgeAll(service, body.days, true);
+    const query = readQuery(c, purging);
+    const reply = await purgeAll(service, query.days, true);
     keepAction(
       service,
       staffOf(c),
-      `purged what was deleted ${body.days} days ago: ${reply.records}`,
+      `purged what was deleted ${query.days} days ago: ${reply.records}`,
     );
     return c.json(reply);
   });

@@ -9,7 +9,7 @@ const JOBS = { sms: "'texts.send', 'texts.bulk'", email: "'email.send', 'email.b
 /** Texts of campaigns are among the texts; their mails go out in another way. */
 const LAST = {
   sms: `SELECT sent_at AS at FROM sms_messages
-    WHERE direction = 'outbound' AND status IN ('sent', 'delivered') ORDER BY created_at DESC LIMIT 1`,
+    WHERE direction = 'outbound' AND status IN ('queued', 'sent', 'delivered') AND sent_at IS NOT NULL ORDER BY created_at DESC LIMIT 1`,
   email: `SELECT max(at) AS at FROM (
     SELECT * FROM (SELECT sent_at AS at FROM email_messages WHERE folder = 'sent' AND deleted_at IS NULL
       ORDER BY received_at DESC LIMIT 1)

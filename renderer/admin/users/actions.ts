@@ -49,21 +49,21 @@ export function useUserActions(load: Load<AdminUserRow[]>, onChanged: () => void
         ? []
         : [
             {
-              label: "Resend confirmation",
+              label: "Resend verify",
               icon: MailCheck,
               onClick: () => run(id, () => confirmAgain(user)),
             },
           ]),
       {
-        label: sms ? "Allow texts again" : "Suspend texts",
+        label: sms ? "Restore SMS" : "Suspend SMS",
         icon: MessageCircle,
         apart: true,
-        onClick: () => suspend(!sms, voice, sms ? "Texts allowed" : "Texts suspended"),
+        onClick: () => suspend(!sms, voice, sms ? "SMS restored" : "SMS suspended"),
       },
       {
-        label: voice ? "Allow calls again" : "Suspend calls",
+        label: voice ? "Restore voice" : "Suspend voice",
         icon: Phone,
-        onClick: () => suspend(sms, !voice, voice ? "Calls allowed" : "Calls suspended"),
+        onClick: () => suspend(sms, !voice, voice ? "Voice restored" : "Voice suspended"),
       },
       {
         label: "Delete account…",
@@ -85,7 +85,7 @@ export function useUserActions(load: Load<AdminUserRow[]>, onChanged: () => void
 async function confirmAgain({ id, email }: AdminUserRow): Promise<void> {
   const { message } = await apiClient.admin.resendVerify(id);
   if (message) toast.error(message);
-  else toast(`Confirmation sent to ${email}`);
+  else toast(`Verification email sent to ${email}`);
 }
 
 async function isSure({ email, phone_count }: AdminUserRow): Promise<boolean> {
@@ -93,10 +93,10 @@ async function isSure({ email, phone_count }: AdminUserRow): Promise<boolean> {
   const first = await confirmDelete({
     force: true,
     title: `Delete ${email}?`,
-    body: `This permanently deletes their account: every contact, deal, task, note, message and recording.${
+    body: `This permanently deletes their account.${
       numbers &&
-      `\n\nTheir${numbers} will stay in their own Twilio account, which keeps charging them.`
-    }`,
+      ` Their${numbers} will stay in their own Twilio account, which keeps charging them.`
+    } Every contact, deal, task, note, message, and recording will be erased. This CANNOT be undone.`,
     confirmLabel: "Continue…",
   });
   return (

@@ -44,7 +44,7 @@ export function EmailUserDialog({ user: { id, email }, onClose, onSent }: EmailU
     <FormDialog
       icon={Send}
       title={`Write to ${email}`}
-      about={["Plain text", "Replies come to you", "Kept in the activity feed"]}
+      about={["Plain text", "Replies come to you", "Logged in the activity feed"]}
       submit="Send"
       submitting="Sending…"
       canSubmit={subject.trim() !== "" && text.trim() !== ""}
@@ -56,7 +56,11 @@ export function EmailUserDialog({ user: { id, email }, onClose, onSent }: EmailU
       }}
     >
       <FormField label="Subject">
-        <TextInput value={subject} onChange={({ target }) => setSubject(target.value)} />
+        <TextInput
+          placeholder="Subject"
+          value={subject}
+          onChange={({ target }) => setSubject(target.value)}
+        />
       </FormField>
       <FormField label="Message">
         <TextArea

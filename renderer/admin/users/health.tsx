@@ -29,15 +29,15 @@ export function AccountHealthPanel({ userId }: { userId: string }) {
           {value.resend && <Campaigns resend={value.resend} campaigns={value.campaigns} />}
         </Signals>
         <Signals title="Sending">
-          <Sends label="Emails" of={value.email} />
-          <Sends label="Texts" of={value.sms} />
-          <p>{value.numbers ? countOf(value.numbers.count, "phone number") : "—"}</p>
+          <Sends label="Email" of={value.email} />
+          <Sends label="SMS" of={value.sms} />
+          <p>Numbers: {value.numbers?.count ?? "—"}</p>
         </Signals>
         <Signals title="Records">
           <p>{value.contacts ? countOf(value.contacts.count, "contact") : "—"}</p>
           <Invoices of={value.invoices} />
         </Signals>
-        <Signals title="File">
+        <Signals title="Tenant">
           <Tenant of={value.tenant} />
         </Signals>
       </div>
@@ -59,11 +59,14 @@ function Attention({ texts }: { texts: string[] }) {
   return (
     <div className="flex gap-2 text-warning">
       <TriangleAlert size={16} className="mt-0.5 shrink-0" />
-      <ul className="wrap-anywhere min-w-0">
-        {texts.map((text) => (
-          <li key={text}>{text}</li>
-        ))}
-      </ul>
+      <div className="min-w-0">
+        <p className="font-medium">Needs attention</p>
+        <ul className="wrap-anywhere list-disc pl-4">
+          {texts.map((text) => (
+            <li key={text}>{text}</li>
+          ))}
+        </ul>
+      </div>
     </div>
   );
 }
@@ -88,8 +91,14 @@ const Mailboxes = ({ of }: { of: NonNullable<AccountHealth["mailboxes"]> }) =>
   ) : (
     of.map(({ email_address, has_smtp_password, last_sync_at, last_sync_error }) => (
       <div key={email_address}>
-        <p className="text-ink">{email_address}</p>
-        {!has_smtp_password && <p className="text-warning">No password on the service</p>}
+        <p>
+          <span className="text-ink">{email_address}</span> ·{" "}
+          {has_smtp_password ? (
+            "password on server"
+          ) : (
+            <span className="text-warning">no server password</span>
+          )}
+        </p>
         <p>Last sync {timeText(last_sync_at)}</p>
         {last_sync_error && <p className="text-danger">{last_sync_error}</p>}
       </div>
@@ -111,7 +120,8 @@ function Campaigns({ resend, campaigns }: CampaignsProps) {
           <span className={domain_verified ? "text-success" : "text-warning"}>
             {domain_verified ? "verified" : "not verified"}
           </span>
-          {tracking_enabled && " · counts opens"}
+          <br />
+          Tracking {tracking_enabled ? "active" : "not set up"}
         </p>
       ) : (
         <p>Not connected</p>
@@ -132,7 +142,7 @@ const Sends = ({ label, of }: { label: string; of: SendFigures | null }) => (
     {label}:{" "}
     {of ? (
       <>
-        {of.queued.toLocaleString()} waiting ·{" "}
+        {of.queued.toLocaleString()} queued ·{" "}
         <Failed count={of.failed}>{of.failed.toLocaleString()} failed</Failed> · last sent{" "}
         {timeText(of.last_sent_at)}
       </>
@@ -160,7 +170,7 @@ const Tenant = ({ of }: { of: AccountHealth["tenant"] }) => (
   <>
     <p>{of.db_name}</p>
     <p>
-      {formatByteSize(of.size_bytes)} · version {of.schema_version ?? "?"} of {of.target_version}
+      {formatByteSize(of.size_bytes)} · Schema v{of.schema_version ?? "?"} of v{of.target_version}
     </p>
     {of.last_migration_error && <p className="text-danger">{of.last_migration_error}</p>}
   </>

@@ -68,10 +68,10 @@ export function UserRow({ user, isOpen, isBusy, onToggle, onMenu }: UserRowProps
 
 const Marks = ({ of }: { of: AdminUserRow }) => (
   <>
-    {of.is_admin === 1 && <StatusPill>Staff</StatusPill>}
+    {of.is_admin === 1 && <StatusPill>Admin</StatusPill>}
     {!of.email_verified && <StatusPill tone="warning">Unverified</StatusPill>}
-    {of.sms_suspended === 1 && <StatusPill tone="danger">No texts</StatusPill>}
-    {of.voice_suspended === 1 && <StatusPill tone="danger">No calls</StatusPill>}
+    {of.sms_suspended === 1 && <StatusPill tone="danger">SMS suspended</StatusPill>}
+    {of.voice_suspended === 1 && <StatusPill tone="danger">Voice suspended</StatusPill>}
   </>
 );
 

@@ -15,7 +15,7 @@ import type { FoundUsers } from "./use-users.ts";
 const KINDS = [
   ["all", "All", "users"],
   ["unverified", "Unverified", "unverified"],
-  ["admin", "Staff", "staff"],
+  ["admin", "Admins", "staff"],
 ] as const;
 
 const SORTS: Record<FoundUsers["sort"], string> = {
