@@ -283,7 +283,10 @@ test.each([
   ],
   ["__proto__", {}, "no tool"],
   ["find_contacts", { limit: 5_000 }, "50"],
-])("refuses %s with too much", async (name, fields, why) => {
+  // It would find everybody.
+  ["find_contacts", { query: "ada" }, '"query"'],
+  ["create_contact", { first_name: "Ada", mail: "ada@x.test" }, '"mail"'],
+])("refuses %s with what it doesn't take", async (name, fields, why) => {
   const { on, makeKey } = await shop();
   const script = on.as((await makeKey()).token);
   const { status, body } = await script("POST", `/tools/${name}`, fields);

@@ -20,10 +20,10 @@ const called = z.looseObject({ request_id: request_id.optional() });
 export async function callTool(work: Work, name: string, fields: unknown): Promise<object> {
   const tool = Object.hasOwn(TOOLS, name) ? TOOLS[name] : undefined;
   if (!tool) throw refuse("NOT_FOUND", `There is no tool called "${name.slice(0, 80)}".`);
-  if (tool.reads) {
-    return (await tool.run(work, check(tool.takes, fields, "INVALID_BODY"))) as object;
-  }
   const { request_id, ...given } = check(called, fields, "INVALID_BODY");
+  if (tool.reads) {
+    return (await tool.run(work, check(tool.takes, given, "INVALID_BODY"))) as object;
+  }
   if (tool.sends && !request_id) {
     throw refuse("INVALID_BODY", "request_id is missing: make up a new one for each thing you do.");
   }

@@ -11,6 +11,7 @@ export interface Work {
 
 export interface Tool {
   what: string;
+  /** Strict: a search by a word that isn't read would find everything, and a change would do nothing. */
   takes: z.ZodObject;
   /** It changes nothing. */
   reads?: true;
@@ -27,7 +28,7 @@ export function tool<S extends z.ZodObject>(
   run: (work: Work, fields: z.output<S>) => unknown,
 ): Tool {
   // They are checked before they come here.
-  return { what, takes, run: (work, fields) => run(work, fields as z.output<S>) };
+  return { what, takes: takes.strict(), run: (work, fields) => run(work, fields as z.output<S>) };
 }
 
 export const reading = <S extends z.ZodObject>(

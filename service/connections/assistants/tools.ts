@@ -22,7 +22,7 @@ function toolOf(name: ActionName): [name: string, tool: Tool] {
   const acting: Tool = {
     what,
     sends,
-    takes: changes ? takes.safeExtend({ id }) : takes,
+    takes: (changes ? takes.safeExtend({ id }) : takes).strict(),
     isChecked: true,
     run({ account }, given) {
       const { id, ...fields } = given as { id?: unknown };
