@@ -47,6 +47,16 @@ test("what is typed while the service is slow or away is neither lost nor told a
     audience_filter: { all: [{ type: "all_contacts" }] },
   });
 
+  // The page was left open, and another computer used.
+  await api.campaigns.update(campaign.id, { content: { body: "From home" } });
+  await page.evaluate(`
+    const later = Date.now() + 60_000;
+    window.dispatchEvent(new Event("blur"));
+    Date.now = () => later;
+    window.dispatchEvent(new Event("focus"));
+  `);
+  await expect.poll(() => text.inputValue()).toBe("From home");
+
   isAway = true;
   await text.fill("Three");
   await told("Not saved");

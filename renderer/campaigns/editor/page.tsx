@@ -11,6 +11,7 @@ import { classes } from "../../ui/classes.ts";
 import { Callout } from "../../ui/page.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { useMedia } from "../../ui/use-media.ts";
+import { useReturn } from "../../ui/use-return.ts";
 import { EmailBuilder } from "../builder/index.ts";
 import type { RecipientKey } from "../stats/filters.ts";
 import { Recipients } from "../stats/recipients.tsx";
@@ -54,6 +55,8 @@ function Editor({ stored }: { stored: Campaign }) {
   const letter = isContentOpen && open.message?.channel === "email" ? open.message : null;
   const hasColumn = !letter && !isNarrow;
   const refreshQuietly = useCallback(() => void refresh().catch(() => {}), [refresh]);
+  // Each save holds all of it: what was written on another computer since would be gone with the next word.
+  useReturn(refreshQuietly);
   const parts = {
     sender: known,
     onFigure(key: RecipientKey) {

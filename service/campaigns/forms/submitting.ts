@@ -107,7 +107,8 @@ function noteOf(form: StoredForm, answers: Answers, now: string, campaign?: stri
   const lines = form.fields.flatMap((field) => {
     const answer = answers[field.key];
     if (!answer || isName(field)) return [];
-    if (field.type !== "checkbox") return `${field.label || field.key}: ${answer}`;
+    const asked = field.label || field.key;
+    if (field.type !== "checkbox") return `${asked}${asked.endsWith("?") ? "" : ":"} ${answer}`;
     return `Agreed on ${now.slice(0, 16).replace("T", " at ")} UTC: “${field.label}”`;
   });
   const from = campaign ? [`From the campaign “${campaign}”`] : [];
