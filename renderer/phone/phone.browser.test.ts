@@ -77,6 +77,25 @@ test("a caller is known by name, waits while another one calls, and is called ba
   expect(await page.getByText("Ada Reyes").count()).toBe(0);
 });
 
+test("beside an open dialog, the phone is typed into, and what stands there stays", async () => {
+  const drops = [{ id: "d1", name: "Hello", has_audio: false }];
+  const { page, exchange, press, isReady } = await openPhone(
+    { getMobileFallback: () => null, getIlvyDefaultVoicemailDrop: () => null },
+    { voicemailDrops: { list: () => ({ ok: true, drops }) } },
+  );
+  await isReady();
+  await page.evaluate("location.hash = '#/settings/voicemailDrops'");
+  await press("Record by phone");
+  const field = page.getByLabel("Your phone");
+  await field.fill("905");
+  await exchange.dial(ADA);
+  await press("Answer");
+  await press("Transfer");
+  await page.keyboard.type("416");
+  expect(await page.getByLabel("Number to transfer to").inputValue()).toBe("416");
+  expect(await field.inputValue()).toBe("905");
+});
+
 test("the phone is ready once an account is connected, and again once the network is back", async () => {
   let refusal: object | null = { code: "VOICE_NOT_SET_UP", message: "None of your numbers yet." };
   const { page, exchange, isReady } = await openPhone({

@@ -1,5 +1,6 @@
 /** The phone's own small window in the corner. The page beside it stays in use. */
 import { type KeyboardEvent, type ReactNode, useEffect, useRef } from "react";
+import { createPortal } from "react-dom";
 import { classes } from "../../ui/classes.ts";
 import { takeFocus } from "../../ui/focus.ts";
 
@@ -14,6 +15,7 @@ interface PhoneFrameProps {
 
 export function PhoneFrame({ title, onKeyDown, children }: PhoneFrameProps) {
   const frame = useRef<HTMLElement>(null);
+  useEffect(() => letFocusIn(frame.current), []);
   useEffect(() => {
     let before: Element | null = null;
     // The dialog that it follows gives the focus back first.
@@ -27,7 +29,8 @@ export function PhoneFrame({ title, onKeyDown, children }: PhoneFrameProps) {
       if (isLost && before instanceof HTMLElement) before.focus({ preventScroll: true });
     };
   }, []);
-  return (
+  // Beside the page, not in it: a dialog that is open already has switched the page off.
+  return createPortal(
     <section
       ref={frame}
       data-phone
@@ -41,6 +44,27 @@ export function PhoneFrame({ title, onKeyDown, children }: PhoneFrameProps) {
     >
       <h2 className="mb-4 text-lead">{title}</h2>
       {children}
-    </section>
+    </section>,
+    document.body,
   );
+}
+
+/**
+ * An open dialog takes the focus back from what lies outside, and selects what its field holds: a number typed into the
+ * phone would take its place. It listens at the document, so it needn't hear of what happens here.
+ */
+function letFocusIn(frame: HTMLElement | null): () => void {
+  const { documentElement: root } = document;
+  const hide = (event: FocusEvent) => {
+    const isHere = [event.target, event.relatedTarget].some(
+      (end) => end instanceof Node && frame?.contains(end),
+    );
+    if (isHere) event.stopPropagation();
+  };
+  root.addEventListener("focusin", hide);
+  root.addEventListener("focusout", hide);
+  return () => {
+    root.removeEventListener("focusin", hide);
+    root.removeEventListener("focusout", hide);
+  };
 }
