@@ -129,6 +129,18 @@ test("a payment and a mail whose answers were lost are asked for again as the sa
   expect(anew?.request_id).not.toBe(refused?.request_id);
 });
 
+test("what was left of a new invoice is there again, with the date of the day", async () => {
+  const page = await open("invoices/new", {}, {});
+  const notes = page.getByLabel("Notes to the customer");
+  const date = page.getByLabel("Issue date");
+  await notes.fill("Mind the step");
+  const before = await date.inputValue();
+  await page.clock.setFixedTime(Date.now() + 7 * 86_400_000);
+  await page.reload();
+  await expect.poll(() => notes.inputValue()).toBe("Mind the step");
+  expect(await date.inputValue()).not.toBe(before);
+});
+
 test("Enter bills whom was typed, not who was offered before the answer came", async () => {
   const person = (name: string) => ({ id: name, first_name: name, last_name: null, email: null });
   const page = await open(

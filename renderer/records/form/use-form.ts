@@ -42,10 +42,13 @@ export function useForm<Values extends object, Origin>(options: {
   origin: Origin;
 }): Form<Values, Origin> {
   const { name } = options;
-  const [draft, setDraft] = useState<Draft<Values, Origin>>(
-    () =>
-      readDraft(name) ?? { start: options.start, values: options.start, origin: options.origin },
-  );
+  const [draft, setDraft] = useState<Draft<Values, Origin>>(() => {
+    const begun = { start: options.start, values: options.start, origin: options.origin };
+    const left = readDraft<Draft<Values, Origin>>(name);
+    if (!left || left.origin !== null) return left ?? begun;
+    // What nobody has typed over is as it is now: a new invoice has today's date.
+    return { ...begun, values: { ...options.start, ...differing(left.start, left.values) } };
+  });
   const { start, values, origin } = draft;
   const changed = differing(start, values);
   const isDirty = Object.keys(changed).length > 0;
