@@ -23,7 +23,7 @@ export function HelpCentre() {
         {article ? (
           <ArticleView article={article} />
         ) : (
-          <p className="text-second">There is no article here. Try one of the others.</p>
+          <p className="text-second">Article not found. Try a different one in the sidebar.</p>
         )}
       </div>
     </div>

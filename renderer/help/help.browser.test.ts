@@ -39,7 +39,7 @@ test("each page leads to its article, and articles to each other and back into t
   await page.getByRole("article").getByRole("link", { name: "Settings → Email" }).click();
   await heading("Email");
   await page.evaluate("location.hash = '#/settings/help?article=gone'");
-  await page.getByText("There is no article here.").waitFor();
+  await page.getByText("Article not found.").waitFor();
 });
 
 test("a report waits until it is taken, and has a picture only if one was given", async () => {

@@ -11,7 +11,7 @@ export function WhatsNewPage() {
   const site = contact.state === "there" ? contact.value.site : null;
   return (
     <>
-      <PageHeader title="What's new" sub="Recent updates and improvements to Halvery." />
+      <PageHeader title="What's New" sub="Recent updates and improvements to Halvery." />
       {site && (
         <>
           <p className="mt-5 text-second">

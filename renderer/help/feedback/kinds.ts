@@ -20,7 +20,7 @@ export const FEEDBACK_KINDS: readonly [Kind, ...Kind[]] = [
     prompt: "What happened?",
     placeholder:
       "What were you doing, what did you expect, and what happened instead? Paste any error text you saw.",
-    thanks: "Sent. Thank you for telling us.",
+    thanks: "Sent — we look at bug reports first.",
   },
   {
     value: "idea",
@@ -28,7 +28,7 @@ export const FEEDBACK_KINDS: readonly [Kind, ...Kind[]] = [
     icon: Lightbulb,
     prompt: "What would you like Halvery to do?",
     placeholder: "What would this let you do that you cannot do today? A sentence is plenty.",
-    thanks: "Sent. Thank you for the idea.",
+    thanks: "Sent — thanks, we read every idea.",
   },
   {
     value: "question",
@@ -36,6 +36,6 @@ export const FEEDBACK_KINDS: readonly [Kind, ...Kind[]] = [
     icon: LifeBuoy,
     prompt: "What are you trying to do?",
     placeholder: "Tell us what you are trying to do and where you got stuck. We reply by email.",
-    thanks: "Sent. The answer comes by email.",
+    thanks: "Sent — we reply by email, usually within a day.",
   },
 ];

@@ -46,11 +46,11 @@ export function ScreenshotField({ screenshot, onFile, onRemove }: ScreenshotFiel
         <div className="flex items-center gap-3 rounded-lg border border-line p-2">
           <img
             src={screenshot.dataUrl}
-            alt="The screenshot"
+            alt="Screenshot preview"
             className="size-14 rounded-md border border-line object-cover"
           />
           <div className="min-w-0 flex-1">
-            <div className="truncate font-medium">{screenshot.name}</div>
+            <div className="truncate font-medium">{screenshot.name || "pasted-image.png"}</div>
             <div className="text-muted text-small">{formatByteSize(screenshot.size)}</div>
           </div>
           <IconButton icon={X} label="Remove screenshot" onClick={onRemove} />
@@ -69,7 +69,7 @@ export function ScreenshotField({ screenshot, onFile, onRemove }: ScreenshotFiel
             <strong className="font-medium">Drag a screenshot here</strong>, paste it, or click to
             browse
           </span>
-          <span className="text-muted text-small">PNG or JPG, max {MAX_MB} MB</span>
+          <span className="text-muted text-small">PNG / JPG, max {MAX_MB} MB</span>
         </label>
       )}
     </div>

@@ -55,7 +55,7 @@ export function SignedInSessions({ onSignOutHere, changes }: SignedInSessionsPro
     const asked = await confirm({
       title:
         others === 1 ? "Sign out the other sign-in?" : `Sign out all ${others} other sign-ins?`,
-      body: "Every browser and app signed in to this account, except this computer, will need the password again. A phone signed out stops getting text and email notifications.",
+      body: "Every browser and app signed in to this account, except this computer, will need the password again.",
       confirmLabel: "Sign them out",
     });
     if (!asked) return;
@@ -70,7 +70,7 @@ export function SignedInSessions({ onSignOutHere, changes }: SignedInSessionsPro
   return (
     <SettingsSection
       title="Where you're signed in"
-      sub="Every browser and app signed in to this account. Sign out one you don't recognise, or no longer use; a phone signed out here also stops getting text and email notifications."
+      sub="Every browser and app signed in to this account. Sign out one you don't recognise, or no longer use."
     >
       {list.state === "loading" && <p className="text-muted">Loading…</p>}
       {(list.state === "failed" || (list.state === "there" && list.error)) && (

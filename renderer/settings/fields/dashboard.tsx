@@ -11,7 +11,7 @@ export function DashboardCardsInfo() {
   return (
     <SettingsSection
       title="Dashboard"
-      sub="Choose which cards appear, drag them where you want them, and resize them. Your arrangement follows you across web, desktop and mobile."
+      sub="Choose which cards appear, drag them where you want them, and resize them. Your arrangement follows you to every computer."
     >
       <div className="flex gap-4 rounded-lg border border-line p-4 max-md:flex-col">
         <IconTile icon={LayoutDashboard} size={36} colour="purple" />
