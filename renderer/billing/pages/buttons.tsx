@@ -16,7 +16,13 @@ interface ButtonsProps {
   document: BilledDocument;
 }
 
-export function DraftButtons({ noun, document, actions }: ButtonsProps & { actions: Actions }) {
+interface DraftButtonsProps extends ButtonsProps {
+  actions: Actions;
+  /** A sentence on what else goes with it. */
+  loss?: string;
+}
+
+export function DraftButtons({ noun, document, actions, loss = "" }: DraftButtonsProps) {
   const { id } = document;
   const operations = apiClient[`${noun}s`];
   const navigate = useNavigate();
@@ -24,7 +30,7 @@ export function DraftButtons({ noun, document, actions }: ButtonsProps & { actio
   async function remove() {
     const isSure = await confirm({
       title: "Delete this draft?",
-      body: "Drafts carry no number, so deleting this leaves no gap in your sequence.",
+      body: `Drafts carry no number, so deleting this leaves no gap in your sequence.${loss && ` ${loss}`}`,
       confirmLabel: "Delete draft",
     });
     if (!isSure) return;

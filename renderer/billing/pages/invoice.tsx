@@ -50,7 +50,8 @@ function InvoiceOf({ id }: { id: string }) {
   const parts = load.state === "there" ? load.value : null;
   if (!parts) return <DocumentAbsent noun="invoice" load={load} />;
 
-  const { invoice, ledger } = parts;
+  const { invoice, ledger, repeat } = parts;
+  const loss = repeat?.schedule ? "It stops repeating, too." : "";
   const settled = settledSplit(invoice.amount_paid.minor, ledger?.payments ?? []);
   return (
     <>
@@ -61,7 +62,7 @@ function InvoiceOf({ id }: { id: string }) {
         about={[]}
         actions={
           invoice.status === "draft" ? (
-            <DraftButtons noun="invoice" document={invoice} actions={actions} />
+            <DraftButtons noun="invoice" document={invoice} actions={actions} loss={loss} />
           ) : (
             <>
               <PdfButton noun="invoice" document={invoice} />
@@ -71,7 +72,7 @@ function InvoiceOf({ id }: { id: string }) {
                   <ToolbarButton
                     icon={Ban}
                     title="Void this invoice"
-                    onClick={() => voidInvoice(invoice, actions)}
+                    onClick={() => voidInvoice(invoice, actions, loss)}
                   >
                     Void
                   </ToolbarButton>
@@ -102,10 +103,10 @@ function InvoiceOf({ id }: { id: string }) {
 }
 
 /** Asks again where money was paid on it, with the sum that the service names. */
-async function voidInvoice({ id }: Invoice, actions: Actions): Promise<void> {
+async function voidInvoice({ id }: Invoice, actions: Actions, loss: string): Promise<void> {
   const isSure = await confirm({
     title: "Void this invoice?",
-    body: "It keeps its number and stays in your records marked void. A missing number in a run of invoices is exactly what an auditor looks for, so nothing is removed. Raise a new invoice to replace it.",
+    body: `It keeps its number and stays in your records marked void. A missing number in a run of invoices is exactly what an auditor looks for, so nothing is removed. Raise a new invoice to replace it.${loss && ` ${loss}`}`,
     confirmLabel: "Void invoice",
   });
   if (!isSure) return;
