@@ -6,7 +6,6 @@
  * the address opens nothing, and a new key makes a new one.
  */
 import { createHmac, randomUUID, timingSafeEqual } from "node:crypto";
-import { identityById } from "../identity/directory.ts";
 import type { Service } from "../service.ts";
 import type { Account } from "../store/account.ts";
 
@@ -48,14 +47,14 @@ export function openPrivateToken(
   if (bytes.length !== 2 * ID + PROOF) return undefined;
   const ids = bytes.subarray(0, 2 * ID);
   if (!timingSafeEqual(bytes.subarray(2 * ID), proofOf(service, purpose, ids))) return undefined;
-  const accountId = uuid(ids.subarray(0, ID));
-  try {
-    identityById(service.directory, accountId);
-  } catch {
-    // It was closed.
-    return undefined;
-  }
-  return { account: service.account(accountId), id: uuid(ids.subarray(ID)) };
+  const account = accountNamed(service, uuid(ids.subarray(0, ID)));
+  return account && { account, id: uuid(ids.subarray(ID)) };
+}
+
+/** The account in a public address; nothing once it was closed. */
+export function accountNamed(service: Service, id: string): Account | undefined {
+  const isThere = service.directory.get("SELECT 1 FROM identities WHERE id = ?", id);
+  return isThere && service.account(id);
 }
 
 function proofOf({ secrets }: Service, purpose: Purpose, ids: Buffer): Buffer {

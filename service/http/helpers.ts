@@ -5,7 +5,7 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { join } from "node:path";
-import { refuse } from "../refusal.ts";
+import { atMost } from "../workshop/at-most.ts";
 import { type Hand, startCrew } from "../workshop/crew.ts";
 import { received } from "./received.ts";
 
@@ -34,7 +34,10 @@ export function isHeavy(path: string): boolean {
 }
 
 export function startHelpers(dataDir: string): Helpers {
-  const underWay: string[] = [];
+  const limited = atMost(
+    MOST_REQUESTS,
+    "Other imports, exports or backups of yours are still under way.",
+  );
   const crew = startCrew<Errand>({
     hire: (done) => hire(dataDir, done),
     fail: ({ reject }, refusal) => reject(refusal),
@@ -47,25 +50,15 @@ export function startHelpers(dataDir: string): Helpers {
   });
 
   return {
-    async pass(account, request) {
-      if (underWay.filter((one) => one === account).length >= MOST_REQUESTS) {
-        throw refuse(
-          "RATE_LIMITED",
-          "Other imports, exports or backups of yours are still under way.",
-        );
-      }
-      underWay.push(account);
-      try {
+    pass: (account, request) =>
+      limited(account, async () => {
         const body = request.body && (await received(request.body, dataDir));
         const { promise, resolve, reject } = Promise.withResolvers<Response>();
         const errand = { account, request, body, resolve, reject };
         request.signal.addEventListener("abort", () => crew.drop(errand));
         crew.send(errand);
-        return await promise;
-      } finally {
-        underWay.splice(underWay.indexOf(account), 1);
-      }
-    },
+        return promise;
+      }),
     close: crew.close,
   };
 }

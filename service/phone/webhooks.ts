@@ -1,5 +1,6 @@
 import type { Context } from "hono";
 import { z } from "zod";
+import { accountNamed } from "../guests/private-links.ts";
 import { publicAddress } from "../http/public-address.ts";
 import { readForm } from "../http/read.ts";
 import { isSignedByTwilio } from "../providers/twilio.ts";
@@ -13,9 +14,7 @@ const fields = z.record(z.string(), z.string());
 /** A request of Twilio's, by its signature, for the account that its address names. */
 export async function fromTwilio(c: Context, service: Service) {
   const form = await readForm(c, fields);
-  const id = c.req.param("account") ?? "";
-  const isKnown = service.directory.get("SELECT id FROM identities WHERE id = ?", id);
-  const account = isKnown && service.account(id);
+  const account = accountNamed(service, c.req.param("account") ?? "");
   const token = account && signingToken(service, account, form.AccountSid ?? "");
   const address = `${publicAddress(service)}${c.req.path}`;
   const signature = c.req.header("x-twilio-signature");

@@ -5,6 +5,7 @@ import type { PictureReply, TextMedium } from "../../domain/api/texts.ts";
 import type { App } from "../area.ts";
 import { bodyLimit, contentType, fileContent } from "../files/content.ts";
 import { dropFiles, fileStream, readFile, storeFile } from "../files/store.ts";
+import { accountNamed } from "../guests/private-links.ts";
 import { publicAddress } from "../http/public-address.ts";
 import { readBody, text } from "../http/read.ts";
 import { type JobHandler, schedule, timeAfter } from "../jobs/jobs.ts";
@@ -80,9 +81,7 @@ export function pictureRoutes(app: App, service: Service): void {
 export function publicPictureRoutes(app: Hono, service: Service): void {
   app.get("/twilio/:account/pictures/:name", (c) => {
     const id = c.req.param("name").split(".")[0] ?? "";
-    const { directory } = service;
-    const owner = directory.get("SELECT id FROM identities WHERE id = ?", c.req.param("account"));
-    const account = owner && service.account(c.req.param("account"));
+    const account = accountNamed(service, c.req.param("account"));
     const since = timeAfter(service.now().toISOString(), -2 * DAY);
     const medium = account?.get<Medium>(
       `SELECT * FROM sms_media WHERE id = ? AND file IS NOT NULL AND updated_at > ?

@@ -15,6 +15,7 @@ import { join } from "node:path";
 import { refuse } from "../refusal.ts";
 import type { Account } from "../store/account.ts";
 import type { works } from "../works.ts";
+import { atMost } from "./at-most.ts";
 import { type Hand, startCrew } from "./crew.ts";
 import type { Answer, Order } from "./worker.ts";
 
@@ -54,7 +55,7 @@ const MOST_OF_AN_ACCOUNT = 200;
 
 /** `list` is the module that holds the works. */
 export function startWorkshop<All extends Works = typeof works>(list = LIST): Workshop<All> {
-  const underWay = new Set<Errand>();
+  const limited = atMost(MOST_OF_AN_ACCOUNT, "Too much is under way. Try again in a minute.");
   const crew = startCrew<Errand>({
     hire: (done) => hire(list, done),
     fail: ({ reject }, refusal) => reject(refusal),
@@ -66,28 +67,24 @@ export function startWorkshop<All extends Works = typeof works>(list = LIST): Wo
   });
 
   return {
-    async run({ id }, name, input, signal) {
-      signal?.throwIfAborted();
-      if ([...underWay].filter(({ account }) => account === id).length >= MOST_OF_AN_ACCOUNT) {
-        throw refuse("RATE_LIMITED", "Too much is under way. Try again in a minute.");
-      }
-      const { promise, resolve, reject } = Promise.withResolvers<unknown>();
-      const errand: Errand = { account: id, order: { name, input }, resolve, reject };
-      const giveUp = () => {
-        crew.drop(errand);
-        reject(signal?.reason);
-      };
-      underWay.add(errand);
-      signal?.addEventListener("abort", giveUp);
-      try {
-        crew.send(errand);
-        // What comes back is what the function of this name answers.
-        return (await promise) as never;
-      } finally {
-        underWay.delete(errand);
-        signal?.removeEventListener("abort", giveUp);
-      }
-    },
+    run: ({ id }, name, input, signal) =>
+      limited(id, async () => {
+        signal?.throwIfAborted();
+        const { promise, resolve, reject } = Promise.withResolvers<unknown>();
+        const errand: Errand = { account: id, order: { name, input }, resolve, reject };
+        const giveUp = () => {
+          crew.drop(errand);
+          reject(signal?.reason);
+        };
+        signal?.addEventListener("abort", giveUp);
+        try {
+          crew.send(errand);
+          // What comes back is what the function of this name answers.
+          return (await promise) as never;
+        } finally {
+          signal?.removeEventListener("abort", giveUp);
+        }
+      }),
     close: crew.close,
   };
 }

@@ -5,6 +5,7 @@ import type { App } from "../../area.ts";
 import { bodyLimit, contentType, fileContent, isPicture } from "../../files/content.ts";
 import { assertRoom } from "../../files/record-files.ts";
 import { fileStream, readFile, storeFile } from "../../files/store.ts";
+import { accountNamed } from "../../guests/private-links.ts";
 import { readBody, text } from "../../http/read.ts";
 import { faulty, refuse } from "../../refusal.ts";
 import type { Service } from "../../service.ts";
@@ -43,9 +44,8 @@ export function imageRoutes(app: App): void {
 export function publicImageRoutes(app: Hono, service: Service): void {
   app.get("/images/:account/:id", async (c) => {
     const { account: accountId, id } = c.req.param();
-    if (!service.directory.get("SELECT id FROM identities WHERE id = ?", accountId))
-      throw noImage();
-    const account = service.account(accountId);
+    const account = accountNamed(service, accountId);
+    if (!account) throw noImage();
     const { file, content_type } = imageById(account, id);
     return c.body(await fileStream(account, file), 200, {
       "content-type": content_type,

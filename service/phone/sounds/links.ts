@@ -1,6 +1,7 @@
 /** Addresses at which a browser or a player fetches one sound without a sign-in, for ever or for a day or two. */
 import { createHmac, timingSafeEqual } from "node:crypto";
 import type { Hono } from "hono";
+import { accountNamed } from "../../guests/private-links.ts";
 import { refuse } from "../../refusal.ts";
 import type { Service } from "../../service.ts";
 import type { Account } from "../../store/account.ts";
@@ -29,10 +30,10 @@ export function soundRoutes(app: Hono, service: Service): void {
     const given = Buffer.from(proof);
     const isOurs = given.length === expected.length && timingSafeEqual(given, expected);
     const isOver = Number(lastDay) > 0 && service.now().getTime() >= Number(lastDay) * DAY;
-    const isThere = isOurs && service.directory.get("SELECT id FROM identities WHERE id = ?", id);
-    if (!isThere) throw refuse("NOT_FOUND", "There is no such recording.");
+    const account = isOurs && accountNamed(service, id);
+    if (!account) throw refuse("NOT_FOUND", "There is no such recording.");
     if (isOver) throw refuse("LINK_EXPIRED", "This link no longer works. Play it in Halvery.");
-    return soundReply(service.account(id), file);
+    return soundReply(account, file);
   });
 }
 
