@@ -35,7 +35,7 @@ export const BlockFrame = memo(function BlockFrame({ block, width }: BlockFrameP
     <div
       data-block={id}
       className={classes(
-        "relative",
+        "relative scroll-mb-16",
         isCarried && "opacity-40",
         (isSelected || isHovered) &&
           "after:pointer-events-none after:absolute after:inset-0 after:z-10",
