@@ -53,6 +53,10 @@ export interface PaperLine {
   amount: string;
 }
 
+/** "6 × 149.00", where there is no room for columns. One without a discount costs what the line comes to. */
+export const timesOf = ({ quantity = "1", rate, discount }: PaperLine): string | null =>
+  quantity === "1" && !discount ? null : `${quantity} × ${rate}`;
+
 export interface PaperSum {
   label: string;
   /** With its currency. */

@@ -1,6 +1,6 @@
 /** The mail that a document arrives in: what the user wrote, and under it what the paper says. */
 import { html } from "hono/html";
-import type { Paper } from "../../../domain/paper.ts";
+import { type Paper, timesOf } from "../../../domain/paper.ts";
 
 interface Letter {
   message: string;
@@ -44,8 +44,9 @@ export async function letterOf({ message, paper, link }: Letter) {
     ${link && html`<p style="margin:24px 0"><a href="${link.url}" style="${BUTTON}">${link.label}</a></p>`}
     <table role="presentation" cellspacing="0" cellpadding="0" style="width:100%;border-collapse:collapse;font-size:14px;color:${INK}">
       <tr><td colspan="2" style="${cell(`${LINE};font-weight:600;font-size:16px`)}">${title}</td></tr>
-      ${shown.map(({ name, about, quantity = "1", rate, amount }) => {
-        const small = [quantity !== "1" && `${quantity} × ${rate}`, about].filter(Boolean);
+      ${shown.map((line) => {
+        const { name, about, discount, amount } = line;
+        const small = [timesOf(line), about, discount].filter(Boolean);
         return html`<tr>
         <td style="${cell(LINE)}">${name}${
           small.length > 0 &&

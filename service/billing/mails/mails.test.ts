@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { SendReply } from "../../../domain/api/billing/documents.ts";
 import type { PaymentReply } from "../../../domain/api/billing/payments.ts";
 import { mailSink } from "../../mail/testing.ts";
-import { billingAccount } from "../testing.ts";
+import { billingAccount, line } from "../testing.ts";
 
 /** `refuses` is the beginning of what the mail server won't take. */
 async function mailingShop(publicUrl?: string, refuses?: string) {
@@ -22,7 +22,7 @@ const PDF = { mimeType: "application/pdf", disposition: "attachment" };
 test("an invoice arrives with its PDF, and with its link where customers can open it", async () => {
   const shop = await mailingShop("https://crm.shop.example");
   const { call, issued, invoice, send, mails, link } = shop;
-  const { id } = await issued();
+  const { id } = await issued({ lines: [line({ unit_price: "200", discount_percent: "50" })] });
   expect((await send(`/invoices/${(await shop.draft()).id}`)).status).toBe(409);
   const request = { request_id: "a", subject: "Your table" };
   expect((await send(`/invoices/${id}`, request)).body).toEqual({ pdf_problem: null });
@@ -37,6 +37,7 @@ test("an invoice arrives with its PDF, and with its link where customers can ope
   });
   expect(mail?.html).toContain(`https://crm.shop.example${await link("invoices", id)}`);
   expect(mail?.html).toContain("USD 100.00");
+  expect(mail?.html).toContain("1 × 200.00 · Discount 50%");
   expect((await invoice(id)).sent_at).not.toBeNull();
   const { body } = await call("GET", `/invoices/${id}/email-defaults`);
   expect(body).toMatchObject({

@@ -1,6 +1,6 @@
 /** A paper as a part of a page. */
 import { html } from "hono/html";
-import type { Paper, PaperLine } from "../../../domain/paper.ts";
+import { type Paper, type PaperLine, timesOf } from "../../../domain/paper.ts";
 
 export const drawPaper = (
   { kind, number, mark, customer, dates, lines, sums, remarks, footnotes }: Paper,
@@ -31,7 +31,8 @@ export const drawPaper = (
     )}</dl>
   </div>`;
 
-function drawLine({ name, about, taxed, discount, quantity, rate, amount }: PaperLine) {
+function drawLine(line: PaperLine) {
+  const { name, about, taxed, discount, quantity, rate, amount } = line;
   if (quantity === undefined) {
     return html`<tr>
       <td class="charge">${name}${taxed && html`<span class="taxed">${taxed}</span>`}</td>
@@ -39,9 +40,9 @@ function drawLine({ name, about, taxed, discount, quantity, rate, amount }: Pape
     </tr>`;
   }
   // On a phone quantity and price stand under the name.
-  const times = quantity !== "1" && html`<span class="times">${quantity} × ${rate}</span>`;
+  const times = timesOf(line);
   const said = [
-    times,
+    times && html`<span class="times">${times}</span>`,
     about && html`<span>${about}</span>`,
     taxed && html`<span class="taxed">${taxed}</span>`,
   ];
