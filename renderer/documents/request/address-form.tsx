@@ -29,7 +29,7 @@ export function AddressForm({ requestId, signer, actions, onClose }: AddressForm
         void send();
       }}
       onKeyDown={({ key }) => key === "Escape" && onClose()}
-      className="mt-1.5 w-full"
+      className="mt-1.5 ml-1.5 w-full"
     >
       <TextInput
         aria-label={`Email of ${name}`}

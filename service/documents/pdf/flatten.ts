@@ -68,8 +68,8 @@ export function flatten(page: PDFPage, texts: Texts): Filled[] {
   const filled: Filled[] = [];
   const operators: PDFOperator[] = [];
   for (let at = 0; at < notes.size(); at++) {
-    const note = notes.lookupMaybe(at, PDFDict);
-    if (!note || !isShown(note)) continue;
+    const note = notes.lookup(at);
+    if (!(note instanceof PDFDict) || !isShown(note)) continue;
     const drawn = appearanceOf(note);
     const text = drawn ? texts.get(note) : wordsOf(note);
     if (text) filled.push({ text, ...boxOf(page, note) });

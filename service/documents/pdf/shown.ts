@@ -12,7 +12,9 @@ export interface Shown extends PdfPageSize {
 
 export function shownPage(page: PDFPage): Shown {
   const { x, y, width, height } = page.getCropBox();
-  const unit = page.node.lookupMaybe(PDFName.of("UserUnit"), PDFNumber)?.asNumber() ?? 1;
+  const given = page.node.lookup(PDFName.of("UserUnit"));
+  // Others take one that can't be for none.
+  const unit = given instanceof PDFNumber && given.asNumber() > 0 ? given.asNumber() : 1;
   const turn = page.getRotation().angle;
   const s = 1 / unit;
   const toContent = {
