@@ -179,9 +179,13 @@ export function begun(tx: Tx, { id, name, content, send_started_at }: SentCampai
   change(tx, { entity: "campaign", id, action: "campaign_started", metadata });
 }
 
+/** Resend's names for what each mail of a campaign has in common. */
+const FAULTS_OF_ALL = ["invalid_from_address", "invalid_attachment"];
+
 /** One bad mail refuses all of a batch, so each goes by itself then. What holds for all stops the campaign. */
 function refused(tx: Tx, id: string, batch: Batch, { message, details }: Refusal): void {
-  const isAboutMails = [400, 422].includes((details as { status?: number }).status ?? 0);
+  const { status = 0, name = "" } = details as { status?: number; name?: string };
+  const isAboutMails = [400, 422].includes(status) && !FAULTS_OF_ALL.includes(name);
   const [only, ...others] = batch.departures;
   const recipient = only && recipientById(tx, only.recipient);
   if (!isAboutMails) {

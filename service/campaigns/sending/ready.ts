@@ -1,5 +1,6 @@
 /** What has to be right before anything goes out, each with the words that say what to do. */
 import type { MessageContent } from "../../../domain/api/campaigns/campaigns.ts";
+import { isEmailAddress } from "../../../domain/email-text.ts";
 import { ADDRESS_TO_COME } from "../../../domain/letter/defaults.ts";
 import { isBlankLetter } from "../../../domain/letter/html/page.ts";
 import { everyBlock } from "../../../domain/letter/tree.ts";
@@ -76,6 +77,14 @@ async function assertCanMail(
   const { domains } = await currentDomains(service, account);
   for (const { content } of mails) {
     const sender = content.from_email?.trim() || own.from_email;
+    // Resend would refuse the mail of each recipient.
+    for (const address of [sender, content.reply_to?.trim()]) {
+      if (address && !isEmailAddress(address)) {
+        throw no(
+          `“${address}” is no complete email address. Mend it in the email's settings first.`,
+        );
+      }
+    }
     if (!domainNamed(domains, sender)?.verified) {
       throw no(`${domainOf(sender)} isn't verified at Resend yet, so no mail can come from it.`);
     }

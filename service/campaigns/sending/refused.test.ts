@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { CampaignReply } from "../../../domain/api/campaigns/campaigns.ts";
 import { changeSettings } from "../../billing/settings.ts";
 import { campaignAccount, letter } from "../testing.ts";
 
@@ -38,6 +39,11 @@ test.each<[what: string, words: string, fields: object, before?: (shop: Shop) =>
     "somebody else's domain",
     "far.example isn't verified",
     { content: { ...fine, from_email: "a@far.example" } },
+  ],
+  [
+    "an address that isn't whole",
+    "“@shop.example” is no complete",
+    { content: { ...fine, from_email: "@shop.example" } },
   ],
   [
     "no Resend account",
@@ -101,4 +107,21 @@ test("without an address that strangers reach, a mailbox has to take the mails o
   addContacts(1);
   const { body } = await call("POST", `/campaigns/${await campaign()}/send-now`);
   expect(body.message).toContain("Connect a mailbox");
+});
+
+test("what is wrong with all mails pauses a campaign, and once it is mended everybody gets theirs", async () => {
+  const { call, addContacts, campaign, resend, pass } = await campaignAccount();
+  addContacts(3);
+  const path = `/campaigns/${await campaign()}`;
+  resend.refuseMails({ statusCode: 422, name: "invalid_from_address", message: "Invalid `from`." });
+  await call("POST", `${path}/send-now`);
+  await pass(3);
+  expect((await call<CampaignReply>("GET", path)).body.campaign).toMatchObject({
+    status: "paused",
+    problem: "Resend refused: Invalid `from`.",
+  });
+  resend.refuseMails();
+  await call("POST", `${path}/resume`);
+  await pass(3);
+  expect(resend.mails).toHaveLength(3);
 });
