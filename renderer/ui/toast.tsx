@@ -14,9 +14,10 @@ const LOOK: CSSProperties = {
   fontSize: 13,
 };
 
-// Why something failed takes longer to read than that it went well.
+// Why something failed takes longer to read than that it went well, the more so the more there is to do about it.
 const showError = toast.error;
-toast.error = (message, options) => showError(message, { duration: 7_000, ...options });
+toast.error = (message, options) =>
+  showError(message, { duration: Math.max(7_000, 120 * String(message).length), ...options });
 
 export function ToastArea() {
   return (
