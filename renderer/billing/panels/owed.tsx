@@ -18,7 +18,7 @@ export function OwedFigure({ record }: RecordPartProps) {
   const late = Object.values(overdue_by_currency).reduce((sum, count) => sum + count, 0);
   const note = [
     late > 0 ? `${late.toLocaleString()} overdue` : countOf(status_totals.outstanding, "invoice"),
-    others.length > 0 && `+${countOf(others.length, "more currency", "more currencies")}`,
+    others.length > 0 && `+ ${others.map(([currency]) => currency).join(", ")}`,
   ];
   return (
     <FigureTile
