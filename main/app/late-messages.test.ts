@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { CAMPAIGN_TOO_LATE } from "../../domain/api/campaigns/campaigns.ts";
 import { EMAIL_TOO_LATE } from "../../domain/api/email.ts";
 import { insert } from "../../service/store/account.ts";
 import type { Shell } from "../../shell/shell.ts";
@@ -29,5 +30,9 @@ test("planned messages that weren't sent are told once, and again when there are
     await notifyLateMessages(shell);
     expect(show).toHaveBeenCalledTimes(times);
   }
+  const campaign = { name: "News", channel: "email", status: "paused", problem: CAMPAIGN_TOO_LATE };
+  client.account.write((tx) => insert(tx, "campaigns", campaign));
+  await notifyLateMessages(shell);
+  expect(show).toHaveBeenCalledTimes(3);
   expect(show).toHaveBeenLastCalledWith(expect.objectContaining({ body }));
 });

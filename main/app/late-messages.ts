@@ -1,4 +1,5 @@
 /** Tells of messages that weren't sent at the time that the user chose: they wait until somebody says so. */
+import { CAMPAIGN_TOO_LATE } from "../../domain/api/campaigns/campaigns.ts";
 import { EMAIL_TOO_LATE } from "../../domain/api/email.ts";
 import type { Shell } from "../../shell/shell.ts";
 import { cloudDb } from "../account/cloud-db.ts";
@@ -11,16 +12,17 @@ let told = { token: "", count: 0 };
 export async function notifyLateMessages(shell: Shell): Promise<void> {
   const token = loadSessionToken();
   if (!token || !notificationsEnabled()) return;
-  const [late] = await cloudDb.raw<{ texts: number; emails: number }>(
+  const [late] = await cloudDb.raw<{ texts: number; emails: number; campaigns: number }>(
     `SELECT
        (SELECT count(*) FROM sms_messages
         WHERE status = 'scheduled' AND error_message IS NOT NULL AND deleted_at IS NULL) AS texts,
        (SELECT count(*) FROM email_messages
-        WHERE folder IN ('drafts', 'scheduled', 'outbox-failed') AND deleted_at IS NULL AND send_error = ?) AS emails`,
-    [EMAIL_TOO_LATE],
+        WHERE folder IN ('drafts', 'scheduled', 'outbox-failed') AND deleted_at IS NULL AND send_error = ?) AS emails,
+       (SELECT count(*) FROM campaigns WHERE status = 'paused' AND problem = ? AND deleted_at IS NULL) AS campaigns`,
+    [EMAIL_TOO_LATE, CAMPAIGN_TOO_LATE],
   );
-  const { texts = 0, emails = 0 } = late ?? {};
-  const count = texts + emails;
+  const { texts = 0, emails = 0, campaigns = 0 } = late ?? {};
+  const count = texts + emails + campaigns;
   const isNews = count > (told.token === token ? told.count : 0);
   told = { token, count };
   if (!isNews) return;
@@ -28,5 +30,6 @@ export async function notifyLateMessages(shell: Shell): Promise<void> {
     count === 1
       ? "A planned message wasn't sent in time. Send it now, or remove it."
       : `${count} planned messages weren't sent in time. Send them now, or remove them.`;
-  showDesktopNotification(shell, { title: "Not sent", body, route: texts ? "#/sms" : "#/inbox" });
+  const route = texts ? "#/sms" : emails ? "#/inbox" : "#/campaigns";
+  showDesktopNotification(shell, { title: "Not sent", body, route });
 }

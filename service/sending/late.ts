@@ -6,5 +6,5 @@ import type { Account } from "../store/account.ts";
 
 const HOUR = 3_600_000;
 
-export const isTooLate = (account: Account, plannedFor: string | null): boolean =>
-  plannedFor !== null && account.now().getTime() - Date.parse(plannedFor) > HOUR;
+export const isTooLate = (account: Account, plannedFor: string | null, patience = HOUR): boolean =>
+  plannedFor !== null && account.now().getTime() - Date.parse(plannedFor) > patience;

@@ -8,6 +8,10 @@ export type CampaignChannel = "email" | "sms";
 export type CampaignStatus =
   "draft" | "scheduled" | "sending" | "paused" | "sent" | "failed" | "archived";
 
+/** The `problem` of a planned campaign whose time has long passed unused: it goes out only when the user says so. */
+export const CAMPAIGN_TOO_LATE =
+  "Halvery wasn't running when this campaign was to go out, so it waits. Resume it if it is still wanted.";
+
 /** In these it can be changed. */
 export const EDITABLE_STATUSES: readonly CampaignStatus[] = ["draft", "scheduled", "paused"];
 

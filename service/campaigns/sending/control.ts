@@ -1,8 +1,9 @@
 /** Starting, planning, pausing and ending a campaign. Asked twice, each does it once. */
-import type {
-  ResumeReply,
-  SendNowReply,
-  StopReply,
+import {
+  CAMPAIGN_TOO_LATE,
+  type ResumeReply,
+  type SendNowReply,
+  type StopReply,
 } from "../../../domain/api/campaigns/campaigns.ts";
 import type { RetryReply } from "../../../domain/api/campaigns/recipients.ts";
 import { type JobHandler, schedule, unschedule } from "../../jobs/jobs.ts";
@@ -77,8 +78,8 @@ export async function plan(
   });
 }
 
-const TOO_LATE =
-  "Halvery wasn't running when this campaign was to go out, so it waits. Resume it if it is still wanted.";
+/** Many computers are off at night, and a newsletter may come some hours late. */
+const PATIENCE = 12 * 3_600_000;
 
 /** Whatever has become wrong since it was planned stands with the campaign, and nothing is sent. */
 export const startJob: JobHandler<{ id: string }> = {
@@ -86,7 +87,7 @@ export const startJob: JobHandler<{ id: string }> = {
     const campaign = findCampaign(account, id);
     if (campaign?.status !== "scheduled") return;
     try {
-      if (isTooLate(account, job.due_at)) throw refuse("CONFLICT", TOO_LATE);
+      if (isTooLate(account, job.due_at, PATIENCE)) throw refuse("CONFLICT", CAMPAIGN_TOO_LATE);
       await assertReady(service, account, campaign);
       return (tx) => findCampaign(tx, id)?.status === "scheduled" && begin(tx, id);
     } catch (error) {
