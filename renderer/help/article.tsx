@@ -11,17 +11,19 @@ import { FeedbackForm } from "./feedback/form.tsx";
 import "./article.css";
 
 export const ArticleView = ({ article }: { article: Article }) => (
-  <article className="hv-article">
-    <h1 className="text-title">{article.title}</h1>
-    <Markdown remarkPlugins={[remarkGfm]} components={ELEMENTS}>
-      {article.content}
-    </Markdown>
+  <>
+    <article className="hv-article">
+      <h1 className="text-title">{article.title}</h1>
+      <Markdown remarkPlugins={[remarkGfm]} components={ELEMENTS}>
+        {article.content}
+      </Markdown>
+    </article>
     {article.slug === "contact-support" && (
       <div className="mt-6 rounded-lg border border-line p-4">
         <FeedbackForm />
       </div>
     )}
-  </article>
+  </>
 );
 
 const ELEMENTS: Components = {
