@@ -50,8 +50,9 @@ const LONGEST_LIST = 256 * MEGABYTE;
 /** Seconds. While a client writes, nobody else can save in the account. */
 const LONGEST_READING = 20;
 const LONGEST_WRITING = 5;
-/** Letters of a long list that go out at once. */
+/** Bytes of a long list that go out at once. */
 const PIECE = 256 * 1024;
+const USUAL_ROW = 16 * 1024;
 /** Functions that could use up memory or reach outside the file. */
 const REFUSED_FUNCTIONS = new Set(["load_extension", "zeroblob", "randomblob", "fts3_tokenizer"]);
 
@@ -132,25 +133,30 @@ function* jsonPieces(what: string, begin: () => Iterator<unknown[]>): Generator<
   const within = <T>(run: () => T) => answered(what, LONGEST_READING, run);
   const rows = within(begin);
   let next = within(() => rows.next());
-  const take = () => {
-    const taken: string[] = [];
-    for (let length = 0; !next.done && length < PIECE; next = rows.next()) {
+  const take = (opening: string): Buffer => {
+    let piece = Buffer.allocUnsafe(PIECE + USUAL_ROW);
+    let length = piece.write(opening);
+    while (!next.done && length < PIECE) {
       const row = String(next.value[0]);
-      taken.push(row);
-      length += row.length;
+      // No letter takes more than three bytes, and an end follows.
+      const needed = length + 3 * row.length + 2;
+      if (needed > piece.length) piece = Buffer.concat([piece.subarray(0, length)], needed);
+      length += piece.write(row, length);
+      next = rows.next();
+      if (!next.done) length += piece.write(",", length);
     }
-    return taken.join(",");
+    // Nothing else in the text begins a line, so the page can read all up to here.
+    length += piece.write(next.done ? "]" : "\n", length);
+    return piece.subarray(0, length);
   };
   let size = 0;
-  let start = "[";
+  let opening = "[";
   do {
-    const text = within(take);
-    // Nothing else in the text begins a line, so the page can read all up to here.
-    const piece = Buffer.from(start + text + (next.done ? "]" : ",\n"));
+    const piece = within(() => take(opening));
     size += piece.length;
     if (size > LONGEST_LIST) throw tooLong(LONGEST_LIST);
     yield piece;
-    start = "";
+    opening = "";
   } while (!next.done);
 }
 
