@@ -86,13 +86,18 @@ export function flatten(page: PDFPage, texts: Texts): Filled[] {
 
 type Filled = Pick<SigningField, "x" | "y" | "w" | "h"> & { text: string };
 
+/** Off the edge that most of them have. */
+const INSET = 2;
+
 function boxOf(page: PDFPage, note: PDFDict): Omit<Filled, "text"> {
   const { width, height, toContent } = shownPage(page);
   const [a, b, c, d, e, f] = toContent;
   const [x0 = 0, y0 = 0, x1 = 0, y1 = 0] = numbersOf(note.lookup(name("Rect")), 4) ?? [];
+  const box = boundsOf([x0, x1], [y0, y1]);
+  const inset = Math.min(INSET, box.width / 4, box.height / 4);
   const corners = [
-    [x0 - e, y0 - f],
-    [x1 - e, y1 - f],
+    [box.x + inset - e, box.y + inset - f],
+    [box.x + box.width - inset - e, box.y + box.height - inset - f],
   ];
   const size = a * d - b * c;
   const seen = boundsOf(
