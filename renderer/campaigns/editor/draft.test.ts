@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import type { Campaign } from "../../../domain/api/campaigns/campaigns.ts";
-import { ADDRESS_TO_COME } from "../../../domain/letter/defaults.ts";
+import { ADDRESS_TO_COME, newBlock } from "../../../domain/letter/defaults.ts";
+import type { StoredBlock } from "../../../domain/letter/letter.ts";
 import {
   bodyOf,
   draftOf,
@@ -10,7 +11,7 @@ import {
   withStepMoved,
   withTest,
 } from "./draft.ts";
-import { partsToReplace } from "./send/to-replace.ts";
+import { partsLeftOut, partsToReplace } from "./send/to-replace.ts";
 
 const stored = (fields: Partial<Campaign> = {}) =>
   draftOf({ name: "News", content: { subject: "Hi", blocks: [] }, ...fields } as Campaign);
@@ -65,4 +66,11 @@ test("a step that changes places stays the same step", () => {
   const ids = (of: typeof draft) => of.steps.map(({ id }) => id).join("");
   expect(ids(withStepMoved(draft, "c", -1))).toBe("acb");
   expect(ids(withStepMoved(draft, "a", 1))).toBe("bac");
+});
+
+test("buttons and pictures that the mail leaves out are named", () => {
+  const box = { ...newBlock("container"), children: { content: [newBlock("button")] } };
+  const linked = { type: "button", props: { url: "https://shop.example" } } as const;
+  const draft = stored({ content: { blocks: [newBlock("image"), box, linked] as StoredBlock[] } });
+  expect(partsLeftOut(draft)).toEqual(["an image (no picture)", "“Click me” (no link)"]);
 });

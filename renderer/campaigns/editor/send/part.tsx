@@ -7,9 +7,10 @@ import { SideCard } from "../../../ui/card.tsx";
 import { confirm } from "../../../ui/confirm.ts";
 import { countOf } from "../../../ui/counts.ts";
 import { channelOf } from "../../status.tsx";
+import type { Draft } from "../draft.ts";
 import { NOT_SAVED, useEditor } from "../use-editor.ts";
 import { SendLater, timeInWords } from "./later.tsx";
-import { partsToReplace } from "./to-replace.ts";
+import { partsLeftOut, partsToReplace } from "./to-replace.ts";
 import { TrialWarning } from "./trial-warning.tsx";
 import { useAction } from "./use-action.ts";
 
@@ -121,7 +122,7 @@ function ToSend({ sender }: { sender: ResendStatus | null }) {
       {status === "paused" && enrolment_mode === "ongoing" && <StopButton />}
       {channel !== "email" && <TrialWarning />}
       {editable && saveState === "error" && <p className="text-danger text-small">{NOT_SAVED}</p>}
-      {editable && <ToReplace parts={partsToReplace(draft)} />}
+      {editable && <Unfinished draft={draft} />}
       <PrimaryButton
         type="button"
         disabled={!allowed}
@@ -136,13 +137,21 @@ function ToSend({ sender }: { sender: ResendStatus | null }) {
   );
 }
 
-const ToReplace = ({ parts: [first, ...others] }: { parts: string[] }) =>
-  first && (
-    <p className="text-small text-warning">
-      Still to be replaced: {first}
-      {others.length > 0 && ` and ${countOf(others.length, "more part")} in brackets`}.
-    </p>
+function Unfinished({ draft }: { draft: Draft }) {
+  const [first, ...others] = partsToReplace(draft);
+  const leftOut = partsLeftOut(draft);
+  return (
+    <div className="flex flex-col gap-1 text-small text-warning empty:hidden">
+      {first && (
+        <p>
+          Still to be replaced: {first}
+          {others.length > 0 && ` and ${countOf(others.length, "more part")} in brackets`}.
+        </p>
+      )}
+      {leftOut.length > 0 && <p>Left out of the email: {leftOut.join(", ")}.</p>}
+    </div>
   );
+}
 
 function Resume() {
   const { campaign } = useEditor();
