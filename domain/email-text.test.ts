@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { isEmailAddress } from "./email-text.ts";
+import { isEmailAddress, WEB_ADDRESS } from "./email-text.ts";
 
 test.each([
   ["ada@far.test", true],
@@ -18,4 +18,13 @@ test("a text of nothing but dots takes no time", () => {
   const start = performance.now();
   isEmailAddress(`a@${".".repeat(1_000_000)} `);
   expect(performance.now() - start).toBeLessThan(500);
+});
+
+test.each([
+  ["(see https://a.test/x).", "https://a.test/x"],
+  ["“https://a.test/x”", "https://a.test/x"],
+  ["Look: https://a.test/x…", "https://a.test/x"],
+  ["(https://a.test/Oak_(tree))", "https://a.test/Oak_(tree)"],
+])("the address in %s is %s", (text, address) => {
+  expect(text.split(WEB_ADDRESS)[1]).toBe(address);
 });

@@ -24,8 +24,12 @@ export function escapeHtml(text: string): string {
 export const isEmailAddress = (text: string): boolean =>
   /^[^\s@]+@[^\s@.]+(\.[^\s@.]+)+$/.test(text);
 
-/** An address on the web, without the sign that ends its sentence; for splitting a text. */
-export const WEB_ADDRESS = /(https?:\/\/[^\s<>"]*[^\s<>"'.,;:!?)\]])/;
+/**
+ * An address on the web, for splitting a text: without the sign that ends its sentence, and without the bracket or quote
+ * around it, but with the brackets of its own.
+ */
+export const WEB_ADDRESS =
+  /(https?:\/\/(?:[^\s<>"“”„‘’«»()\u200b]|\([^\s<>"“”„‘’«»()\u200b]*\))*(?:[^\s<>"“”„‘’«»()\u200b'.,;:!?…\]]|\([^\s<>"“”„‘’«»()\u200b]*\)))/;
 
 /** The first address of a typed list, without the name before it; null when it isn't one. */
 export function firstRecipientAddress(list: string): string | null {
