@@ -1,6 +1,7 @@
 /** Offers the user's own lead forms as what a button leads to. */
 import { apiClient } from "../../../api/client.ts";
 import { SelectInput } from "../../../ui/input.tsx";
+import { reachWords } from "../../../ui/reach-note.tsx";
 import { useLoad } from "../../../ui/use-load.ts";
 import { asText, useBlockForm } from "./form.ts";
 
@@ -8,19 +9,26 @@ export function FormLink() {
   const { props, patch } = useBlockForm();
   const load = useLoad(async () => (await apiClient.forms.list()).forms, []);
   if (load.state !== "there" || load.value.length === 0) return null;
-  const url = asText(props.url);
+  const chosen = load.value.find(({ url }) => url === asText(props.url));
   return (
-    <SelectInput
-      aria-label="Link to one of your forms"
-      value={load.value.some((form) => form.url === url) ? url : ""}
-      onChange={({ target }) => target.value && patch({ url: target.value })}
-    >
-      <option value="">Or link to one of your forms…</option>
-      {load.value.map((form) => (
-        <option key={form.id} value={form.url}>
-          {form.name}
-        </option>
-      ))}
-    </SelectInput>
+    <>
+      <SelectInput
+        aria-label="Link to one of your forms"
+        value={chosen?.url ?? ""}
+        onChange={({ target }) => target.value && patch({ url: target.value })}
+      >
+        <option value="">Or link to one of your forms…</option>
+        {load.value.map((form) => (
+          <option key={form.id} value={form.url}>
+            {form.name}
+          </option>
+        ))}
+      </SelectInput>
+      {chosen && chosen.reach !== "everybody" && (
+        <p className="text-small text-warning">
+          This form opens {reachWords(chosen.reach)} only, not for who gets the email.
+        </p>
+      )}
+    </>
   );
 }

@@ -1,5 +1,6 @@
 /** How the fields of a block read and change it. */
 import { createContext, useContext } from "react";
+import { isEmailAddress } from "../../../../domain/email-text.ts";
 import type { BlockProps } from "../../../../domain/letter/letter.ts";
 import type { Look } from "../../../../domain/letter/look.ts";
 
@@ -28,3 +29,14 @@ export function useBlockForm(): BlockForm {
 /** Of anything that a template may hold there, only text and numbers can be shown. */
 export const asText = (value: unknown, otherwise = ""): string =>
   typeof value === "string" || typeof value === "number" ? String(value) : otherwise;
+
+const LINKS = /^(url|website|src|\w+Url)$/;
+const PLACE = /^[\p{L}\p{N}-]+(\.[\p{L}\p{N}-]+)+(:\d+)?([/?#]\S*)?$/u;
+
+/** An address as people type it, with what it needs to lead anywhere from a mail. Other properties stay as they are. */
+export function wholeLink(name: string, typed: string): string {
+  const link = typed.trim();
+  if (!LINKS.test(name)) return typed;
+  if (isEmailAddress(link)) return `mailto:${link}`;
+  return PLACE.test(link) ? `https://${link}` : typed;
+}

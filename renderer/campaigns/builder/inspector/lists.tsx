@@ -5,7 +5,7 @@ import type { Logo, SocialLink, Stat } from "../../../../domain/letter/letter.ts
 import { IconButton } from "../../../ui/button.tsx";
 import { CardAction } from "../../../ui/card.tsx";
 import { SelectInput, TextInput } from "../../../ui/input.tsx";
-import { asText, type PropName, useBlockForm } from "./form.ts";
+import { asText, type PropName, useBlockForm, wholeLink } from "./form.ts";
 
 const PLATFORMS = [
   "twitter",
@@ -65,17 +65,22 @@ function Entries<Entry extends object>(props: EntriesProps<Entry>) {
 }
 
 interface EntryFieldProps {
+  name: string;
   value: unknown;
   onChange: (text: string) => void;
   placeholder: string;
 }
 
-const EntryField = ({ value, onChange, placeholder }: EntryFieldProps) => (
+const EntryField = ({ name, value, onChange, placeholder }: EntryFieldProps) => (
   <TextInput
     aria-label={placeholder}
     placeholder={placeholder}
     value={asText(value)}
     onChange={({ target }) => onChange(target.value)}
+    onBlur={({ target }) => {
+      const whole = wholeLink(name, target.value);
+      if (whole !== target.value) onChange(whole);
+    }}
   />
 );
 
@@ -83,9 +88,20 @@ export const Logos = () => (
   <Entries<Logo> name="logos" word="Logo" add="Add logo" added={{ src: "", alt: "", url: "" }}>
     {({ src, alt, url }, set) => (
       <>
-        <EntryField value={src} onChange={(src) => set({ src })} placeholder="Logo image URL" />
-        <EntryField value={alt} onChange={(alt) => set({ alt })} placeholder="Alt text" />
         <EntryField
+          name="src"
+          value={src}
+          onChange={(src) => set({ src })}
+          placeholder="Logo image URL"
+        />
+        <EntryField
+          name="alt"
+          value={alt}
+          onChange={(alt) => set({ alt })}
+          placeholder="Alt text"
+        />
+        <EntryField
+          name="url"
           value={url}
           onChange={(url) => set({ url })}
           placeholder="Click-through URL (optional)"
@@ -113,7 +129,7 @@ export const SocialLinks = () => (
             <option key={name}>{name}</option>
           ))}
         </SelectInput>
-        <EntryField value={url} onChange={(url) => set({ url })} placeholder="Address" />
+        <EntryField name="url" value={url} onChange={(url) => set({ url })} placeholder="Address" />
       </>
     )}
   </Entries>
@@ -129,13 +145,20 @@ export const Stats = () => (
   >
     {({ value, label, change }, set) => (
       <>
-        <EntryField value={value} onChange={(value) => set({ value })} placeholder="$1.1M" />
         <EntryField
+          name="value"
+          value={value}
+          onChange={(value) => set({ value })}
+          placeholder="$1.1M"
+        />
+        <EntryField
+          name="label"
           value={label}
           onChange={(label) => set({ label })}
           placeholder="Average price"
         />
         <EntryField
+          name="change"
           value={change}
           onChange={(change) => set({ change })}
           placeholder="+2.4% (optional)"
