@@ -25,7 +25,7 @@ export function tellDocument(
   event: "document.sent" | "document.completed" | "document.voided",
   id: string,
 ): void {
-  const payload = told(tx, id);
+  const payload = toldDocument(tx, id);
   const { title, contact_id, signer_names } = payload;
   const metadata = { title, contact_id, signer_name: signer_names };
   change(tx, { entity: "document", id, action: event.replace(".", "_"), metadata, event, payload });
@@ -40,7 +40,7 @@ export function tellSigner(
   const { id, name, email, role_label, contact_id, request_id } = signer;
   const { decline_reason } = signersOf(tx, request_id).find((one) => one.id === id) ?? signer;
   const payload = {
-    ...told(tx, request_id),
+    ...toldDocument(tx, request_id),
     contact_id,
     signer: { id, name, email, role_label, decline_reason },
   };
@@ -51,7 +51,7 @@ export function tellSigner(
   change({ ...tx, by }, what);
 }
 
-function told(db: Db, id: string): DocumentTold {
+export function toldDocument(db: Db, id: string): DocumentTold {
   const request = requestById(db, id);
   const signers = signersOf(db, id);
   const contact_id = signers.find((one) => one.contact_id)?.contact_id ?? null;

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { expect, test, vi } from "vitest";
 import type { WorkflowStep } from "../../domain/api/workflows.ts";
+import { billingAccount } from "../billing/testing.ts";
 import { insert, type Tx } from "../store/account.ts";
 import { testService } from "../testing.ts";
 import { ARMS } from "./place.ts";
@@ -216,8 +217,46 @@ test("killed amid 500 contacts, each step happens once, and what nobody knows is
   await workflows.settle(2);
   expect((await workflows.runs(id))[0]?.error).toContain("More than 500 contacts");
 
-  await client.call("PATCH", "/tags/t", { name: "Customer" });
+  await client.call("DELETE", "/tags/t");
   on.setTime(3_600_000);
   await workflows.settle(2);
   expect((await workflows.runs(id))[0]?.error).toContain("None of its tags");
 }, 60_000);
+
+test("a reminder after a wait knows what has become of the invoice and the quote", async () => {
+  const {
+    service: on,
+    call,
+    account,
+    token,
+    issued,
+    pay,
+    quoted,
+    link,
+    page,
+  } = await billingAccount();
+  const workflows = workflowsOf({ account, token, call }, on);
+  const remind = (trigger_event: string, status: string) =>
+    workflows.create({
+      trigger_event,
+      steps: [
+        step("delay", { delay_seconds: 2 * 86_400 }),
+        step("branch", {
+          condition: { all: [{ field: "entity.status", op: "not_equals", value: status }] },
+          ...whenTrue(step("create_task", { title: "{{entity.number}}: {{entity.balance}}" })),
+        }),
+      ],
+    });
+  await remind("invoice.issued", "paid");
+  await remind("quote.issued", "accepted");
+  const [paid, open] = [await issued(), await issued()];
+  const [accepted, waiting] = [await quoted(), await quoted()];
+  await workflows.settle();
+  await pay(paid.id, "100");
+  await pay(open.id, "40");
+  await page(`${await link("quotes", accepted.id)}/accept`, { name: "Ada" });
+  on.setTime(2 * DAY);
+  await workflows.settle();
+  const tasks = account.all("SELECT title FROM tasks").map(({ title }) => title);
+  expect(tasks.sort()).toEqual([`${open.number}: 60.00`, `${waiting.number}:`].sort());
+});

@@ -3,11 +3,15 @@ import { fromMinorPreview } from "../../domain/money.ts";
 import { normalizePhone } from "../../domain/phone.ts";
 import { parseFieldValues } from "../../domain/placeholders.ts";
 import type { RunValues } from "../../domain/workflows/variables.ts";
+import { shownInvoice } from "../billing/invoices.ts";
+import { shownQuote } from "../billing/quotes/quotes.ts";
 import { ownCurrency } from "../billing/settings.ts";
 import { shownCompany } from "../companies/companies.ts";
 import { shownContact } from "../contacts/contacts.ts";
 import { shownDeal } from "../deals/deals.ts";
+import { toldDocument } from "../documents/told.ts";
 import { Refusal } from "../refusal.ts";
+import type { Account, Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import { shownTask } from "../tasks/rows.ts";
 
@@ -21,8 +25,10 @@ export interface Subject {
 }
 
 type Values = Record<string, unknown>;
+/** Papers run out by its clock. */
+type Source = Account | Tx;
 
-export function valuesOf(db: Db, subject: Subject): RunValues {
+export function valuesOf(db: Source, subject: Subject): RunValues {
   const { entity_type, entity_id, event, outputs: steps } = subject;
   const payload = payloadOf(db, subject);
   const entity = recordOf(db, subject) ?? {};
@@ -42,9 +48,10 @@ export function payloadOf(
 }
 
 /** Undefined once it is deleted. Of what has no reader here, it is what the event told. */
-export function recordOf(db: Db, { entity_type: type, entity_id: id, payload }: Subject) {
+export function recordOf(db: Source, { entity_type: type, entity_id: id, payload }: Subject) {
   if (!type || !id) return {};
-  return Object.hasOwn(READERS, type) ? read(db, type, id) : ((payload ?? {}) as Values);
+  const told = (payload ?? {}) as Values;
+  return Object.hasOwn(READERS, type) ? read(db, type, id, told) : told;
 }
 
 function contactIdOf({ entity_type, entity_id, payload }: Subject, entity: Values): string | null {
@@ -53,16 +60,16 @@ function contactIdOf({ entity_type, entity_id, payload }: Subject, entity: Value
   return (entity.contact_id as string | null) ?? told ?? null;
 }
 
-function read(db: Db, type: string, id: string): Values | undefined {
+function read(db: Source, type: string, id: string, told: Values = {}): Values | undefined {
   try {
-    return READERS[type]?.(db, id);
+    return READERS[type]?.(db, id, told);
   } catch (error) {
     if (error instanceof Refusal) return undefined;
     throw error;
   }
 }
 
-const READERS: Record<string, (db: Db, id: string) => Values> = {
+const READERS: Record<string, (db: Source, id: string, told: Values) => Values> = {
   contact(db, id) {
     const { status, ...contact } = shownContact(db, id);
     const name = [contact.first_name, contact.last_name].filter(Boolean).join(" ");
@@ -88,6 +95,13 @@ const READERS: Record<string, (db: Db, id: string) => Values> = {
   task(db, id) {
     const task = shownTask(db, id);
     return { ...task, name: task.title };
+  },
+  // A reminder after two weeks has to know that they have paid. What a payment or a signer told stays beside it.
+  invoice: (db, id, told) => ({ ...told, ...shownInvoice(db, id) }),
+  quote: (db, id, told) => ({ ...told, ...shownQuote(db, id) }),
+  document: (db, id, { contact_id, ...told }) => {
+    const document = toldDocument(db, id);
+    return { ...told, ...document, contact_id: contact_id ?? document.contact_id };
   },
   note: (db, id) =>
     db.get<Values>("SELECT * FROM notes WHERE id = ? AND deleted_at IS NULL", id) ?? {},

@@ -6,7 +6,6 @@ import { dateKeyInZone, zonedTimeToInstant } from "../../domain/zones.ts";
 import { shownContact } from "../contacts/contacts.ts";
 import { refuse } from "../refusal.ts";
 import { type Tx, update } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
 import { accountZone } from "../tasks/dates.ts";
 import type { Workflow } from "./rows.ts";
 import { endRun, hold, keepResult, LONGEST_HELD, type Run } from "./runs.ts";
@@ -83,7 +82,7 @@ function dayIn(text: string, zone: string): Temporal.PlainDate | undefined {
 }
 
 /** What has happened since the run began, of what is to end it. */
-function whyStop(db: Db, run: Run, { reply, meeting, optout }: StopIf): string | undefined {
+function whyStop(db: Tx, run: Run, { reply, meeting, optout }: StopIf): string | undefined {
   if (run.entity_id && !recordOf(db, run)) return "The record that it was about was deleted.";
   const id = contactOf({ values: valuesOf(db, run) });
   if (!id) return undefined;

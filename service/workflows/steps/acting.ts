@@ -3,7 +3,7 @@ import type { StepConfig } from "../../../domain/api/workflows.ts";
 import { fillTemplateVariables, type TemplateOptions } from "../../../domain/placeholders.ts";
 import { type RunValues, readingFrom } from "../../../domain/workflows/variables.ts";
 import { refuse } from "../../refusal.ts";
-import type { Tx } from "../../store/account.ts";
+import type { Account, Tx } from "../../store/account.ts";
 import type { Db } from "../../store/sqlite.ts";
 import { accountZone } from "../../tasks/dates.ts";
 import type { Outcome, Run } from "../runs.ts";
@@ -21,7 +21,7 @@ export interface Acting {
 /** Acts, or refuses: nothing of it is kept then. */
 export type Act = (acting: Acting) => Outcome;
 
-export function actingFor(db: Db, run: Run, config: StepConfig): Omit<Acting, "tx"> {
+export function actingFor(db: Account | Tx, run: Run, config: StepConfig): Omit<Acting, "tx"> {
   const values = valuesOf(db, run);
   return { run, config, values, text: (name) => fill(String(config[name] ?? ""), values) };
 }
