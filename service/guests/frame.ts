@@ -10,8 +10,8 @@ import { readFileSync } from "node:fs";
 import { basename, extname } from "node:path";
 import { fileURLToPath } from "node:url";
 import type { Hono } from "hono";
-import { html } from "hono/html";
-import { MARK_NODES } from "../../domain/brand-mark.ts";
+import { html, raw } from "hono/html";
+import { brandMark } from "../../domain/brand-mark.ts";
 import type { Page } from "../http/page.ts";
 import type { Shop } from "./shop.ts";
 
@@ -144,10 +144,4 @@ function initials(name: string): string {
     .join("");
 }
 
-const ARMS = MARK_NODES.map(
-  ({ x, y }) =>
-    html`<path d="M50 50L${x} ${y}" stroke-width="11"/><circle cx="${x}" cy="${y}" r="14" stroke="none"/>`,
-);
-const MARK = html`<svg viewBox="0 0 100 100" width="14" height="14" aria-hidden="true">
-  <g transform="rotate(-15 50 50)" fill="currentColor" stroke="currentColor"><circle cx="50" cy="50" r="19" stroke="none"/>${ARMS}</g>
-</svg>`;
+const MARK = html`<svg viewBox="0 0 100 100" width="14" height="14" aria-hidden="true">${raw(brandMark("currentColor"))}</svg>`;

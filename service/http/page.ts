@@ -1,8 +1,8 @@
 /** The small public pages of the service: what a link in a mail opens. They look like Halvery without its program. */
 import { readFile } from "node:fs/promises";
 import type { Context, Handler, Hono } from "hono";
-import { html } from "hono/html";
-import { MARK_NODES } from "../../domain/brand-mark.ts";
+import { html, raw } from "hono/html";
+import { brandMark } from "../../domain/brand-mark.ts";
 import { replyToFailure } from "./failure.ts";
 
 export interface Page {
@@ -66,14 +66,7 @@ export function servePageFont(app: Hono): void {
   );
 }
 
-const NODES = MARK_NODES.map(
-  ({ x, y }) =>
-    html`<path d="M50 50L${x} ${y}" stroke-width="11"/><circle cx="${x}" cy="${y}" r="14" stroke="none"/>`,
-);
-
-const MARK = html`<svg viewBox="0 0 100 100" width="34" height="34" aria-hidden="true">
-  <g transform="rotate(-15 50 50)" fill="#b91c1c" stroke="#b91c1c"><circle cx="50" cy="50" r="19" stroke="none"/>${NODES}</g>
-</svg>`;
+const MARK = html`<svg viewBox="0 0 100 100" width="34" height="34" aria-hidden="true">${raw(brandMark("#b91c1c"))}</svg>`;
 
 const STYLE = html`
 @font-face { font-family: "Hanken Grotesk"; src: url("${FONT}") format("woff2"); font-weight: 100 900 }

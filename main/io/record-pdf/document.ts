@@ -1,5 +1,5 @@
 /** The page around printed records: its look, and what runs along its top and bottom. */
-import { MARK_NODES } from "../../../domain/brand-mark.ts";
+import { brandMark } from "../../../domain/brand-mark.ts";
 import { escapePdfHtml, type Html, html } from "./format.ts";
 
 export const PDF_MARGINS = { top: 0.6, bottom: 0.8, left: 0.7, right: 0.7 };
@@ -46,12 +46,7 @@ const STYLE = `
   .missing { margin-bottom: 18px; color: #78716c; }
 `;
 
-const NODES = MARK_NODES.map(
-  ({ x, y }) =>
-    `<path d="M50 50L${x} ${y}" stroke="#B91C1C" stroke-width="11"/><circle cx="${x}" cy="${y}" r="14"/>`,
-);
-const PDF_LOGO_SVG = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 460 100">
-  <g transform="rotate(-15 50 50)" fill="#B91C1C"><circle cx="50" cy="50" r="19"/>${NODES.join("")}</g>
+const PDF_LOGO_SVG = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 460 100">${brandMark("#B91C1C")}
   <text x="118" y="65" font-family="system-ui, sans-serif" font-size="42" font-weight="600"
     letter-spacing="-.5" fill="#1C1917">Halvery</text></svg>`;
 
