@@ -8,7 +8,7 @@ const ENTRY = join(import.meta.dirname, "../service/index.ts");
 
 let service: ChildProcess | undefined;
 let isEnding = false;
-for (const signal of ["SIGINT", "SIGTERM"] as const) {
+for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
   process.on(signal, () => {
     isEnding = true;
     // Ctrl+C reaches it by itself, too.

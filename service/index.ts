@@ -123,8 +123,8 @@ async function run(): Promise<void> {
     service.close();
     process.exit(0);
   }
-  process.on("SIGTERM", stop);
-  process.on("SIGINT", stop);
+  // The last one when its terminal is closed.
+  for (const signal of ["SIGTERM", "SIGINT", "SIGHUP"]) process.on(signal, stop);
   // Started by the program, it ends with the program, however that ended.
   if (env.HALVERY_SERVICE_CHILD) process.stdin.on("end", stop).resume();
 }
