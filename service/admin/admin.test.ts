@@ -44,14 +44,16 @@ test("it shows what has happened, and names failures by their route", async () =
   const staff = await staffOf(halvery);
   const maya = await halvery.signUp("maya@shop.test");
   await maya.call("PATCH", "/me", { first_name: "Maya", last_name: "Okafor" });
-  maya.account.write((tx) => {
-    tx.run("ALTER TABLE tags RENAME TO lost");
-  });
+  const rename = (table: string, to: string) =>
+    maya.account.write((tx) => void tx.run(`ALTER TABLE ${table} RENAME TO ${to}`));
+  rename("tags", "lost");
   await maya.call("POST", "/tags", { name: "VIP", color: "#2563EB" });
   await maya.call("POST", "/tags", { name: "VIP", color: "#2563EB" });
-  maya.account.write((tx) => {
-    tx.run("ALTER TABLE lost RENAME TO tags");
-  });
+  rename("lost", "tags");
+  rename("campaigns", "lost");
+  const health = await staff.call<AccountHealth>("GET", `/admin/users/${maya.account.id}/health`);
+  expect(health.body.attention).toEqual(["Not all of the account could be read."]);
+  rename("lost", "campaigns");
   await halvery.service.tick();
 
   const { users } = (await staff.call<{ users: AdminUserRow[] }>("GET", "/admin/users")).body;
