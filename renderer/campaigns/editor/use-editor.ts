@@ -82,8 +82,9 @@ export function useNewEditor(stored: Campaign) {
       setCampaign(read);
       if (!saver.isSettled() || now.current.draft !== before) return;
       const fresh = draftOf(read);
-      // The same letter made of other objects would be drawn anew, and lose its chosen block.
-      if (JSON.stringify(fresh) === JSON.stringify(before)) return;
+      // The same letter made of other objects would be drawn anew, and lose its chosen block; and the versions of a test
+      // that was switched off stand only here.
+      if (JSON.stringify(bodyOf(fresh)) === JSON.stringify(bodyOf(before))) return;
       now.current.draft = fresh;
       setDraft(fresh);
     },
