@@ -133,6 +133,7 @@ export interface SigningRequestsReply {
 export interface RequestSigner {
   id: string;
   name: string;
+  /** Empty for a contact who has none. */
   email: string;
   /** The key of the role. */
   role: string;

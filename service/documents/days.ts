@@ -67,8 +67,9 @@ export const dayJob: JobHandler<Waiting> = {
 };
 
 /** Some days after the last mail that reached them. */
-function isDue(db: Db, { id, notified_at }: SignerRow, now: string): boolean {
-  if (!notified_at || Date.parse(now) - Date.parse(notified_at) < DAYS_BETWEEN * DAY) return false;
+function isDue(db: Db, { id, email, notified_at }: SignerRow, now: string): boolean {
+  if (!email || !notified_at || Date.parse(now) - Date.parse(notified_at) < DAYS_BETWEEN * DAY)
+    return false;
   const mails = db.get<{ reminders: number; waiting: number }>(
     `SELECT count(*) FILTER (WHERE kind = 'reminder') AS reminders,
        count(*) FILTER (WHERE state = 'waiting') AS waiting

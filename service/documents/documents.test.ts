@@ -196,6 +196,15 @@ test("a link that is texted counts once the provider has taken it", async () => 
   expect((await text()).status).toBe(409);
   expect((await detail(id)).request.sent_at).toBeNull();
 
+  // Who has no mail address can be reached in no other way.
+  const grace = await call<{ contact: { id: string } }>("POST", "/contacts", {
+    first_name: "Grace",
+    phone: "+14165550122",
+  });
+  const unmailed = await send({ signers: [{ role: "client", contact_id: grace.body.contact.id }] });
+  const [reason] = (await detail(unmailed.id)).events.slice(-1);
+  expect(reason?.detail).toBe("Grace has no email address.");
+
   const selected_sids = [...twilio.numbers.values()].map(({ sid }) => sid);
   await call("POST", "/twilio-numbers/connect", { ...twilio.login, selected_sids });
   expect((await text()).status).toBe(200);

@@ -6,7 +6,7 @@ import { assertFewHosted, type KeptFile, writeToCustomer } from "../email/custom
 import { shopOf } from "../guests/shop.ts";
 import { publicAddress } from "../http/public-address.ts";
 import { bodyOf } from "../mail/mail.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal, refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { type Account, insert, type Tx } from "../store/account.ts";
 import { signingAddress } from "./links.ts";
@@ -38,6 +38,7 @@ export async function letterTo(
   const body = await bodyOf({ text, ...(hasLink && { link: { label: "Read and sign", url } }) });
   return (tx, files) => {
     try {
+      if (!to.email) throw refuse("CONFLICT", `${to.name} has no email address.`);
       assertFewHosted(service, tx, request, { table: "signing_mails", most: MOST_HOSTED });
       const message_id = writeToCustomer(service, tx, {
         to: [{ email: to.email, name: to.name }],

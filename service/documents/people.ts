@@ -123,6 +123,7 @@ function personOf(db: Db, { contact_id, name, email }: Person, label: string) {
   }
   const contact = contactById(db, contact_id);
   const called = fullName(contact) || contact.email;
-  if (!contact.email) throw fail(`${called || "This contact"} has no e-mail address.`);
-  return { name: called ?? contact.email, email: contact.email, contact_id };
+  if (!called) throw fail(`The contact who signs as ${label} has no name.`);
+  // Who has no address is texted the link, or signs here.
+  return { name: called, email: contact.email ?? "", contact_id };
 }

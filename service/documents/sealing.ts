@@ -97,7 +97,9 @@ function certificateOf(
     ],
     signers: signers.map((signer) => ({
       name: signer.name,
-      about: `${signer.email} · ${signer.is_sender ? "Sender" : signer.role_label}`,
+      about: [signer.email, signer.is_sender ? "Sender" : signer.role_label]
+        .filter(Boolean)
+        .join(" · "),
       did: [
         `Signed ${time(signer.signed_at ?? "")}`,
         `From ${fromWhere(signer) || "this computer"}`,

@@ -57,7 +57,7 @@ export function Signers({ reply, actions }: SignersProps) {
                 <span className="text-second"> · {signer.role_label || signer.role}</span>
               </p>
               <p className="text-second text-small [overflow-wrap:anywhere]">
-                {signer.email}
+                {signer.email || "No email address"}
                 <span className="block">{stateOf(reply, signer, failed.has(id))}</span>
               </p>
               {request.status === "sent" && status === "pending" && (

@@ -72,8 +72,10 @@ export function useSend(name: string, { templates, site, contact }: SendSetup, t
         ),
       );
       form.finish();
-      if (site.reach === "everybody") toast.success("Sent for signing.");
-      else toast.success("Ready to sign. Open each signer's link from here.");
+      if (site.reach !== "everybody") {
+        toast.success("Ready to sign. Open each signer's link from here.");
+      } else if (request.sent_at) toast.success("Sent for signing.");
+      // Otherwise its page says why nobody was reached.
       navigate(`/documents/${request.id}`, { replace: true });
     } catch (failure) {
       setProblem(cleanErrorMessage(failure, "Could not send."));

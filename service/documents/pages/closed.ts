@@ -33,7 +33,7 @@ function words(
 ): [title: string, text: string, more?: unknown] {
   const { account, request, signer } = opened;
   const ask = `Ask ${shop} if you have a question.`;
-  const isMailed = canWriteToCustomers(service, account);
+  const isMailed = signer.email !== "" && canWriteToCustomers(service, account);
   const isReached = publicAddress(service) !== null;
   const gives = `${shop} gives you the signed copy`;
   if (request.status === "voided") {
