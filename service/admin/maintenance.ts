@@ -90,6 +90,8 @@ export async function purgeAll(
       console.warn(`[admin] Account ${id} could not be purged:`, error);
       reply.failed++;
     }
+    // Those that are open already follow each other without a pause for anybody.
+    await setImmediate();
   }
   return reply;
 }
