@@ -1,8 +1,10 @@
-/** Whose pictures are always loaded on this computer. */
-const KEY = "hv.email.showImagesFrom";
+/** Whose pictures this user always loads on this computer. The next one hasn't told these senders that they read. */
+import { useAppStore } from "../../stores/app.ts";
+
 const MOST = 500;
 
-const stored = (): string[] => JSON.parse(localStorage.getItem(KEY) ?? "[]");
+const key = () => `hv.email.showImagesFrom ${useAppStore.getState().userId}`;
+const stored = (): string[] => JSON.parse(localStorage.getItem(key()) ?? "[]");
 
 export function isImageSenderAllowed(address: string | null): boolean {
   try {
@@ -15,7 +17,7 @@ export function isImageSenderAllowed(address: string | null): boolean {
 export function allowImagesFrom(address: string): void {
   try {
     const senders = new Set([...stored(), address.toLowerCase()]);
-    localStorage.setItem(KEY, JSON.stringify([...senders].slice(-MOST)));
+    localStorage.setItem(key(), JSON.stringify([...senders].slice(-MOST)));
   } catch {
     // Then they are asked for again next time.
   }
