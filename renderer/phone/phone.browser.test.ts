@@ -147,7 +147,7 @@ test("Call is pressed twice and calls once, and why nobody could talk is told", 
   expect(exchange.placed).toEqual([{ To: ADA, from: "+14165550100" }]);
 });
 
-test("of two recordings the one pressed last plays, however late the other comes", async () => {
+test("of two recordings the one pressed last plays, however late the other comes, and rests when the phone rings", async () => {
   const call = (id: string): Partial<CallRecord> => ({
     id,
     contact_name: id,
@@ -160,7 +160,7 @@ test("of two recordings the one pressed last plays, however late the other comes
   });
   const read: string[] = [];
   const asked = new Map<string, (bytes: number[]) => void>();
-  const { page, isReady } = await openPhone(
+  const { page, exchange, press, isReady } = await openPhone(
     {
       callsPage: () => ({ calls: [call("Ada"), call("Bob")], total: 2, has_more: false }),
     },
@@ -187,6 +187,10 @@ test("of two recordings the one pressed last plays, however late the other comes
   asked.get("Ada")?.(silence());
   await expect.poll(() => read).toEqual(["Bob"]);
   expect(await play("Ada").getAttribute("title")).toBe("Play voicemail");
+  expect(await play("Bob").getAttribute("title")).toBe("Pause voicemail");
+  await exchange.dial(ADA);
+  await press("Decline");
+  expect(await play("Bob").getAttribute("title")).toBe("Play voicemail");
 });
 
 test("a call that ends takes nobody from their place far down the log, and what was said comes by itself", async () => {

@@ -4,6 +4,7 @@ import { toast } from "sonner";
 import { isHiddenCaller } from "../../../domain/phone.ts";
 import { apiClient } from "../../api/client.ts";
 import { bridge } from "../../api/forward.ts";
+import { pausePlaying } from "../../records/calls/player.ts";
 import { type ActiveCall, type Party, UNKNOWN_QUALITY, usePhoneStore } from "../../stores/phone.ts";
 import { readLog, tellWhy } from "./after-call.ts";
 import { describeCallError } from "./call-errors.ts";
@@ -78,6 +79,7 @@ async function place(plan: () => Promise<Planned>): Promise<Call | undefined> {
 
 function follow(call: Call, party: Party, state: "incoming" | "ringing-out"): void {
   current = call;
+  pausePlaying();
   const direction = state === "incoming" ? "inbound" : "outbound";
   const whenCurrent = (run: () => void) => () => call === current && run();
   const patch = (fields: Partial<ActiveCall>) =>

@@ -75,6 +75,12 @@ export async function togglePlaying(key: string, load: () => Promise<Sound>): Pr
   }
 }
 
+/** When the phone rings. What is still on its way doesn't begin. */
+export function pausePlaying(): void {
+  if (getState().state === "loading") stopPlaying();
+  else audio?.pause();
+}
+
 export function playFrom(seconds: number): void {
   if (!audio) return;
   audio.currentTime = seconds;
