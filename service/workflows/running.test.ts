@@ -260,3 +260,34 @@ test("a reminder after a wait knows what has become of the invoice and the quote
   const tasks = account.all("SELECT title FROM tasks").map(({ title }) => title);
   expect(tasks.sort()).toEqual([`${open.number}: 60.00`, `${waiting.number}:`].sort());
 });
+
+test.each([
+  ["put off", "2027-03-20T15:00:00Z", "2027-03-19T09:00:10Z"],
+  ["brought forward", "2027-03-06T15:00:00Z", "2027-03-05T09:00:10Z"],
+])("a reminder of what was %s comes the day before its new date", async (_, due_at, reminded) => {
+  const { on, client, workflows, contact, notes } = await shop();
+  const path = "/tasks";
+  const date = { until_date: "{{entity.due_at}}", until_offset_days: -1, until_time: "09:00" };
+  await workflows.on(
+    "task.created",
+    step("delay", date),
+    step("create_note", { body: "Tomorrow!" }),
+  );
+  const { body } = await client.call<{ task: { id: string } }>("POST", path, {
+    title: "Visit",
+    due_at: "2027-03-10T15:00:00Z",
+    contact_id: await contact(),
+  });
+  await workflows.settle();
+  on.setTime("2027-03-02T10:00:00Z");
+  await workflows.settle();
+  await client.call("PATCH", `${path}/${body.task.id}`, { due_at });
+  const end = Date.parse(reminded);
+  for (let day = 9; day >= 0; day--) {
+    if (end - day * DAY < on.service.now().getTime()) continue;
+    expect(notes()).toEqual([]);
+    on.setTime(new Date(end - day * DAY).toISOString());
+    await workflows.settle(3);
+  }
+  expect(notes()).toEqual(["Tomorrow!"]);
+});

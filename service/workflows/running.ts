@@ -12,10 +12,10 @@ import { unlocked } from "../store/unlocked.ts";
 import { intoArm, stepAfter } from "./place.ts";
 import { findWorkflow, type Workflow } from "./rows.ts";
 import { endRun, findRun, goOn, keepResult, type Outcome, park, type Run } from "./runs.ts";
-import { actingFor, done, skipped, timeInWords } from "./steps/acting.ts";
+import { actingFor, done, timeInWords } from "./steps/acting.ts";
 import { ACTS, ACTS_OUTSIDE } from "./steps/index.ts";
 import { valuesOf } from "./values.ts";
-import { lengthOf, wakes } from "./waits.ts";
+import { endWithoutDate, lengthOf, waitUntil, wakes } from "./waits.ts";
 
 interface Payload {
   id: string;
@@ -124,18 +124,14 @@ function settle(
 function waitIn(tx: Tx, there: Standing, step: WorkflowStep): Rests {
   const { run } = there;
   const length = lengthOf(tx, run, step.config);
-  if (!length) {
-    keepResult(tx, run, step, skipped("There is no date in that field, so the run ended here."));
-    endRun(tx, run, "skipped");
-    return true;
-  }
-  const { until, isShort, output } = length;
-  const detail = `Until ${timeInWords(tx, until)}`;
-  if (until <= tx.now) return settle(tx, there, step, done("Its time had come", output));
-  const status = isShort ? "ok" : "paused";
-  keepResult(tx, run, step, { status, detail, error: null, output });
-  if (isShort) goOn(tx, run.id, until);
-  else park(tx, run, until);
+  if (!length) endWithoutDate(tx, run, step);
+  else if (length.until <= tx.now) {
+    return settle(tx, there, step, done("Its time had come", length.output));
+  } else if (length.isShort) {
+    const detail = `Until ${timeInWords(tx, length.until)}`;
+    keepResult(tx, run, step, done(detail, length.output));
+    goOn(tx, run.id, length.until);
+  } else waitUntil(tx, run, step, length);
   return true;
 }
 

@@ -173,9 +173,10 @@ export const waitingRuns = (db: Db, workflowId: string): number =>
 /** What is held for longer than this past its time is better not done at all. */
 export const LONGEST_HELD = 7 * 86_400_000;
 
-export function park(tx: Tx, run: Run, until: string): void {
+/** With `lookAt`, it is looked at before its time, too. */
+export function park(tx: Tx, run: Run, until: string, lookAt = until): void {
   update(tx, "workflow_runs", run.id, { status: "paused", resumes_at: until });
-  goOn(tx, run.id, until);
+  goOn(tx, run.id, lookAt);
 }
 
 /** Its workflow is switched off: it goes on when that is on again, if that is soon. */

@@ -1,15 +1,16 @@
 /** How long a run waits, and why it may end there. */
-import type { StepConfig, StopIf } from "../../domain/api/workflows.ts";
+import type { StepConfig, StopIf, WorkflowStep } from "../../domain/api/workflows.ts";
 import { nextTime } from "../../domain/due-times.ts";
 import { LONGEST_INLINE_WAIT } from "../../domain/workflows/waits.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "../../domain/zones.ts";
 import { shownContact } from "../contacts/contacts.ts";
-import { refuse } from "../refusal.ts";
+import { timeAfter } from "../jobs/jobs.ts";
+import { Refusal, refuse } from "../refusal.ts";
 import { type Tx, update } from "../store/account.ts";
 import { accountZone } from "../tasks/dates.ts";
 import type { Workflow } from "./rows.ts";
-import { endRun, hold, keepResult, LONGEST_HELD, type Run } from "./runs.ts";
-import { contactOf, done, fill, skipped } from "./steps/acting.ts";
+import { endRun, goOn, hold, keepResult, LONGEST_HELD, park, type Run } from "./runs.ts";
+import { contactOf, done, fill, skipped, timeInWords } from "./steps/acting.ts";
 import { recordOf, valuesOf } from "./values.ts";
 
 interface Length {
@@ -30,6 +31,22 @@ export function lengthOf(tx: Tx, run: Run, config: StepConfig): Length | undefin
   return { until: new Date(end).toISOString(), isShort, output };
 }
 
+export function endWithoutDate(tx: Tx, run: Run, step: WorkflowStep): void {
+  keepResult(tx, run, step, skipped("There is no date in that field, so the run ended here."));
+  endRun(tx, run, "skipped");
+}
+
+const DAY = 86_400_000;
+/** A date from a record can be moved while a run waits for it, also to an earlier one. */
+const isMovable = ({ until_date: date }: StepConfig) => date?.includes("{{");
+
+export function waitUntil(tx: Tx, run: Run, step: WorkflowStep, { until, output }: Length): void {
+  const detail = `Until ${timeInWords(tx, until)}`;
+  keepResult(tx, run, step, { status: "paused", detail, error: null, output });
+  const tomorrow = timeAfter(tx.now, DAY);
+  park(tx, run, until, isMovable(step.config) && tomorrow < until ? tomorrow : until);
+}
+
 const EXPIRED = "Its time had passed by more than 7 days, so it was closed.";
 const STEP_GONE = "The step that it waited in is no longer there.";
 
@@ -39,15 +56,32 @@ export function wakes(tx: Tx, run: Run, { is_active, steps }: Workflow): boolean
     endRun(tx, run, ...how);
     return false;
   };
-  const due = Date.parse(run.resumes_at ?? tx.now);
+  const waited = run.results.find(({ status }) => status === "paused");
+  const step = waited && steps.find(({ id }) => id === waited.id);
+  let due = Date.parse(run.resumes_at ?? tx.now);
+  if (step && isMovable(step.config) && recordOf(tx, run)) {
+    try {
+      const length = lengthOf(tx, run, step.config);
+      if (!length) endWithoutDate(tx, run, step);
+      else if (length.until > tx.now) waitUntil(tx, run, step, length);
+      if (!length || length.until > tx.now) return false;
+      // It may have been moved far into the past, which is no reason to close the run.
+      due = Math.max(due, Date.parse(length.until));
+    } catch (error) {
+      if (error instanceof Refusal) return end("failed", error.message);
+      throw error;
+    }
+  } else if (step && due > Date.parse(tx.now)) {
+    // It was looked at for a date that the step no longer has.
+    goOn(tx, run.id, new Date(due).toISOString());
+    return false;
+  }
   if (Date.parse(tx.now) - due >= LONGEST_HELD) return end("expired", EXPIRED);
   if (!is_active) {
     hold(tx, run);
     return false;
   }
-  const waited = run.results.find(({ status }) => status === "paused");
   if (waited) {
-    const step = steps.find(({ id }) => id === waited.id);
     if (!step) return end("failed", STEP_GONE);
     const reason = whyStop(tx, run, step.config.stop_if ?? {});
     keepResult(tx, run, step, reason ? skipped(reason) : done("The wait is over"));
