@@ -1,4 +1,5 @@
 /** Where the window stands on the screen, and whether it shows. */
+import { setTimeout as sleep } from "node:timers/promises";
 import type { PageTarget } from "./own-window.ts";
 
 interface Bounds {
@@ -21,20 +22,34 @@ async function setBounds({ pipe, targetId }: PageTarget, bounds: Bounds): Promis
   await pipe.send("Browser.setWindowBounds", { windowId, bounds });
 }
 
+const LOOKS = 40;
+const LOOK_EVERY = 50;
+
+/** The desktop carries it out later, and forgets it when the next wish comes before that. */
+async function setState(page: PageTarget, windowState: string): Promise<void> {
+  const former = await stateOf(page);
+  if (former === windowState) return;
+  await setBounds(page, { windowState });
+  // A window that was maximised is so again instead of normal.
+  for (let look = 0; look < LOOKS && (await stateOf(page)) === former; look++) {
+    await sleep(LOOK_EVERY);
+  }
+}
+
 /** Answers whether the window filled the screen. */
 export async function minimize(page: PageTarget): Promise<boolean> {
   const filled = (await stateOf(page)) === "fullscreen";
   // The browser refuses to go straight from the one to the other.
-  if (filled) await setBounds(page, { windowState: "normal" });
-  await setBounds(page, { windowState: "minimized" });
+  if (filled) await setState(page, "normal");
+  await setState(page, "minimized");
   return filled;
 }
 
 export async function bringBack(page: PageTarget, filled: boolean): Promise<void> {
   // Any other state is the user's choice. Also a window that was maximised comes back as it was.
   if ((await stateOf(page)) === "minimized") {
-    await setBounds(page, { windowState: "normal" });
-    if (filled) await setBounds(page, { windowState: "fullscreen" });
+    await setState(page, "normal");
+    if (filled) await setState(page, "fullscreen");
   }
   await page.pipe.send("Page.bringToFront", {}, page.session);
 }
