@@ -157,17 +157,17 @@ test("on a shared service one address gets only so many new accounts and guesses
 test("a refused sign-in takes as long without an account as with one", async () => {
   const service = testService();
   await service.signUp("maya@shop.test");
-  const quickest = async (emails: string[]) => {
-    const took: number[] = [];
-    for (const email of emails) {
-      const start = performance.now();
-      await service.call("POST", "/login", { email, password: "a guess" });
-      took.push(performance.now() - start);
-    }
-    return Math.min(...took);
+  const took = async (email: string) => {
+    const start = performance.now();
+    await service.call("POST", "/login", { email, password: "a guess" });
+    return performance.now() - start;
   };
-  const known = await quickest(Array(5).fill("maya@shop.test"));
-  const unknown = await quickest(["a", "b", "c", "d", "e"].map((name) => `${name}@shop.test`));
+  // By turns, since the machine may be busier now and then.
+  let [known, unknown] = [Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY];
+  for (const name of ["a", "b", "c", "d", "e"]) {
+    known = Math.min(known, await took("maya@shop.test"));
+    unknown = Math.min(unknown, await took(`${name}@shop.test`));
+  }
   expect(unknown / known).toBeGreaterThan(0.5);
 });
 
