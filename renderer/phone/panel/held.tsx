@@ -1,6 +1,6 @@
 /** Those who wait on hold, and the way back to them. */
 import { X } from "lucide-react";
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { toast } from "sonner";
 import { apiClient } from "../../api/client.ts";
 import { type HeldCall, usePhoneStore } from "../../stores/phone.ts";
@@ -40,13 +40,16 @@ function HeldRow({ call }: { call: HeldCall }) {
   const isOver = seconds >= maxSeconds;
   const name = partyName(call);
 
-  usePoll(async () => {
+  async function look() {
     const reply = await apiClient.voice.holdStatus(holdId).catch(() => null);
     const isHere = usePhoneStore.getState().held.includes(call);
     if (!reply?.ok || reply.waiting || !isHere || isResuming) return;
     release(holdId);
     toast(`${name} is no longer on hold (they hung up or the hold ended).`);
-  }, HOLD_STATUS_POLL_MS);
+  }
+  usePoll(look, HOLD_STATUS_POLL_MS);
+  // They may have hung up during another call.
+  useEffect(() => void look(), []);
 
   async function resume() {
     setResuming(true);
