@@ -125,7 +125,17 @@ function useMarks(): Partial<Record<string, ReactNode>> {
     error: <ColourDot color="var(--danger)" title="Phone unavailable" />,
   };
   return {
-    email: emailUnreadCount > 0 && <CountBadge count={emailUnreadCount} />,
+    email: emailUnreadCount > 0 && (
+      // A number would hide the icon, where that stands alone.
+      <>
+        <span className="contents max-md:hidden">
+          <CountBadge count={emailUnreadCount} />
+        </span>
+        <span className="hidden max-md:contents">
+          <ColourDot color="var(--muted)" title={`${emailUnreadCount.toLocaleString()} unread`} />
+        </span>
+      </>
+    ),
     calendar: taskOverdue && <ColourDot color="var(--accent)" title="Overdue tasks" />,
     phone: phoneDots[phone],
   };

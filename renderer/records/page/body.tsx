@@ -32,7 +32,7 @@ interface RecordBodyProps {
 const ABOUT = "about";
 /** So that the tabs beside a third column keep to one line. */
 const ONLY_ICON =
-  "@max-[600px]:*:w-7 @max-[600px]:*:gap-0 @max-[600px]:*:p-0 @max-[600px]:*:text-[0]";
+  "@max-[600px]:*:w-7 @max-[600px]:*:gap-0 @max-[600px]:*:p-0 @max-[600px]:*:text-[0px]";
 
 export function RecordBody({ active, onTab, rail, side, ...props }: RecordBodyProps) {
   const [showsRail, setShowsRail] = useState(false);
