@@ -14,6 +14,7 @@ import { FROM_LIST } from "../../records/page/way-back.ts";
 import { EmptyState } from "../../records/page-states.tsx";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { countOf } from "../../ui/counts.ts";
+import { ReachNote } from "../../ui/reach-note.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { CampaignsHeader } from "../header.tsx";
 import { UPDATED_COLUMN } from "../pages/columns.tsx";
@@ -88,7 +89,9 @@ export function FormsListPage() {
         }
       />
       {isStarting && <Starters />}
-      <div className="h-3 shrink-0" />
+      <div className="shrink-0 px-(--content-inset) pt-3 not-empty:pb-4">
+        {rows[0] && <ReachNote reach={rows[0].reach} what="Forms open" others="visitors" />}
+      </div>
       <ListBody
         noun="forms"
         list={{
