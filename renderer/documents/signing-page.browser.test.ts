@@ -9,7 +9,8 @@ test("on a phone a signer is led from field to field, draws a signature, and is 
   const { id } = await send({
     fields: [
       field({ id: "name", type: "name", y: 0.1 }),
-      field({ id: "wood", type: "choice", label: "Timber", options: ["Ash", "Oak"], y: 0.3 }),
+      // As a spreadsheet's cells are pasted.
+      field({ id: "wood", type: "choice", label: "Timber", options: ["Ash", "Oak\t40"], y: 0.3 }),
       field({ id: "note", type: "long_text", label: "Anything else", y: 0.4, required: false }),
       field({ id: "sign", y: 0.6 }),
       field({ id: "short", type: "initials", y: 0.8 }),
@@ -22,7 +23,7 @@ test("on a phone a signer is led from field to field, draws a signature, and is 
 
   await page.getByText("3 fields left").waitFor();
   await press("Next");
-  await page.getByRole("combobox").selectOption("Oak");
+  await page.getByRole("combobox").selectOption({ index: 2 });
   await press("Done");
   // A phone may load the page anew while its owner looks something up.
   await page.reload();
@@ -44,7 +45,7 @@ test("on a phone a signer is led from field to field, draws a signature, and is 
   const stored = account.get<{ answers: string }>("SELECT answers FROM signing_signers");
   expect(JSON.parse(stored?.answers ?? "")).toMatchObject({
     name: "Ada Tessier",
-    wood: "Oak",
+    wood: "Oak 40",
     sign: { strokes: [[20, 20, ...Array(10).fill(expect.any(Number))]] },
     short: "AT",
   });

@@ -32,6 +32,7 @@ const MOST_LINES = 100;
 
 /** Some of these turn the words around them, so that others are read than were typed. */
 const UNSEEN = /(?!\n)[\p{Cc}\u202a-\u202e\u2066-\u2069]/gu;
+const cleaned = (text: string) => text.replace(UNSEEN, " ").trim();
 
 /** What is right of it, field by field; refuses what is missing or can't be. */
 export function readAnswers(fields: SigningField[], given: Answers, signing: Signing): Answers {
@@ -62,11 +63,12 @@ function readAnswer(
     return given.strokes.some((line) => line.length >= 4) ? given : undefined;
   }
   if (typeof given !== "string") throw fail("can't be read");
-  const text = given.replace(UNSEEN, " ").trim() || (type === "name" ? name : "");
+  const text = cleaned(given) || (type === "name" ? name : "");
   if (!text) return undefined;
   if (text.length > (type === "long_text" ? MOST_IN_LONG : MOST_LETTERS)) throw fail("is too long");
   if (text.split("\n").length > MOST_LINES) throw fail(`has more than ${MOST_LINES} lines`);
-  if (type === "choice" && !options.includes(text)) throw fail("is none of the choices");
+  if (type === "choice" && !options.some((one) => cleaned(one) === text))
+    throw fail("is none of the choices");
   if (type === "answer_date" && !z.iso.date().safeParse(text).success) throw fail("is no date");
   return text;
 }

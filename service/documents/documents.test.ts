@@ -342,6 +342,7 @@ test("what nobody could sign isn't sent", async () => {
     [{ signers: [] }, [me], "Add somebody other than yourself"],
     [{ signers: [] }, [client], "Choose who signs as Client."],
     [{ fields: [field({ type: "text" })] }, [client], "Add a signature field for Client."],
+    [{ fields: [field(), field({ type: "choice" })] }, [client], "“Choice” has no choices yet."],
     [{ fields: [field({ page: 7 })] }, [client], "on a page that this PDF doesn't have"],
     [{ fields: Array(1_000_000).fill(0) }, [client], "more than 1,000 fields"],
   ];

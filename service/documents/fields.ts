@@ -70,6 +70,9 @@ export function checkAsked({ roles, fields, pages }: Asked): void {
     if (!isBefore && !roles.some(({ key }) => key === role)) {
       throw fail(`Nobody fills in ${called(field)}.`);
     }
+    if (type === "choice" && !field.options?.some((one) => one.trim())) {
+      throw fail(`${called(field)} has no choices yet.`);
+    }
     if (!pages[page]) throw fail(`${called(field)} is on a page that this PDF doesn't have.`);
   }
 }
