@@ -3,6 +3,7 @@
  * deleted, and of nothing else.
  */
 import type { Db } from "../store/sqlite.ts";
+import { timeAfter } from "../store/times.ts";
 import { projectDates } from "../tasks/projection.ts";
 import type { Booking } from "./rows.ts";
 
@@ -76,7 +77,7 @@ export function movedDates(db: Db, booking: Booking, now: string): MovedDate[] {
 }
 
 function startsOf(db: Db, root: string, after: string, ahead: number): Dates {
-  const to = new Date(Date.parse(after) + ahead).toISOString();
+  const to = timeAfter(after, ahead);
   const stored = db.all<{ day: string; start: string }>(
     `SELECT series_date AS day, due_at AS start FROM tasks
      WHERE recurrence_root = ? AND series_date IS NOT NULL AND due_at > ? AND deleted_at IS NULL`,

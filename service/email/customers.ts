@@ -19,6 +19,7 @@ import { admitEmail } from "../sending/gate.ts";
 import type { Service } from "../service.ts";
 import { type Account, type Tx, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
+import { timeAfter } from "../store/times.ts";
 import { addUnsent } from "./compose.ts";
 import { addAttachment } from "./file-message.ts";
 import { type Mailbox, mailboxes, senderOf } from "./mailboxes.ts";
@@ -130,7 +131,7 @@ export function assertFewHosted(
   const hosted = tx.get<{ count: number }>(
     `SELECT count(*) AS count FROM ${table} d JOIN email_messages m ON m.id = d.message_id
      WHERE d.created_at > ? AND m.via = 'service'`,
-    new Date(Date.parse(tx.now) - DAY).toISOString(),
+    timeAfter(tx.now, -DAY),
   );
   if ((hosted?.count ?? 0) < most) return;
   throw refuse(

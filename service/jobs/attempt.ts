@@ -2,8 +2,9 @@
 import { Refusal } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import type { Account, Tx } from "../store/account.ts";
+import { timeAfter } from "../store/times.ts";
 import { unlocked } from "../store/unlocked.ts";
-import { type Job, type JobHandler, type JobHandlers, timeAfter, type Work } from "./jobs.ts";
+import type { Job, JobHandler, JobHandlers, Work } from "./jobs.ts";
 
 const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;

@@ -28,6 +28,7 @@ import { randomUUID } from "node:crypto";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import type { Account, Tx } from "../store/account.ts";
+import { timeAfter } from "../store/times.ts";
 
 export interface Job {
   id: string;
@@ -78,10 +79,6 @@ export interface JobToDo {
   payload?: object;
   /** For what must not run side by side, such as "mailbox <id>". */
   lane?: string;
-}
-
-export function timeAfter(now: string, wait: number): string {
-  return new Date(Date.parse(now) + wait).toISOString();
 }
 
 /** Refuses to move a job that is being sent at this moment. */

@@ -8,9 +8,10 @@ import { isBusy } from "../../domain/storage-faults.ts";
 import { noteFigures, noteTrouble } from "../admin/figures.ts";
 import type { Service } from "../service.ts";
 import type { Account, Clock } from "../store/account.ts";
+import { timeAfter } from "../store/times.ts";
 import type { DueTimes } from "./due-times.ts";
 import { type Listeners, passOnEvents } from "./events.ts";
-import { nextDue, timeAfter } from "./jobs.ts";
+import { nextDue } from "./jobs.ts";
 import type { JobRunner, Room } from "./runner.ts";
 
 export interface Working {

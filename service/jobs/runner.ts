@@ -2,8 +2,9 @@
 import { setImmediate } from "node:timers/promises";
 import type { Service } from "../service.ts";
 import type { Account } from "../store/account.ts";
+import { timeAfter } from "../store/times.ts";
 import { attempt, settle } from "./attempt.ts";
-import { type Job, type JobHandlers, timeAfter } from "./jobs.ts";
+import type { Job, JobHandlers } from "./jobs.ts";
 
 export interface JobRunner {
   /** Starts what is due, as far as there is room. */

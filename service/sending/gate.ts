@@ -17,6 +17,7 @@ import { refuse } from "../refusal.ts";
 import { readStored } from "../settings/stored.ts";
 import type { Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
+import { timeAfter } from "../store/times.ts";
 import { accountZone } from "../tasks/dates.ts";
 import { STOPPED, stoppedNumbers } from "../texts/opt-outs.ts";
 import { assertNotSuspended, type Channel, isAutomatic } from "./suspended.ts";
@@ -153,7 +154,7 @@ const countOf = (db: Db, what: string, period: string): number =>
   )?.count ?? 0;
 
 function count(tx: Tx, what: string, period: string): number {
-  const past = new Date(Date.parse(tx.now) - 2 * DAY).toISOString();
+  const past = timeAfter(tx.now, -2 * DAY);
   tx.run("DELETE FROM sending_counts WHERE period < ?", past.slice(0, 10));
   tx.run(
     `INSERT INTO sending_counts (what, period, count) VALUES (?, ?, 1)

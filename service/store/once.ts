@@ -1,6 +1,7 @@
 /** A request whose reply was lost is asked again under the same id: it is done once and answered twice. */
 import type { Tx } from "./account.ts";
 import type { Db } from "./sqlite.ts";
+import { timeAfter } from "./times.ts";
 
 const REMEMBERED = 24 * 3_600_000;
 
@@ -13,7 +14,7 @@ export function once<Reply extends object>(
   const done = replyTo(tx, id);
   if (done) return JSON.parse(done);
   const reply = run();
-  const old = new Date(Date.parse(tx.now) - REMEMBERED).toISOString();
+  const old = timeAfter(tx.now, -REMEMBERED);
   tx.run("DELETE FROM done_requests WHERE created_at < ?", old);
   tx.run("INSERT INTO done_requests VALUES (?, ?, ?)", id, JSON.stringify(reply), tx.now);
   return reply;

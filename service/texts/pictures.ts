@@ -8,13 +8,14 @@ import { dropFiles, fileStream, readFile, storeFile } from "../files/store.ts";
 import { accountNamed } from "../guests/private-links.ts";
 import { publicAddress } from "../http/public-address.ts";
 import { readBody, text } from "../http/read.ts";
-import { type JobHandler, schedule, timeAfter } from "../jobs/jobs.ts";
+import { type JobHandler, schedule } from "../jobs/jobs.ts";
 import { connectedTwilio, twilioFor } from "../phone/connection.ts";
 import { hostPicture } from "../providers/twilio-pictures.ts";
 import { faulty, Refusal, refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { type Account, insert, type Tx, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
+import { timeAfter } from "../store/times.ts";
 
 const LARGEST = 5 * 1024 * 1024;
 const MOST_PICTURES = 3;

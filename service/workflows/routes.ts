@@ -6,6 +6,7 @@ import type { App } from "../area.ts";
 import { readBody, text } from "../http/read.ts";
 import type { Service } from "../service.ts";
 import type { Account } from "../store/account.ts";
+import { secondsOf } from "../store/times.ts";
 import { assertSchedule, changes, definition, schedule } from "./body.ts";
 import { limitRoutes } from "./limits.ts";
 import { workflowById } from "./rows.ts";
@@ -15,7 +16,6 @@ import {
   createWorkflow,
   deleteWorkflow,
   listWorkflows,
-  secondsOf,
   summaryOf,
   updateWorkflow,
 } from "./workflows.ts";

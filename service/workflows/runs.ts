@@ -1,9 +1,10 @@
 /** Runs: how one begins, what is kept of it, and how it ends. `running.ts` takes it from step to step. */
 import type { RunStatus, StepResult, WorkflowStep } from "../../domain/api/workflows.ts";
 import { conditionHolds } from "../../domain/workflows/conditions.ts";
-import { schedule, timeAfter } from "../jobs/jobs.ts";
+import { schedule } from "../jobs/jobs.ts";
 import { insert, type Tx, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
+import { timeAfter } from "../store/times.ts";
 import type { Workflow } from "./rows.ts";
 import { type Subject, valuesOf } from "./values.ts";
 

@@ -4,6 +4,7 @@ import { keepOthersChanges } from "../records/changes.ts";
 import { refuse } from "../refusal.ts";
 import { insert, softDelete, type Tx, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
+import { secondsOf } from "../store/times.ts";
 import { type Changes, checked, type Given } from "./body.ts";
 import { allWorkflows, columnsOf, type Workflow, workflowById } from "./rows.ts";
 import { goOnWithHeld, waitingRuns } from "./runs.ts";
@@ -35,9 +36,6 @@ export function summaryOf(db: Db, workflow: Workflow, now: Date): WorkflowSummar
     last_fired_at: secondsOf(workflow.last_fired_at),
   };
 }
-
-export const secondsOf = (time: string | null): number | null =>
-  time === null ? null : Math.floor(Date.parse(time) / 1_000);
 
 export function createWorkflow(tx: Tx, given: Given): Workflow {
   const whole = checked(tx, given);

@@ -5,6 +5,7 @@ import { dateKeyInZone, zonedTimeToInstant } from "../../../domain/zones.ts";
 import { type Entry, type NewCopy, UNTITLED, type Window } from "../../providers/calendars.ts";
 import type { Tx } from "../../store/account.ts";
 import type { Db } from "../../store/sqlite.ts";
+import { timeAfter } from "../../store/times.ts";
 import { accountZone, materializeDate } from "../../tasks/dates.ts";
 import { projectDates } from "../../tasks/projection.ts";
 import type { TaskRow } from "../../tasks/rows.ts";
@@ -70,7 +71,7 @@ export function entryOf(task: Own, zone: string): Entry {
   }
   const days = wholeDaysOf(task, zone);
   if (days) return { title, start: days.first, end: days.after, isAllDay: true, place };
-  const end = end_at ?? new Date(Date.parse(due) + USUAL_LENGTH).toISOString();
+  const end = end_at ?? timeAfter(due, USUAL_LENGTH);
   return { title, start: due, end, isAllDay: false, place };
 }
 

@@ -6,6 +6,7 @@ import { recordConsent } from "../../contacts/consent.ts";
 import { contactById, fullName, updateContact } from "../../contacts/contacts.ts";
 import { insert, type Tx } from "../../store/account.ts";
 import { change } from "../../store/change.ts";
+import { timeAfter } from "../../store/times.ts";
 import { findOrCreateTag, linkTag } from "../../tags/tags.ts";
 import { createNote } from "../../tasks/notes.ts";
 import { createTask } from "../../tasks/tasks.ts";
@@ -41,7 +42,7 @@ export function submit(
   const name = person.name || person.email || person.phone || "Somebody";
   createNote(tx, { contact_id, body: noteOf(form, answers, tx.now, campaign?.name) });
   if (form.create_task) {
-    const due_at = new Date(Date.parse(tx.now) + HOUR).toISOString();
+    const due_at = timeAfter(tx.now, HOUR);
     createTask(tx, {
       title: `Follow up with ${name}: ${form.name}`.slice(0, 300),
       due_at,

@@ -3,6 +3,7 @@ import { phoneKey } from "../../../domain/phone.ts";
 import { patchThread } from "../../email/reading.ts";
 import { listen } from "../../jobs/events.ts";
 import type { Tx } from "../../store/account.ts";
+import { timeAfter } from "../../store/times.ts";
 import { stoppedNumbers } from "../../texts/opt-outs.ts";
 import { findCampaign } from "../campaigns.ts";
 import { note, type Recipient, recipientById, unsubscribed } from "../sending/recipients.ts";
@@ -60,7 +61,7 @@ function whoWasAsked(
      WHERE r.contact_id = ? AND m.sent_at BETWEEN ? AND ? AND ${condition} AND r.unsubscribed_at IS NULL
      ORDER BY m.sent_at DESC LIMIT 1`,
     contact,
-    new Date(Date.parse(at) - DAYS).toISOString(),
+    timeAfter(at, -DAYS),
     at,
     value,
   );

@@ -6,6 +6,7 @@ import { setImmediate } from "node:timers/promises";
 import { type JobHandler, schedule } from "../../jobs/jobs.ts";
 import { Refusal } from "../../refusal.ts";
 import type { Account, Tx } from "../../store/account.ts";
+import { timeAfter } from "../../store/times.ts";
 import { openResend, resendAccount } from "../resend/connection.ts";
 import { noteOutcome } from "./outcome.ts";
 
@@ -34,7 +35,7 @@ export const askingJob: JobHandler = {
     const next = (tx: Tx) =>
       schedule(tx, { kind: KIND, key: "", dueAt: Math.min(Math.max(age / 5, MINUTE), DAY / 4) });
     // Resend took the first of them before that was noted here: a day before at most, where its answer was lost.
-    const first = new Date(Date.parse(sent.first) - DAY).toISOString();
+    const first = timeAfter(sent.first, -DAY);
     try {
       await ask(account, openResend(service, account).mailsSince(first));
     } catch (error) {

@@ -10,6 +10,7 @@ import { Refusal } from "../../refusal.ts";
 import type { Service } from "../../service.ts";
 import { type Account, insert, type Tx } from "../../store/account.ts";
 import { change } from "../../store/change.ts";
+import { timeAfter } from "../../store/times.ts";
 import { unlocked } from "../../store/unlocked.ts";
 import { findCampaign, type SentCampaign } from "../campaigns.ts";
 import { askSoon } from "../outcomes/asked.ts";
@@ -111,7 +112,7 @@ async function isToBeForgotten(
   if (isSending && !hasLeft) return false;
   const [first] = departures;
   // The two clocks may differ.
-  const since = new Date(Date.parse(created_at) - 60_000).toISOString();
+  const since = timeAfter(created_at, -60_000);
   for await (const { to, subject } of resend.mailsSince(since)) {
     if (to.includes(first?.mail.to[0] ?? "") && subject === first?.mail.subject) return false;
   }

@@ -4,6 +4,7 @@ import type { JobHandler } from "../../jobs/jobs.ts";
 import { Refusal } from "../../refusal.ts";
 import { heldBack } from "../../sending/suspended.ts";
 import { type Tx, update } from "../../store/account.ts";
+import { timeAfter } from "../../store/times.ts";
 import { accountZone } from "../../tasks/dates.ts";
 import { enrol, needsEnrolling } from "../audience/enrol.ts";
 import { findCampaign, type SentCampaign } from "../campaigns.ts";
@@ -62,7 +63,7 @@ function goOn(tx: Tx, id: string, waits: string | undefined) {
   if (next && next <= tx.now) return sendSoon(tx, id, PACE);
   if (settleTexts(tx, campaign)) return sendSoon(tx, id, MINUTE / 4);
   if (campaign.enrolment_mode === "ongoing") {
-    const look = new Date(Date.parse(tx.now) + 5 * MINUTE).toISOString();
+    const look = timeAfter(tx.now, 5 * MINUTE);
     return sendSoon(tx, id, next && next < look ? next : look);
   }
   if (next) return sendSoon(tx, id, next);

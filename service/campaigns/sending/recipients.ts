@@ -2,6 +2,7 @@
 import { type Tx, update } from "../../store/account.ts";
 import { change } from "../../store/change.ts";
 import type { Db } from "../../store/sqlite.ts";
+import { timeAfter } from "../../store/times.ts";
 import type { SentCampaign } from "../campaigns.ts";
 import { countAnew } from "../totals.ts";
 import { nextStep, type Step, stepsOf } from "./steps.ts";
@@ -49,7 +50,7 @@ export const dueRecipients = (db: Db, campaign: string, now: string, most: numbe
 /** When the step after these is due, from when the one before it was. */
 function nextDue(steps: Step[], done: string[], from: string): string | null {
   const next = nextStep(steps, done);
-  return next ? new Date(Date.parse(from) + next.delay * 1_000).toISOString() : null;
+  return next ? timeAfter(from, next.delay * 1_000) : null;
 }
 
 /** Somebody has taken the message. */

@@ -9,8 +9,8 @@ import type { Service } from "../../service.ts";
 import { type Account, type Actor, insert, type Tx, update } from "../../store/account.ts";
 import { hashToken } from "../../store/secrets.ts";
 import type { Db } from "../../store/sqlite.ts";
+import { secondsOf } from "../../store/times.ts";
 import { unlocked } from "../../store/unlocked.ts";
-import { secondsOf } from "../../workflows/workflows.ts";
 import { endGrant, grantOfToken } from "./oauth/records.ts";
 
 const SIGN = "hvk_";

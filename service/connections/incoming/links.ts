@@ -11,7 +11,8 @@ import type { Service } from "../../service.ts";
 import { insert, type Tx, update } from "../../store/account.ts";
 import { hashToken } from "../../store/secrets.ts";
 import type { Db } from "../../store/sqlite.ts";
-import { loseTriggers, secondsOf } from "../../workflows/workflows.ts";
+import { secondsOf } from "../../store/times.ts";
+import { loseTriggers } from "../../workflows/workflows.ts";
 
 const MOST = 20;
 const MOST_ACTIONS = 20;

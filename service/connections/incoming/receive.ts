@@ -9,8 +9,8 @@ import { check } from "../../http/read.ts";
 import { Refusal, refuse } from "../../refusal.ts";
 import { type Account, insert, type Tx, update } from "../../store/account.ts";
 import type { Db } from "../../store/sqlite.ts";
+import { secondsOf, timeAfter } from "../../store/times.ts";
 import { startByWebhook } from "../../workflows/starting.ts";
-import { secondsOf } from "../../workflows/workflows.ts";
 import { writeToOwner } from "../owner-mail.ts";
 import { carryOut, type Found } from "./actions.ts";
 import { type Link, mappingOf } from "./links.ts";
@@ -130,7 +130,7 @@ const wasProcessed = (tx: Tx, { id }: Link, { bytes, body }: Arrived): boolean =
     `SELECT 1 FROM inbound_deliveries WHERE webhook_id = ? AND created_at > ? AND status = 'processed'
        AND (body_hash = ? OR event_key = ?) LIMIT 1`,
     id,
-    new Date(Date.parse(tx.now) - DAY).toISOString(),
+    timeAfter(tx.now, -DAY),
     hashOf(bytes),
     eventKeyOf(body),
   ) !== undefined;
@@ -141,7 +141,7 @@ function note(
   { bytes, from, ...arrived }: Omit<Arrived, "body" | "causes"> & { body?: unknown },
   entry: Entry,
 ): Entry {
-  const old = new Date(Date.parse(tx.now) - KEPT).toISOString();
+  const old = timeAfter(tx.now, -KEPT);
   tx.run("DELETE FROM inbound_deliveries WHERE webhook_id = ? AND created_at < ?", link.id, old);
   insert(tx, "inbound_deliveries", {
     webhook_id: link.id,

@@ -9,7 +9,7 @@ import { type Answer, post } from "../../providers/webhooks.ts";
 import { Refusal, refuse } from "../../refusal.ts";
 import { insert, type Tx, update } from "../../store/account.ts";
 import type { Db } from "../../store/sqlite.ts";
-import { secondsOf } from "../../workflows/workflows.ts";
+import { secondsOf, timeAfter } from "../../store/times.ts";
 import type { Webhook } from "./webhooks.ts";
 
 const MINUTE = 60_000;
@@ -40,7 +40,7 @@ interface Told {
 }
 
 export function deliver(tx: Tx, subscription_id: string, { causes, ...told }: Told): void {
-  const old = new Date(Date.parse(tx.now) - KEPT).toISOString();
+  const old = timeAfter(tx.now, -KEPT);
   tx.run(
     "DELETE FROM webhook_deliveries WHERE subscription_id = ? AND created_at < ?",
     subscription_id,

@@ -9,7 +9,7 @@ import { refuse } from "../../refusal.ts";
 import type { Service } from "../../service.ts";
 import { insert, type Tx, update } from "../../store/account.ts";
 import type { Db } from "../../store/sqlite.ts";
-import { secondsOf } from "../../workflows/workflows.ts";
+import { secondsOf } from "../../store/times.ts";
 import { writeToOwner } from "../owner-mail.ts";
 import { sendWaiting } from "./deliveries.ts";
 

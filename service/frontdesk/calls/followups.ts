@@ -5,9 +5,9 @@ import { formatPhone } from "../../../domain/phone.ts";
 import { act } from "../../actions.ts";
 import type { App } from "../../area.ts";
 import { readBody, readQuery, text } from "../../http/read.ts";
-import { timeAfter } from "../../jobs/jobs.ts";
 import { insert, type Tx } from "../../store/account.ts";
 import type { Db } from "../../store/sqlite.ts";
+import { timeAfter } from "../../store/times.ts";
 import type { StoredCall } from "./rows.ts";
 
 const HOUR = 3_600_000;

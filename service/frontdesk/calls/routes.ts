@@ -10,7 +10,6 @@ import type {
 import { dateKeyInZone, zonedTimeToInstant } from "../../../domain/zones.ts";
 import type { App } from "../../area.ts";
 import { count, readQuery, text } from "../../http/read.ts";
-import { timeAfter } from "../../jobs/jobs.ts";
 import { twilioFor } from "../../phone/connection.ts";
 import { soundReply } from "../../phone/sounds/files.ts";
 import { agentsOf } from "../../providers/elevenlabs-agents.ts";
@@ -19,6 +18,7 @@ import { refuse } from "../../refusal.ts";
 import type { Service } from "../../service.ts";
 import { type Account, update } from "../../store/account.ts";
 import type { Db } from "../../store/sqlite.ts";
+import { timeAfter } from "../../store/times.ts";
 import { accountZone } from "../../tasks/dates.ts";
 import { connectedElevenLabs } from "../agent/account.ts";
 import { askForConversations } from "./asking.ts";

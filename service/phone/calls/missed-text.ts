@@ -11,6 +11,7 @@ import { isSuspended } from "../../sending/suspended.ts";
 import { readStored, store } from "../../settings/stored.ts";
 import { insert, type Tx } from "../../store/account.ts";
 import type { Db } from "../../store/sqlite.ts";
+import { timeAfter } from "../../store/times.ts";
 import { writeText } from "../../texts/composing.ts";
 import { stoppedNumbers } from "../../texts/opt-outs.ts";
 import { sendNow } from "../../texts/sending.ts";
@@ -76,7 +77,7 @@ const tell = (error: Error) => console.warn("[phone] A caller got no text:", err
 
 function writeOnce(tx: Tx, to: string, called: string | null): string | undefined {
   const phone_key = phoneKey(to);
-  const since = new Date(Date.parse(tx.now) - ONCE_IN).toISOString();
+  const since = timeAfter(tx.now, -ONCE_IN);
   const wasTexted = tx.get(
     "SELECT id FROM missed_call_texts WHERE phone_key = ? AND created_at > ?",
     phone_key,
