@@ -44,6 +44,9 @@ test("a letter goes out as it stands on the page, is followed there, and comes b
 
   await button("Resend to non-openers").click();
   await page.getByText("Draft created for the people who did not open it.").waitFor();
+  await button(/^Audience/).click();
+  await page.getByText("Who got the first email and didn't open it").waitFor();
+  await page.keyboard.press("Escape");
   await page.getByRole("link", { name: "Back to campaigns" }).click();
   await button(/^Sent ?1$/).click();
   await page.getByRole("row", { name: /^June All contacts Email Sent 3/ }).waitFor();

@@ -62,6 +62,7 @@ export function AudiencePart({ reach }: { reach: Reach }) {
 function AudienceInWords({ statuses }: { statuses: ReturnType<typeof useStatuses> }) {
   const { campaign } = useEditor();
   const { mode, tags, statuses: ids } = readAudience(campaign.audience_filter);
+  const isSecondTry = campaign.audience_filter?.all?.some(({ type }) => type === "campaign");
   if (mode === "status") {
     return (
       <p className="text-second">
@@ -88,7 +89,9 @@ function AudienceInWords({ statuses }: { statuses: ReturnType<typeof useStatuses
     tag: `Tagged ${tags.join(" or ")}`,
     named: "Only the contacts named below",
     none: "No audience chosen yet. Pick one before sending.",
-    custom: "Custom rules (set from a template, the API or an AI assistant)",
+    custom: isSecondTry
+      ? "Who got the first email and didn't open it"
+      : "Custom rules (set from a template, the API or an AI assistant)",
   };
   return <p className="text-second">{words[mode]}</p>;
 }
