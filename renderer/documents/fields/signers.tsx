@@ -15,6 +15,8 @@ interface SignersProps {
 export function Signers({ marks, active, onActivate, onChange }: SignersProps) {
   const { roles, fields } = marks;
 
+  const rename = (role: SignerRole, label: string) =>
+    onChange({ fields, roles: roles.map((one) => (one === role ? { ...one, label } : one)) });
   function remove({ key }: SignerRole) {
     const left = withoutRole(marks, key);
     onChange(left);
@@ -57,12 +59,8 @@ export function Signers({ marks, active, onActivate, onChange }: SignersProps) {
               maxLength={60}
               value={role.label}
               onFocus={() => onActivate(role.key)}
-              onChange={({ target }) =>
-                onChange({
-                  fields,
-                  roles: roles.map((one) => (one === role ? { ...one, label: target.value } : one)),
-                })
-              }
+              onChange={({ target }) => rename(role, target.value)}
+              onBlur={() => role.label.trim() || rename(role, `Signer ${role.order}`)}
               className="h-full min-w-0 flex-1 text-ellipsis bg-transparent font-medium outline-none"
             />
           )}

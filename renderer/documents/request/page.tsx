@@ -7,6 +7,7 @@ import { orAbsent, RecordAbsent } from "../../records/page/absent.tsx";
 import { BackLink } from "../../records/page/back-link.tsx";
 import { PaperHead } from "../../records/page/paper-head.tsx";
 import { useActions } from "../../records/page/use-actions.ts";
+import { formatDateText } from "../../ui/dates.ts";
 import { Band } from "../../ui/page.tsx";
 import { Desk } from "../../ui/paper.tsx";
 import { reachWords } from "../../ui/reach-note.tsx";
@@ -67,7 +68,7 @@ function RequestOf({ id }: { id: string }) {
             <SigningPill of={request} />
           </>
         }
-        facts={request.sent_at ? `Sent ${dateAndTime(request.sent_at)}` : "Not sent to anybody yet"}
+        facts={factsOf(request)}
         actions={
           <RequestButtons
             request={request}
@@ -99,6 +100,13 @@ function RequestOf({ id }: { id: string }) {
       </div>
     </div>
   );
+}
+
+function factsOf({ status, sent_at, expires_at }: SigningRequestReply["request"]): string {
+  const sent = sent_at ? `Sent ${dateAndTime(sent_at)}` : "Not sent to anybody yet";
+  // It is the midnight that ends the last day.
+  const lastDay = new Date(Date.parse(expires_at) - 1).toISOString();
+  return status === "sent" ? `${sent} · can be signed until ${formatDateText(lastDay)}` : sent;
 }
 
 function Notes({ reply }: { reply: SigningRequestReply }) {
