@@ -49,7 +49,7 @@ function ArticleList({ active }: { active?: string }) {
       </SelectInput>
       <nav
         aria-label="Articles"
-        className="sticky top-5 max-h-[calc(100dvh-88px)] w-50 shrink-0 self-start overflow-y-auto max-xl:hidden"
+        className="sticky top-5 max-h-[calc(100dvh-88px)] w-50 shrink-0 self-start overflow-y-auto [--focus-gap:-2px] max-xl:hidden"
       >
         <h2 className="mb-1 px-2 font-medium text-muted text-small">Articles</h2>
         {allArticles().map(({ slug, title }) => {

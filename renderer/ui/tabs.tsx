@@ -31,7 +31,7 @@ export function LinkTabs({ label, tabs, active, className }: LinkTabsProps) {
       <nav
         ref={row}
         aria-label={label}
-        className="-mx-1 flex gap-6 overflow-x-auto whitespace-nowrap px-1 pt-1 [scrollbar-width:none]"
+        className="-mx-1 -mb-1 flex gap-6 overflow-x-auto whitespace-nowrap p-1 [scrollbar-width:none]"
       >
         {tabs.map(({ to, label, count }) => (
           <Link

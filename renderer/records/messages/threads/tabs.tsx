@@ -13,7 +13,7 @@ export const ThreadTabList = ({ label, className, children }: ThreadTabListProps
     role="tablist"
     aria-label={label}
     className={classes(
-      "-ml-1.75 flex items-center overflow-x-auto [scrollbar-width:none]",
+      "-ml-1.75 flex items-center overflow-x-auto [--focus-gap:-2px] [scrollbar-width:none]",
       className ?? "gap-0.5",
     )}
   >
