@@ -320,6 +320,14 @@ test.each<[name: string, body: object]>([
   expect((await post(url, body)).code).toBeLessThan(500);
 });
 
+/** Milliseconds of this thread's own work: others may keep the computer busy. */
+async function workFor(run: () => Promise<unknown>): Promise<number> {
+  const before = process.threadCpuUsage();
+  await run();
+  const { user, system } = process.threadCpuUsage(before);
+  return (user + system) / 1_000;
+}
+
 test("whoever maps hundreds of fields holds up no others", async () => {
   const { call, link, mapped, post } = await shop();
   const fields = (count: number) =>
@@ -328,18 +336,14 @@ test("whoever maps hundreds of fields holds up no others", async () => {
   const tooMany = { name: "Leads", ...mapped(action(101)) };
   expect((await call("POST", "/inbound-webhooks", tooMany)).status).toBe(400);
   const { url } = await link(mapped(...Array(20).fill(action(100))));
-  const begun = performance.now();
-  await post(url, { a: Array(32_000).fill(0) });
-  expect(performance.now() - begun).toBeLessThan(400);
+  expect(await workFor(() => post(url, { a: Array(32_000).fill(0) }))).toBeLessThan(400);
 });
 
 test("a form of thousands of fields with one name keeps nobody waiting", async () => {
   const { link, post } = await shop();
   const { url } = await link();
   const body = new URLSearchParams("a=1&".repeat(16_000));
-  const begun = performance.now();
-  await post(url, body);
-  expect(performance.now() - begun).toBeLessThan(500);
+  expect(await workFor(() => post(url, body))).toBeLessThan(500);
 });
 
 test.each(["__proto__.x", "a[0].__proto__", "a[__proto__=x].b"])(
