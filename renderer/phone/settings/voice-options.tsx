@@ -27,10 +27,13 @@ export function VoiceOptions({ number, isCaller, change }: VoiceOptionsProps) {
       async () => {
         const { webhookResult, webhookError } = await apiClient.voice.setVoiceEnabled(id, on);
         const problem = webhookError ?? (webhookResult?.ok === false && webhookResult.message);
-        if (problem) throw new Error(`Calls don't reach Halvery yet: ${problem}`);
+        if (!problem) return;
+        throw new Error(
+          `Voice enabled but call routing setup failed: ${problem} Use "Reconfigure" to retry.`,
+        );
       },
       {
-        done: on ? "Calls to this number will ring in Halvery." : "Halvery takes no calls here.",
+        done: on ? "Voice enabled — inbound calls will ring in the app." : undefined,
         failed: "Failed to update voice setting.",
         ...set({ voice_enabled: on ? 1 : 0, ...(!on && { voice_default: 0 }) }),
       },
