@@ -78,7 +78,7 @@ function Content({ calls, kind }: { calls: Calls; kind: CallKind }) {
       <EmptyState
         variant="plain"
         tone="error"
-        title="Failed to load calls"
+        title="Your calls could not be loaded"
         hint={calls.error}
         actionLabel="Try again"
         onAction={calls.reload}
