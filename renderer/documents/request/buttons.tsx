@@ -53,7 +53,7 @@ export function RequestButtons({ request, actions, isReached }: RequestButtonsPr
         <>
           <ToolbarButton
             icon={Ban}
-            title="The signing links stop working"
+            title="Cancel it: the signing links stop working"
             disabled={isBusy}
             onClick={cancel}
           >
@@ -62,6 +62,7 @@ export function RequestButtons({ request, actions, isReached }: RequestButtonsPr
           {isReached && (
             <ToolbarButton
               icon={BellRing}
+              title="Remind everybody whose turn it is"
               disabled={isBusy}
               onClick={() => actions.run("remind", () => remind(id), "Reminder sent.")}
             >
@@ -81,6 +82,7 @@ export function RequestButtons({ request, actions, isReached }: RequestButtonsPr
       )}
       <ToolbarButton
         icon={FileText}
+        title="Open the PDF as it was sent"
         onClick={() => actions.run("open", () => openOriginal(id, title))}
       >
         View as sent
@@ -89,6 +91,7 @@ export function RequestButtons({ request, actions, isReached }: RequestButtonsPr
         <>
           <ToolbarButton
             icon={FileBadge}
+            title="Open the certificate: who signed, when and from where"
             onClick={() => actions.run("open", () => openCertificate(id, title))}
           >
             Open certificate
