@@ -55,9 +55,10 @@ export function BookingSenderCard({ site, onChanged }: SenderCardProps) {
         )}
         <p className="text-muted text-small">
           The confirmation and the reminders people get when they book you.{" "}
-          {isHalvery
-            ? "From Halvery’s address they show as “your name via Halvery”, and a line at the bottom says a reply reaches you at your login email."
-            : "If this address stops working, they go from Halvery’s address instead, so nobody misses their confirmation."}
+          {site.own_sender &&
+            (isHalvery
+              ? "From Halvery’s address they show as “your name via Halvery”, and a line at the bottom says a reply reaches you at your login email."
+              : "If this address stops working, they go from Halvery’s address instead, so nobody misses their confirmation.")}
         </p>
       </div>
     </Card>

@@ -13,18 +13,23 @@ test("every address is offered once, and a chosen one that is gone says so", () 
     address("info@shop.test"),
     address(" "),
   ];
-  expect(senderOptions("smtp:old@shop.test", { addresses, own: null }).slice(1)).toEqual([
+  expect(senderOptions("smtp:old@shop.test", { addresses, own: null })).toEqual([
+    { value: "auto", label: "Automatic — your own email if connected" },
     { value: "smtp:maya@shop.test", label: "Maya <Maya@shop.test>" },
     { value: "smtp:info@shop.test", label: "info@shop.test" },
-    { value: "halvery", label: "Halvery’s address (no mail server yet)" },
+    { value: "smtp:old@shop.test", label: "old@shop.test — not connected any more" },
+  ]);
+  const services = { addresses: [], resend: "hi@shop.test", own: "bookings@crm.test" };
+  expect(senderOptions("smtp:old@shop.test", services)).toEqual([
+    {
+      value: "auto",
+      label: "Automatic — your own email if connected, otherwise Halvery’s address",
+    },
+    { value: "resend", label: "hi@shop.test (through Resend)" },
+    { value: "halvery", label: "Halvery’s address (bookings@crm.test)" },
     {
       value: "smtp:old@shop.test",
       label: "old@shop.test — not connected any more, so Halvery’s address is used",
     },
-  ]);
-  const services = { addresses: [], resend: "hi@shop.test", own: "bookings@crm.test" };
-  expect(senderOptions("auto", services).slice(1)).toEqual([
-    { value: "resend", label: "hi@shop.test (through Resend)" },
-    { value: "halvery", label: "Halvery’s address (bookings@crm.test)" },
   ]);
 });

@@ -13,15 +13,14 @@ interface Senders {
   /** Of mailboxes, and those that they may send as. */
   addresses: readonly Address[];
   resend?: string | null;
-  /** Of the service. */
+  /** Of the service; none without a mail server, as on one's own computer. */
   own: string | null;
 }
 
 /** Each address once, however it is written; one that is chosen but no longer there stands last. */
 export function senderOptions(chosen: string, { addresses, resend, own }: Senders): SenderOption[] {
-  const byValue = new Map([
-    ["auto", "Automatic — your own email if connected, otherwise Halvery’s address"],
-  ]);
+  const otherwise = own ? ", otherwise Halvery’s address" : "";
+  const byValue = new Map([["auto", `Automatic — your own email if connected${otherwise}`]]);
   for (const { email_address, display_name } of addresses) {
     const key = email_address.trim().toLowerCase();
     const value = `smtp:${key}`;
@@ -29,10 +28,13 @@ export function senderOptions(chosen: string, { addresses, resend, own }: Sender
     byValue.set(value, display_name ? `${display_name} <${email_address}>` : email_address);
   }
   if (resend) byValue.set("resend", `${resend} (through Resend)`);
-  byValue.set("halvery", `Halvery’s address (${own ?? "no mail server yet"})`);
+  if (own || chosen === "halvery") {
+    byValue.set("halvery", `Halvery’s address (${own ?? "no mail server yet"})`);
+  }
   if (!byValue.has(chosen)) {
     const address = chosen === "resend" ? "Resend" : chosen.replace(/^smtp:/, "");
-    byValue.set(chosen, `${address} — not connected any more, so Halvery’s address is used`);
+    const instead = own ? ", so Halvery’s address is used" : "";
+    byValue.set(chosen, `${address} — not connected any more${instead}`);
   }
   return [...byValue].map(([value, label]) => ({ value, label }));
 }

@@ -29,8 +29,7 @@ export function WhatsNewPage() {
       )}
       {contact.state !== "loading" && !site && (
         <p className="mt-5 text-second">
-          This copy of Halvery belongs to no website that would list its changes. Whoever set it up
-          for you knows what a new version brings.
+          This copy of Halvery belongs to no website that would list its changes.
         </p>
       )}
     </>
