@@ -112,3 +112,30 @@ test("what a foreign template holds can't act, lie over the program or lead away
   expect(await page.title()).not.toBe("owned");
   expect(page.url()).toContain("#/campaigns/c1");
 });
+
+test("a heavy photo is made light before it goes into a letter", async () => {
+  const uploads: { size: number; mime: string }[] = [];
+  const uploadImage = (image: string, mime: string) => {
+    uploads.push({ size: image.length, mime });
+    return { url: "/images/shop/oak" };
+  };
+  const { page } = await design({ blocks: [{ type: "image", props: {} }] }, { uploadImage });
+  // Noise, which no format makes small.
+  const photo = (await page.evaluate(`(async () => {
+    const canvas = new OffscreenCanvas(1200, 900);
+    const pen = canvas.getContext("2d");
+    const picture = pen.createImageData(1200, 900);
+    for (let at = 0; at < picture.data.length; at++) picture.data[at] = at % 4 === 3 ? 255 : Math.random() * 256;
+    pen.putImageData(picture, 0, 0);
+    return new Uint8Array(await (await canvas.convertToBlob()).arrayBuffer()).toBase64();
+  })()`)) as string;
+  await block(page, /^Image/).click();
+  await page.getByLabel("Image", { exact: true }).setInputFiles({
+    name: "oak.png",
+    mimeType: "image/png",
+    buffer: Buffer.from(photo, "base64"),
+  });
+  await expect.poll(() => uploads).toHaveLength(1);
+  expect(uploads[0]?.mime).toBe("image/jpeg");
+  expect(uploads[0]?.size).toBeLessThan(photo.length / 2);
+});

@@ -4,6 +4,7 @@ import { type ChangeEvent, useRef, useState } from "react";
 import { apiClient } from "../../../api/client.ts";
 import { SecondaryButton } from "../../../ui/button.tsx";
 import { cleanErrorMessage } from "../../../ui/error-text.ts";
+import { drawJpeg } from "../../../ui/media.ts";
 
 interface ImageUploadProps {
   /** Also when the button is gone by then. */
@@ -23,8 +24,9 @@ export function ImageUpload({ onUploaded }: ImageUploadProps) {
     setError(null);
     setBusy(true);
     try {
-      const image = new Uint8Array(await file.arrayBuffer()).toBase64();
-      const { url } = await apiClient.campaigns.uploadImage(image, file.type, file.name);
+      const picture = await fitForMail(file);
+      const image = new Uint8Array(await picture.arrayBuffer()).toBase64();
+      const { url } = await apiClient.campaigns.uploadImage(image, picture.type, file.name);
       onUploaded(url, file.name);
     } catch (failure) {
       const message = cleanErrorMessage(failure, "Could not upload that picture.");
@@ -59,4 +61,23 @@ export function ImageUpload({ onUploaded }: ImageUploadProps) {
       )}
     </div>
   );
+}
+
+const LIGHT = 600 * 1024;
+/** Twice as wide as a letter, for sharp screens. */
+const LIMITS = { side: 1_600, quality: 0.85 };
+
+/** Every recipient loads it, so a phone's photo is made lighter. Some mail programs don't show WebP. */
+async function fitForMail(file: Blob): Promise<Blob> {
+  const isKnown = ["image/png", "image/jpeg"].includes(file.type);
+  // Drawn again, what moves would stand still.
+  if (file.type === "image/gif" || (isKnown && file.size <= LIGHT)) return file;
+  // What is no picture, the service says.
+  const picture = await createImageBitmap(file).catch(() => null);
+  if (!picture) return file;
+  try {
+    return await drawJpeg(picture, LIMITS);
+  } finally {
+    picture.close();
+  }
 }
