@@ -223,11 +223,14 @@ test("who calls in vain gets one text in twelve hours, soon or not at all", asyn
   call();
   await pass(MINUTE);
   expect(twilio.texts).toHaveLength(2);
+  call({ from: "+14165550188" }, { status: "busy" });
+  await pass(MINUTE);
+  expect(twilio.texts).toHaveLength(3);
   // Who calls hundreds of times shows anybody's numbers.
   client.account.write((tx) => tx.run("UPDATE sending_counts SET count = 300"));
   call({ from: "+14165550166" });
   await pass(MINUTE);
-  expect(twilio.texts).toHaveLength(2);
+  expect(twilio.texts).toHaveLength(3);
 });
 
 test("the other party waits, is connected elsewhere or hears a message, in one's own calls only", async () => {

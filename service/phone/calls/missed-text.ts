@@ -67,7 +67,8 @@ export const answeringMissed = listen(
   {
     wants: ({ payload: call }, db) =>
       call.direction === "inbound" &&
-      ["missed", "voicemail"].includes(call.status) &&
+      // Whoever declines has somebody at the counter.
+      ["missed", "rejected", "voicemail"].includes(call.status) &&
       call.from_number &&
       settingsOf(db).enabled,
   },
