@@ -16,6 +16,8 @@ export interface Acting {
   values: RunValues;
   /** The text of that name, filled in and trimmed; blank where there is none. */
   text(name: keyof StepConfig): string;
+  /** The same for people to read. */
+  words(name: keyof StepConfig): string;
 }
 
 /** Acts, or refuses: nothing of it is kept then. */
@@ -23,7 +25,30 @@ export type Act = (acting: Acting) => Outcome;
 
 export function actingFor(db: Account | Tx, run: Run, config: StepConfig): Omit<Acting, "tx"> {
   const values = valuesOf(db, run);
-  return { run, config, values, text: (name) => fill(String(config[name] ?? ""), values) };
+  const text = (name: keyof StepConfig, options?: TemplateOptions) =>
+    fill(String(config[name] ?? ""), values, options);
+  return { run, config, values, text, words: (name) => text(name, inWords(db, values)) };
+}
+
+const TIME = /^\d{4}-\d\d-\d\d(T[\d:.]+Z)?$/;
+
+/** People are told "Monday, March 8, 2027 at 3:00 PM" by the account's clock, where programs read 2027-03-08T20:00:00.000Z. */
+export function inWords(db: Db, values: RunValues): TemplateOptions {
+  const { read = () => "" } = readingFrom(values);
+  return {
+    read(path) {
+      const text = read(path);
+      const time = TIME.test(text) ? new Date(text) : undefined;
+      if (!time || Number.isNaN(time.getTime())) return text;
+      const timeZone = text.includes("T") ? accountZone(db) : "UTC";
+      const day = time.toLocaleDateString("en", { dateStyle: "full", timeZone });
+      const clock = time.toLocaleTimeString("en", { timeStyle: "short", timeZone });
+      // Midnight is the whole day.
+      return clock.startsWith("12:00") && clock.endsWith("AM")
+        ? day
+        : `${day} at ${clock.replace(/\s/g, " ")}`;
+    },
+  };
 }
 
 /** Starter workflows hold addresses that stand for the user's own. */

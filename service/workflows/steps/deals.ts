@@ -25,10 +25,10 @@ export const moveDeal: Act = (acting) => {
 };
 
 export const createDeal: Act = (acting) => {
-  const { tx, run, values, text } = acting;
+  const { tx, run, values, text, words } = acting;
   const company = run.entity_type === "company" ? run.entity_id : values.contact.company_id;
   const deal = act(tx, "deal.create", {
-    title: text("title"),
+    title: words("title"),
     value_cents: centsIn(acting) ?? 0,
     stage_id: text("stage_id") || null,
     contact_id: contactOf(acting),

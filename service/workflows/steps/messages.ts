@@ -3,7 +3,6 @@ import { escapeHtml, firstRecipientAddress } from "../../../domain/email-text.ts
 import { fillLetter } from "../../../domain/letter/merge.ts";
 import { formatPhone, smsPhoneOf } from "../../../domain/phone.ts";
 import { htmlIn } from "../../../domain/workflows/actions.ts";
-import { readingFrom } from "../../../domain/workflows/variables.ts";
 import { act } from "../../actions.ts";
 import { htmlToText } from "../../email/html.ts";
 import { Refusal, refuse } from "../../refusal.ts";
@@ -18,6 +17,7 @@ import {
   done,
   ENOUGH,
   fill,
+  inWords,
   NO_CONTACT,
   skipped,
   timeInWords,
@@ -47,7 +47,7 @@ export const sendText = unlessOptedOut((acting) => {
   const to = given || smsPhoneOf(values.contact as PhoneOwner);
   if (!to) throw refuse("NO_PHONE_ON_CONTACT", "This contact has no phone number.");
   if (isAnswer(run) && !mayAnswer(tx, to)) return skipped(ENOUGH);
-  const message_id = act(tx, "text.send", { to, body: acting.text("body"), contact_id });
+  const message_id = act(tx, "text.send", { to, body: acting.words("body"), contact_id });
   const message = textById(tx, message_id);
   if (message.status === "local") {
     throw refuse("NO_PHONE_NUMBER", message.error_message ?? "This text can't be sent.");
@@ -69,7 +69,7 @@ export const sendEmail = unlessOptedOut((acting) => {
   const to = given || String(values.contact.email ?? "");
   if (!to) throw refuse("INVALID_BODY", "This contact has no email address.");
   if (isAnswer(run) && !mayAnswer(tx, to)) return skipped(ENOUGH);
-  const subject = acting.text("subject").replace(/\s+/g, " ");
+  const subject = acting.words("subject").replace(/\s+/g, " ");
   const body_html = htmlOf(acting);
   const message_id = act(tx, "email.send", {
     to: to.split(/[,;]/).flatMap((one) => {
@@ -96,10 +96,10 @@ export const sendEmail = unlessOptedOut((acting) => {
 });
 
 /** A text without any tag keeps its lines. */
-function htmlOf({ config, values }: Acting): string {
+function htmlOf({ tx, config, values }: Acting): string {
   const typed = htmlIn(config);
   const html = /<\w/.test(typed) ? typed : escapeHtml(typed).replace(/\r?\n/g, "<br>");
-  return fillLetter(html, {}, readingFrom(values));
+  return fillLetter(html, {}, inWords(tx, values));
 }
 
 /** Outside the hours of workflows, or above what they may send in a day. */

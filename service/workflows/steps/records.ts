@@ -68,7 +68,7 @@ export const applyTag = tagging("tag.apply", "Tagged");
 export const removeTag = tagging("tag.remove", "Removed the tag");
 
 export const createTask: Act = (acting) => {
-  const { tx, run, config, values, text } = acting;
+  const { tx, run, config, values, words } = acting;
   const zone = accountZone(tx);
   const today = Temporal.PlainDate.from(dateKeyInZone(Date.parse(tx.now), zone));
   const days = config.due_in_days;
@@ -79,8 +79,8 @@ export const createTask: Act = (acting) => {
       : zonedTimeToInstant(`${today.add({ days: Math.floor(days) })}`, "00:00", zone);
   const contact_id = contactOf(acting);
   const task = act(tx, "task.create", {
-    title: text("title"),
-    description: text("description") || null,
+    title: words("title"),
+    description: words("description") || null,
     due_at: due === null ? null : new Date(due).toISOString(),
     contact_id,
     company_id: run.entity_type === "company" ? run.entity_id : null,
@@ -95,7 +95,7 @@ export const createNote: Act = (acting) => {
   if (!record) return skipped("This run is about no record that takes notes.");
   const { type: entity_type, id: entity_id } = record;
   const { id: note_id, body } = act(acting.tx, "note.create", {
-    body: acting.text("body"),
+    body: acting.words("body"),
     [`${entity_type}_id`]: entity_id,
   });
   return done(null, { note_id, entity_type, entity_id, body });

@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import type { StepConfig, WorkflowStep } from "../../../domain/api/workflows.ts";
 import { testService } from "../../testing.ts";
-import { step, workflowsOf } from "../testing.ts";
+import { receiver, step, workflowsOf } from "../testing.ts";
 
 async function shop() {
   const on = testService();
@@ -97,4 +97,24 @@ test("without a contact, steps that need one are passed over", async () => {
   expect(body).toMatchObject({ status: "completed", error: null });
   const [run] = await workflows.runs(id);
   expect(run?.step_results.map(({ status }) => status)).toEqual(["skipped", "skipped", "skipped"]);
+});
+
+test("people read days and times in words, and programs as they are stored", async () => {
+  const { client, post, workflows } = await shop();
+  await client.call("PATCH", "/me", { timezone: "America/Toronto" });
+  const { posts, url } = await receiver();
+  const body = "{{entity.due_at}}, {{entity.end_at}}; {{trigger.payload.title}}";
+  await workflows.on(
+    "task.created",
+    step("create_note", { body }),
+    step("fire_webhook", { url, body }),
+  );
+  const contact_id = await post("/contacts", { first_name: "Ada" });
+  const times = { due_at: "2027-03-08T05:00:00.000Z", end_at: "2027-03-08T20:30:00.000Z" };
+  await post("/tasks", { title: "2027-03-09", kind: "event", contact_id, ...times });
+  await workflows.settle();
+  expect(client.account.get("SELECT body FROM notes")).toEqual({
+    body: "Monday, March 8, 2027, Monday, March 8, 2027 at 3:30 PM; Tuesday, March 9, 2027",
+  });
+  expect(posts[0]?.body).toBe(`${times.due_at}, ${times.end_at}; 2027-03-09`);
 });
