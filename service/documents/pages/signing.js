@@ -72,15 +72,25 @@ function place(part, { x, y, w, h }) {
   return part;
 }
 
-/** Writing is as large as it will stand on the paper. */
+/** Writing is as large as it will stand on the paper: it shrinks until its box holds it. */
 function fit() {
-  for (const field of fields) {
+  let open = fields.map((field) => {
     const button = buttons.get(field.id);
     const figure = figures[field.page];
     const point = figure.clientWidth / figure.querySelector("img").getAttribute("width");
     const most = isSigned(field) && answers[field.id] ? 26 : 10.5;
     const share = field.type === "long_text" ? 1 : 0.72;
-    button.style.fontSize = `${Math.min(most * point, button.clientHeight * share)}px`;
+    return { button, size: Math.min(most * point, button.clientHeight * share) };
+  });
+  for (let tries = 0; tries < 5; tries++) {
+    for (const { button, size } of open) button.style.fontSize = `${size}px`;
+    open = open.flatMap(({ button, size }) => {
+      const words = button.querySelector("span");
+      if (!words || button.dataset.done === undefined) return [];
+      const width = words.clientWidth / words.scrollWidth;
+      const part = Math.min(width, Math.sqrt(button.clientHeight / words.offsetHeight));
+      return part < 1 ? [{ button, size: size * part }] : [];
+    });
   }
 }
 
@@ -95,8 +105,9 @@ function draw(field) {
   button.setAttribute("aria-label", labelOf(field) + said);
   if (value === true) button.append(drawing(TICK, 20, 20, 2.4));
   else if (value?.strokes) button.append(cropped(value.strokes));
-  else if (value) button.textContent = value;
-  else if (field.type !== "checkbox") button.textContent = labelOf(field);
+  else if (field.type !== "checkbox") {
+    button.append(element("span", { textContent: value || labelOf(field) }));
+  }
 }
 
 function answer(field, value) {
