@@ -19,6 +19,7 @@ import { formatDateText, formatRelativeTime, isWholeDay, relativeTimeText } from
 import { cleanErrorMessage } from "../ui/error-text.ts";
 import { useLoad } from "../ui/use-load.ts";
 import { useNow } from "../ui/use-now.ts";
+import { useReturn } from "../ui/use-return.ts";
 import { confirmTaskDelete, googleDeleteNotice } from "./delete.ts";
 import { ColourSwatchPicker } from "./editor/colour-picker.tsx";
 import { TaskEditorDialog } from "./editor/dialog.tsx";
@@ -52,6 +53,7 @@ function TaskOf({ id }: { id: string }) {
   const navigate = useNavigate();
   const now = useNow().getTime();
   const load = useLoad(() => loadTask(id), [id]);
+  useReturn(load.reload);
   const [busy, setBusy] = useState(false);
   const [editing, setEditing] = useState(false);
   const found = load.state === "there" ? load.value : null;

@@ -11,6 +11,7 @@ import { formatDurationShort, isBilled, isUnbilled } from "../ui/durations.ts";
 import { PageHeader } from "../ui/page.tsx";
 import { FilterChip } from "../ui/pill.tsx";
 import { useLoad } from "../ui/use-load.ts";
+import { useReturn } from "../ui/use-return.ts";
 import { Customers, moneyText } from "./customers.tsx";
 import { TimeEntryDialog } from "./dialog/dialog.tsx";
 import type { TimeDialogMode } from "./dialog/values.ts";
@@ -35,6 +36,7 @@ export function TimePage() {
   const [dialog, setDialog] = useState<TimeDialogMode | null>(null);
   const version = useTimerStore((state) => state.version);
   const load = useLoad(() => loadPeriod(period), [period, version], { keep: true });
+  useReturn(load.reload);
   const data = load.state === "there" && load.value.period === period ? load.value : null;
   const error = load.state === "loading" ? undefined : load.error;
 

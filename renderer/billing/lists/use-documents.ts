@@ -8,6 +8,7 @@ import { joined, useMore } from "../../records/list/more.tsx";
 import { matchesSearch } from "../../ui/search.ts";
 import { useLater } from "../../ui/use-later.ts";
 import { useLoad } from "../../ui/use-load.ts";
+import { useReturn } from "../../ui/use-return.ts";
 
 const PAGE = 50;
 /** The service tells no more at once. */
@@ -41,6 +42,7 @@ export function useDocuments<
     [tab, wanted],
     { keep: true },
   );
+  useReturn(load.reload);
 
   const value = load.state === "there" ? load.value : null;
   // While a tab is on its way, nothing of the former one may show.

@@ -12,6 +12,7 @@ import { type Actions, useActions } from "../../records/page/use-actions.ts";
 import { PrimaryButton } from "../../ui/button.tsx";
 import { confirm } from "../../ui/confirm.ts";
 import { useLoad } from "../../ui/use-load.ts";
+import { useReturn } from "../../ui/use-return.ts";
 import { InvoiceStatus } from "../status.tsx";
 import { DraftButtons, PdfButton } from "./buttons.tsx";
 import { DocumentAbsent, DocumentFrame } from "./frame.tsx";
@@ -44,6 +45,7 @@ async function loadInvoice(id: string) {
 
 function InvoiceOf({ id }: { id: string }) {
   const load = useLoad(() => loadInvoice(id), []);
+  useReturn(load.reload);
   const actions = useActions(load.reload);
   const share = useShare("invoices", id);
   const [isSending, setSending] = useState(false);

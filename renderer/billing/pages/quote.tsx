@@ -11,6 +11,7 @@ import { type Actions, useActions } from "../../records/page/use-actions.ts";
 import { buttonClass, PrimaryButton } from "../../ui/button.tsx";
 import { confirm } from "../../ui/confirm.ts";
 import { useLoad } from "../../ui/use-load.ts";
+import { useReturn } from "../../ui/use-return.ts";
 import { QuoteStatus } from "../status.tsx";
 import { DraftButtons, PdfButton } from "./buttons.tsx";
 import { DocumentAbsent, DocumentFrame } from "./frame.tsx";
@@ -26,6 +27,7 @@ export function QuoteDetailPage() {
 
 function QuoteOf({ id }: { id: string }) {
   const load = useLoad(() => orAbsent(apiClient.quotes.get(id)), []);
+  useReturn(load.reload);
   const actions = useActions(load.reload);
   const share = useShare("quotes", id);
   const [isSending, setSending] = useState(false);

@@ -9,6 +9,7 @@ import { SegmentedControl } from "../../ui/choice.tsx";
 import { DateField } from "../../ui/date-time-field.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { useLoad } from "../../ui/use-load.ts";
+import { useReturn } from "../../ui/use-return.ts";
 import { download } from "../download.ts";
 import { BillingHeader } from "../header.tsx";
 import { AgingTables } from "./aging.tsx";
@@ -39,6 +40,7 @@ export function BillingReportsPage() {
     // New figures replace the old in place.
     { keep: true },
   );
+  useReturn(load.reload);
   const report = load.state === "there" && load.value.kind === kind ? load.value : null;
   const error = load.state === "loading" ? undefined : load.error;
 

@@ -16,6 +16,7 @@ import { SecondaryButton } from "../../ui/button.tsx";
 import { countOf } from "../../ui/counts.ts";
 import { ReachNote } from "../../ui/reach-note.tsx";
 import { useLoad } from "../../ui/use-load.ts";
+import { useReturn } from "../../ui/use-return.ts";
 import { CampaignsHeader } from "../header.tsx";
 import { UPDATED_COLUMN } from "../pages/columns.tsx";
 import { copyFormLink } from "./link.ts";
@@ -69,6 +70,7 @@ const COLUMNS = tableColumns<LeadFormRow>({
 export function FormsListPage() {
   const navigate = useNavigate();
   const load = useLoad(async () => (await apiClient.forms.list()).forms, []);
+  useReturn(load.reload);
   const rows = load.state === "there" ? load.value : [];
   const [chosen, choose] = useState<boolean | null>(null);
   const isStarting = chosen ?? (load.state === "there" && rows.length === 0);

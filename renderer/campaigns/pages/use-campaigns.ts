@@ -3,10 +3,12 @@ import type { CampaignQuery } from "../../../domain/api/campaigns/campaigns.ts";
 import { apiClient } from "../../api/client.ts";
 import { joined, useMore } from "../../records/list/more.tsx";
 import { useLoad } from "../../ui/use-load.ts";
+import { useReturn } from "../../ui/use-return.ts";
 
 export function useCampaigns(query: CampaignQuery) {
   const { list } = apiClient.campaigns;
   const load = useLoad(() => list(query), [JSON.stringify(query)], { keep: true });
+  useReturn(load.reload);
   const more = useMore(load, async (shown) => {
     const next = await list({ ...query, offset: shown.next_offset ?? undefined });
     return (now) =>

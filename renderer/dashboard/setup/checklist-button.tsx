@@ -6,6 +6,7 @@ import { readLocalFlag, writeLocalFlag } from "../../ui/local-flags.ts";
 import { Popover } from "../../ui/menu.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { useMedia } from "../../ui/use-media.ts";
+import { useReturn } from "../../ui/use-return.ts";
 import { Checklist } from "./checklist.tsx";
 import { ProgressRing } from "./progress-ring.tsx";
 import { isSettled, loadSetupSteps } from "./steps.ts";
@@ -25,6 +26,7 @@ export function SetupChecklistButton() {
 
 function ShownButton({ onHide }: { onHide: () => void }) {
   const load = useLoad(loadSetupSteps, []);
+  useReturn(load.reload);
   const [open, setOpen] = useState(false);
   // Where a drop-down would leave no room, the list is a sheet at the foot of the window.
   const isNarrow = useMedia("(width < 640px)");

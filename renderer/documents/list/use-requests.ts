@@ -4,6 +4,7 @@ import { apiClient } from "../../api/client.ts";
 import { useKeptRef } from "../../records/list/kept-state.ts";
 import { joined, useMore } from "../../records/list/more.tsx";
 import { useLoad } from "../../ui/use-load.ts";
+import { useReturn } from "../../ui/use-return.ts";
 
 const PAGE = 50;
 /** The service tells no more at once. */
@@ -17,6 +18,10 @@ export function useRequests(status: SigningStatus | null) {
   const loaded = useKeptRef("loaded", PAGE);
   const waiting = useLoad(() => ask({ status: "sent", limit: 0 }), []);
   const load = useLoad(() => ask({ ...filter, limit: Math.min(loaded.current, MOST) }), [status]);
+  useReturn(() => {
+    waiting.reload();
+    load.reload();
+  });
   const answer = load.state === "there" ? load.value : null;
 
   const more = useMore(load, async (shown) => {

@@ -7,6 +7,7 @@ import { FROM_LIST } from "../../records/page/way-back.ts";
 import { EmptyState, PageAwaited } from "../../records/page-states.tsx";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { useLoad } from "../../ui/use-load.ts";
+import { useReturn } from "../../ui/use-return.ts";
 import { FoldList } from "../fold-row.tsx";
 import { WorkflowsHeader } from "../header.tsx";
 import { WorkflowQuietHoursPanel } from "./hours.tsx";
@@ -17,6 +18,7 @@ import { WorkflowTemplatePicker } from "./templates.tsx";
 export function WorkflowsPage() {
   const navigate = useNavigate();
   const load = useLoad(() => apiClient.workflows.list(), []);
+  useReturn(load.reload);
   const [isChoosing, setChoosing] = useState(false);
   const [open, setOpen] = useState<string | null>(null);
   const [picking, setPicking] = useState<string | null>(null);
