@@ -95,7 +95,8 @@ export function atPresentAddress(account: Account, signer: SignerRow): SignerRow
 
 function readdressed(account: Account, signer: SignerRow, email: string): SignerRow {
   if (email === signer.email) return signer;
-  const changed = { email, link_key: newKey() };
+  // Whoever has opened it may have been somebody else.
+  const changed = { email, link_key: newKey(), viewed_at: null };
   account.write((tx) => {
     update(tx, "signing_signers", signer.id, changed);
     const about = { signer_id: signer.id, who: `${signer.name}, ${email}` };
