@@ -70,13 +70,18 @@ export function SettingsList({ active, isAdmin }: SettingsListProps) {
   );
 }
 
+/** Whoever came by the search may find the end of the list chosen. */
+const bringIntoSight = (link: HTMLElement | null): void =>
+  link?.scrollIntoView({ block: "nearest" });
+
 const SectionLink = ({ section, active }: { section: ListedSection; active: boolean }) => (
   <Link
+    ref={active ? bringIntoSight : undefined}
     to={`/settings/${section.id}`}
     title={section.entry.label}
     aria-current={active ? "page" : undefined}
     className={classes(
-      "relative flex h-7.5 items-center gap-2.5 rounded-md px-3 font-medium text-second hover:bg-quiet hover:text-ink max-lg:px-2",
+      "relative flex h-7.5 scroll-my-6 items-center gap-2.5 rounded-md px-3 font-medium text-second hover:bg-quiet hover:text-ink max-lg:px-2",
       active &&
         "bg-accent-soft! font-semibold text-ink! before:absolute before:-left-3 before:h-5 before:w-[3px] before:rounded-r-sm before:bg-accent max-lg:before:-left-1",
     )}
