@@ -11,6 +11,7 @@ import type {
   CampaignTotals,
 } from "../../domain/api/campaigns/campaigns.ts";
 import { EDITABLE_STATUSES } from "../../domain/api/campaigns/campaigns.ts";
+import { carryName } from "../records/renaming.ts";
 import { refuse } from "../refusal.ts";
 import { insert, softDelete, type Tx, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
@@ -129,7 +130,7 @@ export function createCampaign(tx: Tx, body: CampaignBody): string {
 }
 
 export function updateCampaign(tx: Tx, id: string, body: CampaignBody): void {
-  const { status } = campaignById(tx, id);
+  const { status, name: before } = campaignById(tx, id);
   if (!EDITABLE_STATUSES.includes(status)) {
     throw refuse(
       "CONFLICT",
@@ -139,6 +140,7 @@ export function updateCampaign(tx: Tx, id: string, body: CampaignBody): void {
     );
   }
   update(tx, "campaigns", id, columnsOf(body));
+  if (body.name) carryName(tx, { what: "campaign", id, before, after: body.name });
 }
 
 export function deleteCampaign(tx: Tx, id: string): void {

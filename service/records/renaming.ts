@@ -1,6 +1,6 @@
 /**
- * Whoever gives something a new name calls this, since saved views, workflows, forms and inbound webhooks call it by its
- * name: they would stop without a word, or make a tag of the old name anew.
+ * Whoever gives something a new name calls this, since saved views, workflows, forms, inbound webhooks and campaigns call
+ * it by its name: they would stop without a word, write to the wrong people, or make a tag of the old name anew.
  */
 import type { InboundMapping, Json } from "../../domain/api/connections.ts";
 import { type Tx, update } from "../store/account.ts";
@@ -13,6 +13,7 @@ const TABLES: Record<Renaming["what"], string> = {
   stage: "deal_stages",
   form: "lead_forms",
   "meeting type": "meeting_types",
+  campaign: "campaigns",
 };
 const IN_VIEWS = { tag: "tags", status: "status_name", stage: "stage_name" } as const;
 
@@ -23,11 +24,11 @@ export function carryName(tx: Tx, renaming: Renaming): void {
   if (before === after || tx.get(namesake, before, id)) return;
   if (what in IN_VIEWS) renameInViews(tx, IN_VIEWS[what as keyof typeof IN_VIEWS], before, after);
   renameInWorkflows(tx, renaming);
-  if (what === "tag") renameGivenTags(tx, before, after);
+  if (what === "tag") renameTag(tx, before, after);
 }
 
-/** Those that forms and inbound webhooks put on who comes in by them. */
-function renameGivenTags(tx: Tx, before: string, after: string): void {
+/** Forms and inbound webhooks put tags on who comes in by them, and campaigns go to who carries some. */
+function renameTag(tx: Tx, before: string, after: string): void {
   const isIt = (name: Json) => String(name).trim().toLowerCase() === before.toLowerCase();
   const renamed = (name: Json) => (isIt(name) ? after : name);
   const change = (table: string, column: string, next: (json: string) => unknown) => {
@@ -39,6 +40,11 @@ function renameGivenTags(tx: Tx, before: string, after: string): void {
       if (changed !== json) update(tx, table, id, { [column]: changed });
     }
   };
+  change("campaigns", "audience_filter", (json) =>
+    JSON.parse(json, function (this: { type?: string }, key, value) {
+      return this.type === "tag" && key === "value" ? renamed(value) : value;
+    }),
+  );
   change("lead_forms", "tags", (json) => JSON.parse(json).map(renamed));
   change("inbound_webhooks", "mapping_json", (json) => {
     const { actions }: InboundMapping = JSON.parse(json);

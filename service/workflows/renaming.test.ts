@@ -17,7 +17,7 @@ async function shop() {
   return { on, client, workflows: workflowsOf(client, on), make, rename };
 }
 
-test("workflows go on by a tag that has a new name, and so do links and forms", async () => {
+test("workflows go on by a tag that has a new name, and so do links, forms and campaigns", async () => {
   const { on, client, workflows, make, rename } = await shop();
   const { account, call } = client;
   const tag = await make("/tags", { name: "VIP" });
@@ -47,6 +47,8 @@ test("workflows go on by a tag that has a new name, and so do links and forms", 
   });
   const form = await make("/forms", { template_id: "contact-me" });
   await call("PATCH", `/forms/${form}`, { tags: ["VIP"] });
+  const audience_filter = { any: [{ type: "tag", op: "has_not", value: "vip" }] };
+  const campaign = await make("/campaigns", { name: "Sale", audience_filter });
   await rename(`/tags/${tag}`, "Gold, first");
   await make("/contacts", { first_name: "Ada" });
   await workflows.settle();
@@ -68,6 +70,14 @@ test("workflows go on by a tag that has a new name, and so do links and forms", 
     "SELECT name FROM tags WHERE name IN ('web', 'VIP', 'Gold', 'Gold, first') ORDER BY name";
   expect(account.all(tags)).toEqual([{ name: "Gold, first" }, { name: "web" }]);
   expect(account.get("SELECT tags FROM lead_forms")).toEqual({ tags: '["Gold, first"]' });
+
+  expect((await call("GET", `/campaigns/${campaign}`)).body).toMatchObject({
+    campaign: { audience_filter: { any: [{ op: "has_not", value: "Gold, first" }] } },
+  });
+  const config = { campaign_id: campaign, campaign_name: "Sale" };
+  const enrolling = await workflows.on("contact.created", step("add_to_campaign", config));
+  await rename(`/campaigns/${campaign}`, "Spring sale");
+  expect((await workflows.get(enrolling.id)).steps[0]?.config.campaign_name).toBe("Spring sale");
 });
 
 test("workflows go on by a stage, a status and a form with new names", async () => {

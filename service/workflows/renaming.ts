@@ -2,7 +2,7 @@
 import { type Tx, update } from "../store/account.ts";
 
 export interface Renaming {
-  what: "tag" | "status" | "stage" | "form" | "meeting type";
+  what: "tag" | "status" | "stage" | "form" | "meeting type" | "campaign";
   id: string;
   before: string;
   after: string;
@@ -15,6 +15,7 @@ const FIELDS: Record<Renaming["what"], RegExp> = {
   stage: /(^|\.)((to_|from_)?stage_name|to_stage)$/,
   form: /(^|\.)form_name$/,
   "meeting type": /(^|\.)meeting_type_name$/,
+  campaign: /(^|\.)source_campaign_name$/,
 };
 
 type Json = "trigger_config" | "condition" | "steps";
@@ -36,6 +37,7 @@ export function renameInWorkflows(tx: Tx, { what, id, before, after }: Renaming)
     if (what === "tag" && key === "tags" && Array.isArray(value)) return value.map(renamed);
     // Steps hold the ids of these; the names are there to be read, some behind that of their pipeline.
     if (what === "status" && key === "status_name" && this.status === id) return after;
+    if (what === "campaign" && key === "campaign_name" && this.campaign_id === id) return after;
     if (what === "stage" && key === "stage_name" && this.stage_id === id) {
       return `${value}`.replace(before, () => after);
     }
