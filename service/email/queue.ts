@@ -10,6 +10,8 @@ export interface Queued {
   isAwaited?: boolean;
   /** A person chose its time (`sending/late.ts`). */
   isPlanned?: boolean;
+  /** It waits for the hours and limits of workflows. */
+  isByWorkflow?: boolean;
   /** The address that its contact had then, if it goes there. */
   ownAddress?: string;
 }

@@ -31,7 +31,7 @@ export function writeEmail(
   const dueAt = admitEmail(tx, written, sendAt);
   const planned = { ...written, scheduled_send_at: dueAt };
   const id = addUnsent(tx, mailboxById(tx, account_id), "scheduled", planned);
-  queue(tx, { id, dueAt });
+  queue(tx, { id, dueAt, isByWorkflow: tx.by?.kind === "workflow" });
   return id;
 }
 

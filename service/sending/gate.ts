@@ -15,7 +15,7 @@ import { dateKeyInZone } from "../../domain/zones.ts";
 import { suppressedAddresses } from "../email/suppressions.ts";
 import { refuse } from "../refusal.ts";
 import { readStored } from "../settings/stored.ts";
-import type { Tx } from "../store/account.ts";
+import { type Tx, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import { timeAfter } from "../store/times.ts";
 import { accountZone } from "../tasks/dates.ts";
@@ -123,8 +123,9 @@ function placeInDay(tx: Tx, channel: Channel, wanted: string): string {
   const zone = accountZone(tx);
   const hours: SendWindow | null = readStored(tx, WORKFLOW_WINDOW.key, WORKFLOW_WINDOW.schema);
   const most = capOf(tx, channel);
+  // It waits for a better one, by which it gets its place.
+  if (most === 0) return timeAfter(wanted, 366 * DAY);
   let time = openTime(hours, Date.parse(wanted), zone);
-  // With a cap of nothing, everything waits for a better one.
   for (let days = 0; days < 366; days++) {
     const day = dateKeyInZone(time, zone);
     if (countOf(tx, `workflow ${channel}`, day) < most) {
@@ -134,6 +135,31 @@ function placeInDay(tx: Tx, channel: Channel, wanted: string): string {
     time = openTime(hours, nextTime({ zone, time: "00:00" }, time) as number, zone);
   }
   return new Date(time).toISOString();
+}
+
+/** With other hours or limits, what workflows have written goes at another time. */
+export function placeAnew(tx: Tx): void {
+  const waiting = tx.all<{ id: string; kind: string; message: string; due_at: string }>(
+    `SELECT id, kind, key AS message, due_at FROM jobs WHERE kind IN ('texts.send', 'email.send')
+       AND state = 'waiting' AND tries = 0 AND due_at > ? AND payload ->> '$.isByWorkflow' ORDER BY due_at, rowid`,
+    tx.now,
+  );
+  const channelOf = (kind: string) => (kind === "texts.send" ? "text" : "email");
+  const zone = accountZone(tx);
+  for (const { kind, due_at } of waiting) {
+    tx.run(
+      "UPDATE sending_counts SET count = count - 1 WHERE what = ? AND period = ? AND count > 0",
+      `workflow ${channelOf(kind)}`,
+      dateKeyInZone(Date.parse(due_at), zone),
+    );
+  }
+  for (const { id, kind, message } of waiting) {
+    const channel = channelOf(kind);
+    const dueAt = placeInDay(tx, channel, tx.now);
+    tx.run("UPDATE jobs SET due_at = ? WHERE id = ?", dueAt, id);
+    const table = channel === "text" ? "sms_messages" : "email_messages";
+    update(tx, table, message, { scheduled_send_at: dueAt });
+  }
 }
 
 function capOf(db: Db, channel: Channel): number {

@@ -129,7 +129,8 @@ export function writeText(tx: Tx, draft: Draft, at?: string | null): string {
   });
   attachPictures(tx, id, media);
   if (problem) return id;
-  if (sendAt) sendAtTime(tx, { id, isPlanned: draft.isPlanned }, sendAt);
+  const isByWorkflow = tx.by?.kind === "workflow";
+  if (sendAt) sendAtTime(tx, { id, isPlanned: draft.isPlanned, isByWorkflow }, sendAt);
   else watchOver(tx, id);
   return id;
 }

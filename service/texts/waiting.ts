@@ -9,6 +9,8 @@ export interface Waits {
   id: string;
   /** A person chose its time (`sending/late.ts`). */
   isPlanned?: boolean;
+  /** It waits for the hours and limits of workflows. */
+  isByWorkflow?: boolean;
   /** It goes to the number that its contact has by then. */
   isToContact?: boolean;
 }

@@ -3,7 +3,13 @@ import { z } from "zod";
 import type { SendCaps } from "../../domain/api/workflows.ts";
 import type { App } from "../area.ts";
 import { readBody } from "../http/read.ts";
-import { DEFAULT_CAPS, sentByWorkflows, WORKFLOW_CAPS, WORKFLOW_WINDOW } from "../sending/gate.ts";
+import {
+  DEFAULT_CAPS,
+  placeAnew,
+  sentByWorkflows,
+  WORKFLOW_CAPS,
+  WORKFLOW_WINDOW,
+} from "../sending/gate.ts";
 import { forget, readStored, store } from "../settings/stored.ts";
 import type { Account } from "../store/account.ts";
 import { accountDay } from "../tasks/dates.ts";
@@ -16,7 +22,10 @@ export function limitRoutes(app: App): void {
     const changes = await readBody(c, WORKFLOW_CAPS.schema.partial());
     const { account } = c.var;
     const caps = { ...capsOf(account).caps, ...changes };
-    account.write((tx) => store(tx, WORKFLOW_CAPS.key, caps));
+    account.write((tx) => {
+      store(tx, WORKFLOW_CAPS.key, caps);
+      placeAnew(tx);
+    });
     return c.json(capsOf(account));
   });
 
@@ -26,7 +35,11 @@ export function limitRoutes(app: App): void {
   );
   app.put("/workflows/send-window", async (c) => {
     const { window } = await readBody(c, z.object({ window: schema.nullable() }));
-    c.var.account.write((tx) => (window ? store(tx, key, window) : forget(tx, key)));
+    c.var.account.write((tx) => {
+      if (window) store(tx, key, window);
+      else forget(tx, key);
+      placeAnew(tx);
+    });
     return c.json({ window });
   });
 }

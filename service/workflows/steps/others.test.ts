@@ -1,8 +1,9 @@
 /** Steps that other areas or other companies carry out. */
 import { expect, test } from "vitest";
+import type { SendCaps } from "../../../domain/api/workflows.ts";
 import { campaignAccount } from "../../campaigns/testing.ts";
 import { deskShop } from "../../frontdesk/testing.ts";
-import { ADA } from "../../phone/testing.ts";
+import { ADA, callShop } from "../../phone/testing.ts";
 import { testService } from "../../testing.ts";
 import { receiver, step, workflowsOf } from "../testing.ts";
 
@@ -63,4 +64,29 @@ test("later steps read what a webhook has answered, also where it refused", asyn
   await workflows.settle();
   expect(posts.map((post) => JSON.parse(post.body))).toEqual([{ name: 'A "B"' }]);
   expect(client.account.get("SELECT body FROM notes")).toEqual({ body: "500 thanks" });
+});
+
+test("texts that wait for hours or limits go as soon as these let them", async () => {
+  const { client, service: on, twilio, pass } = await callShop();
+  const workflows = workflowsOf(client, on);
+  await workflows.on("contact.created", step("send_sms", { body: "Hi {{first_name}}" }));
+  const sent = () => twilio.texts.map(({ body }) => body.split("\n")[0]);
+  await client.call("PUT", "/workflows/send-caps", { sms: 0 });
+  for (const first_name of ["Ada", "Bo"]) {
+    await client.call("POST", "/contacts", { first_name, phone: ADA });
+  }
+  await workflows.settle();
+  await pass(3 * 86_400_000);
+  expect(sent()).toEqual([]);
+  // Thursday; the first one may go on Friday, and the other on the next.
+  const window = { days: [5], start_hour: 9, end_hour: 10 };
+  await client.call("PUT", "/workflows/send-window", { window });
+  const caps = await client.call<SendCaps>("PUT", "/workflows/send-caps", { sms: 1 });
+  expect(caps.body.today.sms).toBe(0);
+  await pass(86_400_000);
+  expect(sent()).toEqual(["Hi Ada"]);
+  await client.call("PUT", "/workflows/send-caps", { sms: null });
+  await client.call("PUT", "/workflows/send-window", { window: null });
+  await pass(1_000);
+  expect(sent()).toEqual(["Hi Bo", "Hi Ada"]);
 });
