@@ -3,7 +3,8 @@ import { AVATAR_COLOURS, avatarColorFor, nameInitials } from "./names.ts";
 
 test.each([
   [["Isabelle", "Tessier"], "IT"],
-  [["Anna Maria", "van den Berg"], "AV"],
+  [["Anna Maria", "van den Berg"], "AB"],
+  [["Anna Maria van den Berg"], "AB"],
   [["Tessier Bakery"], "TB"],
   [["liam", ""], "L"],
   [["“Élodie”", null], "É"],

@@ -23,11 +23,10 @@ export function avatarColorFor(seed: string): string {
   return AVATAR_COLOURS[(hash >>> 0) % AVATAR_COLOURS.length] as string;
 }
 
-/** "Anna Maria", "Berg" gives "AB"; a single name of several words gives the first and the last one's letter. */
+/** Of the first and the last word, so that they are the same where only the whole name is known. */
 export function nameInitials(first: string, last?: string | null): string {
-  const words = first.split(/\s+/).filter(Boolean);
-  const rest = last?.trim() || (words.length > 1 ? words.at(-1) : "");
-  return [words[0] ?? "", rest ?? ""].map(firstLetter).join("");
+  const words = `${first} ${last ?? ""}`.split(/\s+/).filter(Boolean);
+  return [words[0], ...words.slice(1).slice(-1)].map((word = "") => firstLetter(word)).join("");
 }
 
 let letters: Intl.Segmenter | undefined;

@@ -29,6 +29,17 @@ export function StatusPill(props: { tone?: Tone | "accent"; children: ReactNode 
   );
 }
 
+/** One more fact beside a record's tags. */
+export const QuietPill = ({ icon: Icon, children }: { icon?: IconType; children: string }) => (
+  <span
+    title={children}
+    className="inline-flex h-5.5 min-w-0 max-w-full items-center gap-1 rounded-full bg-fill px-2.5 font-medium text-second text-small"
+  >
+    {Icon && <Icon size={11} />}
+    <span className="truncate">{children}</span>
+  </span>
+);
+
 /** A 7 px dot in a colour of the user's (a status, a stage) or of the theme. */
 export function ColourDot({ color, title }: { color: string; title?: string }) {
   return (

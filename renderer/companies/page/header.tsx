@@ -15,6 +15,7 @@ import { type CreateKind, createRecord } from "../../stores/create.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { countOf } from "../../ui/counts.ts";
 import type { MenuItem } from "../../ui/menu.tsx";
+import { QuietPill } from "../../ui/pill.tsx";
 import type { CompanyPageData } from "./load.ts";
 import { websiteLink } from "./website.ts";
 
@@ -69,14 +70,7 @@ export function CompanyHeader(props: CompanyHeaderProps) {
         <TagRow
           tags={tags}
           onChange={changeTags}
-          extra={
-            city && (
-              <span className="inline-flex h-5.5 items-center gap-1 rounded-full bg-fill px-2.5 font-medium text-second text-small">
-                <MapPin size={11} />
-                {city}
-              </span>
-            )
-          }
+          extra={city && <QuietPill icon={MapPin}>{city}</QuietPill>}
         />
       }
       actions={

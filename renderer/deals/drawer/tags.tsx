@@ -6,6 +6,7 @@ import { apiClient } from "../../api/client.ts";
 import { ContactStatusBadge } from "../../records/list/cells.tsx";
 import { TagRow } from "../../records/tag-row.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { QuietPill } from "../../ui/pill.tsx";
 import type { DealChange } from "../use-pipeline-deals.ts";
 
 interface DealTagsProps {
@@ -33,11 +34,7 @@ export function DealTags({ deal, onUpdate, onStored }: DealTagsProps) {
       <TagRow tags={tags} onChange={change} />
       <span className="mx-1 h-4 border-edge border-l" />
       {stage_name && <ContactStatusBadge pill status={{ name: stage_name, color: stage_color }} />}
-      {company_name && (
-        <span className="inline-flex h-5.5 items-center rounded-full bg-fill px-2.5 font-medium text-second text-small">
-          {company_name}
-        </span>
-      )}
+      {company_name && <QuietPill>{company_name}</QuietPill>}
     </div>
   );
 }

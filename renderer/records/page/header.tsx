@@ -30,7 +30,9 @@ export function RecordHeader(props: RecordHeaderProps) {
         {avatar}
         <div className="min-w-0 flex-1">
           <div className="flex flex-wrap items-center gap-x-2.5 gap-y-1">
-            <h1 className="min-w-0 truncate text-title">{name}</h1>
+            <h1 title={name} className="wrap-anywhere line-clamp-2 min-w-0 text-title">
+              {name}
+            </h1>
             {badge}
           </div>
           {subtitle && <div className="truncate text-second">{subtitle}</div>}
