@@ -258,7 +258,8 @@ function addDeals(tx: Tx, count: number, contacts: string[], companies: string[]
       value_cents: (i % 900) * 1_000,
       // More than half stand in the first stage: few shops tidy up what never came to anything.
       stage_id: i % 2 ? (stages[0] as string) : pick(stages, i / 2),
-      position: i,
+      // A board that is worked with has long lost the order in which its deals were made.
+      position: (i * 7_919) % count,
       contact_id: pick(contacts, i * 11),
       company_id: pick(companies, i * 3),
     }),

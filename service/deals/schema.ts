@@ -77,6 +77,15 @@ export const dealSteps: Step[] = [
         WHERE deleted_at IS NULL;
     `,
   },
+  {
+    name: "deals:4",
+    landed: "2027-01-01T02:12",
+    run: `
+      -- With whose they are, so that the order is found without jumping about among the deals.
+      DROP INDEX deals_board;
+      CREATE INDEX deals_board ON deals (position, created_at DESC, user_id) WHERE deleted_at IS NULL;
+    `,
+  },
 ];
 
 export const dealTables: Tables = {
