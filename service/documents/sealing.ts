@@ -56,7 +56,9 @@ export const sealJob: JobHandler<{ id: string }> = {
     const copy = await keepFile(account, { ...about, content: signed });
     const certificate_file = await saveFile(account, alone);
     const letters = await Promise.all(
-      signers.map((signer) => letterTo(service, account, "copy", request, signer)),
+      signers
+        .filter(({ email }) => email)
+        .map((signer) => letterTo(service, account, "copy", request, signer)),
     );
     return (tx) => {
       const present = findRequest(tx, id);
