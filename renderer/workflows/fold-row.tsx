@@ -36,9 +36,22 @@ export const FoldRow = (props: FoldRowProps) => {
             <span className="min-w-0 break-words">{name}</span>
             {badges}
           </p>
-          <p className="text-second text-small [&>span]:inline-block [&>span:not(:last-child)]:after:mx-1.5 [&>span:not(:last-child)]:after:text-muted [&>span:not(:last-child)]:after:content-['·']">
-            {facts.map((fact, at) => fact && <span key={at}>{fact}</span>)}
-          </p>
+          {/* The dot before the first one of each line is cut off. */}
+          <div className="overflow-hidden text-second text-small">
+            <p className="-ml-4">
+              {facts.map(
+                (fact, at) =>
+                  fact && (
+                    <span
+                      key={at}
+                      className="relative inline-block pl-4 before:absolute before:left-0 before:w-4 before:text-center before:text-muted before:content-['·']"
+                    >
+                      {fact}
+                    </span>
+                  ),
+              )}
+            </p>
+          </div>
         </div>
         <div className="ml-auto flex items-center opacity-40 transition-opacity focus-within:opacity-100 group-hover:opacity-100 pointer-coarse:opacity-100">
           {tools}
