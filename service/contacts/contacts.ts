@@ -111,6 +111,15 @@ export function updateContact(
   return contact;
 }
 
+/** Somebody wrote to them or spoke with them. It may be heard of late. */
+export function noteContacted(tx: Tx, id: string, at: string): void {
+  tx.run(
+    "UPDATE contacts SET last_contacted_at = ?1 WHERE id = ?2 AND coalesce(last_contacted_at, '') < ?1",
+    at,
+    id,
+  );
+}
+
 /**
  * How the activity log names the other side of a message. With their company, since it belongs to that one's history,
  * too.

@@ -1,6 +1,6 @@
 /** How a message becomes known: in its contact's history, and to workflows and webhooks. */
 import type { EmailEvent } from "../../domain/events.ts";
-import { partnerDetails } from "../contacts/contacts.ts";
+import { noteContacted, partnerDetails } from "../contacts/contacts.ts";
 import { insert, type Tx } from "../store/account.ts";
 import { change } from "../store/change.ts";
 import type { Db } from "../store/sqlite.ts";
@@ -32,12 +32,7 @@ export function logOnContact(tx: Tx, id: string): void {
     metadata: JSON.stringify({ subject, ...partnerDetails(tx, contact_id) }),
     occurred_at: received_at,
   });
-  if (!isSent || !contact_id) return;
-  tx.run(
-    "UPDATE contacts SET last_contacted_at = ?1 WHERE id = ?2 AND coalesce(last_contacted_at, '') < ?1",
-    received_at,
-    contact_id,
-  );
+  if (isSent && contact_id) noteContacted(tx, contact_id, received_at);
 }
 
 export function tell(tx: Tx, id: string, event: "email.sent" | "email.received"): void {

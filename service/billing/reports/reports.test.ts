@@ -25,6 +25,7 @@ test("what is owed, came in and was taxed agrees to the cent with the invoices",
   });
   await call("DELETE", `/invoices/${gone.id}`);
 
+  await call("PATCH", `/contacts/${late.contact_id}`, { last_name: "Byron" });
   service.setTime("2027-04-20T09:00:00Z");
   const report = async <R>(path: string) =>
     (await call<R>("GET", `/invoices/reports/${path}`)).body;
@@ -36,6 +37,7 @@ test("what is owed, came in and was taxed agrees to the cent with the invoices",
   ]);
   expect((await list()).outstanding).toEqual({ JPY: 5000, USD: 5900 });
   expect(aging.invoices[0]).toMatchObject({ days_late: 36, customer: "Ada Tessier" });
+  expect(aging.customers[0]?.customer).toBe("Ada Byron");
 
   const revenue = await report<RevenueReport>("revenue?from=2027-03-01&to=nonsense");
   expect(revenue.months).toEqual([

@@ -2,6 +2,7 @@
 import { addDays } from "../../../domain/invoices.ts";
 import type { Account } from "../../store/account.ts";
 import { accountDay } from "../../tasks/dates.ts";
+import { customerOf } from "../customers.ts";
 
 export interface Period {
   from?: string;
@@ -47,7 +48,7 @@ export const owedByCurrency = (account: Account) =>
   );
 
 interface Debtor extends Aged {
-  /** As the last invoice has it. */
+  /** As they are called today; of who was deleted, as the last invoice has it. */
   customer: string;
   contact_id: string | null;
   company_id: string | null;
@@ -55,6 +56,12 @@ interface Debtor extends Aged {
 
 /** Those who owe the most first. */
 export const owedByCustomer = (account: Account, currency: string, most: number): Debtor[] =>
+  debtors(account, currency, most).map((debtor) => ({
+    ...debtor,
+    customer: customerOf(account, debtor)?.name || debtor.customer,
+  }));
+
+const debtors = (account: Account, currency: string, most: number) =>
   account.all<Debtor>(
     `SELECT i.customer ->> 'name' AS customer, sums.contact_id, sums.company_id,
        ${Object.keys(AGES).join()}, total

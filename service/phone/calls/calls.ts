@@ -1,7 +1,7 @@
 /** Stored calls: the one way in which they are added, and told to activity log, workflows and webhooks. */
 import type { AnsweredBy, CallRecord, CallStatus } from "../../../domain/api/phone/calls.ts";
 import { phoneKey } from "../../../domain/phone.ts";
-import { partnerDetails } from "../../contacts/contacts.ts";
+import { noteContacted, partnerDetails } from "../../contacts/contacts.ts";
 import { refuse } from "../../refusal.ts";
 import type { Service } from "../../service.ts";
 import { insert, type Tx, update } from "../../store/account.ts";
@@ -69,9 +69,7 @@ export function keepCall(service: Service, tx: Tx, ended: EndedCall): string | u
   const contact_id = ended.contact_id ?? contactByPhone(tx, other)?.id ?? null;
   const id = insert(tx, "calls", { ...ended, contact_id, phone_key: phoneKey(other) });
   const wasTaken = ended.status === "completed";
-  if (contact_id && wasTaken) {
-    update(tx, "contacts", contact_id, { last_contacted_at: ended.started_at });
-  }
+  if (contact_id && wasTaken) noteContacted(tx, contact_id, ended.started_at);
   change(tellingOf(tx, ended.started_at), {
     entity: "call",
     id,
