@@ -8,6 +8,7 @@ import { apiClient } from "../../api/client.ts";
 import { orAbsent, RecordAbsent } from "../../records/page/absent.tsx";
 import { BackLink } from "../../records/page/back-link.tsx";
 import { classes } from "../../ui/classes.ts";
+import { FailureLine } from "../../ui/failure-line.tsx";
 import { Callout } from "../../ui/page.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { useMedia } from "../../ui/use-media.ts";
@@ -49,6 +50,7 @@ function Editor({ stored }: { stored: Campaign }) {
   const [filter, setFilter] = useState<RecipientKey>("all");
   const sender = useLoad(currentSender, []);
   const known = sender.state === "there" ? sender.value : null;
+  const goesByMail = channelOf({ ...campaign, ...draft }) !== "sms" && campaign.status !== "sent";
   const isNarrow = useMedia("(width < 1080px)");
 
   const isContentOpen = showsContent || !hasRecipients;
@@ -75,9 +77,12 @@ function Editor({ stored }: { stored: Campaign }) {
         <div className={classes("flex gap-6 px-(--content-inset)", !hasColumn && "pt-4")}>
           <div className="flex min-w-0 flex-1 flex-col gap-4 pb-6">
             {campaign.problem && <Callout tone="danger" title={campaign.problem} />}
-            {channelOf({ ...campaign, ...draft }) !== "sms" &&
-              known &&
-              campaign.status !== "sent" && <SenderNotice sender={known} />}
+            {goesByMail && sender.state === "failed" && (
+              <FailureLine onRetry={sender.reload}>
+                Couldn’t look whether Resend is connected ({sender.error}).
+              </FailureLine>
+            )}
+            {goesByMail && known && <SenderNotice sender={known} />}
             {hasRecipients && (
               <>
                 <Recipients
@@ -112,7 +117,7 @@ function Editor({ stored }: { stored: Campaign }) {
 async function currentSender(): Promise<ResendStatus> {
   const status = await apiClient.resend.status();
   if (!status.connected || status.domain_verified) return status;
-  await apiClient.resend.domains();
+  await apiClient.resend.domains().catch(() => {});
   return apiClient.resend.status();
 }
 
