@@ -108,12 +108,18 @@ interface ConditionRowProps {
 const NEVER_CONTACTED = /^(entity|contact)\.last_contacted_at$/;
 
 function ConditionRow({ condition, onChange, onRemove }: ConditionRowProps) {
-  const { ownFields } = useSurroundings();
+  const { ownFields, tags } = useSurroundings();
   const { field, op, value } = condition;
   const fields = [
     ...CONDITION_FIELD_SUGGESTIONS,
     ...ownFields.map(({ field_key }) => `contact.cf.${field_key}`),
   ];
+  const tag = String(value ?? "").trim();
+  const isUnknownTag =
+    op === "includes_tag" &&
+    tag !== "" &&
+    tags.length > 0 &&
+    !tags.some((one) => one.toLowerCase() === tag.toLowerCase());
   const labelOf = (comparison: { op: ComparisonOp; label: string }) =>
     comparison.op === "older_than_days" && NEVER_CONTACTED.test(field.trim())
       ? `${comparison.label} (includes never contacted)`
@@ -161,6 +167,9 @@ function ConditionRow({ condition, onChange, onRemove }: ConditionRowProps) {
         onClick={onRemove}
         className="col-start-3 row-start-1 @min-[480px]:col-start-4"
       />
+      {isUnknownTag && (
+        <p className="col-span-full text-small text-warning">No tag is called "{tag}" now.</p>
+      )}
     </li>
   );
 }

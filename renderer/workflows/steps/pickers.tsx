@@ -32,6 +32,7 @@ export function ChoiceSelect(props: ChoiceSelectProps) {
   const { label, load, value, name, none, hint, onPick } = props;
   const choices = load.state === "there" ? load.value : [];
   const isListed = choices.some(({ id }) => id === value);
+  const former = load.state === "there" ? `${name || "Chosen before"} (no longer available)` : name;
   return (
     <FormField
       label={label}
@@ -43,7 +44,7 @@ export function ChoiceSelect(props: ChoiceSelectProps) {
         onChange={({ target }) => onPick(choices.find(({ id }) => id === target.value) ?? null)}
       >
         <option value="">{load.state === "loading" ? "Loading…" : none}</option>
-        {value && !isListed && <option value={value}>{name || value}</option>}
+        {value && !isListed && <option value={value}>{former || "…"}</option>}
         {choices.map((choice) => (
           <option key={choice.id} value={choice.id}>
             {choice.label ?? choice.name}
