@@ -85,11 +85,11 @@ interface IdleProps {
 const Idle = ({ enabled, takesFocus, onView }: IdleProps) => (
   <div className="flex flex-wrap items-center gap-x-4 gap-y-3 p-4">
     <div className="min-w-60 flex-1">
-      <h2 className="flex items-center gap-2 text-lead">
+      <h2 className="flex items-center gap-2 font-medium">
         Two-factor authentication
         <StatusPill tone={enabled ? "success" : "neutral"}>{enabled ? "On" : "Off"}</StatusPill>
       </h2>
-      <p className="mt-1 text-second">
+      <p className="text-second">
         {enabled
           ? "On — sign-in requires a code from your authenticator app."
           : "Off — anyone with your password can sign in."}
