@@ -4,14 +4,26 @@ import type { KeyboardEvent } from "react";
 import type { Block } from "../../../domain/letter/letter.ts";
 import { duplicateBlock, removeBlock } from "../../../domain/letter/tree.ts";
 import { IconButton } from "../../ui/button.tsx";
+import { showUndoToast } from "../../ui/toast.tsx";
 import { carry } from "./carry.ts";
-import { placeOf, placesFor } from "./places.ts";
+import { labelOf } from "./kinds.ts";
+import { placed, placeOf, placesFor } from "./places.ts";
 import { useBuilder } from "./view.ts";
 
 export function BlockTools({ block }: { block: Block }) {
   const builder = useBuilder();
-  const { view, editBlocks } = builder;
-  const { id } = block;
+  const { view, editBlocks, blocks } = builder;
+  const { id, type } = block;
+
+  /** At once, and stored a moment later, so it can be taken back. */
+  function remove() {
+    const place = placeOf(id, blocks());
+    editBlocks((old) => removeBlock(old, id));
+    showUndoToast(`${labelOf(type)} deleted.`, async () =>
+      editBlocks((old) => placed(old, block, place)),
+    );
+  }
+
   return (
     <span className="pointer-events-auto absolute top-2 right-2 z-20 flex rounded-md bg-float text-ink shadow-float [zoom:calc(1/var(--scale))] max-lg:right-auto max-lg:left-2">
       <IconButton
@@ -30,14 +42,9 @@ export function BlockTools({ block }: { block: Block }) {
         icon={Copy}
         size={28}
         label="Duplicate"
-        onClick={() => editBlocks((blocks) => duplicateBlock(blocks, id))}
+        onClick={() => editBlocks((old) => duplicateBlock(old, id))}
       />
-      <IconButton
-        icon={Trash2}
-        size={28}
-        label="Delete"
-        onClick={() => editBlocks((blocks) => removeBlock(blocks, id))}
-      />
+      <IconButton icon={Trash2} size={28} label="Delete" onClick={remove} />
     </span>
   );
 }

@@ -93,6 +93,12 @@ test("blocks are dragged into a column, carried by keyboard, and a late picture 
     .poll(() => stored.content.blocks?.[0]?.props)
     .toEqual({ src: "/images/shop/oak", alt: "oak.png" });
   expect(stored.content.blocks?.[1]?.children?.left?.[0]?.props).toEqual({ html: "Hello again" });
+
+  await block(page, /^Heading/).click();
+  await page.getByRole("button", { name: "Delete", exact: true }).first().click();
+  await expect.poll(saved).toBe("image columns(|button)");
+  await page.getByRole("button", { name: "Undo" }).click();
+  await expect.poll(saved).toBe("image columns(header|button)");
 });
 
 test("what a foreign template holds can't act, lie over the program or lead away", async () => {
