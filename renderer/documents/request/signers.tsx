@@ -110,8 +110,14 @@ function LinkActions({ requestId, signer, actions, isReached }: LinkActionsProps
   }
 
   if (isWrong) {
-    const close = () => setWrong(false);
-    return <AddressForm {...{ requestId, signer, actions }} onClose={close} />;
+    return (
+      <AddressForm
+        requestId={requestId}
+        signer={signer}
+        actions={actions}
+        onClose={() => setWrong(false)}
+      />
+    );
   }
   return (
     <>

@@ -43,7 +43,7 @@ fields.forEach(draw);
 fit();
 count();
 addEventListener("resize", fit);
-for (const figure of figures) figure.querySelector("img").addEventListener("load", fit);
+for (const figure of figures) watch(figure.querySelector("img"));
 find("next").hidden = false;
 find("next").onclick = next;
 find("decline").onsubmit = (event) => {
@@ -54,6 +54,18 @@ document.addEventListener("keydown", (event) => {
   if (event.key === "Escape" && !sheet.hidden) close();
 });
 fetch(`${path}/seen`, posted({}));
+
+/** On a train, a page may need several tries. */
+function watch(picture) {
+  let tries = 5;
+  function failed() {
+    if (tries-- > 0)
+      setTimeout(() => picture.setAttribute("src", picture.getAttribute("src")), 2000);
+  }
+  picture.addEventListener("load", fit);
+  picture.addEventListener("error", failed);
+  if (picture.complete && picture.naturalWidth === 0) failed();
+}
 
 function buttonFor(field) {
   const button = element("button", { type: "button", className: "field" });
