@@ -14,6 +14,7 @@ import { withFormat } from "../email/backup.ts";
 import { refreshSearch } from "../records/search.ts";
 import { refuse } from "../refusal.ts";
 import type { Tx } from "../store/account.ts";
+import { foldAnew } from "../store/folded.ts";
 import { noteRestored } from "../store/restored.ts";
 import { type Tables, tablesWhere } from "../store/tables.ts";
 import { daysOfBackup } from "../tasks/days.ts";
@@ -37,6 +38,7 @@ export function replaceWithBackup(tx: Tx, tables: string[], backup: BackupConten
   }
   days.settle();
   settle(tx);
+  noteRestored(tx);
   const isInUse = (table: string) =>
     tx.get(`SELECT id FROM ${table} WHERE deleted_at IS NULL LIMIT 1`) !== undefined;
   const kept_tables = tables.filter((table) => !held.includes(table) && isInUse(table));
@@ -44,10 +46,13 @@ export function replaceWithBackup(tx: Tx, tables: string[], backup: BackupConten
 }
 
 export function mergeBackup(tx: Tx, tables: string[], backup: BackupContent): RestoreReply {
+  const hasMail = tx.get("SELECT id FROM email_folders LIMIT 1") !== undefined;
   const { reply, days } = storeBackup(tx, tables, backup, tables);
   days.settle();
   joinRestored(tx);
   settle(tx);
+  // What is there stays known. Only a mailbox that came along brings what it has got since.
+  if (!hasMail) noteRestored(tx);
   return { ...reply, kept_tables: [] };
 }
 
@@ -71,9 +76,9 @@ function* onceFirst(tables: Tables, { rows }: BackupContent): Generator<BackupRo
 
 /** What the rows don't bring by themselves: search texts, what was to be sent later, and a place for every deal. */
 function settle(tx: Tx): void {
-  noteRestored(tx);
   refreshSearch(tx, contactSearch);
   refreshSearch(tx, companySearch);
+  foldAnew(tx);
   giveUpLostTexts(tx);
   pauseRestored(tx);
   planAllNotices(tx);
