@@ -14,7 +14,7 @@ import { aiCallRoutes } from "./calls/routes.ts";
 import { completingLog, fetchingRecording } from "./calls/settling.ts";
 import { looking } from "./looking.ts";
 import { modeRoutes } from "./modes.ts";
-import { frontdeskNumberRoutes, takingCalls } from "./number.ts";
+import { frontdeskNumberRoutes } from "./number.ts";
 import { frontdeskSteps, frontdeskTables } from "./schema.ts";
 import { draftRoutes } from "./scripts/drafts.ts";
 import { scriptRoutes } from "./scripts/routes.ts";
@@ -38,7 +38,6 @@ export const frontdesk: Area = {
   jobs: {
     "frontdesk.ask": looking,
     "frontdesk.recording": fetchingRecording,
-    "frontdesk.number": takingCalls,
     "frontdesk.call": placingScheduled,
   },
   listeners: { "frontdesk.unanswered": endingUnanswered, "frontdesk.logged": completingLog },

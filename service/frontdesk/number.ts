@@ -9,8 +9,7 @@ import { currencyAt } from "../../domain/currencies.ts";
 import { formatPhone } from "../../domain/phone.ts";
 import type { App } from "../area.ts";
 import { readBody, readQuery } from "../http/read.ts";
-import { type JobHandler, schedule } from "../jobs/jobs.ts";
-import { takeCalls } from "../phone/answering/routing.ts";
+import { answerAnew } from "../phone/answering/renewal.ts";
 import { connectedTwilio, isGone, twilioFor } from "../phone/connection.ts";
 import { buy } from "../phone/number-routes.ts";
 import { letGo, lineOf, numbersOf } from "../phone/numbers.ts";
@@ -67,11 +66,9 @@ export function frontdeskNumberRoutes(app: App, service: Service): void {
     account.write((tx) => {
       update(tx, "twilio_numbers", id, {
         frontdesk_managed: 1,
-        voice_enabled: 1,
         ilvy_answers_inbound: isOn(tx) ? 1 : 0,
       });
-      // It is paid for, so its calls come here as soon as Twilio lets them.
-      schedule(tx, { kind: "frontdesk.number", key: id, dueAt: tx.now, payload: { id } });
+      answerAnew(tx);
     });
     return c.json(replyFor(service, account));
   });
@@ -91,12 +88,6 @@ export function frontdeskNumberRoutes(app: App, service: Service): void {
     return c.json(replyFor(service, account));
   });
 }
-
-export const takingCalls: JobHandler<{ id: string }> = {
-  async run({ service, account, payload: { id } }) {
-    if (ownNumber(account)?.id === id) await takeCalls(service, account, id);
-  },
-};
 
 const ownNumber = (db: Db) => numbersOf(db).find((number) => number.frontdesk_managed === 1);
 

@@ -12,6 +12,7 @@ import type { Area } from "../area.ts";
 import { accountRoutes, disconnect } from "./account-routes.ts";
 import { answering } from "./answering/hosting.ts";
 import { answeringRoutes } from "./answering/routes.ts";
+import { takingCalls } from "./answering/routing.ts";
 import { adoptingCalls } from "./calls/adopting.ts";
 import { asking, callEndedRoutes } from "./calls/asking.ts";
 import { following } from "./calls/following.ts";
@@ -52,6 +53,7 @@ export const phone: Area = {
   jobs: {
     "phone.greeting": fetchingSpoken,
     "phone.answer": answering,
+    "phone.take": takingCalls,
     "phone.ask": asking,
     "phone.recording": fetching,
     "phone.transcript": writingDown,

@@ -13,10 +13,12 @@ import type {
 } from "../../domain/api/phone.ts";
 import type { App } from "../area.ts";
 import { count, line, readBody, readQuery } from "../http/read.ts";
+import { schedule } from "../jobs/jobs.ts";
 import type { OwnedNumber, Twilio } from "../providers/twilio.ts";
 import { Refusal, refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { type Account, update } from "../store/account.ts";
+import { answerAnew } from "./answering/renewal.ts";
 import { twilioFor, twilioIfAny } from "./connection.ts";
 import { letGo, numberById, numbersOf, takeNumber } from "./numbers.ts";
 
@@ -131,7 +133,9 @@ export function numberRoutes(app: App, service: Service): void {
   );
 }
 
-/** Sent once: a purchase spends money. Where its fate is open, the account's numbers tell. */
+/**
+ * A number that texts and rings. Sent once: a purchase spends money. Where its fate is open, the account's numbers tell.
+ */
 export async function buy(
   service: Service,
   account: Account,
@@ -146,7 +150,14 @@ export async function buy(
     owned = await findOwned(twilio, phoneNumber).catch(() => undefined);
     if (!owned) throw error;
   }
-  return takeNumber(service, account, twilio, owned);
+  const { id } = await takeNumber(service, account, twilio, owned);
+  return account.write((tx) => {
+    update(tx, "twilio_numbers", id, { voice_enabled: 1 });
+    answerAnew(tx);
+    // It is paid for, so its calls come here as soon as Twilio lets them.
+    schedule(tx, { kind: "phone.take", key: id, dueAt: tx.now, payload: { id } });
+    return numberById(tx, id);
+  });
 }
 
 async function findOwned(twilio: Twilio, phoneNumber: string): Promise<OwnedNumber | undefined> {

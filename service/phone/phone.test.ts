@@ -2,6 +2,7 @@ import { createHmac } from "node:crypto";
 import { decodeJwt, jwtVerify } from "jose";
 import { expect, test } from "vitest";
 import type { VoicemailDrop } from "../../domain/api/phone/calls.ts";
+import type { TwilioNumber } from "../../domain/api/phone.ts";
 import { silence } from "../providers/twilio-calls-testing.ts";
 import { suspend } from "../sending/suspended.ts";
 import { ADA, callShop, OWN } from "./testing.ts";
@@ -52,8 +53,8 @@ test("many numbers with long greetings are more than variables hold, and each is
   const numbers = Array.from({ length: 9 }, (_, n) => `+1416555020${n}`);
   for (const phone_number of numbers) {
     const { body } = await client.call("POST", "/numbers/purchase", { phone_number });
-    const { id } = body.number as { id: string };
-    await client.call("POST", `/voice/numbers/${id}`, { enabled: true });
+    const { id, voice_enabled } = body.number as TwilioNumber;
+    expect(voice_enabled).toBe(1);
     const voicemail_greeting_text = `${phone_number} says “hello”. `.padEnd(500, "?");
     await client.call("PATCH", `/twilio-numbers/${id}`, { voicemail_greeting_text });
   }

@@ -181,7 +181,7 @@ const searchFor = ({ area_code, contains, ...filters }: Filters) =>
 
 function aboutType({ type, country }: Filters): string {
   if (type === "tollfree") {
-    return "An 8xx number that works across the US and Canada. Before it can text, Twilio needs its toll-free verification: one form, no fee, no EIN. The easier choice if you text US phones.";
+    return "An 8xx number that works across the US and Canada. Before it can text, Twilio needs its toll-free verification: one form, no fee, no EIN. Calls work right away. The easier choice if you text US phones.";
   }
   return country === "US"
     ? "A number with a city area code. Before it can text US phones it needs A2P 10DLC registration in Twilio (business details and fees, 1–3 business days). Pick toll-free to skip that."
@@ -250,13 +250,15 @@ const Bought = ({ number, onClose }: { number: BoughtNumber; onClose: () => void
     }
   >
     <h3 className="text-lead">{formatPhone(number.number.phone_number)} is yours.</h3>
-    <p className="mt-1">It's on your Twilio account and already set up to text in Halvery.</p>
+    <p className="mt-1">
+      It's on your Twilio account and already set up to ring and text in Halvery.
+    </p>
     {number.needs_tollfree_verification && (
       <p className="mt-3 text-second">
         <strong>Before texting:</strong> a toll-free number needs Twilio's toll-free verification
         first, one form in your Twilio account with no fee. In the Twilio Console open{" "}
         <strong>Phone Numbers → Manage → Active numbers</strong>, click this number, and follow{" "}
-        <strong>Verify this toll-free number</strong>.{" "}
+        <strong>Verify this toll-free number</strong>. Calls work right away.{" "}
         <ExternalLink href={TWILIO_PAGES.tollFree}>Step by step</ExternalLink>
       </p>
     )}
@@ -264,8 +266,8 @@ const Bought = ({ number, onClose }: { number: BoughtNumber; onClose: () => void
       <p className="mt-3 text-second">
         <strong>Before texting US phones:</strong> US carriers require A2P 10DLC registration for
         business texting. Register it in your Twilio account; see{" "}
-        <ExternalLink href={TWILIO_PAGES.a2p}>the walkthrough</ExternalLink>. Canadian numbers don't
-        need this.
+        <ExternalLink href={TWILIO_PAGES.a2p}>the walkthrough</ExternalLink>. Calls work right away,
+        and Canadian numbers don't need this.
       </p>
     )}
   </Modal>

@@ -1,13 +1,13 @@
 /** Numbers whose calls come to us, and where they went before. */
 import { publicAddress } from "../../http/public-address.ts";
-import { schedule } from "../../jobs/jobs.ts";
+import { type JobHandler, schedule } from "../../jobs/jobs.ts";
 import type { OwnedNumber, Twilio } from "../../providers/twilio.ts";
 import { callsOf } from "../../providers/twilio-calls.ts";
 import { refuse } from "../../refusal.ts";
 import type { Service } from "../../service.ts";
 import type { Account } from "../../store/account.ts";
 import { isGone, twilioFor } from "../connection.ts";
-import { type Line, lineOf, numberById } from "../numbers.ts";
+import { type Line, lineOf, numberById, numbersOf } from "../numbers.ts";
 import { addressOf, forgetHosted, hostedFor, setUpAnswering } from "./hosting.ts";
 
 export const endedPath = (accountId: string) => `/twilio/${accountId}/calls`;
@@ -54,6 +54,13 @@ export async function takeCalls(service: Service, account: Account, id: string):
     schedule(tx, { kind: "phone.ask", key: "account", dueAt: tx.now });
   });
 }
+
+export const takingCalls: JobHandler<{ id: string }> = {
+  async run({ service, account, payload: { id } }) {
+    const number = numbersOf(account).find((one) => one.id === id);
+    if (number?.voice_enabled) await takeCalls(service, account, id);
+  },
+};
 
 /** Where strangers reach the service, Twilio is to say when a call has ended. */
 export async function hearOfCalls(service: Service, account: Account): Promise<void> {
