@@ -6,6 +6,7 @@ import { IconButton } from "../../../ui/button.tsx";
 import { SegmentedControl } from "../../../ui/choice.tsx";
 import { classes } from "../../../ui/classes.ts";
 import { StatusPill } from "../../../ui/pill.tsx";
+import { showUndoToast } from "../../../ui/toast.tsx";
 import { type DraftStep, withStep, withStepMoved } from "../draft.ts";
 import { useEditor } from "../use-editor.ts";
 import { channelOfStep } from "./open-message.ts";
@@ -79,7 +80,7 @@ export function StepRow(props: StepRowProps) {
 }
 
 function StepTools({
-  step: { id },
+  step,
   index,
   isLast,
   isOpen,
@@ -87,7 +88,14 @@ function StepTools({
   const { edit, editable } = useEditor();
   if (!editable) return null;
   const isFirst = index === 0;
+  const { id } = step;
   const move = (by: 1 | -1) => edit((old) => withStepMoved(old, id, by));
+  function remove() {
+    edit((old) => ({ ...old, steps: old.steps.filter((other) => other.id !== id) }));
+    showUndoToast(`Step ${index + 1} removed.`, async () =>
+      edit((old) => ({ ...old, steps: old.steps.toSpliced(index, 0, step) })),
+    );
+  }
   return (
     <span
       className={classes(
@@ -115,9 +123,7 @@ function StepTools({
         label={isFirst ? "Step 1 cannot be removed" : "Remove this step"}
         size={28}
         disabled={isFirst}
-        onClick={() =>
-          edit((old) => ({ ...old, steps: old.steps.filter((step) => step.id !== id) }))
-        }
+        onClick={remove}
       />
     </span>
   );

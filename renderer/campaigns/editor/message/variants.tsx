@@ -4,6 +4,7 @@ import { SecondaryButton } from "../../../ui/button.tsx";
 import { SegmentedControl } from "../../../ui/choice.tsx";
 import { FormField } from "../../../ui/form.tsx";
 import { TextInput } from "../../../ui/input.tsx";
+import { showUndoToast } from "../../../ui/toast.tsx";
 import {
   type DraftVariant,
   LETTERS,
@@ -41,6 +42,13 @@ export function Variants({ message: { place, channel }, variant, onChoose }: Var
     const others = variants.filter((other) => other !== variant);
     edit((old) => withVariants(old, others));
     onChoose((others[position] ?? others.at(-1))?.id ?? "");
+    showUndoToast(`Variant ${letter} removed.`, async () =>
+      edit((old) => {
+        const { variants: now } = old.test;
+        const hasRoom = now.length < LETTERS.length;
+        return hasRoom ? withVariants(old, now.toSpliced(position, 0, variant)) : old;
+      }),
+    );
   }
   const copy = () =>
     change({
