@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { InvoiceScheduleReply } from "../../../domain/api/billing/invoices.ts";
+import { backupOf, password, restore } from "../../data/testing.ts";
 import { mailSink } from "../../mail/testing.ts";
 import { recordPayment } from "../payments.ts";
 import { billingAccount } from "../testing.ts";
@@ -153,4 +154,30 @@ test("reminders go only to who got the invoice and still owes, once for each ste
     "Reminder: invoice INV-0001, USD 100.00",
   ]);
   expect(unsent.sent_at).toBeNull();
+});
+
+test("after a backup was put back, nobody gets an invoice or a reminder twice", async () => {
+  const { url, mails } = await mailSink();
+  const env = { HALVERY_SMTP_URL: url, HALVERY_MAIL_FROM: "post@hub.test" };
+  const { service, account, token, call, issued } = await billingAccount({ env });
+  const { id } = await issued({ due_date: "2027-03-02" });
+  account.write((tx) => tx.run("UPDATE invoices SET sent_at = ?", tx.now));
+  const repeats = schedule({ frequency: "weekly", next_run_date: "2027-03-08", auto_send: true });
+  await call("PUT", `/invoices/${id}/recurring`, repeats);
+  const days = { enabled: true, days: [3, 12], before: [] };
+  await call("PUT", "/invoice-settings/reminders", days);
+  const client = { account, token, call };
+  const data = await backupOf(client);
+  const subjects = async () => (await mails()).map(({ subject }) => subject);
+  const first = ["Reminder: invoice INV-0001, USD 100.00", expect.stringContaining("INV-0002")];
+  await service.passDays(8);
+  expect(await subjects()).toEqual(first);
+  await restore(client, { data, mode: "replace", password });
+  await service.passDays(4);
+  expect(await subjects()).toEqual(first);
+  const { body } = await call<InvoiceScheduleReply>("GET", `/invoices/${id}/recurring`);
+  expect(body.schedule?.last_error).toContain("may have gone out before");
+  // On the 14th and the 15th.
+  await service.passDays(4);
+  expect(await subjects()).toEqual([...first, first[0], expect.stringContaining("Invoice INV-")]);
 });

@@ -1,4 +1,5 @@
 /** Reminds customers of what they owe: once for each step that the user has chosen, and at most once a day. */
+import { addDays } from "../../../domain/invoices.ts";
 import { priced } from "../../../domain/papers.ts";
 import { dateKeyInZone } from "../../../domain/zones.ts";
 import { Refusal } from "../../refusal.ts";
@@ -10,6 +11,7 @@ import { aboutDocument, invoiceById, shownInvoice } from "../invoices.ts";
 import { prepare } from "../mails/send.ts";
 import { spelledDate } from "../mails/wording.ts";
 import { type Reminders, remindersOf } from "../setup/choices.ts";
+import { mayHaveGoneOut } from "./restored.ts";
 
 interface Open {
   id: string;
@@ -42,7 +44,8 @@ export async function remind(service: Service, account: Account): Promise<void> 
   for (const { sent_at, ...invoice } of open) {
     const sent_on = dateKeyInZone(Date.parse(sent_at), zone);
     const step = stepDue(reminders, { ...invoice, sent_on }, today);
-    if (step !== undefined) await sendReminder(service, account, invoice.id, step);
+    if (step === undefined || mayHaveGoneOut(account, addDays(invoice.due_date, step))) continue;
+    await sendReminder(service, account, invoice.id, step);
   }
 }
 

@@ -12,6 +12,7 @@ import { invoiceById, issueInvoice } from "../invoices.ts";
 import { columnsFor, type InvoiceRow } from "../rows.ts";
 import { ratesOf } from "../setup/rates.ts";
 import { sendLater } from "./automatic.ts";
+import { mayHaveGoneOut } from "./restored.ts";
 
 interface ScheduleRow {
   id: string;
@@ -95,6 +96,8 @@ export function repeatInvoices(account: Account): void {
 const LONGEST_SLEEP = 31;
 const FORGOTTEN =
   "Its day was long over when Halvery could make this one. Look through the draft, and send it yourself.";
+const RESTORED =
+  "A backup was put back, so this one may have gone out before. Look through the draft, and send it yourself if it hasn't.";
 
 /** Answers whether another date is due. */
 function runSchedule(tx: Tx, id: string): boolean {
@@ -105,12 +108,13 @@ function runSchedule(tx: Tx, id: string): boolean {
   const by = { kind: "schedule", id, name: `Repeats ${source.number ?? "a draft"}` } as const;
   const made = copyInvoice({ ...tx, by }, source, today);
   const isForgotten = addDays(row.next_run_date, LONGEST_SLEEP) < today;
-  if (row.is_sent && !isForgotten) {
+  const whyNotSent = mayHaveGoneOut(tx, row.next_run_date) ? RESTORED : isForgotten && FORGOTTEN;
+  if (row.is_sent && !whyNotSent) {
     issueInvoice({ ...tx, by }, made);
     sendLater(tx, made, by);
   }
   const next_run_date = dateAfter(row.first_date, row.frequency, row.next_run_date);
-  const last_error = row.is_sent && isForgotten ? FORGOTTEN : null;
+  const last_error = (row.is_sent && whyNotSent) || null;
   const last = { last_invoice_id: made, last_error, last_run_date: row.next_run_date };
   update(tx, "invoice_schedules", id, { ...last, next_run_date });
   const isOver = row.end_date !== null && next_run_date > row.end_date;

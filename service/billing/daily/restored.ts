@@ -1,0 +1,10 @@
+import { dateKeyInZone } from "../../../domain/zones.ts";
+import { restoredAt } from "../../store/restored.ts";
+import type { Db } from "../../store/sqlite.ts";
+import { accountZone } from "../../tasks/dates.ts";
+
+/** A backup that was put back doesn't know what has gone out since it was made. Nobody gets it twice. */
+export function mayHaveGoneOut(db: Db, day: string): boolean {
+  const restored = restoredAt(db);
+  return restored !== undefined && day <= dateKeyInZone(Date.parse(restored), accountZone(db));
+}
