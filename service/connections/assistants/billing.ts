@@ -28,7 +28,7 @@ export const BILLING: Record<string, Tool> = {
   ),
   get_quote: reading("A quote.", ofOne, (account, { id }) => ({ quote: shownQuote(account, id) })),
   get_billing_defaults: reading(
-    "What an invoice or a quote to this contact or company begins with: currency, days to pay, notes, terms, taxes, and the business that it comes from. Look here before you draft one. Where the business has no name or address, ask the user to enter it under Settings → Invoicing first.",
+    "What an invoice or a quote to this contact or company begins with: currency, days to pay, notes, terms, taxes, and the business that it comes from. Look here before you draft one. Where the business has no name or address, ask the user to enter it under Settings → Business details first.",
     z.object({ contact_id: id.nullable().default(null), company_id: id.nullable().default(null) }),
     (account, customer) => {
       const settings = shownSettings(account);
