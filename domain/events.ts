@@ -20,6 +20,8 @@ export interface EventPayloads {
   "contact.created": ContactRecord;
   "contact.updated": ContactRecord;
   "contact.deleted": Gone & { merged_into?: string };
+  /** Neither workflows nor webhooks hear it: who undoes the deletion of many must start nothing with each. */
+  "contact.restored": ContactRecord;
   "contact.status_changed": ContactRecord & {
     from_status_id: string | null;
     to_status_id: string | null;
@@ -151,13 +153,14 @@ interface TagLink extends RecordLinks {
 
 export type RecordEvent = keyof EventPayloads;
 
-type Concern = "record" | "text" | "email" | "call" | "tag" | "business";
+type Concern = "record" | "text" | "email" | "call" | "tag" | "business" | "own";
 
 /** What each is about, in the order in which they are offered. */
 const CONCERNS: Record<RecordEvent, Concern> = {
   "contact.created": "record",
   "contact.updated": "record",
   "contact.deleted": "record",
+  "contact.restored": "own",
   "contact.status_changed": "record",
   "company.created": "record",
   "company.updated": "record",

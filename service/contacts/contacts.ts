@@ -111,6 +111,19 @@ export function updateContact(
   return contact;
 }
 
+/** What they wrote and how often they called meanwhile is theirs again. */
+export function tellRestored(tx: Tx, id: string): void {
+  const payload = contactById(tx, id);
+  change(tx, {
+    entity: "contact",
+    id,
+    action: "restored",
+    logged: false,
+    event: "contact.restored",
+    payload,
+  });
+}
+
 /** Somebody wrote to them or spoke with them. It may be heard of late. */
 export function noteContacted(tx: Tx, id: string, at: string): void {
   tx.run(

@@ -24,6 +24,7 @@ import {
   contactKind,
   createContact,
   shownContact,
+  tellRestored,
   updateContact,
 } from "./contacts.ts";
 import { duplicateGroups } from "./duplicates.ts";
@@ -38,7 +39,10 @@ export const contacts: Area = {
     recycleRoutes(app, contactKind, {
       name: "coalesce(nullif(trim(concat_ws(' ', first_name, last_name)), ''), email, phone, 'Unnamed')",
       detail: "coalesce(email, phone)",
-      restored: (tx, ids) => followRestored(tx, "contact_id", ids),
+      restored(tx, ids) {
+        followRestored(tx, "contact_id", ids);
+        for (const id of ids) tellRestored(tx, id);
+      },
     });
     manyRoutes(app);
     oneRoutes(app);

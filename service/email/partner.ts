@@ -36,7 +36,7 @@ export function contactWith(db: Db, address: string | undefined): string | null 
 
 /** Who wrote before they were a contact brings their mail along. */
 export const adopting = listen(
-  ["contact.created", "contact.updated"],
+  ["contact.created", "contact.updated", "contact.restored"],
   ({ payload: { email } }) =>
     (tx) =>
       linkPast(tx, email ? [email] : []),

@@ -389,4 +389,10 @@ test("a text that a test hands in is announced, and joins the contact made for i
       expect.objectContaining({ entity_type: "sms", metadata: expect.stringContaining("Ada") }),
     );
   }
+
+  await client.call("DELETE", `/contacts/${id}`);
+  await service.call("POST", "/test/inbound", { ...text, body: "Anybody there?" });
+  await client.call("POST", "/contacts/restore", { ids: [id] });
+  await pass(1_000);
+  expect(stored(client)).toMatchObject([{ contact_id: id }, { contact_id: id }]);
 });
