@@ -6,9 +6,11 @@ import { contactFullName } from "../../records/contact-name.ts";
 import { SectionLabel } from "../../records/page/panel.tsx";
 import { Avatar } from "../../ui/avatar.tsx";
 import { useLoad } from "../../ui/use-load.ts";
+import { useReturn } from "../../ui/use-return.ts";
 
 export function LinkedContact({ id }: { id: string }) {
   const load = useLoad(() => apiClient.contacts.get(id), [id]);
+  useReturn(load.reload);
   const contact = load.state === "there" ? load.value : null;
   if (!contact) return null;
   const { first_name, last_name, company_name, email } = contact;
