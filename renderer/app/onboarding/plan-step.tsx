@@ -62,11 +62,13 @@ function SmsTip() {
       <Callout
         icon={Lightbulb}
         tone="info"
-        title="Texting people who don't know you yet?"
+        title="Doing cold outreach by SMS?"
         body={
           <>
-            Under <strong className="font-semibold">Settings → SMS compliance</strong>, Halvery can
-            add "Reply STOP to opt out" to your texts. US phone companies often ask for it.
+            Turn on <strong className="font-semibold">Settings → SMS compliance</strong> to
+            auto-append "Reply STOP to opt out" to your outbound messages — strongly recommended for
+            the first message to a new contact, often required by U.S. carriers for
+            marketing-categorized campaigns.
           </>
         }
       />

@@ -7,22 +7,32 @@ import { currencyTotals } from "../../ui/money.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import { owedBy } from "./customer.ts";
 
+const WORDS = {
+  contact: { label: "Outstanding", none: "—", note: "nothing owed" },
+  company: { label: "Owed", none: "Nothing", note: "No invoices waiting" },
+};
+
 export function OwedFigure({ record }: RecordPartProps) {
+  const {
+    label,
+    none,
+    note: nothingOwed,
+  } = WORDS[record.kind === "company" ? "company" : "contact"];
   const load = useLoad(() => owedBy(record), [record], { keep: true });
   if (load.state !== "there") {
-    return <FigureTile label="Outstanding" value={load.state === "loading" ? "…" : "Unknown"} />;
+    return <FigureTile label={label} value={load.state === "loading" ? "…" : "Unknown"} />;
   }
   const { outstanding, overdue_by_currency, status_totals } = load.value;
   const [first, ...others] = currencyTotals(outstanding);
-  if (!first) return <FigureTile label="Outstanding" value="—" note="nothing owed" />;
+  if (!first) return <FigureTile label={label} value={none} note={nothingOwed} />;
   const late = Object.values(overdue_by_currency).reduce((sum, count) => sum + count, 0);
   const note = [
     late > 0 ? `${late.toLocaleString()} overdue` : countOf(status_totals.outstanding, "invoice"),
-    others.length > 0 && `+ ${others.map(([currency]) => currency).join(", ")}`,
+    others.length > 0 && `+${countOf(others.length, "more currency", "more currencies")}`,
   ];
   return (
     <FigureTile
-      label="Outstanding"
+      label={label}
       value={formatMoneyMinor(first[1], first[0])}
       note={note.filter(Boolean).join(" · ")}
       tone="warning"

@@ -90,7 +90,11 @@ export function CompanyHeader(props: CompanyHeaderProps) {
         </>
       }
       menu={menu.filter((item) => item !== false)}
-      figures={<DealFigures deals={deals}>{figures}</DealFigures>}
+      figures={
+        <DealFigures of="company" deals={deals}>
+          {figures}
+        </DealFigures>
+      }
     />
   );
 }

@@ -80,7 +80,11 @@ export function ContactHeader(props: ContactHeaderProps) {
         { label: "Edit contact", icon: Pencil, onClick: onEdit },
         { label: "Delete contact", icon: Trash2, danger: true, onClick: remove },
       ]}
-      figures={<DealFigures deals={deals}>{figures}</DealFigures>}
+      figures={
+        <DealFigures of="contact" deals={deals}>
+          {figures}
+        </DealFigures>
+      }
     />
   );
 }

@@ -129,8 +129,8 @@ export function RecentlyPaidCard({ home }: CardProps) {
       {load.state === "there" && load.value.length === 0 && (
         <WidgetEmpty
           icon={Receipt}
-          title="Nothing settled lately."
-          hint="What is paid in full within 30 days shows here."
+          title="Nothing settled in the last 30 days."
+          hint="Invoices show here once they are paid in full."
         />
       )}
     </WidgetCard>

@@ -111,9 +111,9 @@ const Figure = ({ label, value }: { label: string; value: string }) => (
   </div>
 );
 
-/** "Mar 4, 3:07pm · edited": what was agreed when matters while a deal is open. */
+/** "Mar 4, 3:07pm (edited)": what was agreed when matters while a deal is open. */
 const timeOf = ({ created_at, updated_at }: Note) =>
-  formatDateText(created_at, "MMM d, h:mmaaa") + (updated_at === created_at ? "" : " · edited");
+  formatDateText(created_at, "MMM d, h:mmaaa") + (updated_at === created_at ? "" : " (edited)");
 
 interface DealHistoryProps {
   id: string;

@@ -102,7 +102,7 @@ export function MailboxConnectForm({ onConnected, prefill }: MailboxConnectFormP
       )}
       <TextRow
         label="Email address"
-        hint="Your mail comes from it, and replies go there."
+        hint="Used in the From header and IMAP/SMTP login by default."
         type="email"
         autoComplete="off"
         placeholder="you@example.com"
@@ -125,7 +125,7 @@ export function MailboxConnectForm({ onConnected, prefill }: MailboxConnectFormP
       />
       <TextRow
         label="Password"
-        hint="Gmail, iCloud and Yahoo want an app password. Halvery stores it encrypted."
+        hint="App-specific password for Gmail / iCloud / Yahoo. Halvery stores it encrypted, and reads and sends your mail with it."
         type="password"
         autoComplete="new-password"
         autoFocus={Boolean(prefill)}
@@ -141,7 +141,7 @@ export function MailboxConnectForm({ onConnected, prefill }: MailboxConnectFormP
         <span role="status" className="text-muted text-small">
           {isSaving
             ? "Verifying IMAP + SMTP connections…"
-            : "Reading and sending are both tried first. Nothing is kept if one fails."}
+            : "We'll verify both inboxes before saving. Nothing is stored on failure."}
         </span>
       </div>
     </form>

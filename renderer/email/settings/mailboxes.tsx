@@ -45,7 +45,7 @@ export function Mailboxes({ mailboxes, state, reload }: MailboxesProps) {
       <header className="flex flex-wrap items-center gap-2">
         <h2 className="mr-auto text-lead">
           {count > 1 ? "Your mailboxes" : "Your mailbox"}{" "}
-          <span className="font-normal text-muted">— for writing with people one by one</span>
+          <span className="font-normal text-muted">— for 1:1 replies and individual sends</span>
         </h2>
         <span className="flex flex-wrap gap-2">
           {count > 0 && !form && (

@@ -24,7 +24,7 @@ export function EmailSettings() {
     <>
       <PageHeader
         title="Email"
-        sub="Your mailbox is for writing with people one by one. Campaigns go out through Resend: a hundred equal emails from your own mailbox would end up as spam."
+        sub="Two different jobs on one page. Your mailbox sends and receives one-to-one email. Resend sends campaigns — a hundred identical emails from a personal mailbox is how you get marked as spam."
         actions={<HelpButton article="email-integration" label="Setting up email" />}
       />
       <LinkTabs

@@ -21,7 +21,7 @@ export const CUSTOM: MailProviderPreset = {
   smtp_host: "",
   ...IMAP,
   ...SUBMISSION,
-  note: "Your provider's help pages tell what to fill in. Search them for “IMAP” and “SMTP”.",
+  note: "Fill all fields manually using the values from your email provider's IMAP/SMTP documentation.",
 };
 
 export const MAIL_PROVIDER_PRESETS: readonly MailProviderPreset[] = [

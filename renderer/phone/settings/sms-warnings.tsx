@@ -24,8 +24,8 @@ export function SmsWarnings() {
       </Button>
       <span className="text-muted text-small">
         {isHidden
-          ? "Shows the advisories again that you dismissed where texts are written."
-          : "No SMS warnings are hidden."}
+          ? "Re-shows banners you previously dismissed (e.g. the A2P 10DLC advisory). Useful if you want to revisit a warning after registering."
+          : "No SMS warnings are currently hidden. This button activates after you dismiss the A2P 10DLC banner from any SMS screen."}
       </span>
     </div>
   );

@@ -6,13 +6,20 @@ import { formatCents } from "../../ui/money.ts";
 import { isOpen } from "../pipelines.ts";
 import { FigureTile } from "./header.tsx";
 
+const WORDS = {
+  contact: { noneOpen: "none open", won: "Lifetime value", noneWon: "no won deals" },
+  company: { noneOpen: "None open", won: "Won, all time", noneWon: "No won deals yet" },
+};
+
 interface DealFiguresProps {
+  of: keyof typeof WORDS;
   deals: readonly Deal[];
   /** Figures of other areas, which stand between the two. */
   children?: ReactNode;
 }
 
-export function DealFigures({ deals, children }: DealFiguresProps) {
+export function DealFigures({ of, deals, children }: DealFiguresProps) {
+  const words = WORDS[of];
   const open = deals.filter(isOpen);
   const won = deals.filter((deal) => deal.is_won);
   const sum = (some: readonly Deal[]) => some.reduce((total, deal) => total + deal.value_cents, 0);
@@ -21,13 +28,13 @@ export function DealFigures({ deals, children }: DealFiguresProps) {
       <FigureTile
         label="Open deals"
         value={sum(open) ? formatCents(sum(open)) : "—"}
-        note={open.length > 0 ? countOf(open.length, "deal") : "none open"}
+        note={open.length > 0 ? countOf(open.length, "deal") : words.noneOpen}
       />
       {children}
       <FigureTile
-        label="Lifetime value"
+        label={words.won}
         value={formatCents(sum(won))}
-        note={won.length > 0 ? `${won.length.toLocaleString()} won` : "no won deals"}
+        note={won.length > 0 ? `${won.length.toLocaleString()} won` : words.noneWon}
       />
     </>
   );
