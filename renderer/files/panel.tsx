@@ -8,6 +8,7 @@ import { setContactPhotoFromFile } from "../stores/contact-photos.ts";
 import type { PageRecord, RecordPartProps } from "../stores/record-parts.ts";
 import { SecondaryButton } from "../ui/button.tsx";
 import { classes } from "../ui/classes.ts";
+import { FailureLine } from "../ui/failure-line.tsx";
 import { formatByteSize } from "../ui/sizes.ts";
 import { useFileDrop } from "../ui/use-file-drop.ts";
 import { useLoad } from "../ui/use-load.ts";
@@ -68,14 +69,7 @@ export function RecordFilesPanel({ record }: RecordPartProps) {
         />
       </header>
       {load.state === "loading" && <p className="text-muted">Loading…</p>}
-      {load.state === "failed" && (
-        <p role="alert" className="flex items-center gap-3 text-danger">
-          {load.error}
-          <SecondaryButton size="sm" onClick={load.reload}>
-            Try again
-          </SecondaryButton>
-        </p>
-      )}
+      {load.state === "failed" && <FailureLine onRetry={load.reload}>{load.error}</FailureLine>}
       {reply && <Files files={reply.files} record={record} work={work} />}
     </section>
   );

@@ -1,8 +1,8 @@
 /** What the user has set up, loaded, changed one thing at a time, and read again after each change. */
 import type { ReactNode } from "react";
 import { toast } from "sonner";
-import { SecondaryButton } from "../ui/button.tsx";
 import { cleanErrorMessage } from "../ui/error-text.ts";
+import { FailureLine } from "../ui/failure-line.tsx";
 import { useLoad } from "../ui/use-load.ts";
 
 interface ChangeOptions<Data, Reply> {
@@ -58,12 +58,9 @@ export function useSettingsData<Data>(read: () => Promise<Data>): SettingsData<D
       load.state === "loading" ? (
         <p className="mt-5 text-muted">Loading…</p>
       ) : load.state === "failed" ? (
-        <div role="alert" className="mt-5 flex items-center gap-3 text-danger">
+        <FailureLine onRetry={load.reload} className="mt-5 text-danger">
           {load.error}
-          <SecondaryButton size="sm" onClick={load.reload}>
-            Try again
-          </SecondaryButton>
-        </div>
+        </FailureLine>
       ) : null,
   };
 }

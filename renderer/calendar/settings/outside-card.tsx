@@ -8,6 +8,7 @@ import { Button, DangerLinkButton, PrimaryButton } from "../../ui/button.tsx";
 import { confirm } from "../../ui/confirm.ts";
 import { relativeTimeText } from "../../ui/dates.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { FailureLine } from "../../ui/failure-line.tsx";
 import { Callout, SettingsSection } from "../../ui/page.tsx";
 import { StatusPill } from "../../ui/pill.tsx";
 import { useLoad } from "../../ui/use-load.ts";
@@ -50,9 +51,7 @@ function OutsideCalendarCard({ calendar, words }: OutsideCalendarCardProps) {
   if (load.state === "failed") {
     return (
       <SettingsSection title={words.title}>
-        <p role="alert" className="text-danger">
-          {load.error}
-        </p>
+        <FailureLine onRetry={reload}>{load.error}</FailureLine>
       </SettingsSection>
     );
   }

@@ -6,6 +6,7 @@ import { apiClient } from "../../api/client.ts";
 import { BackLink } from "../../records/page/back-link.tsx";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
+import { FailureLine } from "../../ui/failure-line.tsx";
 import { FormNotice } from "../../ui/form.tsx";
 import { SelectInput } from "../../ui/input.tsx";
 import { PageHeader } from "../../ui/page.tsx";
@@ -97,12 +98,9 @@ function OpenFile({ entity, file, run }: OpenFileProps) {
       <Card title="What this import will do" className="w-full">
         <div role="status" className="min-h-14 px-4 pb-4">
           {preview.state === "failed" ? (
-            <p className="text-danger">
-              Couldn't check the file: {preview.error}{" "}
-              <button type="button" onClick={preview.reload} className="font-medium underline">
-                Try again
-              </button>
-            </p>
+            <FailureLine onRetry={preview.reload}>
+              Couldn't check the file: {preview.error}
+            </FailureLine>
           ) : plan ? (
             <EntityPreview entity={entity} {...plan} />
           ) : (

@@ -7,7 +7,7 @@ import { BackLink } from "../../records/page/back-link.tsx";
 import { EmptyState } from "../../records/page-states.tsx";
 import { buttonClass } from "../../ui/button.tsx";
 import { countOf } from "../../ui/counts.ts";
-import { FormNotice } from "../../ui/form.tsx";
+import { FailureLine } from "../../ui/failure-line.tsx";
 import { PageHeader } from "../../ui/page.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { PeopleList } from "./people.tsx";
@@ -32,7 +32,9 @@ function Found({ onAdded }: { onAdded: (result: EmailPeopleAddResult) => void })
   const load = useLoad(() => apiClient.emailPeople.list(), []);
   const navigate = useNavigate();
   if (load.state === "loading") return <p className="text-muted">Looking through your email…</p>;
-  if (load.state === "failed") return <FormNotice tone="danger">{load.error}</FormNotice>;
+  if (load.state === "failed") {
+    return <FailureLine onRetry={load.reload}>{load.error}</FailureLine>;
+  }
   const list = load.value;
   if (list.people.length > 0) return <PeopleList list={list} onAdded={onAdded} />;
   if (list.mailboxes === 0) {

@@ -8,6 +8,7 @@ import { useAppStore } from "../../stores/app.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { FailureLine } from "../../ui/failure-line.tsx";
 import { PageHeader } from "../../ui/page.tsx";
 import { mayLeave } from "../../ui/unsaved.ts";
 import { useLoad } from "../../ui/use-load.ts";
@@ -24,12 +25,9 @@ export function AccountSettings() {
       <PageHeader title="Account" sub="Your Halvery CRM account." />
       {load.state === "loading" && <p className="mt-5 text-muted">Loading…</p>}
       {load.state === "failed" && (
-        <div role="alert" className="mt-5 flex flex-wrap items-center gap-3">
-          No active session. <span className="text-danger">{load.error}</span>
-          <SecondaryButton size="sm" onClick={load.reload}>
-            Try again
-          </SecondaryButton>
-        </div>
+        <FailureLine onRetry={load.reload} className="mt-5 text-danger">
+          No active session. {load.error}
+        </FailureLine>
       )}
       {load.state === "there" && (
         <AccountPanel

@@ -7,6 +7,7 @@ import { SecondaryButton } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
 import { confirm } from "../../ui/confirm.ts";
 import { formatDateText, parseTimestamp } from "../../ui/dates.ts";
+import { FailureLine } from "../../ui/failure-line.tsx";
 import { SettingsSection } from "../../ui/page.tsx";
 import { StatusPill } from "../../ui/pill.tsx";
 import { useLoad } from "../../ui/use-load.ts";
@@ -74,12 +75,7 @@ export function SignedInSessions({ onSignOutHere, changes }: SignedInSessionsPro
     >
       {list.state === "loading" && <p className="text-muted">Loading…</p>}
       {(list.state === "failed" || (list.state === "there" && list.error)) && (
-        <div role="alert" className="flex items-center gap-3 text-danger">
-          {list.error}
-          <SecondaryButton size="sm" onClick={list.reload}>
-            Try again
-          </SecondaryButton>
-        </div>
+        <FailureLine onRetry={list.reload}>{list.error}</FailureLine>
       )}
       {list.state === "there" && !list.error && (
         <Card className="divide-y divide-line">

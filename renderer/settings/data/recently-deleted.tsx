@@ -8,6 +8,7 @@ import { SecondaryButton } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
 import { SegmentedControl } from "../../ui/choice.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { FailureLine } from "../../ui/failure-line.tsx";
 import { PageHeader } from "../../ui/page.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { DeletedGroup } from "./deleted-group.tsx";
@@ -85,12 +86,9 @@ export function RecentlyDeletedSettings() {
       </div>
       {list.state === "loading" && <p className="text-muted">Loading…</p>}
       {list.state === "failed" && (
-        <div role="alert" className="flex flex-wrap items-center gap-3 text-danger">
+        <FailureLine onRetry={() => show(page)}>
           Could not load what was deleted: {list.error}
-          <SecondaryButton size="sm" onClick={() => show(page)}>
-            Try again
-          </SecondaryButton>
-        </div>
+        </FailureLine>
       )}
       {list.state === "there" && rows.length === 0 && (
         <Card className="px-6 py-10 text-center text-second">Nothing deleted here.</Card>

@@ -1,7 +1,7 @@
 /** The user's name and trade, how this computer behaves, and which notifications come. */
 import type { ReactNode } from "react";
-import { SecondaryButton } from "../../ui/button.tsx";
 import { Switch } from "../../ui/choice.tsx";
+import { FailureLine } from "../../ui/failure-line.tsx";
 import { SelectInput, TextInput } from "../../ui/input.tsx";
 import { PageHeader, SettingRow, SettingsSection } from "../../ui/page.tsx";
 import { useLoad } from "../../ui/use-load.ts";
@@ -34,12 +34,9 @@ export function PreferencesSettings() {
       <ExampleDataCard />
       {load.state === "loading" && <p className="mt-6 text-muted">Loading…</p>}
       {load.state === "failed" && (
-        <div role="alert" className="mt-6 flex items-center gap-3 text-danger">
+        <FailureLine onRetry={load.reload} className="mt-6 text-danger">
           {load.error}
-          <SecondaryButton size="sm" onClick={load.reload}>
-            Try again
-          </SecondaryButton>
-        </div>
+        </FailureLine>
       )}
       {load.state === "there" && <PreferencesForm initial={load.value} />}
     </>
