@@ -30,14 +30,16 @@ export function partsOf(root: Node | undefined): {
     (node) =>
       /^text\/(plain|html)$/i.test(node.type) && node.disposition?.toLowerCase() !== "attachment",
   );
-  // One with a name is a file beside the letter, unless it is all that there is to read.
+  // One with a name is a file beside the letter, unless it is all that there is to read, at most once of each type.
   const unnamed = readable.filter((node) => !nameOf(node));
+  const types = new Set(readable.map(({ type }) => type.toLowerCase()));
+  const letter = unnamed.length > 0 || types.size < readable.length ? unnamed : readable;
   let room = LONGEST_TEXTS;
   const fits = (node: Node) => {
     room -= sizeOf(node);
     return room >= 0;
   };
-  const texts = (unnamed.length > 0 ? unnamed : readable).slice(0, MOST_TEXTS).filter(fits);
+  const texts = letter.slice(0, MOST_TEXTS).filter(fits);
   return {
     texts,
     attachments: leaves
