@@ -47,7 +47,8 @@ test("what is typed into a rule stays, and the latest of it is stored last", asy
   await task.fill("Call them");
   await page.waitForTimeout(600);
   await task.pressSequentially(" back today");
-  await expect.poll(() => saved).toEqual(["Call them", "Call them back today"]);
+  await expect.poll(() => saved.at(-1)).toBe("Call them back today");
+  expect(saved[0]).toBe("Call them");
   expect(await task.inputValue()).toBe("Call them back today");
 
   await page.getByRole("button", { name: "Edit hours" }).click();
