@@ -95,8 +95,9 @@ export function atPresentAddress(account: Account, signer: SignerRow): SignerRow
 
 function readdressed(account: Account, signer: SignerRow, email: string): SignerRow {
   if (email === signer.email) return signer;
-  // Whoever has opened it may have been somebody else.
-  const changed = { email, link_key: newKey(), viewed_at: null };
+  // Whoever was reached at another address may have been somebody else.
+  const isStranger = signer.email !== "";
+  const changed = { email, ...(isStranger && { link_key: newKey(), viewed_at: null }) };
   account.write((tx) => {
     update(tx, "signing_signers", signer.id, changed);
     const about = { signer_id: signer.id, who: `${signer.name}, ${email}` };
