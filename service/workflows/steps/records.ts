@@ -1,4 +1,5 @@
 /** Steps that change the record that a run is about, or add something to it. */
+import type { FieldEntity } from "../../../domain/api/tags.ts";
 import { COMPANY_FIELDS } from "../../../domain/fields/companies.ts";
 import { CONTACT_FIELDS } from "../../../domain/fields/contacts.ts";
 import { DEAL_FIELDS } from "../../../domain/fields/deals.ts";
@@ -7,6 +8,8 @@ import { TASK_FIELDS } from "../../../domain/fields/tasks.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "../../../domain/zones.ts";
 import { type ActionName, act } from "../../actions.ts";
 import { faulty, refuse } from "../../refusal.ts";
+import type { Db } from "../../store/sqlite.ts";
+import { customFields } from "../../tags/custom-fields.ts";
 import { accountZone } from "../../tasks/dates.ts";
 import { type Act, type Acting, contactOf, done, NO_CONTACT, skipped } from "./acting.ts";
 
@@ -115,14 +118,24 @@ export const updateField: Act = (acting) => {
   return done(`${field} = ${value}`, { entity_type, entity_id, field, value });
 };
 
+/** Of a time, such as that of a call, it is the account's day. */
+const dayOf = (db: Db, text: string): string =>
+  /^\d{4}-\d\d-\d\dT/.test(text) && !Number.isNaN(Date.parse(text))
+    ? dateKeyInZone(Date.parse(text), accountZone(db))
+    : text;
+
 export const setCustomField: Act = (acting) => {
   const record = recordFor(acting, acting.text("entity_type"));
   if (!record || record.type === "task") return skipped(NO_RECORD);
-  const field_key = acting.text("field_key").replace(/^cf\./, "");
-  const value = acting.text("value");
-  const custom_fields = { [field_key]: value || null };
-  act(acting.tx, record.update, { custom_fields }, record.id);
+  const { tx } = acting;
   const { type: entity_type, id: entity_id } = record;
+  const field_key = acting.text("field_key").replace(/^cf\./, "");
+  const field = customFields(tx, entity_type as FieldEntity).find(
+    (one) => one.field_key === field_key,
+  );
+  const given = acting.text("value");
+  const value = field?.type === "date" ? dayOf(tx, given) : given;
+  act(tx, record.update, { custom_fields: { [field_key]: value || null } }, entity_id);
   return done(`${field_key} = ${value}`, { entity_type, entity_id, field_key, value });
 };
 

@@ -108,7 +108,13 @@ test("people read days and times in words, and programs as they are stored", asy
     "task.created",
     step("create_note", { body }),
     step("fire_webhook", { url, body }),
+    step("set_custom_field", {
+      entity_type: "contact",
+      field_key: "visit",
+      value: "{{entity.due_at}}",
+    }),
   );
+  await post("/custom-fields", { entity_type: "contact", name: "Visit", type: "date" });
   const contact_id = await post("/contacts", { first_name: "Ada" });
   const times = { due_at: "2027-03-08T05:00:00.000Z", end_at: "2027-03-08T20:30:00.000Z" };
   await post("/tasks", { title: "2027-03-09", kind: "event", contact_id, ...times });
@@ -117,4 +123,6 @@ test("people read days and times in words, and programs as they are stored", asy
     body: "Monday, March 8, 2027, Monday, March 8, 2027 at 3:30 PM; Tuesday, March 9, 2027",
   });
   expect(posts[0]?.body).toBe(`${times.due_at}, ${times.end_at}; 2027-03-09`);
+  const value = client.account.get("SELECT value FROM custom_field_values");
+  expect(value).toEqual({ value: "2027-03-08" });
 });
