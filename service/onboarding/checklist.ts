@@ -1,6 +1,7 @@
 /** The setup checklist: what is done, what the user ticked, and the order that follows from the goals. */
 import { z } from "zod";
 import type { SetupCapabilities, SetupChecklist } from "../../domain/api/onboarding.ts";
+import type { SetupKey } from "../../domain/setup.ts";
 import { canInvoice } from "../billing/settings.ts";
 import { googleForCalendars } from "../providers/google-calendar.ts";
 import type { Service } from "../service.ts";
@@ -20,18 +21,19 @@ export function setupChecklist({ env }: Pick<Service, "env">, db: Db): SetupChec
   const ticked = readStored(db, "setup_checked", keys) ?? [];
   const first = ["contacts", ...(goals?.length ? goals : USUAL_GOALS)];
   const capabilities = { ...capabilitiesOf(db), calendar: hasCalendar(env, db) };
-  const found: Record<string, boolean> = {
+  const found: Record<SetupKey, boolean> = {
     contacts: hasOwnContacts(db),
     twilio: capabilities.sms,
     email: capabilities.email,
     invoice: capabilities.invoicing,
     booking: has(db, "meeting_types", "is_active = 1"),
+    mcp: has(db, "assistant_keys", "last_used_at IS NOT NULL AND revoked_at IS NULL"),
   };
 
   const place = (key: string) => (first.includes(key) ? first.indexOf(key) : first.length);
   const items = SETUP_STEPS.toSorted((a, b) => place(a.key) - place(b.key)).map((step) => ({
     ...step,
-    done: found[step.key] ?? false,
+    done: found[step.key],
     checked: ticked.includes(step.key),
     optional: !first.includes(step.key),
   }));

@@ -175,6 +175,8 @@ test("the checklist follows the goals, finds what is done, and keeps ticks", asy
   await client.call("POST", "/setup-checklist/check", { key: "mcp", checked: false });
   const hours = { days: [1], start: "09:00", end: "17:00", timezone: "UTC" };
   await client.call("POST", "/meeting-types", { name: "Call", slug: "call", availability: hours });
+  const used = { name: "Claude", prefix: "hvk", last_used_at: "2027-01-01T09:00:00.000Z" };
+  client.account.write((tx) => insert(tx, "assistant_keys", used));
   const now = await states();
-  expect([...now.slice(0, 2), now.at(-1)]).toEqual(["contacts done", "mcp", "booking? done"]);
+  expect([...now.slice(0, 2), now.at(-1)]).toEqual(["contacts done", "mcp done", "booking? done"]);
 });

@@ -1,8 +1,10 @@
 /** The steps that make an account useful, with the words that explain them. */
 import type { SetupChecklistItem } from "../../domain/api/onboarding.ts";
-import { SETUP_ITEM_ROUTES } from "../../domain/setup.ts";
+import { SETUP_ITEM_ROUTES, type SetupKey } from "../../domain/setup.ts";
 
-export type SetupStep = Omit<SetupChecklistItem, "done" | "checked" | "optional">;
+export interface SetupStep extends Omit<SetupChecklistItem, "done" | "checked" | "optional"> {
+  key: SetupKey;
+}
 
 export const SETUP_STEPS: SetupStep[] = [
   {
@@ -82,8 +84,8 @@ export const SETUP_STEPS: SetupStep[] = [
     why: "An AI assistant that you connect works on your real contacts, deals and tasks.",
     before: "An assistant that can connect to MCP servers.",
     steps: [
-      "Create a key in Settings, AI integrations.",
-      "Add the address and key to your assistant.",
+      "Copy the connection URL in Settings, AI integrations.",
+      "Add it to your assistant as a connector, and sign in.",
       "Ask it something about your contacts.",
     ],
     examples: [
