@@ -1,11 +1,29 @@
 /** Text as searches compare it. */
 
-/** Lower case without accents; the values joined by one blank, empty ones left out. */
+/** Letters that are no others with an accent, by what people type who don't have them. Apostrophes come in many forms. */
+const LETTERS: Record<string, string> = {
+  ł: "l",
+  ø: "o",
+  đ: "d",
+  ð: "d",
+  þ: "th",
+  æ: "ae",
+  œ: "oe",
+  ß: "ss",
+  ı: "i",
+};
+const OTHERS = /[łøđðþæœßı'’‘ʼ]/g;
+
+/**
+ * Lower case without accents; the values joined by one blank, empty ones left out. It is also stored beside records: who
+ * changes it lets `foldAnew` (`service/store/folded.ts`) run in a further step.
+ */
 export function foldText(...values: (string | null | undefined)[]): string {
   return values
     .filter(Boolean)
     .join(" ")
     .normalize("NFKD")
     .replace(/[\u0300-\u036F]/g, "")
-    .toLowerCase();
+    .toLowerCase()
+    .replace(OTHERS, (letter) => LETTERS[letter] ?? "");
 }

@@ -17,7 +17,7 @@ const HEADERS = {
     "firma, firmenname, unternehmen, organisation, societe, entreprise, raison sociale, empresa, azienda, ditta, societa, bedrijf, bedrijfsnaam, foretag, yritys, selskab, компания, организация",
   position: "beruf, funktion, fonction, poste, cargo, puesto, ruolo, qualifica, functie, titel",
   addr_street:
-    "strasse, straße, anschrift, adresse, strasse und hausnummer, rue, direccion, calle, domicilio, indirizzo, via, endereco, morada, adres, straat, adress, gata, ulica, адрес",
+    "strasse, anschrift, adresse, strasse und hausnummer, rue, direccion, calle, domicilio, indirizzo, via, endereco, morada, adres, straat, adress, gata, ulica, адрес",
   city: "ort, stadt, wohnort, ville, ciudad, poblacion, localidad, citta, comune, cidade, plaats, woonplaats, stad, by, miasto, miejscowosc, mesto, город",
   addr_province: "bundesland, kanton, provincia, departement, regione, provincie",
   addr_postal:

@@ -2,6 +2,7 @@
 
 import { z } from "zod";
 import { DELETED_KINDS } from "../../domain/api/records.ts";
+import { foldAnew } from "./folded.ts";
 import { recordTable, type Step } from "./steps.ts";
 import { outlives, type Tables } from "./tables.ts";
 import { jsonOf } from "./values.ts";
@@ -77,6 +78,7 @@ export const storeSteps: Step[] = [
       what TEXT NOT NULL, period TEXT NOT NULL, count INTEGER NOT NULL, PRIMARY KEY (what, period)
     )`,
   },
+  { name: "store:folded-letters", landed: "2027-01-01T02:20", run: foldAnew },
 ];
 
 export const storeTables: Tables = {
