@@ -1,3 +1,4 @@
+import { ConciergeBell } from "lucide-react";
 import type { CallRecord } from "../../../domain/api/phone/calls.ts";
 import { formatPhone } from "../../../domain/phone.ts";
 import { formatRelativeTime, parseTimestamp } from "../../ui/dates.ts";
@@ -9,15 +10,18 @@ import type { TimelineItem } from "./items.ts";
 /** `them` is the first name of whom the page is about. */
 export function callItem(call: CallRecord, them = "They"): TimelineItem {
   const { direction, duration_seconds: seconds, started_at, status } = call;
+  const isAgents = call.answered_by === "receptionist";
   const lead = isVoicemail(call)
     ? `${them} left a voicemail`
     : direction === "inbound"
       ? `${them} called`
-      : "You called";
+      : isAgents
+        ? "Frontdesk called"
+        : "You called";
   const isMissed = direction === "inbound" && status === "missed";
   return {
     id: `c:${call.id}`,
-    icon: callIcon(call).icon,
+    icon: isAgents ? ConciergeBell : callIcon(call).icon,
     tone: isMissed || isVoicemail(call) ? "warning" : undefined,
     lead,
     title: seconds > 0 ? formatMinSec(seconds) : callState(call),
