@@ -12,6 +12,7 @@ const LETTERS: Record<string, string> = {
   ß: "ss",
   ı: "i",
 };
+const PLAIN = /^[ -&(-~]*$/;
 const OTHERS = /[łøđðþæœßı'’‘ʼ]/g;
 
 /**
@@ -19,9 +20,10 @@ const OTHERS = /[łøđðþæœßı'’‘ʼ]/g;
  * changes it lets `foldAnew` (`service/store/folded.ts`) run in a further step.
  */
 export function foldText(...values: (string | null | undefined)[]): string {
-  return values
-    .filter(Boolean)
-    .join(" ")
+  const text = values.filter(Boolean).join(" ");
+  // Most are, and long lists are searched with every key.
+  if (PLAIN.test(text)) return text.toLowerCase();
+  return text
     .normalize("NFKD")
     .replace(/[\u0300-\u036F]/g, "")
     .toLowerCase()

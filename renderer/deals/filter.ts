@@ -4,6 +4,7 @@ import { isHot, type StageFigures, sumOf } from "../../domain/deal-figures.ts";
 import type { RecordFilter } from "../records/filter/model.ts";
 import type { ViewFilter } from "../records/list/saved-views.ts";
 import { isOpen } from "../records/pipelines.ts";
+import { searchFor } from "../ui/search.ts";
 
 export interface DealFilter extends RecordFilter {
   query: string;
@@ -49,10 +50,7 @@ export const isFiltered = ({ query, status, conditions }: DealFilter): boolean =
 
 /** Title, contact and company are searched; the status narrows too. */
 export function dealMatcher({ query, status }: DealFilter): (deal: Deal) => boolean {
-  const sought = query.trim().toLowerCase();
-  return (deal) => {
-    if (!DEAL_STATUSES[status].has(deal)) return false;
-    const { title, contact_name, company_name } = deal;
-    return [title, contact_name, company_name].some((text) => text?.toLowerCase().includes(sought));
-  };
+  const isSought = searchFor(query);
+  return (deal) =>
+    DEAL_STATUSES[status].has(deal) && isSought([deal.title, deal.contact_name, deal.company_name]);
 }

@@ -8,6 +8,7 @@ import { cleanErrorMessage } from "../ui/error-text.ts";
 import { FIELD_CLASS } from "../ui/input.tsx";
 import { MENU_ROW_CLASS, Suggestions } from "../ui/menu.tsx";
 import { ChipRemoveButton, ColourDot } from "../ui/pill.tsx";
+import { matchesSearch } from "../ui/search.ts";
 import { TagColourPicker } from "../ui/tag-chip.tsx";
 import { findTagByName, NEW_TAG_COLORS, normalizeTagColor, type Tag } from "../ui/tags.ts";
 import { useLoad } from "../ui/use-load.ts";
@@ -34,7 +35,7 @@ export function TagInput(props: TagInputProps) {
   const name = text.trim();
   const suggestions = known
     .filter((tag) => !value.some(({ id }) => id === tag.id))
-    .filter((tag) => tag.name.toLowerCase().includes(name.toLowerCase()))
+    .filter((tag) => matchesSearch([tag.name], name))
     .slice(0, 10);
   const isNew = name !== "" && !findTagByName(known, name);
 

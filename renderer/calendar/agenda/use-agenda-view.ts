@@ -3,8 +3,8 @@ import { useMemo, useState } from "react";
 import { matcherFor } from "../../records/filter/match.ts";
 import type { RecordFilter } from "../../records/filter/model.ts";
 import { useFilterFields } from "../../records/filter/use-filter-fields.ts";
-import type { ShownTask } from "../../records/projected-task.ts";
 import { localDateKey, startOfKey } from "../../tasks/index.ts";
+import { searchFor } from "../../ui/search.ts";
 import { type AgendaChip, agendaGroups, belongsTo } from "./groups.ts";
 import { useAgenda } from "./use-agenda.ts";
 
@@ -20,10 +20,11 @@ export function useAgendaView(now: Date) {
 
   const groups = useMemo(() => {
     const matches = fields ? matcherFor(filter, fields) : () => true;
-    const sought = text.trim().toLowerCase();
+    const isSought = searchFor(text);
     const midnight = startOfKey(today);
     const shown = agenda.tasks.filter(
-      (task) => belongsTo(chip, task, midnight) && holds(task, sought) && matches(task),
+      (task) =>
+        belongsTo(chip, task, midnight) && isSought([task.title, task.notes]) && matches(task),
     );
     return agendaGroups(shown, chip, midnight);
   }, [agenda.tasks, chip, text, filter, fields, today]);
@@ -43,8 +44,3 @@ export function useAgendaView(now: Date) {
     ...{ chip, setChip, text, setText, filter, setFilter, filterFields },
   };
 }
-
-const holds = ({ title, notes }: ShownTask, sought: string): boolean =>
-  sought === "" ||
-  title.toLowerCase().includes(sought) ||
-  Boolean(notes?.toLowerCase().includes(sought));

@@ -1,10 +1,10 @@
 /** By what the list of companies is narrowed and sorted. All of it happens over the loaded rows. */
 import type { Company } from "../../../domain/api/companies.ts";
-import { foldText } from "../../../domain/text.ts";
 import type { RecordFilter } from "../../records/filter/model.ts";
 import { customKeyOf } from "../../records/list/custom-column.tsx";
 import type { ViewFilter } from "../../records/list/saved-views.ts";
 import { readCustomFieldValue, type SortDirection } from "../../records/own-fields.ts";
+import { searchFor } from "../../ui/search.ts";
 
 export interface CompanyFilter extends RecordFilter {
   query: string;
@@ -20,10 +20,9 @@ export const companyFilter = {
 
 /** Name, industry, city and addresses are searched, as everywhere without regard to accents. */
 export function companyMatcher(query: string, chosen: string | null) {
-  const sought = foldText(query);
+  const isSought = searchFor(query);
   return ({ name, industry, city, address_search }: Company) =>
-    (chosen === null || industry === chosen) &&
-    (!sought || foldText(name, industry, city, address_search).includes(sought));
+    (chosen === null || industry === chosen) && isSought([name, industry, city, address_search]);
 }
 
 type SortValue = string | number;

@@ -5,6 +5,7 @@ import { classes } from "../../ui/classes.ts";
 import { FIELD_CLASS } from "../../ui/input.tsx";
 import { MENU_ROW_CLASS, Suggestions } from "../../ui/menu.tsx";
 import { ChipRemoveButton } from "../../ui/pill.tsx";
+import { matchesSearch } from "../../ui/search.ts";
 import { withTypedTags } from "./extra-tags.ts";
 
 interface ExtraTagsInputProps {
@@ -23,10 +24,10 @@ export function ExtraTagsInput({ id, tags, onChange, known, disabled }: ExtraTag
   const [isOpen, setOpen] = useState(false);
   const list = useRef<HTMLDivElement>(null);
 
-  const typed = text.trim().toLowerCase();
+  const typed = text.trim();
   const chosen = new Set(tags.map((tag) => tag.toLowerCase()));
   const suggestions = known
-    .filter((name) => !chosen.has(name.toLowerCase()) && name.toLowerCase().includes(typed))
+    .filter((name) => !chosen.has(name.toLowerCase()) && matchesSearch([name], text))
     .slice(0, MOST_SHOWN);
   const isFull = tags.length >= MOST_EXTRA_TAGS;
 

@@ -12,6 +12,7 @@ import { formatDateText } from "../../ui/dates.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { FormNotice } from "../../ui/form.tsx";
 import { SearchInput } from "../../ui/input.tsx";
+import { searchFor } from "../../ui/search.ts";
 
 interface PeopleListProps {
   list: EmailPeopleList;
@@ -27,10 +28,8 @@ export function PeopleList({ list, onAdded }: PeopleListProps) {
   const [query, setQuery] = useState("");
   const [isAdding, setAdding] = useState(false);
   const [error, setError] = useState<string | null>(null);
-  const text = query.trim().toLowerCase();
-  const shown = people.filter(({ email, name }) =>
-    [email, name ?? ""].some((words) => words.toLowerCase().includes(text)),
-  );
+  const isSought = searchFor(query);
+  const shown = people.filter(({ email, name }) => isSought([email, name]));
 
   const tick = (some: readonly EmailPerson[]) =>
     setTicked((now) => now.union(new Set(addressesOf(some))));

@@ -5,6 +5,7 @@ import { classes } from "../../ui/classes.ts";
 import { FIELD_CLASS } from "../../ui/input.tsx";
 import { MENU_ROW_CLASS, Suggestions } from "../../ui/menu.tsx";
 import { ChipRemoveButton, ColourDot } from "../../ui/pill.tsx";
+import { matchesSearch } from "../../ui/search.ts";
 import { normalizeTagColor } from "../../ui/tags.ts";
 import { useLoad } from "../../ui/use-load.ts";
 
@@ -18,9 +19,8 @@ export function TagMultiPicker({ value, onChange }: TagMultiPickerProps) {
   const [open, setOpen] = useState(false);
   const load = useLoad(() => apiClient.tags.list(), []);
   const tags = load.state === "there" ? load.value : [];
-  const query = text.trim().toLowerCase();
   const suggestions = tags
-    .filter(({ name }) => !value.includes(name) && name.toLowerCase().includes(query))
+    .filter(({ name }) => !value.includes(name) && matchesSearch([name], text))
     .slice(0, 20);
 
   function pick(name: string) {
@@ -77,7 +77,7 @@ export function TagMultiPicker({ value, onChange }: TagMultiPickerProps) {
     >
       {suggestions.length === 0 && (
         <p className="px-2 py-1.5 text-muted">
-          {query ? `No tags match "${query}".` : "All tags already selected."}
+          {text.trim() ? `No tags match "${text.trim()}".` : "All tags already selected."}
         </p>
       )}
       {suggestions.map(({ id, name, color }) => (

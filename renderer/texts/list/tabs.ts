@@ -1,5 +1,6 @@
 /** Which conversations the list shows. */
 import type { SmsThread } from "../../../bridge/contract/texts.ts";
+import { searchFor } from "../../ui/search.ts";
 
 export type ThreadTab = "conversations" | "sent" | "all" | "mass" | "scheduled";
 
@@ -21,12 +22,10 @@ export function threadsIn(
   tab: ThreadTab,
   search: string,
 ): SmsThread[] {
-  const query = search.toLowerCase();
+  const isSought = searchFor(search);
   // Stored numbers have nothing between their digits.
-  const number = query.replace(/[\s().-]/g, "");
+  const number = search.replace(/[\s().-]/g, "");
   const isFound = ({ first_name, last_name, phone, last_body }: SmsThread) =>
-    [`${first_name ?? ""} ${last_name ?? ""}`, last_body].some((text) =>
-      text.toLowerCase().includes(query),
-    ) || Boolean(number && phone?.includes(number));
+    isSought([first_name, last_name, last_body]) || Boolean(number && phone?.includes(number));
   return threads.filter((thread) => HOLDS[tab](thread) && isFound(thread));
 }

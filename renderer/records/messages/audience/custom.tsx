@@ -8,6 +8,7 @@ import { apiClient } from "../../../api/client.ts";
 import { Checkbox } from "../../../ui/choice.tsx";
 import { countOf } from "../../../ui/counts.ts";
 import { SearchInput } from "../../../ui/input.tsx";
+import { matchesSearch, searchFor } from "../../../ui/search.ts";
 import { useLoad } from "../../../ui/use-load.ts";
 import { contactFullName } from "../../contact-name.ts";
 
@@ -28,7 +29,7 @@ export function AudienceTagPicker(props: AudienceTagPickerProps) {
   const [query, setQuery] = useState("");
   const tags = useLoad(() => apiClient.tags.list(), []);
   const matching = (tags.state === "there" ? tags.value : []).filter(({ name }) =>
-    name.toLowerCase().includes(query.trim().toLowerCase()),
+    matchesSearch([name], query),
   );
   return (
     <>
@@ -107,14 +108,12 @@ export function ManualContactPicker(props: ManualContactPickerProps) {
   const [query, setQuery] = useState("");
   const chosen = useMemo(() => new Set(contactIds), [contactIds]);
   const shown = useMemo(() => {
-    const text = query.trim().toLowerCase();
+    const isSought = searchFor(query);
     // Stored numbers have nothing between their digits.
-    const number = text.replace(/[\s().-]/g, "");
+    const number = query.replace(/[\s().-]/g, "");
     return reachable.filter(
       ({ first_name, last_name, email, phone }) =>
-        [`${first_name} ${last_name ?? ""}`, email].some((value) =>
-          value?.toLowerCase().includes(text),
-        ) || Boolean(number && phone?.includes(number)),
+        isSought([first_name, last_name, email]) || Boolean(number && phone?.includes(number)),
     );
   }, [reachable, query]);
   return (
