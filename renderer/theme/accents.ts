@@ -82,6 +82,8 @@ export function accentVariables(id: string, theme: Theme): Record<string, string
     "--accent-text-rgb": hexToRgbTriplet(text),
     "--accent-ink": theme === "light" && TOO_LIGHT_TO_READ.has(accent.id) ? strong : text,
     "--accent-soft": theme === "dark" ? accent.soft.replace("0.09", "0.18") : accent.soft,
+    "--accent-label":
+      theme === "dark" && TOO_LIGHT_FOR_WHITE.has(accent.id) ? "#1A1410" : "#FFFFFF",
     "--text-on-accent": "#FFFFFF",
     "--text-on-accent-rgb": "255 255 255",
   };
@@ -89,6 +91,9 @@ export function accentVariables(id: string, theme: Theme): Record<string, string
 
 /** Accents whose words on their own soft tint stay below 4.5:1; there words take the strong shade. */
 const TOO_LIGHT_TO_READ = new Set(["green", "teal", "amber", "cyan", "magenta"]);
+
+/** Accents on which white stays below 3:1 in the dark theme; there the words of buttons are dark. */
+const TOO_LIGHT_FOR_WHITE = new Set(["green", "teal", "amber", "cyan"]);
 
 /** "185 28 28" of "#B91C1C" or "#abc". */
 export function hexToRgbTriplet(hex: string): string {

@@ -39,7 +39,7 @@ export function Avatar(props: AvatarProps) {
           : "linear-gradient(135deg, var(--accent), var(--accent-strong))",
       }}
       className={classes(
-        "inline-flex shrink-0 select-none items-center justify-center overflow-hidden font-semibold text-on-accent leading-none",
+        "inline-flex shrink-0 select-none items-center justify-center overflow-hidden font-semibold text-white leading-none",
         className,
       )}
     >
