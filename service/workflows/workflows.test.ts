@@ -21,6 +21,11 @@ test.each<[string, object, string]>([
     { steps: [branch(step("delay", { delay_seconds: 61 }))] },
     "60 seconds at most",
   ],
+  [
+    "a date that is none",
+    { steps: [step("delay", { until_date: "next Friday" })] },
+    'Step 1, Wait: "next Friday" is not a date such as 2027-03-08.',
+  ],
   ["no step", { steps: [] }, "add at least one"],
   ["51 steps", { steps: Array(51).fill(note) }, "50 steps at most"],
   ["branches four deep", { steps: [nested(4)] }, "three deep"],
