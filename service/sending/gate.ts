@@ -5,7 +5,7 @@
  *   const dueAt = admit(tx, { channel: "text", to, at: sendAt });
  *
  * People send at their own pace. Assistants have a limit for each hour, and workflows share their hours and a number for
- * each day: what is over waits. Nothing automatic goes to who wants none.
+ * each day: what is over waits. Workflows write to nobody who wants no mail.
  */
 import { z } from "zod";
 import type { EmailAddress } from "../../domain/api/email.ts";
@@ -20,7 +20,7 @@ import type { Db } from "../store/sqlite.ts";
 import { timeAfter } from "../store/times.ts";
 import { accountZone } from "../tasks/dates.ts";
 import { STOPPED, stoppedNumbers } from "../texts/opt-outs.ts";
-import { assertNotSuspended, type Channel, isAutomatic } from "./suspended.ts";
+import { assertNotSuspended, type Channel } from "./suspended.ts";
 
 export interface Departure {
   channel: Channel;
@@ -35,12 +35,14 @@ export function admit(tx: Tx, { channel, to, at }: Departure): string {
   if (channel === "text" && stoppedNumbers(tx).has(phoneKey(to))) {
     throw refuse("CONTACT_OPTED_OUT", STOPPED);
   }
-  if (isAutomatic(tx) && channel === "email" && suppressedAddresses(tx).has(to.toLowerCase())) {
+  // Who wants no newsletter still gets their invoices, also those that go out by themselves.
+  const isWorkflow = tx.by?.kind === "workflow";
+  if (isWorkflow && channel === "email" && suppressedAddresses(tx).has(to.toLowerCase())) {
     throw refuse("CONTACT_OPTED_OUT", "This address is on the do-not-email list.");
   }
   countForHour(tx, "message");
   const wanted = at ?? tx.now;
-  return tx.by?.kind === "workflow" ? placeInDay(tx, channel, wanted) : wanted;
+  return isWorkflow ? placeInDay(tx, channel, wanted) : wanted;
 }
 
 /** For all who get it. */

@@ -34,7 +34,7 @@ export function heldBack(
 }
 
 /** Whether nobody waits for it: a person acts, or an assistant on their word, or else it goes out by itself. */
-export const isAutomatic = ({ by }: Tx): boolean => by !== undefined && by.kind !== "assistant";
+const isAutomatic = ({ by }: Tx): boolean => by !== undefined && by.kind !== "assistant";
 
 /** For people; workflows and campaigns write on, and their messages wait. */
 export function assertNotSuspended(tx: Tx, channel: Channel): void {

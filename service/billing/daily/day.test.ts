@@ -149,6 +149,8 @@ test("reminders go only to who got the invoice and still owes, once for each ste
     days: [3, 3, 0.5],
     before: [],
   });
+  // Who wants no newsletter still has to pay.
+  await call("POST", "/email-suppressions", { emails: ["ada@tessier.test"] });
   await service.passDays(20);
   expect((await mails()).map(({ subject }) => subject)).toEqual([
     "Reminder: invoice INV-0001, USD 100.00",
