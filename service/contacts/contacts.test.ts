@@ -131,6 +131,10 @@ test("a merge moves everything that names the merged contact, and fills blanks o
     }
   });
   await client.call("POST", "/deals", { title: "Roof", contact_id: other });
+  const include_contacts = [keep, other];
+  await client.call("POST", "/campaigns", { name: "News", audience_filter: { include_contacts } });
+  const call = { type: "ilvy_call", config: { contact_id: other } };
+  await client.call("POST", "/workflows", { name: "Call", trigger_type: "manual", steps: [call] });
 
   const merge = { keep_id: keep, merge_ids: [other, third] };
   expect((await client.call("POST", "/contacts/merge", merge)).body).toEqual({ merged: 2 });
@@ -159,6 +163,11 @@ test("a merge moves everything that names the merged contact, and fills blanks o
     { entity_id: keep, name: "Photo of Ann.png", file: "second" },
   ]);
   expect(account.all("SELECT id FROM contact_addresses WHERE is_primary = 1")).toHaveLength(1);
+
+  expect(account.get("SELECT audience_filter FROM campaigns")).toEqual({
+    audience_filter: JSON.stringify({ include_contacts: [keep] }),
+  });
+  expect(account.get<{ steps: string }>("SELECT steps FROM workflows")?.steps).toContain(keep);
 
   // Past events keep what was true when they happened.
   for (const table of tablesWhere(account.tables, ({ backup }) => backup !== "none")) {

@@ -167,6 +167,20 @@ function moveLinks(tx: Tx, keptId: string, otherId: string): void {
     keptId,
     otherId,
   );
+  // Campaigns to people by name, and workflows that call one.
+  tx.run(
+    `UPDATE campaigns SET audience_filter = json_set(audience_filter, '$.include_contacts', json((
+       SELECT json_group_array(DISTINCT iif(value = ?1, ?2, value))
+       FROM json_each(audience_filter, '$.include_contacts'))))
+     WHERE instr(audience_filter, ?1)`,
+    otherId,
+    keptId,
+  );
+  tx.run(
+    "UPDATE workflows SET steps = replace(steps, ?1, ?2) WHERE instr(steps, ?1)",
+    otherId,
+    keptId,
+  );
 }
 
 /** What a contact may have only once: the kept one's own stays. */
