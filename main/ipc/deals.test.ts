@@ -33,7 +33,9 @@ test("a deal shows what it is linked to, on the board, by itself and after a cha
     custom_field_values: '{"area":"0"}',
   });
   expect(await api.deals.list({ contactId: "nobody" })).toEqual([]);
-  expect(await api.deals.list({ title: "ROOF", limit: 4 })).toHaveLength(1);
+  for (const title of ["ROOF", "röof"]) {
+    expect(await api.deals.list({ title, limit: 4 })).toHaveLength(1);
+  }
   expect(await api.deals.list({ title: "%" })).toEqual([]);
 
   const won = (await api.deals.stages.list()).find((stage) => stage.is_won === 1);

@@ -10,6 +10,7 @@ import type {
 } from "../../domain/api/deals.ts";
 import { HOT_TAGS, type StageFigures } from "../../domain/deal-figures.ts";
 import { DEAL_ROWS } from "../../domain/rows/deals.ts";
+import { foldText } from "../../domain/text.ts";
 import { cloudDb } from "../account/cloud-db.ts";
 import type { SqlValue } from "../account/cloud-query.ts";
 import { workerApi } from "../account/worker-api.ts";
@@ -48,7 +49,7 @@ function listDeals(options: DealListOptions = {}): Promise<JsonText<Deal[]>> {
   const conditions: [sql: string, value: SqlValue | undefined][] = [
     ["d.company_id = ?", companyId],
     ["d.contact_id = ?", contactId],
-    ["instr(lower(d.title), lower(?)) > 0", title || undefined],
+    ["instr(folded(d.title), ?) > 0", foldText(title?.trim()) || undefined],
     [TOP_OF_STAGES, perStage],
   ];
   const given = conditions.filter(([, value]) => value !== undefined);

@@ -5,7 +5,7 @@
 import { constants, DatabaseSync, type StatementSync } from "node:sqlite";
 import { type Refusal, refuse } from "../refusal.ts";
 import { keepSpare } from "./spare.ts";
-import { bindable, type Connection, type Value } from "./sqlite.ts";
+import { addFolding, bindable, type Connection, type Value } from "./sqlite.ts";
 import { watched } from "./watchdog.ts";
 
 export interface TableRights {
@@ -67,6 +67,7 @@ export function guardSql(path: string, connection: Connection, access: TableAcce
   const readers = keepSpare(() => {
     const raw = new DatabaseSync(path, { readOnly: true, timeout: 5_000 });
     raw.limits.length = LONGEST_VALUE;
+    addFolding(raw);
     return { prepare: guarded(raw, readOnly(access)), close: () => raw.close() };
   });
 

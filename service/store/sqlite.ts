@@ -2,6 +2,7 @@
 
 import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite";
 import { isBusy } from "../../domain/storage-faults.ts";
+import { foldText } from "../../domain/text.ts";
 
 export type Value = string | number | bigint | boolean | Uint8Array | null | undefined;
 export type Row = Record<string, unknown>;
@@ -42,6 +43,7 @@ export function openSqlite(
     raw.exec(`
       PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON;
       PRAGMA cache_size = ${-1024 * cacheMegabytes}; PRAGMA temp_store = MEMORY`);
+    addFolding(raw);
   } catch (error) {
     raw.close();
     throw Object.assign(error as Error, { message: `${(error as Error).message}: ${path}` });
@@ -105,6 +107,11 @@ export function openSqlite(
       if (raw.isOpen) raw.close();
     },
   };
+}
+
+/** `folded(text)` in SQL, for searches in what has no folded text beside it: `lower` knows no letters but A to Z. */
+export function addFolding(raw: DatabaseSync): void {
+  raw.function("folded", { deterministic: true }, (text) => foldText(text as string | null));
 }
 
 /** For a connection that is opened for a single look. */

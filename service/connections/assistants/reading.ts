@@ -71,7 +71,7 @@ const COMPANIES: Searched = {
   texts: "searchable_text || ' ' || searchable_details",
   shown: shownCompany,
 };
-const DEALS: Searched = { table: "deals", texts: "lower(title)", shown: shownDeal };
+const DEALS: Searched = { table: "deals", texts: "folded(title)", shown: shownDeal };
 
 const notes = (db: Db, column: "contact_id" | "company_id" | "deal_id", id: string) =>
   db.all(
