@@ -2,6 +2,7 @@
 import { nextTime } from "../../domain/due-times.ts";
 import { type JobHandler, schedule } from "../jobs/jobs.ts";
 import { type Tx, update } from "../store/account.ts";
+import { restoredAt } from "../store/restored.ts";
 import type { Db } from "../store/sqlite.ts";
 import { accountZone } from "../tasks/dates.ts";
 import { canInvite, remindersTo } from "./letters.ts";
@@ -70,6 +71,8 @@ export const dayJob: JobHandler<Waiting> = {
 function isDue(db: Db, { id, email, notified_at }: SignerRow, now: string): boolean {
   if (!email || !notified_at || Date.parse(now) - Date.parse(notified_at) < DAYS_BETWEEN * DAY)
     return false;
+  // They may have signed since the backup that was put back.
+  if (notified_at < (restoredAt(db) ?? "")) return false;
   const mails = db.get<{ reminders: number; waiting: number }>(
     `SELECT count(*) FILTER (WHERE kind = 'reminder') AS reminders,
        count(*) FILTER (WHERE state = 'waiting') AS waiting
