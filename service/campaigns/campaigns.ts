@@ -11,6 +11,7 @@ import type {
   CampaignTotals,
 } from "../../domain/api/campaigns/campaigns.ts";
 import { EDITABLE_STATUSES } from "../../domain/api/campaigns/campaigns.ts";
+import { foldText } from "../../domain/text.ts";
 import { carryName } from "../records/renaming.ts";
 import { refuse } from "../refusal.ts";
 import { insert, softDelete, type Tx, update } from "../store/account.ts";
@@ -82,8 +83,8 @@ export function listCampaigns(
   { channel, status, q, kind, limit = 100, offset = 0 }: CampaignQuery,
 ): CampaignsReply {
   const matching = `FROM campaigns WHERE deleted_at IS NULL AND (?1 IS NULL OR channel = ?1)
-    AND (?2 IS NULL OR kind = ?2) AND (?3 = '' OR instr(lower(name), ?3) > 0)`;
-  const wanted = [channel ?? null, kind ?? null, (q ?? "").trim().toLowerCase()] as const;
+    AND (?2 IS NULL OR kind = ?2) AND (?3 = '' OR instr(folded(name), ?3) > 0)`;
+  const wanted = [channel ?? null, kind ?? null, foldText(q?.trim())] as const;
   const counts = db.all<{ status: CampaignStatus; count: number }>(
     `SELECT status, count(*) AS count ${matching} GROUP BY status`,
     ...wanted,
