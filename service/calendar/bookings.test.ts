@@ -6,7 +6,7 @@ import { insert } from "../store/account.ts";
 import { addEvent, type Booked, mailServer, shop } from "./testing.ts";
 
 test("a stranger books an open time; nobody else gets it, nor who presses twice a second one", async () => {
-  const { book, open, maya, meetings, slots } = await shop({
+  const { book, open, maya, type, meetings, slots } = await shop({
     intake_questions: [{ label: "What for?", type: "longtext", required: true }],
   });
   expect((await open("/book/maya/site-visit")).text).toContain("What for?");
@@ -15,6 +15,14 @@ test("a stranger books an open time; nobody else gets it, nor who presses twice 
   expect((await book(at)).body.message).toBe("“What for?” needs an answer.");
   expect((await book(at, { answers: ["x".repeat(1_000_000)] })).body.message).toContain("at most");
   expect(meetings()).toEqual([]);
+  // What new people were to get is gone since.
+  const { body: status } = await maya.call<{ status: { id: string } }>(
+    "POST",
+    "/contact-statuses",
+    { name: "Visitor" },
+  );
+  await maya.call("PATCH", `/meeting-types/${type.id}`, { status_id: status.status.id });
+  await maya.call("DELETE", `/contact-statuses/${status.status.id}`);
 
   const mine = { answers, request_id: "the same request" };
   const replies = await Promise.all([book(at, mine), book(at, { answers }), book(at, mine)]);

@@ -30,9 +30,15 @@ export function contactOfGuest(
     { email, name, phones: digits ? [digits] : [], isNameless: !name },
   ]);
   if (known) return { id: known, isNew: false };
-  const fields = { first_name, last_name, email, phone, ...(status && { status_id: status }) };
+  const status_id = presentStatus(tx, status);
+  const fields = { first_name, last_name, email, phone, ...(status_id && { status_id }) };
   return { id: createContact(tx, fields).id, isNew: true };
 }
+
+/** What was chosen for those who come in, unless it is gone since. */
+export const presentStatus = (db: Db, id: string | null): string | undefined =>
+  db.get<{ id: string }>("SELECT id FROM contact_statuses WHERE id = ? AND deleted_at IS NULL", id)
+    ?.id;
 
 /** A contact as a guest, texted at the number that is chosen for texts. */
 export function guestFrom(db: Db, contactId: string): Guest {

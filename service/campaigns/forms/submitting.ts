@@ -1,7 +1,7 @@
 /** What came in by a form becomes a contact with tags, a note, a task and what they agreed to: all of it, or nothing. */
 import { randomUUIDv7 } from "node:crypto";
 import type { FormTold, LeadFormField } from "../../../domain/api/campaigns/forms.ts";
-import { contactOfGuest } from "../../calendar/guests.ts";
+import { contactOfGuest, presentStatus } from "../../calendar/guests.ts";
 import { recordConsent } from "../../contacts/consent.ts";
 import { contactById, fullName, updateContact } from "../../contacts/contacts.ts";
 import { insert, type Tx } from "../../store/account.ts";
@@ -24,15 +24,9 @@ export function submit(
 ): string {
   const tx: Tx = { ...given, by: { kind: "guest", id: form.id, name: form.name } };
   const person = personIn(form.fields, answers);
-  // It may be gone since the form was made.
-  const status = tx.get<{ id: string }>(
-    "SELECT id FROM contact_statuses WHERE id = ? AND deleted_at IS NULL",
-    form.status_id,
-  );
-  const { id: contact_id, isNew } = contactOfGuest(tx, person, status?.id ?? null);
-  if (!isNew && status && form.status_existing) {
-    updateContact(tx, contact_id, { status_id: status.id });
-  }
+  const { id: contact_id, isNew } = contactOfGuest(tx, person, form.status_id);
+  const status_id = presentStatus(tx, form.status_id);
+  if (!isNew && status_id && form.status_existing) updateContact(tx, contact_id, { status_id });
   for (const name of form.tags) {
     linkTag(tx, "contacts", [contact_id], findOrCreateTag(tx, name).id, "applied", {
       source: "form",
