@@ -9,7 +9,9 @@ import {
   pdfHeaderTemplate,
   recordPdfDocument,
 } from "./document.ts";
-import { buildRecordPdfSection, type RecordPdfSection } from "./records.ts";
+import { buildRecordPdfSection, type Printing, type RecordPdfSection } from "./records.ts";
+
+type User = UserReply["user"];
 
 /** The last one that was learnt stays when the settings can't be read. */
 let currency = "USD";
@@ -19,10 +21,10 @@ export async function exportRecordPdf(
   kind: string,
   id: string,
 ): Promise<string | null> {
-  await refreshPdfCurrency();
-  const { html, title } = await buildRecordPdfSection(kind, id, currency);
+  const { user, printing } = await readAccount();
+  const { html, title } = await buildRecordPdfSection(kind, id, printing);
   const stem = title === null ? kind : `${kind}-${pdfFileSlug(title)}`;
-  const document = await print(shell, recordPdfDocument(stem, [html]));
+  const document = await print(shell, recordPdfDocument(stem, [html]), user);
   return shell.saveAs(`halvery-${stem}-${today()}.pdf`, document, `Export ${kind} to PDF`);
 }
 
@@ -38,11 +40,11 @@ export async function exportRecordsPdf(
   ids: string[],
 ): Promise<string | null> {
   if (ids.length === 0) return null;
-  await refreshPdfCurrency();
-  const sections = await buildAll(kind, ids);
+  const { user, printing } = await readAccount();
+  const sections = await buildAll(kind, ids, printing);
   const title = `${kind}-bulk-export`;
   const html = sections.map((section) => section.html);
-  const document = await print(shell, recordPdfDocument(title, html));
+  const document = await print(shell, recordPdfDocument(title, html), user);
   const kinds = PLURALS[kind] ?? "deals";
   const exported = ids.length === 1 ? `1 ${kind}` : `${ids.length} ${kinds}`;
   return shell.saveAs(`halvery-${kinds}-${today()}.pdf`, document, `Export ${exported} to PDF`);
@@ -51,15 +53,24 @@ export async function exportRecordsPdf(
 const BUILDERS = 4;
 
 /** In the order of the ids, four at a time. */
-async function buildAll(kind: string, ids: string[]): Promise<RecordPdfSection[]> {
+async function buildAll(
+  kind: string,
+  ids: string[],
+  printing: Printing,
+): Promise<RecordPdfSection[]> {
   const sections: RecordPdfSection[] = [];
   const open = ids.entries();
   const build = async () => {
     for (const [place, id] of open)
-      sections[place] = await buildRecordPdfSection(kind, id, currency);
+      sections[place] = await buildRecordPdfSection(kind, id, printing);
   };
   await Promise.all(Array.from({ length: BUILDERS }, build));
   return sections;
+}
+
+async function readAccount(): Promise<{ user: User; printing: Printing }> {
+  const [{ user }] = await Promise.all([workerApi<UserReply>("/me"), refreshPdfCurrency()]);
+  return { user, printing: { currency, zone: user.timezone || "UTC" } };
 }
 
 async function refreshPdfCurrency(): Promise<void> {
@@ -77,8 +88,7 @@ export function pdfFileSlug(title: string): string {
   return slug.replace(/^-|-$/g, "").slice(0, 60) || "untitled";
 }
 
-async function print(shell: Shell, document: string): Promise<Uint8Array> {
-  const { user } = await workerApi<UserReply>("/me");
+async function print(shell: Shell, document: string, user: User): Promise<Uint8Array> {
   return shell.printToPdf(document, {
     paper: "letter",
     margins: PDF_MARGINS,

@@ -8,6 +8,7 @@ import type { SmsMessage } from "../../../domain/api/texts.ts";
 import { COMPANY_FIELDS } from "../../../domain/fields/companies.ts";
 import { CONTACT_FIELDS } from "../../../domain/fields/contacts.ts";
 import { DEAL_FIELDS } from "../../../domain/fields/deals.ts";
+import { timesIn } from "../../../domain/whole-days.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
 import { workerApi } from "../../account/worker-api.ts";
 import { printedFields } from "./fields.ts";
@@ -30,6 +31,13 @@ import {
   section,
 } from "./sections.ts";
 
+/** How the account counts. */
+export interface Printing {
+  currency: string;
+  /** In whose midnights days without a time are stored. */
+  zone: string;
+}
+
 export interface RecordPdfSection {
   html: Html;
   /** For the file's name; null when the record could not be loaded or has no name. */
@@ -39,10 +47,11 @@ export interface RecordPdfSection {
 export async function buildRecordPdfSection(
   kind: string,
   id: string,
-  currency: string,
+  printing: Printing,
 ): Promise<RecordPdfSection> {
+  const { currency } = printing;
   try {
-    if (kind === "contact") return await contactPdfSection(id, currency);
+    if (kind === "contact") return await contactPdfSection(id, printing);
     if (kind === "company") return await companyPdfSection(id, currency);
     return await dealPdfSection(id, currency);
   } catch {
@@ -52,7 +61,10 @@ export async function buildRecordPdfSection(
   }
 }
 
-async function contactPdfSection(id: string, currency: string): Promise<RecordPdfSection> {
+async function contactPdfSection(
+  id: string,
+  { currency, zone }: Printing,
+): Promise<RecordPdfSection> {
   const { contact } = await workerApi<ContactDetailReply>(`/contacts/${encodeURIComponent(id)}`);
   const thread = encodeURIComponent(`c:${id}`);
   const [notes, tasks, messages, activity] = await Promise.all([
@@ -79,7 +91,11 @@ async function contactPdfSection(id: string, currency: string): Promise<RecordPd
       customFieldsPdfSection(contact.custom_fields),
       longText("About", contact.notes),
       notesSection(notes),
-      section("Tasks", tasks.sort(byDue).map(taskLine), tasks.length),
+      section(
+        "Tasks",
+        tasks.sort(byDue).map((task) => taskLine(task, zone)),
+        tasks.length,
+      ),
       section("Recent messages", messages.map(messageBox), messages.length),
       activitySection(activity),
     ]),
@@ -187,7 +203,8 @@ function byDue(a: Task, b: Task): number {
   return a.is_done - b.is_done || (due(a) < due(b) ? -1 : due(a) > due(b) ? 1 : 0);
 }
 
-function taskLine({ title, is_done, is_priority, due_at }: Task): Html {
+function taskLine({ title, is_done, is_priority, ...times }: Task, zone: string): Html {
+  const { due_at } = timesIn(times, zone, Temporal.Now.timeZoneId());
   return html`<div class="task ${is_done ? "done" : ""}">${is_done ? "☒" : "☐"}
     <span>${title}</span>
     ${Boolean(is_priority) && html`<span class="chip priority">priority</span>`}

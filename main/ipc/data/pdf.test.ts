@@ -32,7 +32,9 @@ test("a contact is printed with all that belongs to it, and its texts stay texts
 
   const text = { to: "4155550100", contact_id: id };
   await client.call("POST", "/sms-messages", { ...text, body: "Coming <soon>" });
-  await client.call("PATCH", "/me", { display_name: "Maya Okafor" });
+  await client.call("PATCH", "/me", { display_name: "Maya Okafor", timezone: "Asia/Tokyo" });
+  const day8 = Temporal.ZonedDateTime.from("2027-06-08[Asia/Tokyo]").toInstant().toString();
+  await add("/tasks", { title: "That day", contact_id: id, due_at: day8 });
 
   const name = `halvery-contact-ada-b-o-neil-${day}.pdf`;
   expect(await api.pdf.exportRecord("contact", id)).toBe(`/home/${name}`);
@@ -45,6 +47,7 @@ test("a contact is printed with all that belongs to it, and its texts stay texts
   expect(page).toContain('Notes<span class="count">1</span>');
   expect(page).toMatch(/Recent messages<.*→ [^<]* · No phone number.*Coming &lt;soon&gt;/s);
   expect(page.indexOf("Sooner")).toBeLessThan(page.indexOf("Later"));
+  expect(page).toMatch(/That day<.*Jun 8, 2027/s);
 });
 
 test("many records keep their order, and one that is gone leaves a line", async () => {
