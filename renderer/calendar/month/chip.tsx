@@ -24,7 +24,8 @@ export const MonthChip = ({ task, day, onSelect }: MonthChipProps) => (
 export const MonthChipFace = ({ task, day }: { task: ShownTask; day?: string }) => (
   <>
     <RepeatMark task={task} />
-    <span className="@max-[100px]/chip:hidden shrink-0 empty:hidden">
+    {/* On all days alike: the first column is wider than the others. */}
+    <span className="@max-[760px]/month:hidden shrink-0 empty:hidden">
       {!(day && goesOnFrom(task, day)) && <ChipStart task={task} />}
     </span>
     <strong className="truncate">{task.title}</strong>

@@ -44,7 +44,7 @@ export function MonthGrid(props: MonthGridProps) {
 
   return (
     <div className="flex min-h-0 flex-1">
-      <div className="min-w-0 flex-1 overflow-y-auto">
+      <div className="@container/month min-w-0 flex-1 overflow-y-auto">
         <div className="sticky top-0 z-10 grid grid-cols-[calc(100%/7+12px)_repeat(6,minmax(0,1fr))] border-line border-b bg-sheet">
           {WEEKDAY_SHORT_NAMES.map((name) => (
             <div
