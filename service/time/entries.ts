@@ -3,6 +3,7 @@ import type { TimeEntryFields } from "../../domain/api/time.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "../../domain/zones.ts";
 import { refuse } from "../refusal.ts";
 import { insert, type Tx, update } from "../store/account.ts";
+import { change } from "../store/change.ts";
 import type { Db, Value } from "../store/sqlite.ts";
 import { accountZone } from "../tasks/dates.ts";
 import { readLength } from "./length.ts";
@@ -14,6 +15,7 @@ export interface EntryRow extends Links, Rate {
   started_at: string;
   /** Null while its timer runs. */
   duration_sec: number | null;
+  description: string | null;
   /** The draft or the issued invoice that bills it. */
   invoice_id: string | null;
   seen_at: string | null;
@@ -30,11 +32,30 @@ export const entryGone = () => refuse("NOT_FOUND", "This time entry is no longer
 /** Without a start it has just ended, but began today. */
 export function logTime(tx: Tx, { duration, started_at, ...fields }: TimeEntryFields): string {
   const duration_sec = lengthOf(duration);
-  return addEntry(tx, fields, {
+  const id = addEntry(tx, fields, {
     duration_sec,
     started_at: started_at ?? latestStart(tx, duration_sec),
   });
+  tellWork(tx, id);
+  return id;
 }
+
+/** In the histories of whom it was for. A timer that was started by mistake isn't worth a line. */
+export function tellWork(tx: Tx, id: string): void {
+  const entry = entryById(tx, id);
+  if ((entry.duration_sec ?? 0) < 30) return;
+  change(tx, { entity: "time_entry", id, action: "time_logged", metadata: toldOf(entry) });
+}
+
+const ITS_LINE = "entity_type = 'time_entry' AND entity_id = ?";
+
+const toldOf = ({ duration_sec, description, contact_id, company_id, deal_id }: EntryRow) => ({
+  duration_sec,
+  description,
+  contact_id,
+  company_id,
+  deal_id,
+});
 
 export function addEntry(
   tx: Tx,
@@ -68,6 +89,13 @@ export function changeEntry(tx: Tx, id: string, patch: TimeEntryFields): void {
     ...(duration !== undefined && { duration_sec: lengthOf(duration) }),
     ...(started_at !== undefined && { started_at }),
   });
+  // What was put right is told right.
+  tx.run(
+    `UPDATE activity SET metadata = json_patch(metadata, ?), updated_at = ? WHERE ${ITS_LINE}`,
+    JSON.stringify(toldOf(entryById(tx, id))),
+    tx.now,
+    id,
+  );
 }
 
 export function deleteEntry(tx: Tx, id: string): void {
@@ -75,6 +103,7 @@ export function deleteEntry(tx: Tx, id: string): void {
   if (!entry) return;
   assertUnbilled(entry);
   tx.run("DELETE FROM time_entries WHERE id = ?", id);
+  tx.run(`DELETE FROM activity WHERE ${ITS_LINE}`, id);
 }
 
 function assertUnbilled({ invoice_id }: EntryRow): void {

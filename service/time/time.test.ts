@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { ActivityEntry } from "../../domain/api/tags.ts";
 import type {
   TimeEntriesReply,
   TimeEntryReply,
@@ -89,6 +90,27 @@ test("the hours of a deal are those of its contact and company, also after the d
   });
   expect(status).toBe(200);
   expect(account.get("SELECT count(*) AS n FROM time_entries")).toEqual({ n: 2 });
+});
+
+test("work stands in the history of whom it was for, as it was put right since", async () => {
+  const { create, log, start, stop, call } = await setUp();
+  const ada = await create("contacts", { first_name: "Ada" });
+  const told = async () => {
+    const { body } = await call<{ activity: ActivityEntry[] }>(
+      "GET",
+      `/activity?contact_id=${ada}`,
+    );
+    const lines = body.activity.filter(({ action }) => action === "time_logged");
+    return lines.map(({ metadata }) => JSON.parse(metadata ?? ""));
+  };
+  const { id } = await log({ contact_id: ada, description: "Deck" });
+  await start({ contact_id: ada });
+  await stop();
+  expect(await told()).toMatchObject([{ duration_sec: 3600, description: "Deck" }]);
+  await call("PATCH", `/time-entries/${id}`, { duration: "2h" });
+  expect(await told()).toMatchObject([{ duration_sec: 7200, description: "Deck" }]);
+  await call("DELETE", `/time-entries/${id}`);
+  expect(await told()).toEqual([]);
 });
 
 test("one timer runs: starting another stops and keeps the first, on whichever computer", async () => {

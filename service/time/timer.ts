@@ -5,7 +5,7 @@
 import type { TimeEntryFields } from "../../domain/api/time.ts";
 import { type Account, type Tx, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
-import { addEntry, type EntryRow, secondsBetween } from "./entries.ts";
+import { addEntry, type EntryRow, secondsBetween, tellWork } from "./entries.ts";
 
 /** A day's work away from the computer counts, a night doesn't. */
 const LONGEST_ABSENCE = 10 * 3_600_000;
@@ -61,4 +61,5 @@ function timesAt(now: string, { started_at, seen_at }: EntryRow): Times {
 function end(tx: Tx, id: string, { started_at, seen_at }: Times): void {
   const duration_sec = secondsBetween(started_at, seen_at);
   update(tx, "time_entries", id, { started_at, duration_sec, seen_at: null });
+  tellWork(tx, id);
 }
