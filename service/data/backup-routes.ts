@@ -8,6 +8,7 @@ import { sweepFiles } from "../files/store.ts";
 import { check, text } from "../http/read.ts";
 import { proveUser } from "../identity/proof.ts";
 import type { Service } from "../service.ts";
+import { ensureSlug } from "../settings/profile.ts";
 import { forgetCopies } from "../store/copies.ts";
 import { backupStream, backupTables } from "./backup.ts";
 import { receiveBackup } from "./received-backup.ts";
@@ -45,16 +46,15 @@ export function backupRoutes(app: App, service: Service): void {
         tables: Object.keys(data.tables ?? {}),
         rows: () => rows().filter(([table]) => table !== STORED_FILES),
       };
-      if (mode === "merge") {
+      if (mode === "replace") await proveUser(service, session.userId, proof);
+      if (mode === "merge" || data.tables) {
         await takeFiles(account, rows());
-        return c.json(account.write((tx) => mergeBackup(tx, tables, backup)));
-      }
-
-      await proveUser(service, session.userId, proof);
-      if (data.tables) {
-        await takeFiles(account, rows());
-        await keepSnapshot(account);
-        return c.json(account.write((tx) => replaceWithBackup(tx, tables, backup)));
+        if (mode === "replace") await keepSnapshot(account);
+        const putBack = mode === "merge" ? mergeBackup : replaceWithBackup;
+        const reply = account.write((tx) => putBack(tx, tables, backup));
+        // Meetings from another account can be booked here at once.
+        ensureSlug(service, account.id);
+        return c.json(reply);
       }
       account.write((tx) => resetRecords(tx));
       forgetCopies(account.path);

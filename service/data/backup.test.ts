@@ -125,6 +125,9 @@ test("on another computer planned texts say that they don't go out, and guests a
     { due_at: "2027-03-04T15:00:00.000Z" },
     { due_at: "2027-03-05T14:00:00.000Z" },
   ]);
+  // Strangers can book there, too.
+  const { body: me } = await other.call<{ user: { slug: string | null } }>("GET", "/me");
+  expect(me.user.slug).not.toBeNull();
 });
 
 test("the copy from before a replace is kept for 30 days, whatever the clock says for a moment", async () => {
