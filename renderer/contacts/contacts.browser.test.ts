@@ -296,6 +296,11 @@ test("whoever comes back to the window sees whom a colleague has added", async (
   await page.clock.setFixedTime(Date.now() + 60_000);
   await page.evaluate("dispatchEvent(new Event('focus'))");
   await page.getByText("Person 1", { exact: true }).waitFor();
+  // The window needn't have been left for it.
+  rows = everyone.slice(0, 3);
+  await page.clock.setFixedTime(Date.now() + 120_000);
+  await page.mouse.move(300, 300);
+  await page.getByText("Person 2", { exact: true }).waitFor();
 });
 
 test("the first contacts show while all are on their way, and only all can be ticked at once", async () => {

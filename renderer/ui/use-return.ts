@@ -1,4 +1,7 @@
-/** For what colleagues may have changed: runs when the user comes back to the window after a while. */
+/**
+ * For what colleagues may have changed: runs when the user comes back after a while, to the window or to the mouse. Many
+ * have the same page before them all day, and never leave the window.
+ */
 import { useEffect, useRef } from "react";
 
 const AWAY_MS = 30_000;
@@ -7,18 +10,24 @@ export function useReturn(onReturn: () => void): void {
   const latest = useRef(onReturn);
   latest.current = onReturn;
   useEffect(() => {
-    let leftAt = Date.now();
+    let seenAt = Date.now();
     const leave = () => {
-      leftAt = Date.now();
+      seenAt = Date.now();
     };
     const comeBack = () => {
-      if (Date.now() - leftAt >= AWAY_MS) latest.current();
+      const away = Date.now() - seenAt;
+      seenAt = Date.now();
+      if (away >= AWAY_MS) latest.current();
     };
+    // What is being dragged stays where it is.
+    const move = (event: PointerEvent) => event.buttons === 0 && comeBack();
     window.addEventListener("blur", leave);
     window.addEventListener("focus", comeBack);
+    window.addEventListener("pointermove", move);
     return () => {
       window.removeEventListener("blur", leave);
       window.removeEventListener("focus", comeBack);
+      window.removeEventListener("pointermove", move);
     };
   }, []);
 }
