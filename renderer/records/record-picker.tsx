@@ -70,6 +70,8 @@ export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProp
   const [isLeft, setLeft] = useState(false);
   useEffect(() => {
     if (!isLeft || isWaiting || !name || onType) return;
+    // The focus has gone on by itself.
+    wasUsed.current = false;
     if (same[0] && same.length === 1) onChange(same[0]);
     else if (isNew && records.length === 0) onAdd(name);
     else return;
