@@ -90,6 +90,9 @@ test("a guest hears of the booking in the own zone, of every change once, and is
   }
   expect(mails.subjects().slice(4)).toEqual(["Cancelled: Site visit with Maya's"]);
   expect(meetings()).toEqual([]);
+  expect(
+    maya.account.all("SELECT action FROM activity WHERE entity_type = 'task'").map(Object.values),
+  ).toEqual([["booked"], ["booking_cancelled"]]);
 });
 
 test("a mail that may not have been sent is noted and not repeated, but for a cancellation", async () => {

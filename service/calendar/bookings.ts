@@ -112,7 +112,8 @@ export function cancelBooking(tx: Tx, booking: Booking, type: MeetingType | unde
     start_at,
     cancelled_by: "booker",
   });
-  deleteTask(tx, booking.task_id);
+  // The log tells of it already.
+  deleteTask({ ...tx, unlogged: true }, booking.task_id);
 }
 
 /** Where the contact's name stands beside it, screens leave the end out. */

@@ -71,6 +71,7 @@ test("who wrote last and wasn't read waits for a reply, by text and by e-mail", 
   await call("GET", `/sms-threads/${encodeURIComponent("p:+14165550122")}/messages`);
   await receive({ ...text, from: "+14165550133", body: "x".repeat(200) });
   await receive({ ...text, from: "+14165550144", body: "Answered" });
+  await receive({ ...text, from: "+14165550155", body: "STOP" });
   const answer = { contact_id: null, direction: "outbound", from_number: "+14165550100" } as const;
   const sent_at = service.service.now().toISOString().replace("000Z", "500Z");
   account.write((tx) => {
@@ -90,6 +91,6 @@ test("who wrote last and wasn't read waits for a reply, by text and by e-mail", 
     { kind: "sms", who: "Ada", what: "Hello?" },
   ]);
   expect(body.replies).toHaveLength(3);
-  expect(body.unread_texts).toBe(4);
+  expect(body.unread_texts).toBe(5);
   expect(body.summary.messages.delta_7d).toBe(1);
 });

@@ -3,6 +3,7 @@ import { LONGEST_TEXT_SHOWN, type WaitingReply } from "../../domain/api/dashboar
 import { formatPhone } from "../../domain/phone.ts";
 import { listThreads } from "../email/thread-list.ts";
 import type { Db } from "../store/sqlite.ts";
+import { isKeyword } from "../texts/opt-outs.ts";
 
 /** As in the index that answers it. */
 const UNREAD = "direction = 'inbound' AND status IS NOT 'read' AND deleted_at IS NULL";
@@ -34,11 +35,13 @@ function waitingTexts(db: Db): WaitingReply[] {
      LEFT JOIN contacts c ON c.id = m.contact_id AND c.deleted_at IS NULL
      WHERE m.direction = 'inbound'`,
   );
-  return rows.map(({ name, from_number, ...text }) => ({
-    ...text,
-    kind: "sms",
-    who: name || formatPhone(from_number) || null,
-  }));
+  return rows
+    .filter(({ what }) => !isKeyword(what ?? ""))
+    .map(({ name, from_number, ...text }) => ({
+      ...text,
+      kind: "sms",
+      who: name || formatPhone(from_number) || null,
+    }));
 }
 
 function waitingEmails(db: Db): WaitingReply[] {

@@ -54,6 +54,8 @@ export interface Tx extends Db {
   readonly tables: Tables;
   /** What it writes gives off no events, so that bulk work starts no workflow: `{ ...tx, quiet: true }`. */
   readonly quiet?: boolean;
+  /** Another line of the activity log tells of it. */
+  readonly unlogged?: boolean;
   /** The events that led to it, the first one first. Those that it gives off carry them on. */
   readonly causes?: readonly string[];
 }

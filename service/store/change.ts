@@ -31,7 +31,7 @@ export function change<Event extends RecordEvent>(
     ...what
   }: Entry & (Told<Event> | { event?: never; payload?: never }),
 ): void {
-  if (logged) {
+  if (logged && !tx.unlogged) {
     insert(tx, "activity", {
       entity_type: what.entity,
       entity_id: what.id,
