@@ -35,6 +35,20 @@ export function logOnContact(tx: Tx, id: string): void {
   if (isSent && contact_id) noteContacted(tx, contact_id, received_at);
 }
 
+/** For what nobody waited to see sent. */
+export function logUndelivered(
+  tx: Tx,
+  { contact_id, to_json }: Pick<Told, "contact_id" | "to_json">,
+  reason: string,
+): void {
+  if (!contact_id) return;
+  const metadata = { email: firstOf(to_json), reason };
+  change(tx, { entity: "contact", id: contact_id, action: "email_delivery_failed", metadata });
+}
+
+/** The contact that a message is about is the first whom it goes to. */
+export const firstOf = (to_json: string): string | undefined => JSON.parse(to_json)[0]?.email;
+
 export function tell(tx: Tx, id: string, event: "email.sent" | "email.received"): void {
   const { to_json, body_text, direction: _, ...told } = messageToTell(tx, id);
   const to = (JSON.parse(to_json) as { email: string }[]).map(({ email }) => email);

@@ -2,6 +2,7 @@ import { type AddressInfo, createServer } from "node:net";
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, onTestFinished, vi } from "vitest";
 import type { BulkEmailResult, EmailThread } from "../../domain/api/email.ts";
+import type { ActivityEntry } from "../../domain/api/tags.ts";
 import type { Client } from "../testing.ts";
 import { mailAccount, mailTest } from "./testing.ts";
 
@@ -129,15 +130,24 @@ mailTest("whom the server refuses can be sent the same mail again, with its file
   const smtp_port = await smtpServer(replies);
   await client.call("POST", "/email-accounts", { ...mailbox, smtp_port });
   const file = { filename: "a.txt", content_type: "text/plain", content_b64: "SGk=" };
-  const to = "ada@far.test, bob@far.test";
-  await client.call("POST", "/email-messages", write({ to, attachments: [file] }));
+  const contact_id = await contact(client, { first_name: "Bob", email: "bob@far.test" });
+  const told = async () => {
+    const about = `/activity?contact_id=${contact_id}`;
+    const { body } = await client.call<{ activity: ActivityEntry[] }>("GET", about);
+    return body.activity.map(({ action }) => action).slice(0, -1);
+  };
+  const to = "bob@far.test, ada@far.test";
+  const fields = { to, contact_id, attachments: [file] };
+  await client.call("POST", "/email-messages", write(fields));
+  expect(await told()).toEqual(["email_delivery_failed"]);
   const failed = (await threads()).find(({ folder }) => folder === "outbox-failed");
-  expect(failed).toMatchObject({ recipient: "bob@far.test", has_attachments: 1 });
+  expect(failed).toMatchObject({ recipient: "Bob", has_attachments: 1 });
   const again = () => client.call("POST", `/email-messages/${failed?.latest_message_id}/send`);
   expect((await again()).body).toMatchObject({ message: expect.stringContaining("550 full") });
   replies.pop();
   expect((await again()).status).toBe(200);
   expect((await threads()).map(({ folder }) => folder)).toEqual(["sent", "sent"]);
+  expect(await told()).toEqual(["sent", "email_delivery_failed"]);
 });
 
 mailTest("a mail of which nobody knows whether it was sent says so", async () => {

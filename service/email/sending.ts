@@ -17,7 +17,7 @@ import { type Account, insert, type Tx, update } from "../store/account.ts";
 import { loginTo } from "./access.ts";
 import { fillAgain } from "./bulk.ts";
 import { newHeaderId, referencesOf } from "./compose.ts";
-import { logOnContact, tell } from "./contact-log.ts";
+import { firstOf, logOnContact, logUndelivered, tell } from "./contact-log.ts";
 import { insteadOfMailbox } from "./customers.ts";
 import { addAttachment, storeHtml } from "./file-message.ts";
 import { mailboxById } from "./mailboxes.ts";
@@ -71,7 +71,11 @@ export const sendJob: JobHandler<Queued> = {
       if (instead) return instead;
       const isFinal = error instanceof Refusal && Boolean(Object(error.details).final);
       if (!isAwaited && !isFinal && job.tries < MOST_TRIES) throw error;
-      return (tx) => markFailed(tx, id, (error as Error).message);
+      const reason = (error as Error).message;
+      return (tx) => {
+        markFailed(tx, id, reason);
+        if (!isAwaited) logUndelivered(tx, message, reason);
+      };
     }
   },
   uncertain: (tx, { id }) => markFailed(tx, id, MAYBE_SENT),
@@ -107,15 +111,19 @@ function markSent(tx: Tx, message: Outgoing, refused: Refused[]): void {
     thread_root: references[0] ?? header_id,
     reference_ids: references.join(" "),
   });
-  if (message.contact_id) logOnContact(tx, id);
+  const missed = refused.find(({ address }) => address === firstOf(message.to_json));
+  if (missed) logUndelivered(tx, message, missed.reason);
+  else if (message.contact_id) logOnContact(tx, id);
   tell(tx, id, "email.sent");
-  if (refused.length > 0) noteRefused(tx, message, refused);
+  const contact_id = missed ? message.contact_id : null;
+  if (refused.length > 0) noteRefused(tx, { ...message, contact_id }, refused);
   schedule(tx, { kind: "email.copy", key: id, dueAt: BEFORE_THE_COPY, payload: { id } });
 }
 
 /** The others have got the mail. Those who haven't stand in a failed one of their own, which can be sent again. */
 function noteRefused(tx: Tx, message: Outgoing, refused: Refused[]): void {
-  const { account_id, from_address, from_name, subject, body_text, in_reply_to } = message;
+  const { account_id, contact_id, from_address, from_name, subject, body_text, in_reply_to } =
+    message;
   const reasons = refused.map(({ address, reason }) => `${address}: ${reason}`);
   const files = tx.all<ReceivedAttachment & { file: string }>(
     `SELECT filename, content_type AS contentType, size_bytes AS size, cid, disposition, file
@@ -124,6 +132,7 @@ function noteRefused(tx: Tx, message: Outgoing, refused: Refused[]): void {
   );
   const id = insert(tx, "email_messages", {
     account_id,
+    contact_id,
     from_address,
     from_name,
     subject,
