@@ -2,6 +2,7 @@
 import { useState } from "react";
 import { toast } from "sonner";
 import { apiClient } from "../../../api/client.ts";
+import { PlannedNote } from "../../../records/messages/planned-note.tsx";
 import { SecondaryButton } from "../../../ui/button.tsx";
 import { DateTimeField } from "../../../ui/date-time-field.tsx";
 import { dateInWords } from "../../../ui/dates.ts";
@@ -57,6 +58,7 @@ export function SendLater({ at, allowed }: SendLaterProps) {
       <FormField label="Send at">
         <DateTimeField needsTime value={time} disabled={busy !== null} onChange={setTime} />
       </FormField>
+      <PlannedNote />
       <div className="grid grid-cols-[1fr_auto] gap-2">
         <SecondaryButton disabled={!allowed || busy !== null} onClick={plan}>
           {busy ? (at ? "Saving…" : "Scheduling…") : at ? "Save new time" : "Confirm schedule"}
