@@ -39,7 +39,7 @@ mailTest("a text with a name is the letter where it is all that there is to read
   const report = part('Content-Type: text/html; name="report.html"', "<p>Sold: 3</p>");
   expect(await read(letter(report, picture("chart")))).toMatchObject({
     body_html: "<p>Sold: 3</p>",
-    files: ["image/png"],
+    files: ["text/html", "image/png"],
   });
   expect((await read(letter(plain("Look"), report))).files).toEqual(["text/html"]);
 });

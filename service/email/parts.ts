@@ -43,8 +43,8 @@ export function partsOf(root: Node | undefined): {
   return {
     texts,
     attachments: leaves
-      // What is too long to be shown can be opened.
-      .filter((node) => !texts.includes(node) || isCut(node))
+      // What is too long to be shown can be opened, and so can what has a name.
+      .filter((node) => !texts.includes(node) || isCut(node) || nameOf(node))
       .slice(0, MOST_ATTACHMENTS)
       .map(attachmentOf),
   };
