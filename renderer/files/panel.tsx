@@ -12,6 +12,7 @@ import { FailureLine } from "../ui/failure-line.tsx";
 import { formatByteSize } from "../ui/sizes.ts";
 import { useFileDrop } from "../ui/use-file-drop.ts";
 import { useLoad } from "../ui/use-load.ts";
+import { useReturn } from "../ui/use-return.ts";
 import { FileRow } from "./file-row.tsx";
 import { FileLightbox } from "./lightbox.tsx";
 import { RecordFileTile } from "./tile.tsx";
@@ -27,6 +28,7 @@ export function RecordFilesPanel({ record }: RecordPartProps) {
   const { kind } = record;
   const id = recordId(record);
   const load = useLoad(() => apiClient.recordFiles.list(kind, id), [kind, id]);
+  useReturn(load.reload);
   const work = useFileWork({ kind, id }, load.reload);
   const picker = useRef<HTMLInputElement>(null);
   const drop = useFileDrop((files) => void work.add(files));

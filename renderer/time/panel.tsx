@@ -11,6 +11,7 @@ import { useTimerStore } from "../stores/timer.ts";
 import { SecondaryButton } from "../ui/button.tsx";
 import { formatDurationShort, isUnbilled } from "../ui/durations.ts";
 import { useLoad } from "../ui/use-load.ts";
+import { useReturn } from "../ui/use-return.ts";
 import { TimeEntryDialog } from "./dialog/dialog.tsx";
 import { filterOf, linkOf, targetOf } from "./links.ts";
 import { TimeEntryList } from "./list.tsx";
@@ -28,6 +29,7 @@ function PanelOf({ record, onChanged }: RecordPartProps) {
   const link = linkOf(record);
   const version = useTimerStore((state) => state.version);
   const load = useLoad(() => timeEntries.list(filterOf(record)), [version], { keep: true });
+  useReturn(load.reload);
   const [isLogging, setLogging] = useState(false);
   useOnTimeChange(onChanged);
   const entries = load.state === "there" ? load.value.entries : [];

@@ -16,12 +16,14 @@ import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { FormField } from "../../ui/form.tsx";
 import { TextArea } from "../../ui/input.tsx";
 import { useLoad } from "../../ui/use-load.ts";
+import { useReturn } from "../../ui/use-return.ts";
 
 const CONSENT_CHANNELS = { email: "Email", sms: "Texts" };
 
 export function ConsentPanel({ contact }: { contact: Contact }) {
   const { id, unsubscribed_channels } = contact;
   const consent = useLoad(() => apiClient.contacts.consent.get(id), [id]);
+  useReturn(consent.reload);
   const [recording, setRecording] = useState<ConsentChannel | null>(null);
 
   async function remove(channel: ConsentChannel) {

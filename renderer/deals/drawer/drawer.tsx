@@ -14,6 +14,7 @@ import { PrimaryButton } from "../../ui/button.tsx";
 import { formatDateText } from "../../ui/dates.ts";
 import { formatCents } from "../../ui/money.ts";
 import { useLoad } from "../../ui/use-load.ts";
+import { useReturn } from "../../ui/use-return.ts";
 import type { DealChange } from "../use-pipeline-deals.ts";
 import { DealActivity } from "./activity.tsx";
 import { DrawerHead } from "./head.tsx";
@@ -125,6 +126,7 @@ interface DealHistoryProps {
 /** Another deal has another history: nothing of the former one may show. */
 function DealHistory({ id, state, onChange }: DealHistoryProps) {
   const load = useLoad(() => apiClient.notes.list({ dealId: id }), [id]);
+  useReturn(load.reload);
   const notes = useNotes(load.state === "there" ? load.value : [], { deal_id: id }, (change) => {
     if (load.state === "there") load.change(change);
     onChange();
