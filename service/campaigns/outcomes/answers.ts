@@ -1,4 +1,5 @@
 /** What recipients write back: an answer to a campaign, or the wish to get no more. */
+import type { CampaignChannel } from "../../../domain/api/campaigns/campaigns.ts";
 import { phoneKey } from "../../../domain/phone.ts";
 import { patchThread } from "../../email/reading.ts";
 import { listen } from "../../jobs/events.ts";
@@ -28,7 +29,7 @@ export const hearingMails = listen(["email.received"], ({ payload }, { service }
   if (contact_id && about !== (subject ?? "").trim()) {
     const condition = "m.channel = 'email' AND m.subject = ?";
     const recipient = whoWasAsked(tx, contact_id, received_at, condition, about);
-    if (recipient) answered(tx, recipient, received_at);
+    if (recipient) answered(tx, recipient, received_at, "email");
   }
 });
 
@@ -40,9 +41,10 @@ export const hearingTexts = listen(
       const recipient = contact_id && whoWasAsked(tx, contact_id, tx.now, "m.channel = ?", "sms");
       if (!recipient) return;
       // By now the number stands on the list, if it said STOP.
-      if (!stoppedNumbers(tx).has(phoneKey(from_number))) return answered(tx, recipient, tx.now);
+      if (!stoppedNumbers(tx).has(phoneKey(from_number)))
+        return answered(tx, recipient, tx.now, "sms");
       unsubscribed(tx, recipient);
-      tell(tx, recipient, "unsubscribed");
+      tell(tx, recipient, "unsubscribed", "sms");
     },
   // Before the first campaign nobody can answer one.
   { wants: (_, db) => db.get("SELECT 1 FROM campaign_messages LIMIT 1") },
@@ -68,7 +70,7 @@ function whoWasAsked(
   return asked && recipientById(tx, asked.id);
 }
 
-function answered(tx: Tx, recipient: Recipient, at: string): void {
+function answered(tx: Tx, recipient: Recipient, at: string, channel: CampaignChannel): void {
   if (recipient.replied_at) return;
   tx.run(
     `UPDATE campaign_recipients SET replied_at = ?, updated_at = ?,
@@ -78,14 +80,15 @@ function answered(tx: Tx, recipient: Recipient, at: string): void {
     recipient.id,
   );
   countAnew(tx, recipient.campaign_id);
-  tell(tx, recipient, "replied");
+  tell(tx, recipient, "replied", channel);
 }
 
 function tell(
   tx: Tx,
   { campaign_id, contact_id }: Recipient,
   what: "replied" | "unsubscribed",
+  channel: CampaignChannel,
 ): void {
   const campaign = findCampaign(tx, campaign_id);
-  if (campaign) note(tx, campaign, contact_id, what);
+  if (campaign) note(tx, campaign, contact_id, what, { channel });
 }

@@ -157,7 +157,7 @@ function accepted(tx: Tx, id: string, batch: Batch, ids: string[]): void {
       sent_at: tx.now,
     });
     const sent = steps?.find((one) => one.id === step);
-    if (campaign && sent) went(tx, campaign, known, sent);
+    if (campaign && sent) went(tx, campaign, known, sent, mail.subject);
   }
   if (campaign) begun(tx, campaign);
   askSoon(tx);

@@ -53,8 +53,14 @@ function nextDue(steps: Step[], done: string[], from: string): string | null {
   return next ? timeAfter(from, next.delay * 1_000) : null;
 }
 
-/** Somebody has taken the message. */
-export function went(tx: Tx, campaign: SentCampaign, recipient: Recipient, step: Step): void {
+/** Somebody has taken the message. A text stands in its contact's history by itself, a mail by its subject. */
+export function went(
+  tx: Tx,
+  campaign: SentCampaign,
+  recipient: Recipient,
+  { channel, ...step }: Step,
+  subject?: string,
+): void {
   const { id, contact_id } = recipient;
   const done = [...recipient.done, step.id];
   update(tx, "campaign_recipients", id, {
@@ -68,7 +74,7 @@ export function went(tx: Tx, campaign: SentCampaign, recipient: Recipient, step:
     failure_reason: null,
   });
   countAnew(tx, campaign.id);
-  note(tx, campaign, contact_id, "sent", { channel: step.channel, step_index: step.index });
+  note(tx, campaign, contact_id, "sent", { channel, step_index: step.index, preview: subject });
 }
 
 /** Only this one: the next comes in its time. */

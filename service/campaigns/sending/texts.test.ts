@@ -70,4 +70,13 @@ test("texts go out by daylight, each to who wants some, and answers are counted"
   await pass(10);
   expect(shop.resend.mails.map(({ subject }) => subject)).toEqual(["One", "Three"]);
   expect(twilio.texts.some(({ to }) => to === "+14165550113")).toBe(false);
+  const told = account.all(
+    `SELECT metadata ->> '$.channel' AS channel, metadata ->> '$.preview' AS preview FROM activity
+     WHERE action IN ('campaign_replied', 'campaign_sent') ORDER BY rowid`,
+  );
+  expect(told.slice(-3)).toEqual([
+    { channel: "sms", preview: null },
+    { channel: "email", preview: "One" },
+    { channel: "email", preview: "Three" },
+  ]);
 });
