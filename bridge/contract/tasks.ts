@@ -5,10 +5,10 @@ import type {
   NoteFields,
   ProjectedOccurrence,
   Task,
+  TaskBefore,
   TaskDeletion,
   TaskDetail,
   TaskFields,
-  TaskWords,
 } from "../../domain/api/tasks.ts";
 import type { BulkDeleteResult } from "../bulk-delete.ts";
 import { group, passed, request } from "../operation.ts";
@@ -35,8 +35,8 @@ export interface TaskCounts {
 }
 
 export interface TaskPatch extends TaskFields {
-  /** Where another has changed the same words since, it fails with the code "CHANGED", as with contacts. */
-  before?: TaskWords;
+  /** Where another has changed the same since, it fails with the code "CHANGED", as with contacts. */
+  before?: TaskBefore;
   /** Former name of `due_at`. */
   due_date?: string | null;
   /** Former name of `is_done`: "done", "completed" and the like. */

@@ -47,6 +47,9 @@ export interface TaskFields extends Partial<Values<typeof TASK_FIELDS>> {
 /** What people write into a task, as it was when they began: nobody's words are overwritten unseen. */
 export type TaskWords = Partial<Record<"title" | "notes" | "location", string | null>>;
 
+/** What a change began from. Who moves an entry names the times from which it was moved. */
+export type TaskBefore = TaskWords & Partial<Record<"due_at" | "end_at", string | null>>;
+
 export interface TaskReply {
   task: Task;
 }

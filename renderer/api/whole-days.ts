@@ -125,8 +125,10 @@ function tasksFrom(tasks: Tasks, { account, here }: Zones): Tasks {
     return { ...fields, ...timesIn({ due_at, end_at: end }, here, account) };
   }
 
-  async function update(id: string, patch: TaskPatch, scope?: "this" | "future") {
-    const task = await tasks.update(id, await stored(patch, id), scope);
+  async function update(id: string, { before, ...patch }: TaskPatch, scope?: "this" | "future") {
+    const began = before?.due_at ? { ...before, ...timesIn(before, here, account) } : before;
+    const fields = { ...(await stored(patch, id)), ...(began && { before: began }) };
+    const task = await tasks.update(id, fields, scope);
     return task && shown(task);
   }
 

@@ -30,7 +30,7 @@ import {
 } from "./places.ts";
 
 interface CalendarDragProps {
-  onReschedule: (id: string, times: Times) => void;
+  onReschedule: (task: ShownTask, times: Times) => void;
   /** The copy that follows the pointer. */
   renderCopy: (task: ShownTask) => ReactNode;
   children: ReactNode;
@@ -92,7 +92,7 @@ export function CalendarDrag(props: CalendarDragProps) {
       pointer && drawn.current ? placeOnRelease(drawn.current, pointer) : target.current;
     const task = taskOf(active);
     const times = place && rescheduledTimes(task, place, from.current);
-    if (times) onReschedule(task.id, times);
+    if (times) onReschedule(task, times);
     finish();
   }
   function finish() {

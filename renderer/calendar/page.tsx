@@ -51,7 +51,7 @@ export function CalendarPage() {
   const stretch = useCallback(
     (task: ShownTask, minutes: number) => {
       const times = stretchedTimes(task, minutes);
-      if (times) reschedule(task.id, times);
+      if (times) reschedule(task, times);
     },
     [reschedule],
   );

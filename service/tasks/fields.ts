@@ -1,6 +1,6 @@
 /** What a request may write to a task. */
 import { z } from "zod";
-import type { TaskFields, TaskWords } from "../../domain/api/tasks.ts";
+import type { TaskBefore, TaskFields } from "../../domain/api/tasks.ts";
 import { TASK_FIELDS } from "../../domain/fields/tasks.ts";
 import { prose } from "../http/read.ts";
 import { schemasOf } from "../records/bodies.ts";
@@ -22,10 +22,10 @@ export const newTask = fields.extend({
   reminder_sms_hours: hours.optional(),
 }) as unknown as z.ZodType<TaskFields & { title: string }>;
 
-const { title, notes, location } = TASK_FIELDS;
-const words = z.object(schemasOf({ title, notes, location })).partial();
+const { title, notes, location, due_at, end_at } = TASK_FIELDS;
+const began = z.object(schemasOf({ title, notes, location, due_at, end_at })).partial();
 export const taskPatch = fields
   .partial()
-  .extend({ before: words.optional() }) as unknown as z.ZodType<
-  TaskFields & { before?: TaskWords }
+  .extend({ before: began.optional() }) as unknown as z.ZodType<
+  TaskFields & { before?: TaskBefore }
 >;

@@ -68,6 +68,21 @@ test("words that somebody else has written meanwhile are told, and not overwritt
   expect(client.account.all("SELECT title FROM tasks")).toEqual([{ title: "Visit" }]);
 });
 
+test("an entry is moved from where it stands, not from where it stood", async () => {
+  const client = await testService().signUp();
+  const { body } = await client.call<TaskReply>("POST", "/tasks", EVENT);
+  const { id, due_at, end_at } = body.task;
+  const move = (due: string) =>
+    client.call("PATCH", `/tasks/${id}`, { due_at: due, before: { due_at, end_at } });
+  const later = "2027-03-02T09:00:00.000Z";
+  expect(await move(later)).toMatchObject({ status: 200 });
+  expect(await move(later)).toMatchObject({ status: 200 });
+  expect(await move("2027-03-03T09:00:00.000Z")).toMatchObject({
+    status: 409,
+    body: { error: "CHANGED", present: { due_at: later } },
+  });
+});
+
 test("what happens to a task is told once, however often it is asked for", async () => {
   const client = await testService().signUp();
   const { body } = await client.call<TaskReply>("POST", "/tasks", EVENT);
