@@ -213,7 +213,7 @@ test("Enter takes the company that is being looked for, and the form waits", asy
   await page.getByRole("button", { name: "Create contact" }).click();
   await page.getByText("Choose one of these, or clear the field.").waitFor();
   await page.getByLabel("Company").fill("tess");
-  await page.getByText("Tessier Bakery").waitFor();
+  await page.getByRole("button", { name: "Tessier Bakery" }).waitFor();
   await page.keyboard.press("Enter");
   await page.getByLabel("Remove Tessier Bakery").waitFor();
   expect(created).toEqual([]);
