@@ -38,7 +38,7 @@ export function noticesOf(
   const booked = bookings.map(({ action, name }) => ({
     title: BOOKING_TITLES[action],
     body: name,
-    route: "#/calendar",
+    route: "#/tasks",
   }));
   const summaries = answered.map(({ from, summary }) => ({
     title: `Ilvy took a call from ${from || "an unknown caller"}`,
@@ -46,7 +46,7 @@ export function noticesOf(
     route: "#/frontdesk",
   }));
   return [
-    ...(isOff("bookings") ? [] : summedUp(booked, "Bookings", "changes", "#/calendar")),
+    ...(isOff("bookings") ? [] : summedUp(booked, "Bookings", "changes", "#/tasks")),
     ...(isOff("ilvy") ? [] : summedUp(summaries, "Ilvy", "calls answered", "#/frontdesk")),
     ...(isOff("calls") ? [] : summedUp(missed, "Missed calls", "missed calls", "#/phone")),
     ...(isOff("texts") ? [] : summedUp(texts, "New texts", "new texts", "#/sms")),
