@@ -1,5 +1,6 @@
 /** The page of one invoice or quote: its head, the paper on its desk, and beside it what can be done. */
 import { type ComponentProps, type ReactNode, useEffect } from "react";
+import { Link } from "react-router";
 import type { Invoice } from "../../../domain/api/billing/invoices.ts";
 import type { Quote } from "../../../domain/api/billing/quotes.ts";
 import type { Paper } from "../../../domain/paper.ts";
@@ -32,13 +33,9 @@ interface DocumentFrameProps {
 export function DocumentFrame(props: DocumentFrameProps) {
   const { noun, document: shown, status, about, actions, bands, problem, ...content } = props;
   const { paper, addressed, isLate, side } = content;
-  const { number, customer_name, sent_at, business } = shown;
+  const { number, sent_at, business } = shown;
   useWindowTitle(number);
-  const facts = [
-    customer_name || "No customer",
-    sent_at && `sent ${formatDateText(sent_at, "yyyy-MM-dd")}`,
-    ...about,
-  ];
+  const more = [sent_at && `sent ${formatDateText(sent_at, "yyyy-MM-dd")}`, ...about];
   return (
     <div data-fills-sheet className="flex h-full min-h-0 flex-col">
       <PaperHead
@@ -49,7 +46,12 @@ export function DocumentFrame(props: DocumentFrameProps) {
             {status}
           </>
         }
-        facts={facts.filter(Boolean).join(" · ")}
+        facts={
+          <>
+            <CustomerName of={shown} />
+            {more.filter(Boolean).map((fact) => ` · ${fact}`)}
+          </>
+        }
         actions={actions}
       />
       {bands}
@@ -76,6 +78,18 @@ function useWindowTitle(title: string | null): void {
       document.title = before;
     };
   }, [title]);
+}
+
+/** Leads to whom it bills. */
+function CustomerName({ of }: { of: Invoice | Quote }) {
+  const { customer_name, contact_id, company_id } = of;
+  const page = contact_id ? `/contacts/${contact_id}` : company_id && `/companies/${company_id}`;
+  if (!page || !customer_name) return customer_name || "No customer";
+  return (
+    <Link to={page} className="hover:underline">
+      {customer_name}
+    </Link>
+  );
 }
 
 interface DocumentAbsentProps extends Pick<ComponentProps<typeof RecordAbsent>, "load"> {
