@@ -77,13 +77,22 @@ export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProp
     else return;
     setText("");
   }, [isLeft, isWaiting]);
-  /** Enter means the best match, or a new one. The form around must not be sent without what is being looked for. */
+  /**
+   * Enter means the best match, or a new one, also where it is pressed before they are known. The form around must not
+   * be sent without what is being looked for.
+   */
+  const [isEntered, setEntered] = useState(false);
+  useEffect(() => {
+    if (!isEntered || isWaiting) return;
+    setEntered(false);
+    if (records[0]) choose(records[0]);
+    else if (isNew) add();
+  }, [isEntered, isWaiting]);
   function onKeyDown(event: KeyboardEvent) {
     if (event.key !== "Enter" || !name || onType) return;
     if (!isWaiting && records.length === 0 && !isNew) return;
     event.preventDefault();
-    if (!isWaiting && records[0]) choose(records[0]);
-    else if (isNew) add();
+    setEntered(true);
   }
 
   if (value) {
@@ -129,6 +138,7 @@ export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProp
           }}
           onChange={({ target }) => {
             setText(target.value);
+            setEntered(false);
             onType?.(target.value);
             setOpen(true);
           }}
