@@ -46,6 +46,8 @@ test("a stranger books an open time; nobody else gets it, nor who presses twice 
   expect(maya.account.all("SELECT first_name, last_name FROM contacts")).toEqual([
     { first_name: "Ruth", last_name: "Castellan" },
   ]);
+  await maya.call("PATCH", `/meeting-types/${type.id}`, { name: "Measuring" });
+  expect(meetings()[0]?.title).toBe("Measuring — with Ruth Castellan");
 });
 
 test("a stranger's booking waits for an import that is under way", async () => {

@@ -120,6 +120,21 @@ export function cancelBooking(tx: Tx, booking: Booking, type: MeetingType | unde
 export const titleOf = (type: string, name: string): string =>
   `${type} — with ${name}`.slice(0, 1_000);
 
+/** Guests read the type's present name, so the owner does, too. What the owner has called otherwise stays. */
+export function renameBooked(tx: Tx, before: MeetingType, after: MeetingType): void {
+  if (before.name === after.name) return;
+  const ahead = tx.all<{ id: string; title: string; guest: string }>(
+    `SELECT t.id, t.title, b.name AS guest FROM bookings b JOIN tasks t ON t.id = b.task_id
+     WHERE b.meeting_type_id = ? AND t.due_at > ? AND t.deleted_at IS NULL`,
+    after.id,
+    tx.now,
+  );
+  for (const { id, title, guest } of ahead) {
+    if (title !== titleOf(before.name, guest)) continue;
+    updateTask(tx, id, { title: titleOf(after.name, guest) });
+  }
+}
+
 /** "Phone call", "31 Wentworth St N": what calendars show as the place. */
 export function placeOf({ location_type, location }: MeetingType): string {
   const { label } = MEETING_LOCATIONS[location_type ?? "video"];

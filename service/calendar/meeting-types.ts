@@ -7,6 +7,7 @@ import { carryName } from "../records/renaming.ts";
 import { refuse } from "../refusal.ts";
 import { insert, softDelete, type Tx, update } from "../store/account.ts";
 import type { Db, Value } from "../store/sqlite.ts";
+import { renameBooked } from "./bookings.ts";
 import type { NewMeetingType } from "./fields.ts";
 
 const DEFAULTS = {
@@ -89,6 +90,7 @@ export function updateMeetingType(tx: Tx, id: string, patch: MeetingTypeFields):
   update(tx, "meeting_types", id, { ...columns(tx, { ...fields, ...patch }, id), ...source });
   const after = meetingTypeById(tx, id);
   carryName(tx, { what: "meeting type", id, before: before.name, after: after.name });
+  renameBooked(tx, before, after);
   return after;
 }
 
