@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { isEmailAddress, WEB_ADDRESS } from "./email-text.ts";
+import { workFor } from "./testing.ts";
 
 test.each([
   ["ada@far.test", true],
@@ -14,10 +15,9 @@ test.each([
   expect(isEmailAddress(text)).toBe(isOne);
 });
 
-test("a text of nothing but dots takes no time", () => {
-  const start = performance.now();
-  isEmailAddress(`a@${".".repeat(1_000_000)} `);
-  expect(performance.now() - start).toBeLessThan(500);
+test("a text of nothing but dots takes no time", async () => {
+  const look = () => isEmailAddress(`a@${".".repeat(1_000_000)} `);
+  expect(await workFor(look)).toBeLessThan(500);
 });
 
 test.each([

@@ -1,5 +1,6 @@
 import { describe, expect, test } from "vitest";
 import { datesOf, isCustomRule, presetRule, type RepeatPreset } from "./recurrence.ts";
+import { workFor } from "./testing.ts";
 
 const day = (date: string) => Temporal.PlainDate.from(date);
 const take = (count: number, rule: string, start: string, from = start) =>
@@ -55,9 +56,8 @@ describe("a window far from the start", () => {
     }
   });
 
-  test("costs the same for a series of centuries", () => {
-    const begun = performance.now();
-    for (const rule of rules) take(1, rule, "1600-03-01", "2026-01-01");
-    expect(performance.now() - begun).toBeLessThan(50);
+  test("costs the same for a series of centuries", async () => {
+    const takeAll = () => rules.map((rule) => take(1, rule, "1600-03-01", "2026-01-01"));
+    expect(await workFor(takeAll)).toBeLessThan(50);
   });
 });

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { workFor } from "../testing.ts";
 import { mapImportRow, normalizeImportEmail, prepareImportRow } from "./contacts.ts";
 
 test.each([
@@ -59,8 +60,7 @@ test.each([
   expect(prepareImportRow(record)).toMatchObject({ phone, phone_secondary });
 });
 
-test("a number lost in blanks doesn't hold up the file", () => {
-  const start = performance.now();
-  prepareImportRow(new Map([["phone", `1${"\t".repeat(60_000)}2`]]));
-  expect(performance.now() - start).toBeLessThan(1_000);
+test("a number lost in blanks doesn't hold up the file", async () => {
+  const prepare = () => prepareImportRow(new Map([["phone", `1${"\t".repeat(60_000)}2`]]));
+  expect(await workFor(prepare)).toBeLessThan(1_000);
 });

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { csvCell, unguardCell } from "../csv.ts";
+import { workFor } from "../testing.ts";
 import { readAmount, readDay } from "./values.ts";
 
 test.each([
@@ -29,10 +30,9 @@ test.each([
   expect(readAmount(text)).toBe(expected);
 });
 
-test("a long text is no amount, which takes no time to find out", () => {
-  const begun = performance.now();
-  expect(readAmount("A".repeat(100_000))).toBeNull();
-  expect(performance.now() - begun).toBeLessThan(500);
+test("a long text is no amount, which takes no time to find out", async () => {
+  const read = () => expect(readAmount("A".repeat(100_000))).toBeNull();
+  expect(await workFor(read)).toBeLessThan(500);
 });
 
 test.each([

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { workFor } from "../../domain/testing.ts";
 import { isVcardText, readVcardRows, VCARD_CSV_HEADER } from "./vcard.ts";
 
 function read(...lines: string[]): Record<string, string>[] {
@@ -99,10 +100,10 @@ test("several cards, of which an empty and an unclosed one give no row", () => {
   expect(rows).toEqual([{ "First name": "One" }, { "First name": "Two" }]);
 });
 
-test("twenty megabytes of photo take no noticeable time, folded or on one line", () => {
+test("twenty megabytes of photo take no noticeable time, folded or on one line", async () => {
   const folded = ` ${"A".repeat(76)}=\r\n`.repeat(130_000);
   const photo = `PHOTO;ENCODING=b:\r\n${folded}PHOTO:${"A".repeat(10_000_000)}`;
-  const started = performance.now();
-  expect(card("FN:Ada", photo, "TEL:1")).toEqual({ "First name": "Ada", Phone: "1" });
-  expect(performance.now() - started).toBeLessThan(3_000);
+  const read = () =>
+    expect(card("FN:Ada", photo, "TEL:1")).toEqual({ "First name": "Ada", Phone: "1" });
+  expect(await workFor(read)).toBeLessThan(3_000);
 });

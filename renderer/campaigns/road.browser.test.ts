@@ -51,4 +51,4 @@ test("a letter goes out as it stands on the page, is followed there, and comes b
   await button(/^Sent ?1$/).click();
   await page.getByRole("row", { name: /^June All contacts Email Sent 3/ }).waitFor();
   expect(await page.getByRole("row").count()).toBe(2);
-}, 60_000);
+});

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { workFor } from "../../domain/testing.ts";
 import { readRecipients } from "./compose.ts";
 
 test.each([
@@ -14,7 +15,6 @@ test.each([
 });
 
 test("a long list without an end holds nobody else up", async () => {
-  const start = performance.now();
-  await readRecipients("to", `a@${"'".repeat(99_000)}`).catch(() => {});
-  expect(performance.now() - start).toBeLessThan(1_000);
+  const read = () => readRecipients("to", `a@${"'".repeat(99_000)}`).catch(() => {});
+  expect(await workFor(read)).toBeLessThan(1_000);
 });

@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { workFor } from "../../domain/testing.ts";
 import { refuse } from "../refusal.ts";
 import { htmlToText } from "./html.ts";
 import { withTexts } from "./parts.ts";
@@ -13,16 +14,13 @@ test.each([
   ["styles that never end", "<style>".repeat(ENDLESS / 7)],
   ["nothing but blanks", " \n".repeat(ENDLESS)],
   ["blanks in disguise", `a${"&#9;".repeat(ENDLESS)}a`],
-])("%s don't hold up the reading", (_, html) => {
-  const start = performance.now();
-  htmlToText(html);
-  expect(performance.now() - start).toBeLessThan(2_000);
+])("%s don't hold up the reading", async (_, html) => {
+  expect(await workFor(() => htmlToText(html))).toBeLessThan(2_000);
 });
 
-test("returns without line feeds don't hold up the headers", () => {
-  const start = performance.now();
-  withTexts(Buffer.from("MIME-\r".repeat(ENDLESS / 6)), undefined, [], undefined);
-  expect(performance.now() - start).toBeLessThan(1_000);
+test("returns without line feeds don't hold up the headers", async () => {
+  const headers = Buffer.from("MIME-\r".repeat(ENDLESS / 6));
+  expect(await workFor(() => withTexts(headers, undefined, [], undefined))).toBeLessThan(1_000);
 });
 
 test.each([

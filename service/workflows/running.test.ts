@@ -221,7 +221,7 @@ test("killed amid 500 contacts, each step happens once, and what nobody knows is
   on.setTime(3_600_000);
   await workflows.settle(2);
   expect((await workflows.runs(id))[0]?.error).toContain("None of its tags");
-}, 60_000);
+});
 
 test("a reminder after a wait knows what has become of the invoice and the quote", async () => {
   const {

@@ -146,7 +146,7 @@ test("a refund whose answer was lost is paid once, and never more than is left",
   service.setTime(3_600_000);
   await service.service.tick();
   expect((await invoice(id)).balance.minor).toBe(3000);
-}, 20_000);
+});
 
 test("a quote is accepted by paying its deposit, which counts on the invoice made of it", async () => {
   const { service, call, quoted, quote, invoice, ledger, link, page, stripe } = await cardShop();

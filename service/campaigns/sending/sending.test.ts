@@ -40,4 +40,4 @@ test("2,000 people get a campaign once each, whatever cuts it off, and nobody wh
   const { campaign } = (await call<Answer>("GET", `/campaigns/${id}`)).body;
   expect(campaign.status).toBe("sent");
   expect(campaign.totals).toMatchObject({ recipients: 2_000, sent: 1_995, delivered: 0 });
-}, 12_000);
+});

@@ -6,6 +6,7 @@ import type {
   MappingAction,
   NewInboundWebhook,
 } from "../../../domain/api/connections.ts";
+import { workFor } from "../../../domain/testing.ts";
 import { backupOf, password, restore } from "../../data/testing.ts";
 import { listen } from "../../listen.ts";
 import { signatureOf } from "../../providers/webhooks.ts";
@@ -319,14 +320,6 @@ test.each<[name: string, body: object]>([
   const { url } = await link(isNative ? {} : mapped({ event: "contact.create", fields }));
   expect((await post(url, body)).code).toBeLessThan(500);
 });
-
-/** Milliseconds of this thread's own work: others may keep the computer busy. */
-async function workFor(run: () => Promise<unknown>): Promise<number> {
-  const before = process.threadCpuUsage();
-  await run();
-  const { user, system } = process.threadCpuUsage(before);
-  return (user + system) / 1_000;
-}
 
 test("whoever maps hundreds of fields holds up no others", async () => {
   const { call, link, mapped, post } = await shop();
