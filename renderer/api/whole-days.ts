@@ -128,7 +128,12 @@ function tasksFrom(tasks: Tasks, { account, here }: Zones): Tasks {
   async function update(id: string, { before, ...patch }: TaskPatch, scope?: "this" | "future") {
     const began = before?.due_at ? { ...before, ...timesIn(before, here, account) } : before;
     const fields = { ...(await stored(patch, id)), ...(began && { before: began }) };
-    const task = await tasks.update(id, fields, scope);
+    const task = await tasks.update(id, fields, scope).catch((failure) => {
+      const { present } = Object(failure);
+      // What somebody else has made of it meanwhile is told here, too.
+      if (present?.due_at) Object.assign(present, timesIn(present, account, here));
+      throw failure;
+    });
     return task && shown(task);
   }
 

@@ -38,6 +38,10 @@ async function openCalendar(tasks: Task[], timezoneId = "America/Toronto") {
           if (before?.notes !== undefined && before.notes !== notes) {
             throw Object.assign(new Error(), { code: "CHANGED", present: { notes } });
           }
+          const due_at = stored.get(id)?.due_at;
+          if (before?.due_at !== undefined && before.due_at !== due_at) {
+            throw Object.assign(new Error(), { code: "CHANGED", present: { due_at } });
+          }
           writes.push({ id, ...fields });
           const task = { ...stored.get(id), ...fields } as Task;
           stored.set(id, task);
@@ -304,6 +308,21 @@ test("what loses its date says where it stands from then on", async () => {
   await page.getByLabel("Starts").press("Enter");
   await page.getByRole("button", { name: "Save changes" }).click();
   await page.getByText("Without a date it stands in the agenda, under “No date”.").waitFor();
+});
+
+test("an appointment that a colleague has moved meanwhile is moved on only when asked for again", async () => {
+  const visit = entry("a", "Site visit", "2027-03-10T10:15", "2027-03-10T12:15");
+  const { page, chip, writes, stored } = await openCalendar([visit]);
+  await chip("Site visit").click();
+  await page.getByLabel("Starts").fill("3/11/2027 9:00 AM");
+  await page.getByLabel("Starts").press("Tab");
+  stored.set("a", { ...visit, due_at: at("2027-03-12T14:00") });
+  const save = page.getByRole("button", { name: "Save changes" });
+  await save.click();
+  await page.getByText("Somebody else has changed this to “Mar 12, 2027, 2:00").waitFor();
+  expect(writes).toEqual([]);
+  await save.click();
+  await expect.poll(() => writes).toMatchObject([{ id: "a", due_at: at("2027-03-11T09:00") }]);
 });
 
 test("notes that a colleague has written meanwhile are shown before they are replaced", async () => {

@@ -2,7 +2,7 @@
 import { CalendarPlus } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
-import type { Task, TaskKind, TaskWords } from "../../../domain/api/tasks.ts";
+import type { Task, TaskBefore, TaskKind } from "../../../domain/api/tasks.ts";
 import { apiClient } from "../../api/client.ts";
 import { changedMeanwhile } from "../../records/form/changed-meanwhile.ts";
 import { useForm } from "../../records/form/use-form.ts";
@@ -19,10 +19,10 @@ import {
   NO_TASK,
   newTaskFields,
   problemsOf,
+  startedFrom,
   type TaskValues,
   taskValues,
   withEnd,
-  wordsBefore,
 } from "./values.ts";
 
 interface TaskEditorDialogProps {
@@ -104,7 +104,7 @@ function OpenDialog({ links, ...props }: OpenProps & { links: Links }) {
   const [chosenScope, setScope] = useState<ChangeScope>("this");
   const [saving, setSaving] = useState(false);
   const [showsProblems, setShowsProblems] = useState(false);
-  const [theirs, setTheirs] = useState<TaskWords>({});
+  const [theirs, setTheirs] = useState<TaskBefore>({});
   const { kind } = values;
   const isSeries = Boolean(initialTask?.recurrence);
   // How it repeats isn't up to a single date.
@@ -130,11 +130,12 @@ function OpenDialog({ links, ...props }: OpenProps & { links: Links }) {
       onSaved(saved);
       onClose();
     } catch (failure) {
-      const present = changedMeanwhile<TaskWords>(failure);
+      const present = changedMeanwhile<TaskBefore>(failure);
       if (present) {
         setTheirs(present);
-        const words = Object.entries(present).map(([name, text]) => [name, text ?? ""]);
-        form.setOrigin({ ...origin, ...Object.fromEntries(words) });
+        const { due_at: due = origin.due, end_at: _, ...written } = present;
+        const words = Object.entries(written).map(([name, text]) => [name, text ?? ""]);
+        form.setOrigin({ ...origin, ...Object.fromEntries(words), due });
         return;
       }
       console.error(failure);
@@ -149,7 +150,7 @@ function OpenDialog({ links, ...props }: OpenProps & { links: Links }) {
     const { create, update } = apiClient.tasks;
     if (!initialTask) return create(newTaskFields(values, initialDealId ?? null));
     const fields = changedTaskFields(values, origin);
-    const changes = { ...fields, before: wordsBefore(fields, origin) };
+    const changes = { ...fields, before: startedFrom(fields, origin) };
     const saved = await (isSeries
       ? update(initialTask.id, changes, scope)
       : update(initialTask.id, changes));

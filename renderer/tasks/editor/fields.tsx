@@ -1,11 +1,11 @@
 /** The fields of the form for a task, event or meeting. */
-import type { TaskWords } from "../../../domain/api/tasks.ts";
+import type { TaskBefore, TaskWords } from "../../../domain/api/tasks.ts";
 import { changedNote } from "../../records/form/changed-meanwhile.ts";
 import { findCompanies, findContacts } from "../../records/picks.ts";
 import { RecordPicker } from "../../records/record-picker.tsx";
 import { Checkbox, Radio, SegmentedControl } from "../../ui/choice.tsx";
 import { DateTimeField } from "../../ui/date-time-field.tsx";
-import { isWholeDay } from "../../ui/dates.ts";
+import { dateInWords, isWholeDay } from "../../ui/dates.ts";
 import { FieldGrid, FormField } from "../../ui/form.tsx";
 import { TextArea, TextInput } from "../../ui/input.tsx";
 import { KindDot } from "../kind-dot.tsx";
@@ -22,14 +22,17 @@ interface TaskFormFieldsProps {
   values: TaskValues;
   set: (change: Partial<TaskValues>) => void;
   problems: Problems;
-  /** What others have written where the user wrote too. */
-  theirs: TaskWords;
+  /** What others have changed where the user did, too. */
+  theirs: TaskBefore;
   isNew: boolean;
   lockContact?: boolean;
   saving: boolean;
   /** Only for a date of a series; `isForAll` where a change can't be for this date alone. */
   scope?: { value: ChangeScope; onChange: (scope: ChangeScope) => void; isForAll: boolean };
 }
+
+const momentInWords = (time: string) =>
+  dateInWords(time, { dateStyle: "medium", ...(!isWholeDay(time) && { timeStyle: "short" }) });
 
 const TITLE_EXAMPLES = {
   task: "What needs to happen?",
@@ -71,7 +74,10 @@ export function TaskFormFields(props: TaskFormFieldsProps) {
       <FormField label="Title" required span error={errorOf("title")}>
         <TextInput {...text("title")} placeholder={TITLE_EXAMPLES[kind]} />
       </FormField>
-      <FormField label={isTask ? "Due date" : "Starts"}>
+      <FormField
+        label={isTask ? "Due date" : "Starts"}
+        error={"due_at" in theirs && changedNote(theirs.due_at && momentInWords(theirs.due_at))}
+      >
         <DateTimeField value={due} onChange={(next) => set(withEnd(values, { due: next }))} />
       </FormField>
       {!isTask && (

@@ -1,6 +1,6 @@
 /** What the form for a task, event or meeting holds, and what it sends. */
 import { addDays, differenceInCalendarDays, isAfter } from "date-fns";
-import type { Task, TaskFields, TaskKind, TaskWords } from "../../../domain/api/tasks.ts";
+import type { Task, TaskBefore, TaskFields, TaskKind } from "../../../domain/api/tasks.ts";
 import type { RepeatPreset } from "../../../domain/recurrence.ts";
 import type { PickedRecord } from "../../records/record-picker.tsx";
 import { isWholeDay } from "../../ui/dates.ts";
@@ -122,13 +122,13 @@ export function changedTaskFields(values: TaskValues, before: TaskValues): TaskF
   return Object.fromEntries(entries);
 }
 
-/** What stood where the user changed words. */
-export function wordsBefore(
+/** What stood where the user changed words or the start. */
+export function startedFrom(
   changes: TaskFields,
-  { title, notes, location }: TaskValues,
-): TaskWords {
-  const words = Object.entries({ title, notes, location });
-  return Object.fromEntries(words.filter(([name]) => name in changes));
+  { title, notes, location, due }: TaskValues,
+): TaskBefore {
+  const started = Object.entries({ title, notes, location, due_at: due });
+  return Object.fromEntries(started.filter(([name]) => name in changes));
 }
 
 /** Without a date nothing can be said about the repeat: a series goes on though one of its dates has lost its day. */
