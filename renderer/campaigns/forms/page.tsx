@@ -1,20 +1,25 @@
 /** The page of one lead form. */
 import { useParams } from "react-router";
 import { apiClient } from "../../api/client.ts";
-import { PageAwaited } from "../../records/page-states.tsx";
+import { orAbsent, RecordAbsent } from "../../records/page/absent.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { FormEditor } from "./editor.tsx";
 
 export function FormEditorPage() {
   const { id = "" } = useParams();
-  const load = useLoad(() => apiClient.forms.submissions(id), [id]);
+  const load = useLoad(() => orAbsent(apiClient.forms.submissions(id)), [id]);
   const statuses = useLoad(async () => (await apiClient.contactStatuses.list()).statuses, []);
-  if (load.state !== "there") return <PageAwaited load={load} />;
+  const found = load.state === "there" && load.value;
+  if (!found) {
+    return (
+      <RecordAbsent load={load} noun="form" list={{ to: "/campaigns/forms", name: "forms" }} />
+    );
+  }
   return (
     <FormEditor
       key={id}
-      stored={load.value.form}
-      submissions={load.value.submissions}
+      stored={found.form}
+      submissions={found.submissions}
       statuses={statuses.state === "there" ? statuses.value : []}
     />
   );

@@ -1,6 +1,7 @@
 /** A stored workflow, a new one, or one begun from another or from a template. */
 import { useParams, useSearchParams } from "react-router";
 import { apiClient } from "../../api/client.ts";
+import { orAbsent, RecordAbsent } from "../../records/page/absent.tsx";
 import { PageAwaited } from "../../records/page-states.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { copyOf, draftOf, templateDraft } from "./draft.ts";
@@ -8,9 +9,13 @@ import { WorkflowEditor } from "./editor.tsx";
 
 export function WorkflowPage() {
   const { id = "" } = useParams();
-  const load = useLoad(() => apiClient.workflows.get(id), [id]);
-  if (load.state !== "there") return <PageAwaited load={load} />;
-  const workflow = load.value;
+  const load = useLoad(() => orAbsent(apiClient.workflows.get(id)), [id]);
+  const workflow = load.state === "there" && load.value;
+  if (!workflow) {
+    return (
+      <RecordAbsent load={load} noun="workflow" list={{ to: "/workflows", name: "workflows" }} />
+    );
+  }
   return (
     <WorkflowEditor key={id} name={`workflow ${id}`} start={draftOf(workflow)} stored={workflow} />
   );
