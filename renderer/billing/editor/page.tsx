@@ -1,10 +1,11 @@
 /** The page on which an invoice or a quote is written, and a draft changed. */
 import { Navigate, useParams, useSearchParams } from "react-router";
 import { SetupNotice, useSetupCapabilities } from "../../dashboard/index.ts";
+import { orAbsent } from "../../records/page/absent.tsx";
 import { BackLink } from "../../records/page/back-link.tsx";
-import { PageAwaited } from "../../records/page-states.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { type DocumentKind, listOf } from "../kinds.ts";
+import { DocumentAbsent } from "../pages/frame.tsx";
 import { Editor } from "./editor.tsx";
 import { loadSetup } from "./setup.ts";
 
@@ -21,12 +22,13 @@ function EditorPage({ kind }: { kind: DocumentKind }) {
     : company
       ? { kind: "company" as const, id: company }
       : null;
-  const setup = useLoad(() => loadSetup(kind, id, billed), [kind, id, contact, company]);
+  const setup = useLoad(() => orAbsent(loadSetup(kind, id, billed)), [kind, id, contact, company]);
   const capabilities = useSetupCapabilities();
 
   if (!id && capabilities?.invoicing === false) return <DetailsFirst kind={kind} />;
-  if (setup.state !== "there") return <PageAwaited load={setup} />;
-  const { draft, failed } = setup.value;
+  const found = setup.state === "there" && setup.value;
+  if (!found) return <DocumentAbsent noun={kind} load={setup} />;
+  const { draft, failed } = found;
   if (draft && draft.status !== "draft") return <Navigate replace to={`/${kind}s/${draft.id}`} />;
   return (
     <Editor
@@ -34,7 +36,7 @@ function EditorPage({ kind }: { kind: DocumentKind }) {
       key={[kind, id, billed?.id, ...failed].join()}
       kind={kind}
       name={[kind, id ?? "new", billed?.id].filter(Boolean).join(" ")}
-      setup={setup.value}
+      setup={found}
       onRetry={setup.reload}
     />
   );
