@@ -20,8 +20,6 @@ export interface EventPayloads {
   "contact.created": ContactRecord;
   "contact.updated": ContactRecord;
   "contact.deleted": Gone & { merged_into?: string };
-  /** Neither workflows nor webhooks hear it: who undoes the deletion of many must start nothing with each. */
-  "contact.restored": ContactRecord;
   "contact.status_changed": ContactRecord & {
     from_status_id: string | null;
     to_status_id: string | null;
@@ -39,6 +37,10 @@ export interface EventPayloads {
   "task.updated": Task;
   "task.completed": Task;
   "task.deleted": Gone;
+  /** Webhooks are told that these were updated. Workflows aren't: who undoes a deletion of many must start none. */
+  "contact.restored": ContactRecord;
+  "company.restored": CompanyRecord;
+  "deal.restored": DealRecord;
   "note.created": Note;
   /** The provider has taken it. */
   "sms.sent": TextTold;
@@ -160,7 +162,6 @@ const CONCERNS: Record<RecordEvent, Concern> = {
   "contact.created": "record",
   "contact.updated": "record",
   "contact.deleted": "record",
-  "contact.restored": "own",
   "contact.status_changed": "record",
   "company.created": "record",
   "company.updated": "record",
@@ -175,6 +176,9 @@ const CONCERNS: Record<RecordEvent, Concern> = {
   "task.updated": "record",
   "task.completed": "record",
   "task.deleted": "record",
+  "contact.restored": "own",
+  "company.restored": "own",
+  "deal.restored": "own",
   "note.created": "record",
   "sms.sent": "text",
   "sms.received": "text",

@@ -20,6 +20,7 @@ export const companyKind: RecordKind = {
   table: "companies",
   describe: ({ name }: CompanyRecord) => ({ name }),
   deletedEvent: "company.deleted",
+  restored: { event: "company.restored", read: companyById },
 };
 
 export const companySearch: Searchable = {

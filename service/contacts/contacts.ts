@@ -21,6 +21,7 @@ export const contactKind: RecordKind = {
   table: "contacts",
   describe: (contact: ContactRecord) => ({ name: fullName(contact) }),
   deletedEvent: "contact.deleted",
+  restored: { event: "contact.restored", read: contactById },
 };
 
 export const contactSearch: Searchable = {
@@ -109,19 +110,6 @@ export function updateContact(
     });
   }
   return contact;
-}
-
-/** What they wrote and how often they called meanwhile is theirs again. */
-export function tellRestored(tx: Tx, id: string): void {
-  const payload = contactById(tx, id);
-  change(tx, {
-    entity: "contact",
-    id,
-    action: "restored",
-    logged: false,
-    event: "contact.restored",
-    payload,
-  });
 }
 
 /** Somebody wrote to them or spoke with them. It may be heard of late. */

@@ -24,7 +24,6 @@ import {
   contactKind,
   createContact,
   shownContact,
-  tellRestored,
   updateContact,
 } from "./contacts.ts";
 import { duplicateGroups } from "./duplicates.ts";
@@ -39,10 +38,7 @@ export const contacts: Area = {
     recycleRoutes(app, contactKind, {
       name: "coalesce(nullif(trim(concat_ws(' ', first_name, last_name)), ''), email, phone, 'Unnamed')",
       detail: "coalesce(email, phone)",
-      restored(tx, ids) {
-        followRestored(tx, "contact_id", ids);
-        for (const id of ids) tellRestored(tx, id);
-      },
+      restored: (tx, ids) => followRestored(tx, "contact_id", ids),
     });
     manyRoutes(app);
     oneRoutes(app);

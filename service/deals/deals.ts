@@ -21,6 +21,7 @@ export const dealKind: RecordKind = {
   table: "deals",
   describe: aboutDeal,
   deletedEvent: "deal.deleted",
+  restored: { event: "deal.restored", read: dealById },
 };
 
 export function dealById(db: Db, id: string): DealRecord {

@@ -6,6 +6,7 @@ import type { DeletionReply } from "../../domain/api/records.ts";
 import type { EventPayloads, Gone } from "../../domain/events.ts";
 import { deletionStamp, restamp, type Tx } from "../store/account.ts";
 import { change } from "../store/change.ts";
+import type { Db } from "../store/sqlite.ts";
 
 export interface RecordKind {
   /** Its name in the activity log. */
@@ -14,7 +15,11 @@ export interface RecordKind {
   /** What the log and the events tell of a record. */
   describe(row: object): Gone;
   deletedEvent: Extract<keyof EventPayloads, `${string}.deleted`>;
+  /** Of those that can be restored by themselves. */
+  restored?: { event: RestoredEvent; read(db: Db, id: string): EventPayloads[RestoredEvent] };
 }
+
+type RestoredEvent = Extract<keyof EventPayloads, `${string}.restored`>;
 
 export type Deletion = DeletionReply;
 
@@ -99,6 +104,15 @@ export function restoreRecords(
     change(tx, { entity: kind.entity, id: row.id, action: "restored", metadata });
   }
   return gone.map((row) => row.id);
+}
+
+/** Once they stand where they belong. */
+export function tellRestored(tx: Tx, { entity, restored }: RecordKind, ids: string[]): void {
+  if (!restored) return;
+  const { event, read } = restored;
+  for (const id of ids) {
+    change(tx, { entity, id, action: "restored", logged: false, event, payload: read(tx, id) });
+  }
 }
 
 function inOrder(ids: string[], rows: { id: string }[]): string[] {

@@ -4,7 +4,7 @@ import type { DeletedRecord, DeletedRecordsReply, RestoreReply } from "../../dom
 import type { App } from "../area.ts";
 import { count, idList, readBody, readQuery, text } from "../http/read.ts";
 import type { Tx } from "../store/account.ts";
-import { deleteRecords, type RecordKind, restoreRecords } from "./lifecycle.ts";
+import { deleteRecords, type RecordKind, restoreRecords, tellRestored } from "./lifecycle.ts";
 
 interface Shown {
   /** SQL over the kind's table, for the list of deleted records. */
@@ -52,6 +52,7 @@ export function recycleRoutes(app: App, kind: RecordKind, shown: Shown): void {
     const restored = c.var.account.write((tx) => {
       const back = restoreRecords(tx, kind, what);
       shown.restored?.(tx, back);
+      tellRestored(tx, kind, back);
       return back;
     });
     return c.json({ restored: restored.length } satisfies RestoreReply);

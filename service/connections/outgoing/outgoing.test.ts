@@ -139,6 +139,22 @@ test("a test tells of a record that isn't kept, and only those who chose an even
   expect(client.account.all("SELECT id FROM deals")).toEqual([]);
 });
 
+test("a record that is restored is told of, and starts no workflow", async () => {
+  const { client, call, listen, addContact, settle, log } = await shop();
+  const { subscription } = await listen((await receiver()).url, "*");
+  const steps = [{ type: "create_task", config: { title: "Call" } }];
+  const trigger = { trigger_type: "entity_event", trigger_event: "contact.updated" };
+  await call("POST", "/workflows", { name: "Call", is_active: true, ...trigger, steps });
+  const { body } = await addContact("Ada");
+  const { id } = body.contact as { id: string };
+  await call("DELETE", `/contacts/${id}`);
+  await call("POST", "/contacts/restore", { ids: [id] });
+  await settle();
+  const told = (await log(subscription.id)).map(({ event_type }) => event_type).sort();
+  expect(told).toEqual(["contact.created", "contact.deleted", "contact.updated"]);
+  expect(client.account.all("SELECT id FROM tasks")).toEqual([]);
+});
+
 test("the owner is told of each new address by mail", async () => {
   const { on, call, listen, settle } = await shop();
   const { subscription } = await listen("https://one.test/hook", "*");

@@ -16,12 +16,16 @@ import { awaiting, type Webhook, webhookById } from "./webhooks.ts";
 type Event = Omit<EventOf<RecordEvent>, "payload"> & { payload: object };
 
 export const tellingWebhooks = listen(
-  WEBHOOK_EVENTS,
+  [...WEBHOOK_EVENTS, "contact.restored", "company.restored", "deal.restored"],
   (event) => (tx) => {
-    for (const webhook of awaiting(tx, event.name)) tell(tx, webhook, event);
+    const name = toldAs(event.name);
+    for (const webhook of awaiting(tx, name)) tell(tx, webhook, { ...event, name });
   },
-  { wants: ({ name }, db) => awaiting(db, name).length > 0 },
+  { wants: ({ name }, db) => awaiting(db, toldAs(name)).length > 0 },
 );
+
+/** Whoever heard that a record was deleted has to hear that it is there again. */
+const toldAs = (name: RecordEvent) => name.replace(".restored", ".updated") as RecordEvent;
 
 function tell(tx: Tx, { id, url }: Pick<Webhook, "id" | "url">, event: Event): void {
   const { name: type, entity_id, created_at } = event;
