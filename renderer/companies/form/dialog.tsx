@@ -19,12 +19,13 @@ interface CompanyEditorDialogProps {
   companyId?: string;
 }
 
-export function CompanyEditorDialog({ open, companyId, ...props }: CompanyEditorDialogProps) {
-  const load = useLoad(
-    async () => (open && companyId ? apiClient.companies.get(companyId) : null),
-    [open, companyId],
-  );
-  if (!open || load.state === "loading") return null;
+export const CompanyEditorDialog = ({ open, ...props }: CompanyEditorDialogProps) =>
+  open && <LoadedDialog {...props} />;
+
+/** Shows once it is known what the company is like. */
+function LoadedDialog({ companyId, ...props }: Omit<CompanyEditorDialogProps, "open">) {
+  const load = useLoad(async () => (companyId ? apiClient.companies.get(companyId) : null), []);
+  if (load.state === "loading") return null;
   if (load.state === "failed" || (companyId && !load.value)) {
     return (
       <Modal open onClose={props.onClose} icon={Building2} title="Edit company">

@@ -22,17 +22,23 @@ interface ContactFormDialogProps {
   initialPhone?: string;
 }
 
-export function ContactFormDialog({ open, initialCompanyId, ...props }: ContactFormDialogProps) {
+type OpenProps = Omit<ContactFormDialogProps, "open">;
+
+export const ContactFormDialog = ({ open, ...props }: ContactFormDialogProps) =>
+  open && <LinkedDialog {...props} />;
+
+/** Shows once it is known which company is meant. */
+function LinkedDialog({ initialCompanyId, ...props }: OpenProps) {
   const company = useLoad(
-    async () => (open && initialCompanyId ? apiClient.companies.get(initialCompanyId) : null),
-    [open, initialCompanyId],
+    async () => (initialCompanyId ? apiClient.companies.get(initialCompanyId) : null),
+    [],
   );
-  if (!open || company.state === "loading") return null;
+  if (company.state === "loading") return null;
   const { id = "", name = "" } = (company.state === "there" && company.value) || {};
   return <OpenDialog {...props} company={id ? { id, name } : undefined} />;
 }
 
-type OpenDialogProps = Omit<ContactFormDialogProps, "open" | "initialCompanyId"> & {
+type OpenDialogProps = Omit<OpenProps, "initialCompanyId"> & {
   company?: { id: string; name: string };
 };
 

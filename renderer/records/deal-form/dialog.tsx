@@ -39,20 +39,26 @@ export interface DealChoices {
   company: PickedRecord | null;
 }
 
-export function DealFormDialog({ open, ...props }: DealFormDialogProps) {
-  const load = useLoad(async () => (open ? loadChoices(props) : null), [open]);
-  if (!open || load.state === "loading") return null;
-  if (load.state === "failed" || !load.value) {
+type OpenProps = Omit<DealFormDialogProps, "open">;
+
+export const DealFormDialog = ({ open, ...props }: DealFormDialogProps) =>
+  open && <LinkedDialog {...props} />;
+
+/** Shows once its choices are known. */
+function LinkedDialog(props: OpenProps) {
+  const load = useLoad(() => loadChoices(props), []);
+  if (load.state === "loading") return null;
+  if (load.state === "failed") {
     return (
       <Modal open onClose={props.onClose} icon={Handshake} title="New deal">
-        <p className="text-danger">{load.state === "failed" && load.error}</p>
+        <p className="text-danger">{load.error}</p>
       </Modal>
     );
   }
   return <OpenDialog {...props} choices={load.value} />;
 }
 
-async function loadChoices(props: Omit<DealFormDialogProps, "open">): Promise<DealChoices> {
+async function loadChoices(props: OpenProps): Promise<DealChoices> {
   const { initialContactId, initialCompanyId } = props;
   const [stages, pipelines, contact, company] = await Promise.all([
     apiClient.deals.stages.list(),
@@ -79,7 +85,7 @@ function firstStage(choices: DealChoices, initialStageId?: string, pipelineId?: 
   return stage?.id ?? "";
 }
 
-type OpenDialogProps = Omit<DealFormDialogProps, "open"> & { choices: DealChoices };
+type OpenDialogProps = OpenProps & { choices: DealChoices };
 
 function OpenDialog(props: OpenDialogProps) {
   const { onClose, onSaved, editingDeal, initialStageId, pipelineId, choices } = props;
