@@ -1,7 +1,9 @@
 /** The fields of a contact's form. */
 import { Plus } from "lucide-react";
 import { type ReactNode, useState } from "react";
+import type { ContactStatusesReply } from "../../../domain/api/deals.ts";
 import { apiClient } from "../../api/client.ts";
+import { lastOfSession } from "../../api/this-session.ts";
 import { FieldGrid, FormField } from "../../ui/form.tsx";
 import { SelectInput, TextArea, TextInput } from "../../ui/input.tsx";
 import { useLoad } from "../../ui/use-load.ts";
@@ -140,8 +142,10 @@ function AddressFields({ text, isTyped }: { text: TextProps; isTyped: boolean })
 }
 
 /** Nothing to choose where the account has no statuses. */
+const lastStatuses = lastOfSession<ContactStatusesReply>();
+
 function StatusField({ text }: { text: TextProps }) {
-  const load = useLoad(() => apiClient.contactStatuses.list(), []);
+  const load = useLoad(() => apiClient.contactStatuses.list(), [], { last: lastStatuses });
   const statuses = load.state === "there" ? load.value.statuses : [];
   if (statuses.length === 0) return null;
   const usual = statuses.find(({ is_default }) => is_default);
