@@ -8,22 +8,22 @@ import type { IconType } from "../../ui/icon.tsx";
 import { NeutralChip } from "./extra-tags-input.tsx";
 
 interface ImportPlanProps {
-  /** Rows in the file. */
-  total: number;
+  /** New contacts, at most. */
+  most: number;
   /** Columns that go into something. */
   mapped: number;
   tag: string;
 }
 
-export function ImportPlan({ total, mapped, tag }: ImportPlanProps) {
+export function ImportPlan({ most, mapped, tag }: ImportPlanProps) {
   return (
     <FieldGrid className="border-line border-t pt-3 text-second text-small">
       <section>
         <h4 className="mb-2 font-semibold text-body text-ink">What we'll do</h4>
         <ul className="flex flex-col gap-2">
           <ImportPlanLine icon={Plus} accent>
-            Up to <strong className="text-ink">{total.toLocaleString()}</strong> new{" "}
-            {total === 1 ? "contact" : "contacts"} will be created.
+            Up to <strong className="text-ink">{most.toLocaleString()}</strong> new{" "}
+            {most === 1 ? "contact" : "contacts"} will be created.
           </ImportPlanLine>
           <ImportPlanLine icon={RefreshCw}>
             Existing contacts (matched by email) will be{" "}

@@ -62,7 +62,7 @@ export function ReviewStep({ run, account }: ReviewStepProps) {
       </div>
       <BatchFields run={run} tagNames={account.tagNames} />
       <ImportPlan
-        total={count}
+        most={answer?.created ?? count}
         mapped={mappingState(run.mapping).mappedCount}
         tag={batchTag(choices.name)}
       />
