@@ -86,17 +86,19 @@ test("a session that the service has ended leads to the sign-in screen, and not 
   expect(await draft()).toBeNull();
 });
 
-test("what notices and the tray open is never an empty page", async () => {
+test("what notices and the tray open is never an empty page, and an unknown address leads home", async () => {
   const api = bridge();
   (api.auth as StubApi).getActiveSession = () => ({ user: maya });
   const page = await open(api);
   const words = () => page.locator("main").innerText();
-  await page.getByText("Customize").waitFor();
+  const home = page.getByText("Customize");
+  await home.waitFor();
   for (const route of ["/tasks", "/sms?thread=1", "/inbox"]) {
-    await page.evaluate('location.hash = "#/nowhere"');
-    await expect.poll(words).toBe("");
     await page.evaluate(`location.hash = "#${route}"`);
+    await home.waitFor({ state: "detached" });
     await expect.poll(words).not.toBe("");
+    await page.evaluate('location.hash = "#/nowhere"');
+    await home.waitFor();
   }
 });
 

@@ -270,7 +270,8 @@ export const PAGES: readonly Page[] = [
   { routes: ["/settings/*"], redirect: "/settings" },
   { routes: ["/settings/booking"], redirect: "/bookings" },
   { routes: ["/settings/workflows"], redirect: "/workflows" },
-  { routes: ["/"], redirect: "/dashboard" },
+  // Also wherever no page is.
+  { routes: ["/*"], redirect: "/dashboard" },
   { routes: ["/voicemail"], redirect: "/phone" },
   { routes: ["/sequences/:id?", "/cadences/:id?"], redirect: "/workflows", words: [] },
 ];

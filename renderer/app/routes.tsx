@@ -16,7 +16,6 @@ function elementOf(page: Page) {
   return { Component, handle: () => Promise.all([begin?.(), Component.load()]) };
 }
 
-/** Nothing where no page has the route. */
 export const Pages = () => useRoutes(routes);
 
 /** For the first page of a window; a later one loads while the former still shows. */
