@@ -17,7 +17,9 @@ export interface Quote extends BilledDocument {
   deposit_amount: MoneyValue | null;
   /** What the customer pays by card on accepting. */
   deposit: MoneyValue;
+  /** What is left of it after refunds. */
   deposit_paid: MoneyValue;
+  deposit_refunded: MoneyValue;
   accepted_by_name: string | null;
   accepted_at: string | null;
   /** By the user, or behind the quote's link. */

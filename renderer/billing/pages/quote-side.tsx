@@ -99,16 +99,21 @@ function waitingText(quote: Quote): string {
   return `${on(sent_at, "Sent ")}. They can accept from the email${paying}. ${left}`;
 }
 
+function depositText(quote: Quote): string {
+  const { deposit, deposit_paid, deposit_refunded } = quote;
+  if (deposit_paid.minor > 0) return `Deposit of ${priced(quote, deposit_paid)} paid by card.`;
+  return deposit_refunded.minor > 0
+    ? `Deposit of ${priced(quote, deposit_refunded)} paid by card and refunded.`
+    : `Deposit of ${priced(quote, deposit)} was asked for but not collected online.`;
+}
+
 function acceptedText(quote: Quote): string {
   const { accepted_by_name, accepted_at, accepted_via, converted_invoice_id } = quote;
-  const { deposit, deposit_paid } = quote;
+  const { deposit } = quote;
   const by = accepted_via === "manual" ? "marked by you" : "online";
   return [
     `${accepted_by_name ?? "The customer"}${on(accepted_at, " on ")} (${by}).`,
-    deposit_paid.minor > 0
-      ? `Deposit of ${priced(quote, deposit_paid)} paid by card.`
-      : deposit.minor > 0 &&
-        `Deposit of ${priced(quote, deposit)} was asked for but not collected online.`,
+    deposit.minor > 0 && depositText(quote),
     converted_invoice_id
       ? "The invoice has been created — open it from the button above."
       : "Create the invoice when you are ready to bill. It starts as a draft with these lines, and any deposit already counts as paid.",

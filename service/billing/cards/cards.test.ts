@@ -178,7 +178,10 @@ test("a quote is accepted by paying its deposit, which counts on the invoice mad
   // What of it was given back stays so, also on the next invoice made of the quote.
   const [deposit] = (await ledger(made.body.invoice.id)).payments;
   await call("POST", `/invoice-payments/${deposit?.id}/refund`, { amount: "10", request_id: "a" });
-  expect((await quote(id)).deposit_paid.minor).toBe(1500);
+  expect(await quote(id)).toMatchObject({
+    deposit_paid: { minor: 1500 },
+    deposit_refunded: { minor: 1000 },
+  });
   await call("DELETE", `/invoices/${made.body.invoice.id}`);
   const next = await call<{ invoice_id: string }>("POST", `/quotes/${id}/convert`);
   expect((await invoice(next.body.invoice_id)).balance.minor).toBe(8500);

@@ -36,6 +36,7 @@ export function quoteOf(db: Account | Tx, row: QuoteRow): Quote {
     deposit_amount: row.deposit_minor === null ? null : money(row.deposit_minor),
     deposit: money(depositOf(row)),
     deposit_paid: money(depositPaid(db, row.id)),
+    deposit_refunded: money(depositRefunded(db, row.id)),
     accepted_by_name: row.accepted_by_name,
     accepted_at: row.accepted_at,
     accepted_via: row.accepted_via,
@@ -59,6 +60,13 @@ const depositPaid = (db: Db, id: string): number =>
   db.get<{ minor: number }>(
     `SELECT coalesce(sum(amount_minor), 0) AS minor FROM invoice_payments
      WHERE quote_id = ? AND reversed_at IS NULL AND deleted_at IS NULL`,
+    id,
+  )?.minor ?? 0;
+
+const depositRefunded = (db: Db, id: string): number =>
+  db.get<{ minor: number }>(
+    `SELECT coalesce(-sum(amount_minor), 0) AS minor FROM invoice_payments
+     WHERE quote_id = ? AND method = 'refund' AND reversed_at IS NULL AND deleted_at IS NULL`,
     id,
   )?.minor ?? 0;
 
