@@ -160,11 +160,14 @@ function unescaped(text: string): string {
   }
 }
 
+/** Exports put quotes around the name of a tag that holds what else would part it. */
+const TAG = /(?:^|[,;|]|:::)\s*(?:"((?:[^"]|"")*)"(?=\s*(?:$|[,;|]|:::))|((?:(?!:::)[^,;|])*))/g;
+
 /** The tags of a cell in their first written form, each once whatever its letter case. */
 export function splitTagCell(cell: string): string[] {
   const tags = new Map<string, string>();
-  for (const piece of cell.split(/[,;|]|:::/)) {
-    const tag = piece.trim();
+  for (const [, quoted, plain = ""] of cell.matchAll(TAG)) {
+    const tag = (quoted?.replaceAll('""', '"') ?? plain).trim();
     const known = tag.toLowerCase();
     // Address books mark their own groups, such as "* myContacts".
     if (tag && !tag.startsWith("* ") && !tags.has(known)) tags.set(known, tag);

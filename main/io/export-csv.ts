@@ -141,8 +141,11 @@ async function readRows(table: string, from: Export, ids: string[]): Promise<Uin
   return textPieces(text);
 }
 
+/** As `splitTagCell` reads them. */
 function tagNames(owner: Owner): string {
-  return `(SELECT group_concat(t.name, '; ' ORDER BY t.name COLLATE NOCASE)
+  const quoted = `'"' || replace(t.name, '"', '""') || '"'`;
+  const name = `iif(t.name GLOB '*[,;|"]*' OR instr(t.name, ':::'), ${quoted}, t.name)`;
+  return `(SELECT group_concat(${name}, '; ' ORDER BY t.name COLLATE NOCASE)
     FROM ${owner}_tags l JOIN tags t ON t.id = l.tag_id AND t.deleted_at IS NULL
     WHERE l.${owner}_id = r.id AND l.deleted_at IS NULL)`;
 }

@@ -30,7 +30,7 @@ test("contacts are exported to the exact bytes, and come back as they were", asy
   client.account.write((tx) => {
     insert(tx, "comm_optout_contacts", { phone_number: "+14155550177" });
     insert(tx, "campaign_unsubscribes", { contact_id: id, channel: "email" });
-    for (const name of ["b", "A"])
+    for (const name of ["b", "A", 'Big, "old"'])
       linkTag(tx, "contacts", [id], findOrCreateTag(tx, name).id, "applied");
   });
 
@@ -40,15 +40,24 @@ test("contacts are exported to the exact bytes, and come back as they were", asy
   const file = saved.get(name) ?? "";
   expect(file.split("\r\n")).toEqual([
     "\ufeffid,first_name,last_name,email,phone,phone_secondary,position,city,source,notes,created_at,company,street,province,postal_code,country,opted_out,status,tags,cf:shoe_size",
-    `${id},ada,,,'+14155550100,'+14155550177,,,,'=1+1,${time},"Roof, ""Inc""",2 New St,,,UK,sms; email,Lead,A; b,'- large`,
+    `${id},ada,,,'+14155550100,'+14155550177,,,,'=1+1,${time},"Roof, ""Inc""",2 New St,,,UK,sms; email,Lead,"A; b; ""Big, """"old""""""",'- large`,
     `${other?.id},Ben,,,,,,,,,${time},,,,,,,,,`,
   ]);
 
   await api.export.csv("contacts", [other?.id ?? ""]);
   expect(saved.get(`halvery_contacts_selection_${day}.csv`)?.split("\r\n")).toHaveLength(2);
 
-  const back = { "1": "First name", "4": "Phone", "9": "Notes", "19": "cf:shoe_size" };
+  const back = {
+    "1": "First name",
+    "4": "Phone",
+    "9": "Notes",
+    "18": "Tag",
+    "19": "cf:shoe_size",
+  };
   await api.import.fileBuffer(Buffer.from(file), name, back);
+  expect(
+    client.account.all("SELECT name FROM tags WHERE name NOT LIKE 'imported%' ORDER BY name"),
+  ).toEqual([{ name: "A" }, { name: 'Big, "old"' }, { name: "b" }]);
   expect(client.account.get("SELECT phone, notes FROM contacts WHERE id = ?", id)).toEqual({
     phone: "+14155550100",
     notes: "=1+1",
