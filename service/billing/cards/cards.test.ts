@@ -3,6 +3,7 @@ import { expect, test } from "vitest";
 import type { InvoiceReply } from "../../../domain/api/billing/invoices.ts";
 import { mailSink } from "../../mail/testing.ts";
 import { stripeStandIn, WEBHOOK_SECRET } from "../../providers/stripe-testing.ts";
+import { suspend } from "../../sending/suspended.ts";
 import { billingAccount } from "../testing.ts";
 
 /** An account that takes cards. */
@@ -99,12 +100,18 @@ test("who pays by card gets a receipt by itself, and the log says where that can
       attachments: [{}],
     },
   ]);
+  account.write((tx) => suspend(tx, ["email"]));
+  await payByCard();
+  account.write((tx) => suspend(tx, []));
+  service.setTime(600_000);
+  await service.service.tick();
+  expect(await mails()).toHaveLength(2);
   delete env.HALVERY_SMTP_URL;
   await payByCard();
   const failed = account.all(
     "SELECT metadata ->> 'number' AS number FROM activity WHERE action = 'receipt_failed'",
   );
-  expect(failed).toEqual([{ number: "INV-0002" }]);
+  expect(failed).toEqual([{ number: "INV-0003" }]);
 });
 
 test("a refund whose answer was lost is paid once, and never more than is left", async () => {

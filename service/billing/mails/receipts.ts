@@ -4,7 +4,7 @@ import { sent } from "../../email/sending.ts";
 import { type JobHandler, schedule } from "../../jobs/jobs.ts";
 import { Refusal } from "../../refusal.ts";
 import type { Service } from "../../service.ts";
-import { type Account, type Tx, update } from "../../store/account.ts";
+import { type Account, type Actor, type Tx, update } from "../../store/account.ts";
 import { change } from "../../store/change.ts";
 import { once } from "../../store/once.ts";
 import { aboutDocument, invoiceById, shownInvoice } from "../invoices.ts";
@@ -46,7 +46,7 @@ const RECEIPTS = { kind: "schedule", id: "receipts", name: "Receipts" } as const
 export const receiptJob: JobHandler<{ id: string }> = {
   async run({ service, account, payload: { id } }) {
     try {
-      await writeReceipt(service, account, id);
+      await writeReceipt(service, account, id, RECEIPTS);
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
       return (tx) => {
@@ -63,6 +63,7 @@ async function writeReceipt(
   service: Service,
   account: Account,
   paymentId: string,
+  by?: Actor,
 ): Promise<{ receipt_number: string; mail: string }> {
   const payment = account.write((tx) => {
     const { receipt_number } = paymentById(tx, paymentId);
@@ -87,6 +88,8 @@ async function writeReceipt(
     paper: { paper, pdf: await pdfOf(service, account, paper, invoiceById(account, invoice_id)) },
   });
   // Asked again after a lost reply, it is the same mail.
-  const mail = account.write((tx) => once(tx, `receipt ${paymentId}`, () => ({ id: write(tx) })));
+  const mail = account.write((tx) =>
+    once(tx, `receipt ${paymentId}`, () => ({ id: write({ ...tx, by }) })),
+  );
   return { receipt_number, mail: mail.id };
 }
