@@ -117,6 +117,12 @@ export const phoneSteps: Step[] = [
     // Where Twilio tells that a call has ended.
     run: "ALTER TABLE twilio_functions ADD COLUMN home TEXT",
   },
+  {
+    name: "phone:6",
+    landed: "2027-01-01T02:46",
+    // Of numbers whose calls Twilio didn't let come here yet.
+    run: "UPDATE OR REPLACE jobs SET kind = 'phone.take' WHERE kind = 'frontdesk.number'",
+  },
 ];
 
 export const phoneTables: Tables = {
