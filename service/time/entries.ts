@@ -40,10 +40,13 @@ export function logTime(tx: Tx, { duration, started_at, ...fields }: TimeEntryFi
   return id;
 }
 
-/** In the histories of whom it was for. A timer that was started by mistake isn't worth a line. */
+/** A timer that was started by mistake isn't. */
+const isWorthALine = ({ duration_sec }: EntryRow) => (duration_sec ?? 0) >= 30;
+
+/** In the histories of whom it was for. */
 export function tellWork(tx: Tx, id: string): void {
   const entry = entryById(tx, id);
-  if ((entry.duration_sec ?? 0) < 30) return;
+  if (!isWorthALine(entry)) return;
   change(tx, { entity: "time_entry", id, action: "time_logged", metadata: toldOf(entry) });
 }
 
@@ -90,12 +93,13 @@ export function changeEntry(tx: Tx, id: string, patch: TimeEntryFields): void {
     ...(started_at !== undefined && { started_at }),
   });
   // What was put right is told right.
-  tx.run(
+  const isTold = tx.run(
     `UPDATE activity SET metadata = json_patch(metadata, ?), updated_at = ? WHERE ${ITS_LINE}`,
     JSON.stringify(toldOf(entryById(tx, id))),
     tx.now,
     id,
   );
+  if (!isTold && !isWorthALine(before)) tellWork(tx, id);
 }
 
 export function deleteEntry(tx: Tx, id: string): void {

@@ -104,9 +104,12 @@ test("work stands in the history of whom it was for, as it was put right since",
     return lines.map(({ metadata }) => JSON.parse(metadata ?? ""));
   };
   const { id } = await log({ contact_id: ada, description: "Deck" });
-  await start({ contact_id: ada });
+  const { running: timer } = await start({ contact_id: ada });
   await stop();
   expect(await told()).toMatchObject([{ duration_sec: 3600, description: "Deck" }]);
+  await call("PATCH", `/time-entries/${timer.id}`, { duration: "30m" });
+  expect(await told()).toMatchObject([{ duration_sec: 1800 }, { duration_sec: 3600 }]);
+  await call("DELETE", `/time-entries/${timer.id}`);
   await call("PATCH", `/time-entries/${id}`, { duration: "2h" });
   expect(await told()).toMatchObject([{ duration_sec: 7200, description: "Deck" }]);
   await call("DELETE", `/time-entries/${id}`);
