@@ -4,7 +4,7 @@
  */
 import type { Bridge } from "../../bridge/contract/index.ts";
 import type { OccurrenceWindow, TaskListOptions, TaskPatch } from "../../bridge/contract/tasks.ts";
-import type { Task } from "../../domain/api/tasks.ts";
+import type { Task, TaskBefore } from "../../domain/api/tasks.ts";
 import { endAfterMove, putOff, timesIn } from "../../domain/whole-days.ts";
 import { isZone } from "../../domain/zones.ts";
 import { listCache } from "./list-cache.ts";
@@ -126,12 +126,12 @@ function tasksFrom(tasks: Tasks, { account, here }: Zones): Tasks {
   }
 
   async function update(id: string, { before, ...patch }: TaskPatch, scope?: "this" | "future") {
-    const began = before?.due_at ? { ...before, ...timesIn(before, here, account) } : before;
-    const fields = { ...(await stored(patch, id)), ...(began && { before: began }) };
+    const began = before && { before: withTimesIn(before, here, account) };
+    const fields = { ...(await stored(patch, id)), ...began };
     const task = await tasks.update(id, fields, scope).catch((failure) => {
       const { present } = Object(failure);
       // What somebody else has made of it meanwhile is told here, too.
-      if (present?.due_at) Object.assign(present, timesIn(present, account, here));
+      if (present) failure.present = withTimesIn(present, account, here);
       throw failure;
     });
     return task && shown(task);
@@ -181,6 +181,16 @@ function tasksFrom(tasks: Tasks, { account, here }: Zones): Tasks {
       const date = dates.find((one) => one.root_id === root && shown(one).due_at === due);
       return shown(await tasks.materializeOccurrence(root, date?.due_at ?? due));
     },
+  };
+}
+
+/** Only those that are told: a start alone says nothing of the end. */
+function withTimesIn(fields: TaskBefore, from: string, to: string): TaskBefore {
+  const { due_at, end_at } = timesIn(fields, from, to);
+  return {
+    ...fields,
+    ...("due_at" in fields && { due_at }),
+    ...("end_at" in fields && { end_at }),
   };
 }
 

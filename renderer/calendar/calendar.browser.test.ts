@@ -34,13 +34,13 @@ async function openCalendar(tasks: Task[], timezoneId = "America/Toronto") {
         },
         overdueCount: () => 0,
         update(id: string, { before, ...fields }: TaskPatch) {
-          const notes = stored.get(id)?.notes ?? "";
-          if (before?.notes !== undefined && before.notes !== notes) {
-            throw Object.assign(new Error(), { code: "CHANGED", present: { notes } });
-          }
-          const due_at = stored.get(id)?.due_at;
-          if (before?.due_at !== undefined && before.due_at !== due_at) {
-            throw Object.assign(new Error(), { code: "CHANGED", present: { due_at } });
+          const now = new Map(Object.entries(stored.get(id) ?? {}));
+          const others = Object.entries(before ?? {}).filter(
+            ([name, value]) => name in fields && (now.get(name) ?? null) !== (value || null),
+          );
+          if (others.length > 0) {
+            const present = Object.fromEntries(others.map(([name]) => [name, now.get(name)]));
+            throw Object.assign(new Error(), { code: "CHANGED", present });
           }
           writes.push({ id, ...fields });
           const task = { ...stored.get(id), ...fields } as Task;
@@ -200,6 +200,7 @@ test("on a journey, a day stays the day that it is at home, and a time of day th
       entry("a", "Trade fair", "2027-03-11T00:00", null),
       // When the next day begins in Tokyo.
       entry("b", "Call the bank", "2027-03-10T10:00", null),
+      entry("c", "Measure the hall", "2027-03-10T12:00", "2027-03-10T13:00"),
     ],
     "Asia/Tokyo",
   );
@@ -215,6 +216,14 @@ test("on a journey, a day stays the day that it is at home, and a time of day th
   await expect
     .poll(() => writes)
     .toEqual([{ id: "a", due_at: at("2027-03-12T00:00"), end_at: null }]);
+
+  await chip("Measure the hall").click();
+  await page.getByLabel("Starts").fill("3/11/2027 3:00 AM");
+  await page.getByLabel("Starts").press("Tab");
+  await page.getByRole("button", { name: "Save changes" }).click();
+  await expect
+    .poll(() => writes[1])
+    .toEqual({ id: "c", due_at: at("2027-03-10T13:00"), end_at: at("2027-03-10T14:00") });
 });
 
 test("of several dates of a series, the first goes last, since the next one takes over its id", async () => {

@@ -133,7 +133,7 @@ function OpenDialog({ links, ...props }: OpenProps & { links: Links }) {
       const present = changedMeanwhile<TaskBefore>(failure);
       if (present) {
         setTheirs(present);
-        const { due_at: due = origin.due, end_at: _, ...written } = present;
+        const { due_at: due = origin.due, ...written } = present;
         const words = Object.entries(written).map(([name, text]) => [name, text ?? ""]);
         form.setOrigin({ ...origin, ...Object.fromEntries(words), due });
         return;

@@ -116,10 +116,12 @@ export function newTaskFields(values: TaskValues, dealId: string | null) {
 /** Only what the user changed, so that a series keeps its rule, and what others changed stays. */
 export function changedTaskFields(values: TaskValues, before: TaskValues): TaskFields {
   const former = new Map<string, unknown>(Object.entries(fieldsOf(before)));
-  const entries = Object.entries(fieldsOf(withRepeat(values, before))).filter(
-    ([name, value]) => value !== former.get(name),
+  const fields = fieldsOf(withRepeat(values, before));
+  // Where only a new start is told, the end moves along with it.
+  if (fields.due_at !== before.due && fields.end_at) former.delete("end_at");
+  return Object.fromEntries(
+    Object.entries(fields).filter(([name, value]) => value !== former.get(name)),
   );
-  return Object.fromEntries(entries);
 }
 
 /** What stood where the user changed words or the start. */

@@ -63,6 +63,10 @@ test("only what was changed is sent, so that a series keeps its own rule", () =>
   const cleared = { ...before, ...withEnd(before, { due: null }) };
   expect(changedTaskFields(cleared, before)).toEqual({ due_at: null });
   expect(newTaskFields(cleared, null)).toMatchObject({ recurrence: null });
+  // It begins later, and ends when it did.
+  const end = at("2027-03-12T12:00");
+  const later = { ...before, end, due: at("2027-03-12T11:00") };
+  expect(changedTaskFields(later, { ...before, end })).toEqual({ due_at: later.due, end_at: end });
   const meeting = { ...event, kind: "meeting" as const, location: " Stand 4 " };
   expect(newTaskFields(meeting, "d1")).toMatchObject({
     location: "Stand 4",
