@@ -5,6 +5,7 @@ import type { VoicemailDrop } from "../../domain/api/phone/calls.ts";
 import type { TwilioNumber } from "../../domain/api/phone.ts";
 import { silence } from "../providers/twilio-calls-testing.ts";
 import { suspend } from "../sending/suspended.ts";
+import { update } from "../store/account.ts";
 import { ADA, callShop, OWN } from "./testing.ts";
 
 const MINUTE = 60_000;
@@ -165,6 +166,8 @@ test("a voicemail plays without Twilio, by its link for a day, and is deleted th
   const { calls: found, unread_voicemail_total } = await calls();
   expect(unread_voicemail_total).toBe(1);
   const { id, recording_url } = found[0] ?? { id: "", recording_url: "" };
+  client.account.write((tx) => update(tx, "calls", id, { transcription_text: "I am in Łódź" }));
+  expect((await calls("?search=lodz")).total).toBe(1);
   const fetched = () => service.service.fetch(new Request(`http://service${recording_url}.mp3`));
   expect(Buffer.from(await (await fetched()).bytes())).toEqual(silence(5));
   service.setTime(3 * 24 * 60 * MINUTE);

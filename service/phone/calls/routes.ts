@@ -106,11 +106,8 @@ function searched(typed: string): [condition: string, ...args: string[]] {
   if (isNumber) {
     return ["(instr(c.from_number, ?) OR instr(c.to_number, ?))", digits, digits];
   }
-  return [
-    "(instr(p.searchable_text, ?) OR instr(lower(c.transcription_text), lower(?)))",
-    foldText(typed),
-    typed,
-  ];
+  const text = foldText(typed);
+  return ["(instr(p.searchable_text, ?) OR instr(folded(c.transcription_text), ?))", text, text];
 }
 
 interface Files {
