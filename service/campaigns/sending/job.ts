@@ -55,11 +55,12 @@ export const sendJob: JobHandler<{ id: string }> = {
 function goOn(tx: Tx, id: string, waits: string | undefined) {
   const campaign = findCampaign(tx, id);
   if (campaign?.status !== "sending") return;
-  if (waits) return sendSoon(tx, id, waits);
-  const next = tx.get<{ due_at: string | null }>(
-    "SELECT min(due_at) AS due_at FROM campaign_recipients WHERE campaign_id = ? AND deleted_at IS NULL",
-    id,
-  )?.due_at;
+  const next =
+    waits ??
+    tx.get<{ due_at: string | null }>(
+      "SELECT min(due_at) AS due_at FROM campaign_recipients WHERE campaign_id = ? AND deleted_at IS NULL",
+      id,
+    )?.due_at;
   if (next && next <= tx.now) return sendSoon(tx, id, PACE);
   if (settleTexts(tx, campaign)) return sendSoon(tx, id, MINUTE / 4);
   if (campaign.enrolment_mode === "ongoing") {

@@ -15,6 +15,7 @@ export interface Recipient {
   variant_id: string | null;
   done: string[];
   last_at: string | null;
+  due_at: string | null;
   joined_in: string | null;
   created_at: string;
   sent_at: string | null;
@@ -23,8 +24,8 @@ export interface Recipient {
 
 type Row = Omit<Recipient, "done"> & { done: string };
 
-const COLUMNS = `id, campaign_id, contact_id, status, variant_id, done, last_at, joined_in, created_at, sent_at,
-  replied_at`;
+const COLUMNS = `id, campaign_id, contact_id, status, variant_id, done, last_at, due_at, joined_in, created_at,
+  sent_at, replied_at`;
 
 const read = ({ done, ...row }: Row): Recipient => ({ ...row, done: JSON.parse(done) });
 
@@ -46,6 +47,26 @@ export const dueRecipients = (db: Db, campaign: string, now: string, most: numbe
       BigInt(most),
     )
     .map(read);
+
+/** The first who gets a text next, and when. */
+export function nextForText(db: Db, campaign: SentCampaign): Recipient | undefined {
+  const steps = stepsOf(campaign);
+  if (steps.every(({ channel }) => channel === "email")) return;
+  const waiting = "campaign_id = ? AND due_at IS NOT NULL AND deleted_at IS NULL";
+  const stands = db
+    .all<{ done: string }>(
+      `SELECT DISTINCT done FROM campaign_recipients WHERE ${waiting}`,
+      campaign.id,
+    )
+    .filter(({ done }) => nextStep(steps, JSON.parse(done))?.channel === "sms");
+  const row = db.get<Row>(
+    `SELECT ${COLUMNS} FROM campaign_recipients
+     WHERE ${waiting} AND done IN (SELECT value FROM json_each(?)) ORDER BY due_at, rowid LIMIT 1`,
+    campaign.id,
+    JSON.stringify(stands.map(({ done }) => done)),
+  );
+  return row && read(row);
+}
 
 /** When the step after these is due, from when the one before it was. */
 function nextDue(steps: Step[], done: string[], from: string): string | null {

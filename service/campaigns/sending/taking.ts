@@ -22,6 +22,7 @@ import {
   dueRecipients,
   failed,
   leaveOut,
+  nextForText,
   type Recipient,
   unsubscribed,
 } from "./recipients.ts";
@@ -48,7 +49,7 @@ interface Taking {
   templates: Map<string, ReturnType<typeof templateOf>>;
 }
 
-/** Answers until when the others wait, where today's limit is reached. */
+/** Answers when somebody is next, where today's limit keeps the mails back. */
 export function takeSome(
   service: Service,
   account: Account,
@@ -81,7 +82,13 @@ export function takeSome(
     for (const one of alone) storeBatch(tx, campaign.id, [one]);
     if (together.length > 0) storeBatch(tx, campaign.id, together);
     const hasTaken = departures.length + taking.texts > 0;
-    return taking.isFull && !hasTaken ? nextMidnight(tx, new Date(tx.now)) : undefined;
+    if (!taking.isFull || hasTaken) return;
+    // It doesn't hold for texts.
+    const text = nextForText(tx, campaign);
+    const midnight = nextMidnight(tx, new Date(tx.now));
+    if (!text?.due_at || text.due_at > midnight) return midnight;
+    if (text.due_at > tx.now) return text.due_at;
+    take(taking, text, nextStep(steps, text.done));
   });
 }
 

@@ -79,4 +79,24 @@ test("texts go out by daylight, each to who wants some, and answers are counted"
     { channel: "email", preview: "One" },
     { channel: "email", preview: "Three" },
   ]);
+
+  // With the day's limit of mails reached, texts go on.
+  account.write((tx) => {
+    tx.run("UPDATE contacts SET email = first_name || '@x.example' WHERE first_name <> 'Ben'");
+    tx.run("UPDATE contacts SET phone = '+14165550114' WHERE first_name = 'Cleo'");
+  });
+  await call("PATCH", "/sending-settings", { daily_email_send_cap: 3 });
+  const next = await shop.campaign({
+    send_mode: "drip",
+    steps: [
+      step("email", letter("Four", "<p>Four</p>")),
+      { ...step("sms", { body: "Five" }), delay_seconds: 60 },
+    ],
+  });
+  expect((await call("POST", `/campaigns/${next}/send-now`)).body).toEqual({ queued: 2 });
+  const texts = () => twilio.texts.filter(({ body }) => body === "Five").length;
+  await pass(90);
+  expect([shop.resend.mails.length, texts()]).toEqual([3, 1]);
+  await pass(24, 3_600_000);
+  expect([shop.resend.mails.length, texts()]).toEqual([4, 2]);
 });
