@@ -12,7 +12,7 @@ import { unlocked } from "../store/unlocked.ts";
 import { intoArm, stepAfter } from "./place.ts";
 import { findWorkflow, type Workflow } from "./rows.ts";
 import { endRun, findRun, goOn, keepResult, type Outcome, park, type Run } from "./runs.ts";
-import { actingFor, done, timeInWords } from "./steps/acting.ts";
+import { actingFor, clockTime, done } from "./steps/acting.ts";
 import { ACTS, ACTS_OUTSIDE } from "./steps/index.ts";
 import { valuesOf } from "./values.ts";
 import { endWithoutDate, lengthOf, waitUntil, wakes } from "./waits.ts";
@@ -128,7 +128,7 @@ function waitIn(tx: Tx, there: Standing, step: WorkflowStep): Rests {
   else if (length.until <= tx.now) {
     return settle(tx, there, step, done("Its time had come", length.output));
   } else if (length.isShort) {
-    const detail = `Until ${timeInWords(tx, length.until)}`;
+    const detail = `Until ${clockTime(tx, length.until)}`;
     keepResult(tx, run, step, done(detail, length.output));
     goOn(tx, run.id, length.until);
   } else waitUntil(tx, run, step, length);

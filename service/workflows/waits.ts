@@ -10,7 +10,7 @@ import { timeAfter } from "../store/times.ts";
 import { accountZone } from "../tasks/dates.ts";
 import type { Workflow } from "./rows.ts";
 import { endRun, goOn, hold, keepResult, LONGEST_HELD, park, type Run } from "./runs.ts";
-import { contactOf, done, fill, skipped, timeInWords } from "./steps/acting.ts";
+import { clockTime, contactOf, done, fill, skipped } from "./steps/acting.ts";
 import { recordOf, valuesOf } from "./values.ts";
 
 interface Length {
@@ -41,7 +41,7 @@ const DAY = 86_400_000;
 const isMovable = ({ until_date: date }: StepConfig) => date?.includes("{{");
 
 export function waitUntil(tx: Tx, run: Run, step: WorkflowStep, { until, output }: Length): void {
-  const detail = `Until ${timeInWords(tx, until)}`;
+  const detail = `Until ${clockTime(tx, until)}`;
   keepResult(tx, run, step, { status: "paused", detail, error: null, output });
   const tomorrow = timeAfter(tx.now, DAY);
   park(tx, run, until, isMovable(step.config) && tomorrow < until ? tomorrow : until);

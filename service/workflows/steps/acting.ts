@@ -1,7 +1,9 @@
 /** What a step is given to act with. */
 import type { StepConfig } from "../../../domain/api/workflows.ts";
 import { fillTemplateVariables, type TemplateOptions } from "../../../domain/placeholders.ts";
+import { wholeDaysOf } from "../../../domain/whole-days.ts";
 import { type RunValues, readingFrom } from "../../../domain/workflows/variables.ts";
+import { dayInWords, timeInWords } from "../../calendar/times.ts";
 import { refuse } from "../../refusal.ts";
 import type { Account, Tx } from "../../store/account.ts";
 import type { Db } from "../../store/sqlite.ts";
@@ -38,15 +40,9 @@ export function inWords(db: Db, values: RunValues): TemplateOptions {
   return {
     read(path) {
       const text = read(path);
-      const time = TIME.test(text) ? new Date(text) : undefined;
-      if (!time || Number.isNaN(time.getTime())) return text;
-      const timeZone = text.includes("T") ? accountZone(db) : "UTC";
-      const day = time.toLocaleDateString("en", { dateStyle: "full", timeZone });
-      const clock = time.toLocaleTimeString("en", { timeStyle: "short", timeZone });
-      // Midnight is the whole day.
-      return clock.startsWith("12:00") && clock.endsWith("AM")
-        ? day
-        : `${day} at ${clock.replace(/\s/g, " ")}`;
+      if (!TIME.test(text) || Number.isNaN(Date.parse(text))) return text;
+      const zone = text.includes("T") ? accountZone(db) : "UTC";
+      return wholeDaysOf({ due_at: text }, zone) ? dayInWords(text, zone) : timeInWords(text, zone);
     },
   };
 }
@@ -61,8 +57,8 @@ export function fill(text: string, values: RunValues, options: TemplateOptions =
   return fillTemplateVariables(text, {}, { ...readingFrom(values), ...options }).trim();
 }
 
-/** As the account's clock shows it. */
-export function timeInWords(db: Db, time: string): string {
+/** By the account's clock, for who looks through its runs: "2027-03-08 15:00". */
+export function clockTime(db: Db, time: string): string {
   const shown = Temporal.Instant.from(time).toZonedDateTimeISO(accountZone(db));
   return `${shown.toPlainDate()} ${shown.toPlainTime().toString({ smallestUnit: "minute" })}`;
 }

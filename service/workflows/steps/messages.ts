@@ -13,6 +13,7 @@ import { isAnswer } from "../runs.ts";
 import {
   type Act,
   type Acting,
+  clockTime,
   contactOf,
   done,
   ENOUGH,
@@ -20,7 +21,6 @@ import {
   inWords,
   NO_CONTACT,
   skipped,
-  timeInWords,
 } from "./acting.ts";
 
 type PhoneOwner = Parameters<typeof smsPhoneOf>[0];
@@ -104,4 +104,4 @@ function htmlOf({ tx, config, values }: Acting): string {
 
 /** Outside the hours of workflows, or above what they may send in a day. */
 const later = (tx: Tx, dueAt: string | null | undefined): string =>
-  dueAt && dueAt > tx.now ? `, at ${timeInWords(tx, dueAt)}` : "";
+  dueAt && dueAt > tx.now ? `, at ${clockTime(tx, dueAt)}` : "";
