@@ -4,6 +4,7 @@ import type { DealStageReply, PipelineReply, PipelinesReply } from "../../domain
 import { tradeOf } from "../../domain/trades.ts";
 import type { App } from "../area.ts";
 import { color, idList, name, readBody, text } from "../http/read.ts";
+import { carryName } from "../records/renaming.ts";
 import { update } from "../store/account.ts";
 import { moveDeals } from "./deals.ts";
 import {
@@ -76,7 +77,9 @@ export function stageRoutes(app: App): void {
     const patch = await readBody(c, z.object({ name: name() }));
     const id = c.req.param("id");
     const pipeline = c.var.account.write((tx) => {
+      const { name: before } = pipelineById(tx, id);
       update(tx, "pipelines", id, patch);
+      carryName(tx, { what: "pipeline", id, before, after: patch.name });
       return pipelineById(tx, id);
     });
     return c.json({ pipeline } satisfies PipelineReply);

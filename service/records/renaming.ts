@@ -10,6 +10,7 @@ import { type Renaming, renameInWorkflows } from "../workflows/renaming.ts";
 const TABLES: Record<Renaming["what"], string> = {
   tag: "tags",
   status: "contact_statuses",
+  pipeline: "pipelines",
   stage: "deal_stages",
   form: "lead_forms",
   "meeting type": "meeting_types",
@@ -19,11 +20,13 @@ const IN_VIEWS = { tag: "tags", status: "status_name", stage: "stage_name" } as 
 
 export function carryName(tx: Tx, renaming: Renaming): void {
   const { what, id, before, after } = renaming;
+  if (before === after) return;
   // Another pipeline, for one, may have a stage of the same name.
   const namesake = `SELECT id FROM ${TABLES[what]} WHERE name = ? AND id <> ? AND deleted_at IS NULL`;
-  if (before === after || tx.get(namesake, before, id)) return;
+  const isShared = tx.get(namesake, before, id) !== undefined;
+  renameInWorkflows(tx, renaming, isShared);
+  if (isShared) return;
   if (what in IN_VIEWS) renameInViews(tx, IN_VIEWS[what as keyof typeof IN_VIEWS], before, after);
-  renameInWorkflows(tx, renaming);
   if (what === "tag") renameTag(tx, before, after);
 }
 

@@ -96,8 +96,11 @@ test("workflows go on by a stage, a status and a form with new names", async () 
     });
   const { id } = await when("deal.stage_changed", "trigger.payload.to_stage_name", "Quoted");
   await when("contact.status_changed", "entity.status", "Client");
+  const sales = client.account.get<{ id: string }>("SELECT id FROM pipelines")?.id;
+  await rename(`/pipelines/${sales}`, "Sales");
   await rename(`/deal-stages/${stage}`, "Offer $& sent");
   await rename(`/contact-statuses/${status}`, "Regular");
+  await rename(`/pipelines/${sales}`, "Quoted & sold");
   const deal = await make("/deals", { title: "Roof" });
   await client.call("PATCH", `/deals/${deal}`, { stage_id: stage });
   const contact = await make("/contacts", { first_name: "Ada" });
@@ -106,7 +109,7 @@ test("workflows go on by a stage, a status and a form with new names", async () 
   const tasks = client.account.all("SELECT title FROM tasks ORDER BY title");
   expect(tasks).toEqual([{ title: "Client" }, { title: "Quoted" }]);
   expect((await workflows.get(id)).steps.map(({ config }) => config)).toMatchObject([
-    { stage_name: "Sales › Offer $& sent" },
+    { stage_name: "Quoted & sold › Offer $& sent" },
     { status_name: "Regular" },
     { title: "Quoted" },
   ]);

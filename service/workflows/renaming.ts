@@ -2,14 +2,14 @@
 import { type Tx, update } from "../store/account.ts";
 
 export interface Renaming {
-  what: "tag" | "status" | "stage" | "form" | "meeting type" | "campaign";
+  what: "tag" | "status" | "pipeline" | "stage" | "form" | "meeting type" | "campaign";
   id: string;
   before: string;
   after: string;
 }
 
 /** What conditions read the names from. */
-const FIELDS: Record<Renaming["what"], RegExp> = {
+const FIELDS: Record<Exclude<Renaming["what"], "pipeline">, RegExp> = {
   tag: /(^|\.)(tags|tag_name)$/,
   status: /^((entity|contact)\.)?status$/,
   stage: /(^|\.)((to_|from_)?stage_name|to_stage)$/,
@@ -20,16 +20,22 @@ const FIELDS: Record<Renaming["what"], RegExp> = {
 
 type Json = "trigger_config" | "condition" | "steps";
 
-export function renameInWorkflows(tx: Tx, { what, id, before, after }: Renaming): void {
+/** Where others share the name, only what holds the id is sure to mean this one. */
+export function renameInWorkflows(
+  tx: Tx,
+  { what, id, before, after }: Renaming,
+  isShared: boolean,
+): void {
   const isIt = (name: unknown) =>
-    typeof name === "string" && name.trim().toLowerCase() === before.toLowerCase();
+    !isShared && typeof name === "string" && name.trim().toLowerCase() === before.toLowerCase();
   const renamed = (name: unknown) => (isIt(name) ? after : name);
 
   function carryOver(this: Record<string, unknown>, key: string, value: unknown): unknown {
     const { op, field } = this;
     if (key === "value" && op) {
       const isName =
-        (what === "tag" && op === "includes_tag") || FIELDS[what].test(`${field}`.trim());
+        (what === "tag" && op === "includes_tag") ||
+        (what !== "pipeline" && FIELDS[what].test(`${field}`.trim()));
       return isName ? renamed(value) : value;
     }
     if (what === "tag" && key === "tag_name") return renamed(value);
@@ -39,7 +45,10 @@ export function renameInWorkflows(tx: Tx, { what, id, before, after }: Renaming)
     if (what === "status" && key === "status_name" && this.status === id) return after;
     if (what === "campaign" && key === "campaign_name" && this.campaign_id === id) return after;
     if (what === "stage" && key === "stage_name" && this.stage_id === id) {
-      return `${value}`.replace(before, () => after);
+      return `${value}`.endsWith(before) ? `${value}`.slice(0, -before.length) + after : value;
+    }
+    if (what === "pipeline" && key === "stage_name" && !isShared) {
+      return `${value}`.replace(`${before} › `, () => `${after} › `);
     }
     return value;
   }
