@@ -37,7 +37,10 @@ export function planNotices(tx: Tx, id: string, wait = 0): void {
   }
 }
 
-/** For bookings that came back with a backup: their reminders were planned where it was made. */
+/**
+ * For bookings that came back with a backup: their reminders were planned where it was made. Also of a meeting that was
+ * moved or cancelled since: the calendar expects the guest again, who learns of it this way and can say so.
+ */
 export function planAllNotices(tx: Tx): void {
   const ahead = tx.all<{ id: string }>(
     `SELECT b.id FROM bookings b JOIN tasks t ON t.id = b.task_id
