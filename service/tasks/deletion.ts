@@ -2,8 +2,7 @@
 import { dateKeyInZone } from "../../domain/zones.ts";
 import { type Deletion, deleteRecords } from "../records/lifecycle.ts";
 import { refuse } from "../refusal.ts";
-import { deletionStamp, restamp, type Tx, update } from "../store/account.ts";
-import { change } from "../store/change.ts";
+import { type Tx, update } from "../store/account.ts";
 import { loadSeries, saveSeries, takeOut } from "./dates.ts";
 import { type TaskRow, taskKind } from "./rows.ts";
 import { dayBefore, endSeries, skipDate, stretchOn } from "./series.ts";
@@ -60,19 +59,11 @@ export function deleteTasks(tx: Tx, ids: string[]): Deletion {
 export function dropDates(tx: Tx, tasks: TaskRow[]): void {
   if (tasks.length === 0) return;
   for (const { id } of tasks) update(tx, "tasks", id, { series_date: null });
-  const ids = tasks.map(({ id }) => id);
-  restamp(tx, "tasks", "id", ids, { from: null, to: deletionStamp(tx) });
-  for (const task of tasks) {
-    change(tx, {
-      entity: "task",
-      id: task.id,
-      action: "deleted",
-      metadata: taskKind.describe({ ...task }),
-      event: taskKind.deletedEvent,
-      payload: taskKind.describe({ ...task }),
-      logged: false,
-    });
-  }
+  deleteRecords(
+    { ...tx, unlogged: true },
+    taskKind,
+    tasks.map(({ id }) => id),
+  );
 }
 
 function deleteSeries(tx: Tx, task: TaskRow, root: string): void {
