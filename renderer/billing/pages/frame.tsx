@@ -11,6 +11,7 @@ import { formatDateText } from "../../ui/dates.ts";
 import { Band } from "../../ui/page.tsx";
 import { Desk, Paper as Sheet } from "../../ui/paper.tsx";
 import { type DocumentKind, listOf } from "../kinds.ts";
+import { pageOf } from "../panels/customer.ts";
 import { PaperContent } from "./paper-content.tsx";
 import { Printed } from "./printed.tsx";
 
@@ -82,8 +83,8 @@ function useWindowTitle(title: string | null): void {
 
 /** Leads to whom it bills. */
 function CustomerName({ of }: { of: Invoice | Quote }) {
-  const { customer_name, contact_id, company_id } = of;
-  const page = contact_id ? `/contacts/${contact_id}` : company_id && `/companies/${company_id}`;
+  const { customer_name } = of;
+  const page = pageOf(of);
   if (!page || !customer_name) return customer_name || "No customer";
   return (
     <Link to={page} className="hover:underline">

@@ -18,6 +18,10 @@ export const customerIds = (record: PageRecord): CustomerIds => ({
 export const billedTo = ({ contact_id, company_id }: CustomerIds) =>
   contact_id ? { contact_id } : { company_id: company_id ?? "" };
 
+/** Their page; none for one that was only typed. */
+export const pageOf = ({ contact_id, company_id }: CustomerIds): string | null =>
+  contact_id ? `/contacts/${contact_id}` : company_id && `/companies/${company_id}`;
+
 /** Their sums and counts, almost without invoices. */
 export const owedBy = (record: PageRecord) =>
   apiClient.invoices.list({ ...billedTo(customerIds(record)), limit: 1 });

@@ -8,23 +8,19 @@ import { useLoad } from "../../ui/use-load.ts";
 import { owedBy } from "./customer.ts";
 
 const WORDS = {
-  contact: { label: "Outstanding", none: "—", note: "nothing owed" },
-  company: { label: "Owed", none: "Nothing", note: "No invoices waiting" },
+  contact: { label: "Outstanding", nothing: { value: "—", note: "nothing owed" } },
+  company: { label: "Owed", nothing: { value: "Nothing", note: "No invoices waiting" } },
 };
 
 export function OwedFigure({ record }: RecordPartProps) {
-  const {
-    label,
-    none,
-    note: nothingOwed,
-  } = WORDS[record.kind === "company" ? "company" : "contact"];
+  const { label, nothing } = WORDS[record.kind === "company" ? "company" : "contact"];
   const load = useLoad(() => owedBy(record), [record], { keep: true });
   if (load.state !== "there") {
     return <FigureTile label={label} value={load.state === "loading" ? "…" : "Unknown"} />;
   }
   const { outstanding, overdue_by_currency, status_totals } = load.value;
   const [first, ...others] = currencyTotals(outstanding);
-  if (!first) return <FigureTile label={label} value={none} note={nothingOwed} />;
+  if (!first) return <FigureTile label={label} {...nothing} />;
   const late = Object.values(overdue_by_currency).reduce((sum, count) => sum + count, 0);
   const note = [
     late > 0 ? `${late.toLocaleString()} overdue` : countOf(status_totals.outstanding, "invoice"),

@@ -4,6 +4,7 @@ import { Link } from "react-router";
 import { type AgingReport, MOST_IN_REPORT } from "../../../domain/api/billing/reports.ts";
 import { EmptyCell } from "../../records/list/cells.tsx";
 import { classes } from "../../ui/classes.ts";
+import { pageOf } from "../panels/customer.ts";
 import { ReportTable } from "./table.tsx";
 
 export function AgingTables({ report }: { report: AgingReport }) {
@@ -77,10 +78,9 @@ function ByCustomer({ report, currency }: { report: AgingReport; currency: strin
       ]}
       rows={customers
         .filter((customer) => customer.currency === currency)
-        .map(({ customer, contact_id, company_id, minor, display }) => {
-          const page = contact_id
-            ? `/contacts/${contact_id}`
-            : company_id && `/companies/${company_id}`;
+        .map((owing) => {
+          const { customer, contact_id, company_id, minor, display } = owing;
+          const page = pageOf(owing);
           return {
             key: `${contact_id} ${company_id} ${customer}`,
             cells: [
