@@ -1,12 +1,12 @@
 /** The fields that a block's properties are edited with. */
-import { type ChangeEvent, type FocusEvent, type ReactNode, useRef, useState } from "react";
+import { type ReactNode, useRef, useState } from "react";
 import { hexColor } from "../../../../domain/letter/look.ts";
 import { SegmentedControl } from "../../../ui/choice.tsx";
 import { ColourSwatch } from "../../../ui/colour-swatch.tsx";
 import { FormField } from "../../../ui/form.tsx";
 import { TextArea, TextInput } from "../../../ui/input.tsx";
 import { MergeTagToggle } from "../merge-tags.tsx";
-import { asText, type PropName, useBlockForm, wholeLink } from "./form.ts";
+import { asText, type PropName, typedInto, useBlockForm } from "./form.ts";
 
 interface PropFieldProps {
   label: ReactNode;
@@ -30,12 +30,7 @@ export function Words({ label, name, otherwise, rows, merge, placeholder }: Word
     ref: field,
     value: asText(props[name], otherwise),
     placeholder,
-    onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) =>
-      patch({ [name]: target.value }),
-    onBlur({ target }: FocusEvent<HTMLInputElement | HTMLTextAreaElement>) {
-      const whole = wholeLink(name, target.value);
-      if (whole !== target.value) patch({ [name]: whole });
-    },
+    ...typedInto(name, patch),
   };
   return (
     <div className="flex flex-col gap-1">

@@ -40,3 +40,16 @@ export function wholeLink(name: string, typed: string): string {
   if (isEmailAddress(link)) return `mailto:${link}`;
   return PLACE.test(link) ? `https://${link}` : typed;
 }
+
+interface Typed {
+  target: { value: string };
+}
+
+/** For the field in which a property of that name is typed. */
+export const typedInto = (name: string, set: (change: Record<string, string>) => void) => ({
+  onChange: ({ target }: Typed) => set({ [name]: target.value }),
+  onBlur({ target }: Typed) {
+    const whole = wholeLink(name, target.value);
+    if (whole !== target.value) set({ [name]: whole });
+  },
+});

@@ -5,7 +5,7 @@ import type { Logo, SocialLink, Stat } from "../../../../domain/letter/letter.ts
 import { IconButton } from "../../../ui/button.tsx";
 import { CardAction } from "../../../ui/card.tsx";
 import { SelectInput, TextInput } from "../../../ui/input.tsx";
-import { asText, type PropName, useBlockForm, wholeLink } from "./form.ts";
+import { asText, type PropName, typedInto, useBlockForm } from "./form.ts";
 
 const PLATFORMS = [
   "twitter",
@@ -64,48 +64,29 @@ function Entries<Entry extends object>(props: EntriesProps<Entry>) {
   );
 }
 
-interface EntryFieldProps {
-  name: string;
-  value: unknown;
-  onChange: (text: string) => void;
+interface EntryFieldProps<Entry> {
+  entry: Entry;
+  set: (change: Partial<Entry>) => void;
+  name: keyof Entry & string;
   placeholder: string;
 }
 
-const EntryField = ({ name, value, onChange, placeholder }: EntryFieldProps) => (
+const EntryField = <Entry,>({ entry, set, name, placeholder }: EntryFieldProps<Entry>) => (
   <TextInput
     aria-label={placeholder}
     placeholder={placeholder}
-    value={asText(value)}
-    onChange={({ target }) => onChange(target.value)}
-    onBlur={({ target }) => {
-      const whole = wholeLink(name, target.value);
-      if (whole !== target.value) onChange(whole);
-    }}
+    value={asText(entry[name])}
+    {...typedInto(name, (change) => set(change as Partial<Entry>))}
   />
 );
 
 export const Logos = () => (
   <Entries<Logo> name="logos" word="Logo" add="Add logo" added={{ src: "", alt: "", url: "" }}>
-    {({ src, alt, url }, set) => (
+    {(entry, set) => (
       <>
-        <EntryField
-          name="src"
-          value={src}
-          onChange={(src) => set({ src })}
-          placeholder="Logo image URL"
-        />
-        <EntryField
-          name="alt"
-          value={alt}
-          onChange={(alt) => set({ alt })}
-          placeholder="Alt text"
-        />
-        <EntryField
-          name="url"
-          value={url}
-          onChange={(url) => set({ url })}
-          placeholder="Click-through URL (optional)"
-        />
+        <EntryField {...{ entry, set }} name="src" placeholder="Logo image URL" />
+        <EntryField {...{ entry, set }} name="alt" placeholder="Alt text" />
+        <EntryField {...{ entry, set }} name="url" placeholder="Click-through URL (optional)" />
       </>
     )}
   </Entries>
@@ -118,18 +99,18 @@ export const SocialLinks = () => (
     add="Add link"
     added={{ platform: "twitter", url: "https://" }}
   >
-    {({ platform, url }, set) => (
+    {(entry, set) => (
       <>
         <SelectInput
           aria-label="Site"
-          value={platform}
+          value={entry.platform}
           onChange={({ target }) => set({ platform: target.value })}
         >
-          {[...new Set([...PLATFORMS, platform])].map((name) => (
+          {[...new Set([...PLATFORMS, entry.platform])].map((name) => (
             <option key={name}>{name}</option>
           ))}
         </SelectInput>
-        <EntryField name="url" value={url} onChange={(url) => set({ url })} placeholder="Address" />
+        <EntryField {...{ entry, set }} name="url" placeholder="Address" />
       </>
     )}
   </Entries>
@@ -143,26 +124,11 @@ export const Stats = () => (
     added={{ label: "", value: "", change: "" }}
     most={4}
   >
-    {({ value, label, change }, set) => (
+    {(entry, set) => (
       <>
-        <EntryField
-          name="value"
-          value={value}
-          onChange={(value) => set({ value })}
-          placeholder="$1.1M"
-        />
-        <EntryField
-          name="label"
-          value={label}
-          onChange={(label) => set({ label })}
-          placeholder="Average price"
-        />
-        <EntryField
-          name="change"
-          value={change}
-          onChange={(change) => set({ change })}
-          placeholder="+2.4% (optional)"
-        />
+        <EntryField {...{ entry, set }} name="value" placeholder="$1.1M" />
+        <EntryField {...{ entry, set }} name="label" placeholder="Average price" />
+        <EntryField {...{ entry, set }} name="change" placeholder="+2.4% (optional)" />
       </>
     )}
   </Entries>
