@@ -45,7 +45,7 @@ test("what is typed into a rule stays, and the latest of it is stored last", asy
   await page.getByRole("button", { name: /Auto-followups/ }).click();
   const task = page.getByLabel("Task after “Callback requested”");
   await task.fill("Call them");
-  await page.waitForTimeout(600);
+  await expect.poll(() => underWay).toBe(1);
   await task.pressSequentially(" back today");
   await expect.poll(() => saved.at(-1)).toBe("Call them back today");
   expect(saved[0]).toBe("Call them");
