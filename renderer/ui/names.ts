@@ -26,7 +26,7 @@ export function avatarColorFor(seed: string): string {
 /** Of the first and the last word, so that they are the same where only the whole name is known. */
 export function nameInitials(first: string, last?: string | null): string {
   const words = `${first} ${last ?? ""}`.split(/\s+/).filter(Boolean);
-  return [words[0], ...words.slice(1).slice(-1)].map((word = "") => firstLetter(word)).join("");
+  return [words.shift(), words.pop()].map((word) => word && firstLetter(word)).join("");
 }
 
 let letters: Intl.Segmenter | undefined;

@@ -141,9 +141,9 @@ function AddressFields({ text, isTyped }: { text: TextProps; isTyped: boolean })
   ));
 }
 
-/** Nothing to choose where the account has no statuses. */
 const lastStatuses = lastOfSession<ContactStatusesReply>();
 
+/** Nothing to choose where the account has no statuses. */
 function StatusField({ text }: { text: TextProps }) {
   const load = useLoad(() => apiClient.contactStatuses.list(), [], { last: lastStatuses });
   const statuses = load.state === "there" ? load.value.statuses : [];

@@ -38,7 +38,7 @@ interface WorkflowEditorProps {
 
 export function WorkflowEditor({ name, start, stored }: WorkflowEditorProps) {
   const form = useForm<WorkflowDraft, WorkflowSummary | null>({ name, start, origin: stored });
-  const { values: draft, set } = form;
+  const { values: draft, set, origin } = form;
   const { go } = useWayBack("/workflows");
   const [isSaving, setSaving] = useState(false);
   const [wasTried, setTried] = useState(false);
@@ -54,7 +54,6 @@ export function WorkflowEditor({ name, start, stored }: WorkflowEditorProps) {
     const fault = faultOf(draft);
     if (fault) return void toast.error(fault);
     setSaving(true);
-    const origin = form.origin ?? stored;
     try {
       if (origin) await apiClient.workflows.update(origin.id, updateOf(draft, form.start, origin));
       else await apiClient.workflows.create(definitionOf(draft));
