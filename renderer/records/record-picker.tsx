@@ -66,33 +66,25 @@ export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProp
     onAdd?.(name);
     setText("");
   }
-  /** Whoever types a name and goes on to the next field means it, where it can mean only one. */
-  const [isLeft, setLeft] = useState(false);
-  useEffect(() => {
-    if (!isLeft || isWaiting || !name || onType) return;
-    // The focus has gone on by itself.
-    wasUsed.current = false;
-    if (same[0] && same.length === 1) onChange(same[0]);
-    else if (isNew && records.length === 0) onAdd(name);
-    else return;
-    setText("");
-  }, [isLeft, isWaiting]);
   /**
-   * Enter means the best match, or a new one, also where it is pressed before they are known. The form around must not
-   * be sent without what is being looked for.
+   * Enter means the best match, or a new one; going on to the next field means what can only be one. Both may come before
+   * the matches do. The form around must not be sent without what is being looked for.
    */
-  const [isEntered, setEntered] = useState(false);
+  const [ended, setEnded] = useState<"entered" | "left" | null>(null);
   useEffect(() => {
-    if (!isEntered || isWaiting) return;
-    setEntered(false);
-    if (records[0]) choose(records[0]);
-    else if (isNew) add();
-  }, [isEntered, isWaiting]);
+    if (!ended || isWaiting || !name || onType) return;
+    setEnded(null);
+    const meant = ended === "entered" ? records[0] : same.length === 1 && same[0];
+    if (meant) choose(meant);
+    else if (isNew && records.length === 0) add();
+    // The focus has gone on by itself.
+    if (ended === "left") wasUsed.current = false;
+  }, [ended, isWaiting]);
   function onKeyDown(event: KeyboardEvent) {
     if (event.key !== "Enter" || !name || onType) return;
     if (!isWaiting && records.length === 0 && !isNew) return;
     event.preventDefault();
-    setEntered(true);
+    setEnded("entered");
   }
 
   if (value) {
@@ -121,7 +113,7 @@ export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProp
     <Suggestions
       open={open && name !== "" && (records.length > 0 || (unchosen !== "" && !isWaiting))}
       onClose={() => setOpen(false)}
-      onLeave={() => setLeft(true)}
+      onLeave={() => setEnded((now) => now ?? "left")}
       label="Matches"
       field={
         <TextInput
@@ -134,11 +126,11 @@ export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProp
           onKeyDown={onKeyDown}
           onFocus={() => {
             setOpen(true);
-            setLeft(false);
+            setEnded(null);
           }}
           onChange={({ target }) => {
             setText(target.value);
-            setEntered(false);
+            setEnded(null);
             onType?.(target.value);
             setOpen(true);
           }}
