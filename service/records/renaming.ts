@@ -2,10 +2,9 @@
  * Whoever gives something a new name calls this, since saved views, workflows, forms, inbound webhooks and campaigns call
  * it by its name: they would stop without a word, write to the wrong people, or make a tag of the old name anew.
  */
-import type { InboundMapping, Json } from "../../domain/api/connections.ts";
 import { type Tx, update } from "../store/account.ts";
-import { renameInViews } from "../tags/saved-views.ts";
-import { type Renaming, renameInWorkflows } from "../workflows/renaming.ts";
+import { namesInViews } from "../tags/saved-views.ts";
+import { namesInWorkflows, type Renaming } from "../workflows/renaming.ts";
 
 const TABLES: Record<Renaming["what"], string> = {
   tag: "tags",
@@ -24,39 +23,47 @@ export function carryName(tx: Tx, renaming: Renaming): void {
   // Another pipeline, for one, may have a stage of the same name.
   const namesake = `SELECT id FROM ${TABLES[what]} WHERE name = ? AND id <> ? AND deleted_at IS NULL`;
   const isShared = tx.get(namesake, before, id) !== undefined;
-  renameInWorkflows(tx, renaming, isShared);
+  const isIt = (name: unknown) =>
+    !isShared && `${name ?? ""}`.trim().toLowerCase() === before.toLowerCase();
+  const renamed = (name: unknown) => (isIt(name) ? after : name);
+
+  // Only workflows hold ids beside the names.
+  const inWorkflows = namesInWorkflows(renaming, renamed);
+  for (const column of ["trigger_config", "condition", "steps"]) {
+    rewrite(tx, "workflows", column, inWorkflows);
+  }
   if (isShared) return;
-  if (what in IN_VIEWS) renameInViews(tx, IN_VIEWS[what as keyof typeof IN_VIEWS], before, after);
-  if (what === "tag") renameTag(tx, before, after);
+  if (what in IN_VIEWS) {
+    const field = IN_VIEWS[what as keyof typeof IN_VIEWS];
+    rewrite(tx, "saved_views", "filter_json", namesInViews(field, renamed));
+  }
+  if (what !== "tag") return;
+  rewrite(tx, "campaigns", "audience_filter", function (key, value) {
+    return this.type === "tag" && key === "value" ? renamed(value) : value;
+  });
+  // Forms and inbound webhooks put tags on who comes in by them.
+  rewrite(tx, "lead_forms", "tags", (_, value) => renamed(value));
+  rewrite(tx, "inbound_webhooks", "mapping_json", (key, value) => {
+    if (key !== "static") return value;
+    const given = value as Record<string, unknown>;
+    const names = typeof given.tags === "string" ? given.tags.split(",") : given.tags;
+    const tags = Array.isArray(names) && names.some(isIt) ? names.map(renamed) : given.tags;
+    return Object.assign(given, { tags, tag_name: renamed(given.tag_name) });
+  });
 }
 
-/** Forms and inbound webhooks put tags on who comes in by them, and campaigns go to who carries some. */
-function renameTag(tx: Tx, before: string, after: string): void {
-  const isIt = (name: Json) => String(name).trim().toLowerCase() === before.toLowerCase();
-  const renamed = (name: Json) => (isIt(name) ? after : name);
-  const change = (table: string, column: string, next: (json: string) => unknown) => {
-    const rows = tx.all<{ id: string; json: string }>(
-      `SELECT id, ${column} AS json FROM ${table} WHERE deleted_at IS NULL AND ${column} IS NOT NULL`,
-    );
-    for (const { id, json } of rows) {
-      const changed = JSON.stringify(next(json));
-      if (changed !== json) update(tx, table, id, { [column]: changed });
-    }
-  };
-  change("campaigns", "audience_filter", (json) =>
-    JSON.parse(json, function (this: { type?: string }, key, value) {
-      return this.type === "tag" && key === "value" ? renamed(value) : value;
-    }),
+/** Gives each value in the JSON of a column to `next`, the inner ones first, as `JSON.parse` does. */
+function rewrite(
+  tx: Tx,
+  table: string,
+  column: string,
+  next: (this: Record<string, unknown>, key: string, value: unknown) => unknown,
+): void {
+  const rows = tx.all<{ id: string; json: string }>(
+    `SELECT id, ${column} AS json FROM ${table} WHERE deleted_at IS NULL AND ${column} IS NOT NULL`,
   );
-  change("lead_forms", "tags", (json) => JSON.parse(json).map(renamed));
-  change("inbound_webhooks", "mapping_json", (json) => {
-    const { actions }: InboundMapping = JSON.parse(json);
-    for (const { static: given } of actions) {
-      const { tags, tag_name } = given;
-      const names = typeof tags === "string" ? tags.split(",") : tags;
-      if (Array.isArray(names) && names.some(isIt)) given.tags = names.map(renamed);
-      if (tag_name !== undefined) given.tag_name = renamed(tag_name);
-    }
-    return { actions };
-  });
+  for (const { id, json } of rows) {
+    const changed = JSON.stringify(JSON.parse(json, next));
+    if (changed !== json) update(tx, table, id, { [column]: changed });
+  }
 }

@@ -69,24 +69,16 @@ function createSavedView(
   return same ?? savedViewById(tx, insert(tx, "saved_views", { position: 0, ...fields }));
 }
 
-/** Filters name tags, statuses and stages as people do, and go on finding what has a new name. */
-export function renameInViews(
-  tx: Tx,
+/** Filters name tags, statuses and stages as people do, and go on finding what has a new name. For `JSON.parse`. */
+export function namesInViews(
   field: "tags" | "status_name" | "stage_name",
-  before: string,
-  after: string,
-): void {
-  const renamed = (name: unknown) =>
-    String(name).toLowerCase() === before.toLowerCase() ? after : name;
-  function carryOver(this: { fieldKey?: unknown }, key: string, value: unknown): unknown {
+  renamed: (name: unknown) => unknown,
+) {
+  return function (this: { fieldKey?: unknown }, key: string, value: unknown): unknown {
     const names = key === "tagName" ? "tags" : key === "value" && this.fieldKey;
     if (names !== field) return value;
     return Array.isArray(value) ? value.map(renamed) : renamed(value);
-  }
-  for (const { id, filter_json } of savedViews(tx)) {
-    const next = JSON.stringify(JSON.parse(filter_json, carryOver));
-    if (next !== filter_json) update(tx, "saved_views", id, { filter_json: next });
-  }
+  };
 }
 
 function savedViewById(db: Db, id: string): SavedViewRecord {

@@ -1,5 +1,4 @@
 /** Workflows call things by their names, as people do, and go on meaning the same one when it has a new name. */
-import { type Tx, update } from "../store/account.ts";
 
 export interface Renaming {
   what: "tag" | "status" | "pipeline" | "stage" | "form" | "meeting type" | "campaign";
@@ -18,19 +17,11 @@ const FIELDS: Record<Exclude<Renaming["what"], "pipeline">, RegExp> = {
   campaign: /(^|\.)source_campaign_name$/,
 };
 
-type Json = "trigger_config" | "condition" | "steps";
+type Renamed = (name: unknown) => unknown;
 
-/** Where others share the name, only what holds the id is sure to mean this one. */
-export function renameInWorkflows(
-  tx: Tx,
-  { what, id, before, after }: Renaming,
-  isShared: boolean,
-): void {
-  const isIt = (name: unknown) =>
-    !isShared && typeof name === "string" && name.trim().toLowerCase() === before.toLowerCase();
-  const renamed = (name: unknown) => (isIt(name) ? after : name);
-
-  function carryOver(this: Record<string, unknown>, key: string, value: unknown): unknown {
+/** For `JSON.parse`. Where others share the name, `renamed` leaves it: only what holds the id is sure to mean this one. */
+export function namesInWorkflows({ what, id, before, after }: Renaming, renamed: Renamed) {
+  return function (this: Record<string, unknown>, key: string, value: unknown): unknown {
     const { op, field } = this;
     if (key === "value" && op) {
       const isName =
@@ -47,20 +38,9 @@ export function renameInWorkflows(
     if (what === "stage" && key === "stage_name" && this.stage_id === id) {
       return `${value}`.endsWith(before) ? `${value}`.slice(0, -before.length) + after : value;
     }
-    if (what === "pipeline" && key === "stage_name" && !isShared) {
-      return `${value}`.replace(`${before} › `, () => `${after} › `);
+    if (what === "pipeline" && key === "stage_name") {
+      return `${value}`.replace(`${before} › `, () => `${renamed(before)} › `);
     }
     return value;
-  }
-
-  const workflows = tx.all<{ id: string } & Record<Json, string | null>>(
-    "SELECT id, trigger_config, condition, steps FROM workflows WHERE deleted_at IS NULL",
-  );
-  for (const { id: workflow, ...stored } of workflows) {
-    const changed = Object.entries(stored).flatMap(([column, json]) => {
-      const next = json && JSON.stringify(JSON.parse(json, carryOver));
-      return next === json ? [] : [[column, next]];
-    });
-    if (changed.length > 0) update(tx, "workflows", workflow, Object.fromEntries(changed));
-  }
+  };
 }
