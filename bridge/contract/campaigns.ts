@@ -6,6 +6,7 @@ import type {
 } from "../../domain/api/campaigns/audience.ts";
 import type {
   CampaignBody,
+  CampaignChanges,
   CampaignChannel,
   CampaignQuery,
   CampaignReply,
@@ -48,7 +49,7 @@ export const campaigns = group("campaigns", {
   get: passed<(id: string) => CampaignReply>("GET /campaigns/:id"),
   create: passed<(campaign: CampaignBody) => CampaignReply>("POST /campaigns"),
   /** Refused unless it is a draft, planned or paused. */
-  update: passed<(id: string, changes: CampaignBody) => CampaignReply>("PATCH /campaigns/:id"),
+  update: passed<(id: string, changes: CampaignChanges) => CampaignReply>("PATCH /campaigns/:id"),
   delete: passed<(id: string) => Done>("DELETE /campaigns/:id"),
   duplicate: passed<(id: string, name?: string) => CampaignReply>(
     "POST /campaigns/:id/duplicate {name}",

@@ -122,3 +122,5 @@ export const campaignBody = z
     sending_window: sendWindow.nullable(),
   })
   .partial() satisfies z.ZodType<CampaignBody>;
+
+export const campaignChanges = campaignBody.extend({ before: z.looseObject({}).optional() });

@@ -3,6 +3,7 @@ import { randomUUID } from "node:crypto";
 import type {
   Campaign,
   CampaignBody,
+  CampaignChanges,
   CampaignQuery,
   CampaignRow,
   CampaignStatus,
@@ -12,6 +13,7 @@ import type {
 } from "../../domain/api/campaigns/campaigns.ts";
 import { EDITABLE_STATUSES } from "../../domain/api/campaigns/campaigns.ts";
 import { foldText } from "../../domain/text.ts";
+import { keepOthersChanges } from "../records/changes.ts";
 import { carryName } from "../records/renaming.ts";
 import { refuse } from "../refusal.ts";
 import { insert, softDelete, type Tx, update } from "../store/account.ts";
@@ -130,8 +132,13 @@ export function createCampaign(tx: Tx, body: CampaignBody): string {
   return insert(tx, "campaigns", { ...usual, ...columnsOf(body) });
 }
 
-export function updateCampaign(tx: Tx, id: string, body: CampaignBody): void {
-  const { status, name: before } = campaignById(tx, id);
+export function updateCampaign(
+  tx: Tx,
+  id: string,
+  { before: began, ...body }: CampaignChanges,
+): void {
+  const campaign = campaignById(tx, id);
+  const { status, name: before } = campaign;
   if (!EDITABLE_STATUSES.includes(status)) {
     throw refuse(
       "CONFLICT",
@@ -140,6 +147,7 @@ export function updateCampaign(tx: Tx, id: string, body: CampaignBody): void {
         : "This campaign has gone out and can't be changed any more. Duplicate it instead.",
     );
   }
+  keepOthersChanges(campaign, body, began);
   update(tx, "campaigns", id, columnsOf(body));
   if (body.name) carryName(tx, { what: "campaign", id, before, after: body.name });
 }

@@ -14,7 +14,7 @@ import { enrolAnew } from "./audience/enrol.ts";
 import { addByName } from "./audience/named.ts";
 import { previewAudience } from "./audience/reach.ts";
 import { listRecipients, RECIPIENT_FILTERS } from "./audience/recipient-list.ts";
-import { audience, campaignBody } from "./body.ts";
+import { audience, campaignBody, campaignChanges } from "./body.ts";
 import {
   campaignById,
   createCampaign,
@@ -84,7 +84,7 @@ export function campaignRoutes(app: App, service: Service): void {
   );
 
   app.patch("/campaigns/:id", async (c) => {
-    const body = await readBody(c, campaignBody);
+    const body = await readBody(c, campaignChanges);
     const { account } = c.var;
     const id = c.req.param("id");
     account.write((tx) => {

@@ -142,6 +142,11 @@ export type CampaignBody = Partial<
   >
 >;
 
+export interface CampaignChanges extends CampaignBody {
+  /** What the user began from. What somebody else has changed since is refused with the code "CHANGED". */
+  before?: CampaignBody;
+}
+
 export interface SendNowReply {
   /** How many people it goes to. */
   queued: number;

@@ -56,8 +56,8 @@ test("what a template leaves to the user is named until it is replaced", () => {
   } as const;
   const footer = { type: "footer", props: { businessAddress: ADDRESS_TO_COME } } as const;
   const draft = stored({ content: { subject: "[News] and [Price]", blocks: [card, footer] } });
-  expect(partsToReplace(draft)).toEqual(["[News]", "[Price]"]);
-  expect(partsToReplace({ ...draft, send_mode: "drip" })).toEqual([]);
+  expect(partsToReplace(draft, "email")).toEqual(["[News]", "[Price]"]);
+  expect(partsToReplace({ ...draft, send_mode: "drip" }, "email")).toEqual([]);
 });
 
 test("a step that changes places stays the same step", () => {
@@ -72,5 +72,7 @@ test("buttons and pictures that the mail leaves out are named", () => {
   const box = { ...newBlock("container"), children: { content: [newBlock("button")] } };
   const linked = { type: "button", props: { url: "https://shop.example" } } as const;
   const draft = stored({ content: { blocks: [newBlock("image"), box, linked] as StoredBlock[] } });
-  expect(partsLeftOut(draft)).toEqual(["an image (no picture)", "“Click me” (no link)"]);
+  expect(partsLeftOut(draft, "email")).toEqual(["an image (no picture)", "“Click me” (no link)"]);
+  // It has become a text, which keeps the letter.
+  expect(partsLeftOut(draft, "sms")).toEqual([]);
 });

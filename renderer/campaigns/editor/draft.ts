@@ -3,6 +3,7 @@ import type {
   AbTestConfig,
   Campaign,
   CampaignBody,
+  CampaignChanges,
   CampaignChannel,
   CampaignStep,
   MessageContent,
@@ -65,6 +66,36 @@ export function bodyOf({ test, sending_window, ...draft }: Draft): CampaignBody 
     ...((!sending_window || opensAtAll(sending_window)) && { sending_window }),
     ab_test_config: test.enabled ? ({ ...test, variants } satisfies AbTestConfig) : null,
   };
+}
+
+/** Where the user began: what the service has stored, and how it stood on the page. */
+export interface Start {
+  stored: Campaign;
+  draft: Draft;
+}
+
+/** Only what was changed since, so that others may change the rest; null for nothing. */
+export function changesIn(draft: Draft, start: Start): CampaignChanges | null {
+  const known = new Map(Object.entries(bodyOf(start.draft)));
+  const changes = Object.entries(bodyOf(draft)).filter(
+    ([name, value]) => JSON.stringify(value) !== JSON.stringify(known.get(name)),
+  );
+  if (changes.length === 0) return null;
+  const body: CampaignBody = Object.fromEntries(changes);
+  return { ...body, before: fieldsOf(start.stored, body) };
+}
+
+/** Of the campaign, what the other has too. */
+export const fieldsOf = (campaign: Campaign, other: CampaignBody): CampaignBody =>
+  Object.fromEntries(Object.entries(campaign).filter(([name]) => Object.hasOwn(other, name)));
+
+/** With what somebody else has changed meanwhile. */
+export function withTheirs(draft: Draft, stored: Campaign, theirs: CampaignBody): Draft {
+  const whole = draftOf({ ...stored, ...theirs });
+  const parts = Object.entries(whole).filter(([name]) =>
+    Object.hasOwn(theirs, name === "test" ? "ab_test_config" : name),
+  );
+  return { ...draft, ...Object.fromEntries(parts) };
 }
 
 /** Kept for good, so that nobody gets a step twice once the steps have changed places. */

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { expect, test } from "vitest";
-import type { CampaignBody } from "../../../domain/api/campaigns/campaigns.ts";
+import type { CampaignChanges } from "../../../domain/api/campaigns/campaigns.ts";
 import { testDesktop } from "../../../main/ipc/testing.ts";
 import { openPage } from "../../testing/browser.ts";
 
@@ -19,7 +19,7 @@ test("what is typed while the service is slow or away is neither lost nor told a
       contactStatuses: api.deals.contactStatuses,
       campaigns: {
         ...api.campaigns,
-        async update(id: string, changes: CampaignBody) {
+        async update(id: string, changes: CampaignChanges) {
           await sleep(delay);
           if (isAway) throw new Error("The service is away.");
           return api.campaigns.update(id, changes);
@@ -56,6 +56,20 @@ test("what is typed while the service is slow or away is neither lost nor told a
     window.dispatchEvent(new Event("focus"));
   `);
   await expect.poll(() => text.inputValue()).toBe("From home");
+
+  // A colleague writes in it at the same time.
+  const together = { name: "Spring", content: { body: "From Ben" } };
+  await api.campaigns.update(campaign.id, together);
+  await text.fill("From Ada");
+  await page.getByRole("button", { name: "Take theirs" }).click();
+  await expect.poll(() => text.inputValue()).toBe("From Ben");
+  await text.fill("From both");
+  await told("Saved");
+  expect(await stored()).toMatchObject({ name: "Spring", content: { body: "From both" } });
+  await api.campaigns.update(campaign.id, together);
+  await text.fill("From Ada");
+  await page.getByRole("button", { name: "Keep yours" }).click();
+  await expect.poll(async () => (await stored()).content.body).toBe("From Ada");
 
   isAway = true;
   await text.fill("Three");

@@ -7,6 +7,7 @@ import type { ResendStatus } from "../../../domain/api/campaigns/sending.ts";
 import { apiClient } from "../../api/client.ts";
 import { orAbsent, RecordAbsent } from "../../records/page/absent.tsx";
 import { BackLink } from "../../records/page/back-link.tsx";
+import { SecondaryButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { Callout } from "../../ui/page.tsx";
@@ -43,7 +44,7 @@ function Stored({ id }: { id: string }) {
 
 function Editor({ stored }: { stored: Campaign }) {
   const editor = useNewEditor(stored);
-  const { campaign, draft, polls, refresh } = editor;
+  const { campaign, draft, polls, refresh, theirs, choose } = editor;
   const open = useOpenMessage(campaign, draft);
   const hasRecipients = campaign.totals.recipients > 0;
   const [showsContent, setShowsContent] = useState(false);
@@ -76,6 +77,24 @@ function Editor({ stored }: { stored: Campaign }) {
         <EditorHeader parts={!hasColumn && <PartButtons {...parts} />} />
         <div className={classes("flex gap-6 px-(--content-inset)", !hasColumn && "pt-4")}>
           <div className="flex min-w-0 flex-1 flex-col gap-4 pb-6">
+            {theirs && (
+              <div className="sticky top-(--builder-top) z-30 bg-sheet">
+                <Callout
+                  tone="danger"
+                  title="Somebody else has changed this campaign meanwhile, so your last change isn’t saved."
+                  action={
+                    <>
+                      <SecondaryButton onClick={() => choose("theirs", theirs)}>
+                        Take theirs
+                      </SecondaryButton>
+                      <SecondaryButton onClick={() => choose("mine", theirs)}>
+                        Keep yours
+                      </SecondaryButton>
+                    </>
+                  }
+                />
+              </div>
+            )}
             {campaign.problem && <Callout tone="danger" title={campaign.problem} />}
             {goesByMail && sender.state === "failed" && (
               <FailureLine onRetry={sender.reload}>

@@ -3,14 +3,16 @@ import { createContext, useContext, useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
 import {
   type Campaign,
+  type CampaignBody,
   type CampaignChannel,
   EDITABLE_STATUSES,
 } from "../../../domain/api/campaigns/campaigns.ts";
 import { apiClient } from "../../api/client.ts";
+import { changedMeanwhile } from "../../records/form/changed-meanwhile.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { useUnsavedChanges } from "../../ui/unsaved.ts";
 import { autosave, type SaveState } from "./autosave.ts";
-import { bodyOf, type Draft, draftOf } from "./draft.ts";
+import { bodyOf, changesIn, type Draft, draftOf, fieldsOf, withTheirs } from "./draft.ts";
 import { useLiveCounts } from "./live.ts";
 
 export type Editor = ReturnType<typeof useNewEditor>;
@@ -30,16 +32,27 @@ export function useNewEditor(stored: Campaign) {
   const [campaign, setCampaign] = useState(stored);
   const [draft, setDraft] = useState(() => draftOf(stored));
   const [saveState, setSaveState] = useState<SaveState>("idle");
+  const [theirs, setTheirs] = useState<CampaignBody | null>(null);
   const { id } = stored;
-  const now = useRef({ draft, campaign });
+  const now = useRef({ draft, campaign, start: { stored, draft } });
   now.current.campaign = campaign;
 
   const [saver] = useState(() =>
     autosave<Draft>(
-      (value) => apiClient.campaigns.update(id, bodyOf(value)),
+      async (value) => {
+        const { start } = now.current;
+        const changes = changesIn(value, start);
+        if (!changes) return;
+        const { campaign: saved } = await apiClient.campaigns.update(id, changes);
+        const stored = { ...start.stored, ...fieldsOf(saved, changes) };
+        now.current.start = { stored, draft: value };
+      },
       (state, failure) => {
         setSaveState(state);
-        if (state === "error") toast.error(`Not saved — ${cleanErrorMessage(failure)}`);
+        if (state !== "error") return;
+        const present = changedMeanwhile<CampaignBody>(failure);
+        setTheirs(present);
+        if (!present) toast.error(`Not saved — ${cleanErrorMessage(failure)}`);
       },
     ),
   );
@@ -67,6 +80,15 @@ export function useNewEditor(stored: Campaign) {
       saver.change(now.current.draft);
     },
 
+    /** Where somebody else has changed the same, nothing is saved before the user has chosen. */
+    choose(whose: "mine" | "theirs", present: CampaignBody) {
+      const { start, draft: mine } = now.current;
+      const stored = { ...start.stored, ...present };
+      now.current.start = { stored, draft: withTheirs(start.draft, stored, present) };
+      setTheirs(null);
+      actions.edit(() => (whose === "mine" ? mine : withTheirs(mine, stored, present)));
+    },
+
     /** Whatever goes out or is copied is what stands on the page. */
     async saved(): Promise<void> {
       if (!(await saver.flush())) throw new Error(NOT_SAVED);
@@ -85,6 +107,7 @@ export function useNewEditor(stored: Campaign) {
       // The same letter made of other objects would be drawn anew, and lose its chosen block; and the versions of a test
       // that was switched off stand only here.
       if (JSON.stringify(bodyOf(fresh)) === JSON.stringify(bodyOf(before))) return;
+      now.current.start = { stored: read, draft: fresh };
       now.current.draft = fresh;
       setDraft(fresh);
     },
@@ -107,6 +130,8 @@ export function useNewEditor(stored: Campaign) {
     campaign,
     draft,
     saveState,
+    /** What somebody else has changed while it was changed here. */
+    theirs,
     editable: isEditable(campaign),
     isLive,
     /** Grows with each look at the counts. */

@@ -7,7 +7,6 @@ import { SideCard } from "../../../ui/card.tsx";
 import { confirm } from "../../../ui/confirm.ts";
 import { countOf } from "../../../ui/counts.ts";
 import { channelOf } from "../../status.tsx";
-import type { Draft } from "../draft.ts";
 import { NOT_SAVED, useEditor } from "../use-editor.ts";
 import { SendLater, timeInWords } from "./later.tsx";
 import { partsLeftOut, partsToReplace } from "./to-replace.ts";
@@ -122,7 +121,7 @@ function ToSend({ sender }: { sender: ResendStatus | null }) {
       {status === "paused" && enrolment_mode === "ongoing" && <StopButton />}
       {channel !== "email" && <TrialWarning />}
       {editable && saveState === "error" && <p className="text-danger text-small">{NOT_SAVED}</p>}
-      {editable && <Unfinished draft={draft} />}
+      {editable && <Unfinished />}
       <PrimaryButton
         type="button"
         disabled={!allowed}
@@ -137,9 +136,10 @@ function ToSend({ sender }: { sender: ResendStatus | null }) {
   );
 }
 
-function Unfinished({ draft }: { draft: Draft }) {
-  const [first, ...others] = partsToReplace(draft);
-  const leftOut = partsLeftOut(draft);
+function Unfinished() {
+  const { campaign, draft } = useEditor();
+  const [first, ...others] = partsToReplace(draft, campaign.channel);
+  const leftOut = partsLeftOut(draft, campaign.channel);
   return (
     <div className="flex flex-col gap-1 text-small text-warning empty:hidden">
       {first && (
