@@ -24,7 +24,7 @@ export function carryName(tx: Tx, renaming: Renaming): void {
   const namesake = `SELECT id FROM ${TABLES[what]} WHERE name = ? AND id <> ? AND deleted_at IS NULL`;
   const isShared = tx.get(namesake, before, id) !== undefined;
   const isIt = (name: unknown) =>
-    !isShared && `${name ?? ""}`.trim().toLowerCase() === before.toLowerCase();
+    !isShared && typeof name === "string" && name.trim().toLowerCase() === before.toLowerCase();
   const renamed = (name: unknown) => (isIt(name) ? after : name);
 
   // Only workflows hold ids beside the names.

@@ -49,6 +49,7 @@ test("workflows go on by a tag that has a new name, and so do links, forms and c
   await call("PATCH", `/forms/${form}`, { tags: ["VIP"] });
   const audience_filter = { any: [{ type: "tag", op: "has_not", value: "vip" }] };
   const campaign = await make("/campaigns", { name: "Sale", audience_filter });
+  await rename(`/tags/${tag}`, "Vip");
   await rename(`/tags/${tag}`, "Gold, first");
   await make("/contacts", { first_name: "Ada" });
   await workflows.settle();
