@@ -36,6 +36,21 @@ type Call = <T = Record<string, unknown>>(
   body?: object,
 ) => Promise<{ status: number; body: T }>;
 
+/** A request whose end comes only after something else has happened. */
+export function slowRequest(url: string, type: string, body: string) {
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const stream = new ReadableStream({
+    async pull(sink) {
+      await promise;
+      sink.enqueue(Buffer.from(body));
+      sink.close();
+    },
+  });
+  const headers = { "content-type": type };
+  const request = new Request(url, { method: "POST", headers, body: stream, duplex: "half" });
+  return { request, end: resolve };
+}
+
 let people = 0;
 
 export function testService(options: Partial<ServiceOptions> = {}): TestService {

@@ -178,6 +178,14 @@ test("a thousand bookings from one address end in a clear word", async () => {
   expect(meetings()).toHaveLength(1);
 });
 
+test("who tries in vain under a customer's name keeps the customer from nothing", async () => {
+  const { book } = await shop();
+  for (let times = 0; times < 12; times++) {
+    expect((await book("2027-03-02T03:00:00.000Z")).status).toBe(409);
+  }
+  expect((await book("2027-03-02T15:00:00.000Z")).status).toBe(201);
+});
+
 test("however many strangers book and cancel, the shop has an end to its bookings and its texts", async () => {
   const twilio = await fakeTwilio(() => new Date());
   const { service, maya, book } = await shop({}, twilio.env);

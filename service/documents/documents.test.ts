@@ -9,6 +9,7 @@ import type {
 import { backupOf, restore } from "../data/testing.ts";
 import { mailSink } from "../mail/testing.ts";
 import { fakeTwilio } from "../providers/twilio-testing.ts";
+import { slowRequest } from "../testing.ts";
 import { client, field, me, second, signingAccount, somePdf } from "./testing.ts";
 
 const SIGNED = {
@@ -238,10 +239,13 @@ test("a reminder goes to where the contact is reached now, and the former link o
 });
 
 test("a mistyped address is put right while others have signed, and the former link opens nothing", async () => {
-  const { call, send, detail, links, guest, subjects } = await publicAccount();
+  const { halvery, call, send, detail, links, guest, subjects } = await publicAccount();
   const { id } = await send({ title: "Lease" }, [client, second]);
   const [ada = "", former = ""] = await links(id);
   await guest(`${ada}/sign`, SIGNED);
+  const url = `http://localhost${former}/sign`;
+  const begun = slowRequest(url, "application/json", JSON.stringify(SIGNED));
+  const signing = halvery.service.fetch(begun.request);
   const [contact, typed] = (await detail(id)).signers;
   const remind = (signer_id?: string, email = "ben@home.test") =>
     call("POST", `/documents/requests/${id}/remind`, { signer_id, email });
@@ -250,6 +254,8 @@ test("a mistyped address is put right while others have signed, and the former l
   expect((await remind(typed?.id)).status).toBe(200);
   expect((await subjects()).at(-1)).toEqual(["ben@home.test", "Reminder: please sign Lease"]);
   expect((await guest(former)).status).toBe(404);
+  begun.end();
+  expect((await signing).status).toBe(404);
   const { signers, events } = await detail(id);
   expect(signers.map(({ status }) => status)).toEqual(["signed", "pending"]);
   expect(events.find(({ event }) => event === "readdressed")?.who).toBe(

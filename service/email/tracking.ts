@@ -6,6 +6,7 @@ import type { Hono } from "hono";
 import { publicAddress } from "../http/public-address.ts";
 import type { Service } from "../service.ts";
 import type { Account } from "../store/account.ts";
+import { unlocked } from "../store/unlocked.ts";
 
 /** One clear point. */
 const PIXEL = Buffer.from("R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7", "base64");
@@ -31,9 +32,12 @@ export function tracked(service: Service, account: string, message: string, html
 export function serveTracking(app: Hono, service: Service): void {
   const isReal = (kind: string, [account, message, mark]: string[], target = "") =>
     mark === service.secrets.hash(JSON.stringify(["email", kind, account, message, target]));
-  const note = (kind: "open" | "click", accountId: string, message: string) => {
+  /** Nobody waits for it. */
+  const note = async (kind: "open" | "click", accountId: string, message: string) => {
     try {
-      count(service.account(accountId), kind, message);
+      const account = service.account(accountId);
+      await unlocked(account);
+      count(account, kind, message);
     } catch (error) {
       console.warn("[email] An open or click was not counted:", (error as Error).message);
     }

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { slowRequest } from "../../testing.ts";
 import { billingAccount, line } from "../testing.ts";
 
 test("a link shows its document until it is taken back, and opens nothing else", async () => {
@@ -75,6 +76,18 @@ test("a quote is accepted once and by name, in time where the account is", async
   expect((await page(latePath)).text).toContain("valid until 2027-03-10");
   expect((await page(`${latePath}/accept`, { name: "Ada" })).status).toBe(409);
   expect((await quote(late.id)).status).toBe("open");
+});
+
+test("whoever sends slowly accepts nothing once the link was taken back", async () => {
+  const { service, call, quoted, quote, link } = await billingAccount();
+  const { id } = await quoted();
+  const url = `http://localhost${await link("quotes", id)}/accept`;
+  const slow = slowRequest(url, "application/x-www-form-urlencoded", "name=Eve");
+  const reply = service.service.fetch(slow.request);
+  await call("DELETE", `/quotes/${id}/public-link`);
+  slow.end();
+  expect((await reply).status).toBe(404);
+  expect((await quote(id)).status).toBe("open");
 });
 
 test("guests press only so often, and send only so much", async () => {

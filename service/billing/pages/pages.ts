@@ -69,30 +69,42 @@ export function serveDocumentPages(app: Hono, service: Service): void {
     });
 
     /** A press at the counter: it leads on, or the page says why it can't. */
-    const press = (what: string, run: (opened: Opened, c: Context) => Promise<string>) =>
+    const press = <Form extends z.ZodType>(
+      what: string,
+      schema: Form,
+      run: (opened: Opened, form: z.output<Form>) => Promise<string>,
+    ) =>
       app.post(`${place}/${what}`, async (c) => {
-        const opened = open(c);
-        if (!opened) return notHere();
+        const begun = open(c);
+        if (!begun) return notHere();
         try {
           countTry(service, `press:${callerOf(c)}`, MOST_PRESSES);
-          await unlocked(opened.account);
-          const next = await run(opened, c);
+          const form = await readForm(c, schema);
+          await unlocked(begun.account);
+          // Whoever sends slowly may have lost their link meanwhile.
+          const opened = open(c);
+          if (!opened) return notHere();
+          const next = await run(opened, form);
           return next === opened.path ? c.redirect(next, 303) : leadTo(next);
         } catch (error) {
           if (!(error instanceof Refusal)) throw error;
-          return show(opened, wordsFor(error));
+          return show(begun, wordsFor(error));
         }
       });
 
     if (kind === "invoice") {
-      press("pay", ({ account, id, path }) => pay(service, account, { invoice_id: id }, path));
+      press("pay", z.object({}), ({ account, id, path }) =>
+        pay(service, account, { invoice_id: id }, path),
+      );
     } else {
-      press("accept", (opened, c) => accept(service, opened, c));
-      press("decline", async ({ account, id, path }, c) => {
-        const { reason } = await readForm(c, z.object({ reason: prose(1_000) }));
+      press("accept", z.object({ name: name(200) }), (opened, form) =>
+        accept(service, opened, form.name),
+      );
+      press("decline", z.object({ reason: prose(1_000) }), async (opened, { reason = null }) => {
+        const { account, id, path } = opened;
         account.write((tx) => {
           const { customer } = quoteById(tx, id);
-          declineQuote(guest(tx, id, customer.name), id, reason ?? null);
+          declineQuote(guest(tx, id, customer.name), id, reason);
         });
         return path;
       });
@@ -110,20 +122,19 @@ function wordsFor({ code, message }: Refusal): string {
 async function accept(
   service: Service,
   { account, id, path }: Opened,
-  c: Context,
+  accepted_by_name: string,
 ): Promise<string> {
-  const form = await readForm(c, z.object({ name: name(200) }));
   const quote = quoteById(account, id);
   if (quote.status === "accepted") return path;
   assertOpen(quote);
   assertInTime(account, quote);
   if (payableByCard(account, { quote_id: id }) > 0) {
-    return pay(service, account, { quote_id: id }, path, form.name);
+    return pay(service, account, { quote_id: id }, path, accepted_by_name);
   }
   account.write((tx) => {
     assertInTime(tx, quoteById(tx, id));
-    const accepted = { accepted_by_name: form.name, accepted_via: "online" } as const;
-    acceptQuote(guest(tx, id, form.name), id, accepted);
+    const accepted = { accepted_by_name, accepted_via: "online" } as const;
+    acceptQuote(guest(tx, id, accepted_by_name), id, accepted);
   });
   return path;
 }

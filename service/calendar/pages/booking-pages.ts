@@ -67,19 +67,21 @@ export function serveBookingPages(app: Hono, service: Service): void {
 
   app.post("/book/:user/:type", async (c) => {
     countTry(service, `book:${callerOf(c)}`, MOST_BOOKINGS);
+    const { start_at, timezone, request_id, answers, ...guest } = await readBody(c, booking);
     const found = bookable(service, c);
     if (!found) throw refuse("NOT_FOUND", "This can no longer be booked.");
     const { account, type } = found;
-    const { start_at, timezone, request_id, answers, ...guest } = await readBody(c, booking);
     const answered = answersTo(type.intake_questions, answers);
-    countTry(service, `guest:${guest.email.toLowerCase()}`, MOST_OF_ONE_GUEST);
-    countTry(service, `guest:${normalizePhone(guest.phone) || guest.phone}`, MOST_OF_ONE_GUEST);
     await unlocked(account);
     const { id } = withOpenTimes(account, type, () =>
       account.write((tx) =>
         once(tx, `book ${request_id}`, () => {
           const start = Date.parse(start_at);
           assertOpen(tx, type, start);
+          // Only what is booked tells them anything: with tries alone, nobody can keep somebody else from booking.
+          countTry(service, `guest:${guest.email.toLowerCase()}`, MOST_OF_ONE_GUEST);
+          const phone = normalizePhone(guest.phone) || guest.phone;
+          countTry(service, `guest:${phone}`, MOST_OF_ONE_GUEST);
           countTry(service, `bookings:${account.id}`, MOST_OF_ONE_SHOP);
           const { id, task_id } = book(tx, { type, start, guest, timezone, answers: answered });
           answer(tx, { task_id }, "yes");

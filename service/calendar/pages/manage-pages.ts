@@ -85,8 +85,8 @@ export function serveManagePages(app: Hono, service: Service): void {
     return c.redirect(manageAddress(service, account.id, booking.id), 303);
   });
 
-  app.post(`${PATH}/:answer{yes|maybe|no}`, (c) => {
-    const managed = managedBy(service, c);
+  app.post(`${PATH}/:answer{yes|maybe|no}`, async (c) => {
+    const managed = await unlockedBy(service, c);
     if (!managed) return notHere();
     const { account, booking } = managed;
     if (isAhead(managed)) {

@@ -10,7 +10,7 @@ import { workFor } from "../../../domain/testing.ts";
 import { backupOf, password, restore } from "../../data/testing.ts";
 import { listen } from "../../listen.ts";
 import { signatureOf } from "../../providers/webhooks.ts";
-import { testService } from "../../testing.ts";
+import { slowRequest, testService } from "../../testing.ts";
 import { step, workflowsOf } from "../../workflows/testing.ts";
 
 async function shop({ isListening = false } = {}) {
@@ -229,6 +229,8 @@ test("a link with a secret takes only what is signed with it", async () => {
   expect((await post(url, body)).code).toBe(401);
   expect((await post(url, body, signed("else"))).code).toBe(401);
   expect(people()).toEqual([]);
+  for (let times = 0; times < 120; times++) await post(url, body);
+  expect((await post(url, body)).code).toBe(429);
   expect((await post(url, body, signed(body))).code).toBe(200);
 });
 
@@ -237,11 +239,15 @@ test("a new address ends the old one, and no database holds what opens either", 
   const { url, webhook } = await link();
   const token = url.split("/").at(-1) as string;
   expect(JSON.stringify(account.all("SELECT * FROM inbound_webhooks"))).not.toContain(token);
+  const begun = slowRequest(url, "application/json", "{}");
+  const posting = on.service.fetch(begun.request);
   const renewed = await call<{ url: string }>(
     "POST",
     `/inbound-webhooks/${webhook.id}/rotate-token`,
   );
   const body = { event: "contact.create", data: { first_name: "Ada" } };
+  begun.end();
+  expect((await posting).status).toBe(404);
   expect((await post(url, body)).code).toBe(404);
   expect((await post(renewed.body.url, body)).code).toBe(200);
   const stranger = await on.signUp();
@@ -265,8 +271,8 @@ test("only the addresses allowed may post, as often as allowed", async () => {
   expect((await post(url, {})).code).toBe(403);
   await allow("203.0.113.0/24");
   const codes = [];
-  for (let at = 0; at < 120; at++) codes.push((await post(url, {})).code);
-  expect([codes[0], codes[118], codes[119]]).toEqual([422, 422, 429]);
+  for (let at = 0; at <= 120; at++) codes.push((await post(url, {})).code);
+  expect([codes[0], codes[119], codes[120]]).toEqual([422, 422, 429]);
 });
 
 const deep = `${'{"a":'.repeat(1_000)}1${"}".repeat(1_000)}`;

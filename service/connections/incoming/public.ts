@@ -23,49 +23,49 @@ export function serveLinks(app: Hono, service: Service): void {
   const isTooMuch = limiter(service);
 
   app.post("/hooks/:token", async (c) => {
-    const token = openPrivateToken(service, "inbound webhook", c.req.param("token"));
-    const link = token && findLink(token.account, token.id);
-    if (!link)
-      throw refuse("NOT_FOUND", "There is no such webhook. Its link may have been renewed.");
-    if (isTooMuch(link.id)) {
+    const begun = linkWith(service, c);
+    if (!begun.link.is_active) return c.json({ message: "This webhook is paused." }, 503);
+    const bytes = await readPosted(c.req.raw);
+    await unlocked(begun.account);
+    // Whoever sends slowly may have lost their link meanwhile.
+    const { account, link } = linkWith(service, c);
+    const from = callerOf(c);
+    const reply = (
+      { status, error }: ReturnType<typeof receive>,
+      code: 200 | 401 | 403 | 422 | 500,
+    ) => c.json({ status, ...(error && { message: error }) }, code);
+
+    const isFromThere = isAllowed(link, from);
+    const isKnown =
+      isFromThere && isSigned(service, account, link, bytes, c.req.header("x-halvery-signature"));
+    // Counted apart: those who know the address, but not the secret, mustn't keep out who may post.
+    if (isTooMuch(isKnown ? link.id : `not for ${link.id}`)) {
       throw refuse("RATE_LIMITED", "Too many posts. Send this again in a few minutes.");
     }
-    if (!link.is_active) return c.json({ message: "This webhook is paused." }, 503);
-    const bytes = await readPosted(c.req.raw);
-    await unlocked(token.account);
-    return answer(c, service, token.account, link, bytes);
+    if (!isKnown) {
+      const why = isFromThere
+        ? "The signature in X-Halvery-Signature is missing or wrong."
+        : `${from} may not post to this webhook.`;
+      const entry = noteFailure(account, link, { bytes, from }, refuse("FORBIDDEN", why));
+      return reply(entry, isFromThere ? 401 : 403);
+    }
+    let body: unknown;
+    try {
+      body = await parsePosted(bytes, c.req.header("content-type"));
+    } catch (error) {
+      return reply(noteFailure(account, link, { bytes, from }, error), 422);
+    }
+    const causes = causesIn(c.req.raw.headers);
+    const entry = receive(account, link, { bytes, body, from, causes });
+    return reply(entry, entry.status === "failed" ? 500 : entry.status === "rejected" ? 422 : 200);
   });
 }
 
-async function answer(
-  c: Context,
-  service: Service,
-  account: Account,
-  link: Link,
-  bytes: Buffer,
-): Promise<Response> {
-  const from = callerOf(c);
-  const reply = (
-    { status, error }: ReturnType<typeof receive>,
-    code: 200 | 401 | 403 | 422 | 500,
-  ) => c.json({ status, ...(error && { message: error }) }, code);
-  const rejected = (why: string) =>
-    noteFailure(account, link, { bytes, from }, refuse("FORBIDDEN", why));
-
-  if (!isAllowed(link, from)) {
-    return reply(rejected(`${from} may not post to this webhook.`), 403);
-  }
-  if (!isSigned(service, account, link, bytes, c.req.header("x-halvery-signature"))) {
-    return reply(rejected("The signature in X-Halvery-Signature is missing or wrong."), 401);
-  }
-  let body: unknown;
-  try {
-    body = await parsePosted(bytes, c.req.header("content-type"));
-  } catch (error) {
-    return reply(noteFailure(account, link, { bytes, from }, error), 422);
-  }
-  const entry = receive(account, link, { bytes, body, from, causes: causesIn(c.req.raw.headers) });
-  return reply(entry, entry.status === "failed" ? 500 : entry.status === "rejected" ? 422 : 200);
+function linkWith(service: Service, c: Context): { account: Account; link: Link } {
+  const token = openPrivateToken(service, "inbound webhook", c.req.param("token") ?? "");
+  const link = token && findLink(token.account, token.id);
+  if (link) return { account: token.account, link };
+  throw refuse("NOT_FOUND", "There is no such webhook. Its link may have been renewed.");
 }
 
 function isSigned(

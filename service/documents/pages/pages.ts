@@ -96,11 +96,15 @@ export function serveSigningPages(app: Hono, service: Service): void {
     run: (tx: Tx, signer: SignerRow, body: z.output<Body>, ip: string) => void,
   ) =>
     app.post(`/s/:token/${what}`, async (c) => {
-      const opened = openedBy(service, c.req.param("token") ?? "");
-      if (!opened) return notHere();
+      const token = c.req.param("token") ?? "";
+      const begun = openedBy(service, token);
+      if (!begun) return notHere();
       countTry(service, `press:${callerOf(c)}`, MOST_PRESSES);
       const body = await readBody(c, schema, ANSWERS);
-      await unlocked(opened.account);
+      await unlocked(begun.account);
+      // Whoever sends slowly may have lost their link meanwhile.
+      const opened = openedBy(service, token);
+      if (!opened) return notHere();
       opened.account.write((tx) => run(tx, opened.signer, body, addressOf(c)));
       await service.startJobs();
       return c.json({ ok: true });
