@@ -10,12 +10,13 @@ import type { Draft } from "../draft.ts";
 
 function messagesOf(draft: Draft, usual: CampaignChannel): MessageContent[] {
   const { content, test } = draft;
-  const steps = draft.send_mode === "drip" ? draft.steps : [{ content_json: content }];
+  const steps =
+    draft.send_mode === "drip" ? draft.steps : [{ content_json: content, channel: usual }];
   // A text that was a letter before keeps it, in case it becomes one again.
   const sent = (message: MessageContent = {}, channel = usual) =>
     channel === "sms" ? { body: message.body } : message;
   return [
-    ...steps.map(({ content_json, channel }: Step) => sent(content_json, channel)),
+    ...steps.map(({ content_json, channel }) => sent(content_json, channel)),
     ...(test.enabled ? test.variants : []).map(({ message }) => sent(message, steps[0]?.channel)),
   ];
 }
