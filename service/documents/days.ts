@@ -16,7 +16,6 @@ const DAY = 24 * 3_600_000;
 const DAYS_BETWEEN = 3;
 const MOST_REMINDERS = 4;
 
-/** Nobody who wants no automatic mail is reminded. */
 const BY = { kind: "schedule", id: "signing", name: "Signing reminders" } as const;
 
 interface Waiting {
