@@ -291,3 +291,26 @@ test.each([
   }
   expect(notes()).toEqual(["Tomorrow!"]);
 });
+
+test("a date that is brought forward while the workflow is paused counts once it is resumed", async () => {
+  const { on, client, workflows, contact, notes } = await shop();
+  const { id } = await workflows.on(
+    "task.created",
+    step("delay", { until_date: "{{entity.due_at}}" }),
+    step("create_note", { body: "Today!" }),
+  );
+  const { body } = await client.call<{ task: { id: string } }>("POST", "/tasks", {
+    title: "Visit",
+    due_at: "2027-03-20T15:00:00Z",
+    contact_id: await contact(),
+  });
+  await workflows.settle();
+  await client.call("PATCH", `/workflows/${id}`, { is_active: false });
+  await client.call("PATCH", `/tasks/${body.task.id}`, { due_at: "2027-03-03T15:00:00Z" });
+  on.setTime("2027-03-04T10:00:00Z");
+  await workflows.settle();
+  expect(notes()).toEqual([]);
+  await client.call("PATCH", `/workflows/${id}`, { is_active: true });
+  await workflows.settle();
+  expect(notes()).toEqual(["Today!"]);
+});

@@ -180,11 +180,10 @@ export function park(tx: Tx, run: Run, until: string, lookAt = until): void {
   goOn(tx, run.id, lookAt);
 }
 
-/** Its workflow is switched off: it goes on when that is on again, if that is soon. */
-export function hold(tx: Tx, run: Run): void {
-  const resumes_at = run.resumes_at ?? tx.now;
-  update(tx, "workflow_runs", run.id, { status: "paused", resumes_at });
-  goOn(tx, run.id, timeAfter(resumes_at, LONGEST_HELD));
+/** Its workflow was switched off when it was due: it goes on when that is on again, if that is soon. */
+export function hold(tx: Tx, id: string, due: string): void {
+  update(tx, "workflow_runs", id, { status: "paused", resumes_at: due });
+  goOn(tx, id, timeAfter(due, LONGEST_HELD));
 }
 
 export function goOnWithHeld(tx: Tx, workflowId: string): void {

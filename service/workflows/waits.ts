@@ -58,27 +58,28 @@ export function wakes(tx: Tx, run: Run, { is_active, steps }: Workflow): boolean
   };
   const waited = run.results.find(({ status }) => status === "paused");
   const step = waited && steps.find(({ id }) => id === waited.id);
-  let due = Date.parse(run.resumes_at ?? tx.now);
+  let due = run.resumes_at ?? tx.now;
   if (step && isMovable(step.config) && recordOf(tx, run)) {
     try {
       const length = lengthOf(tx, run, step.config);
       if (!length) endWithoutDate(tx, run, step);
       else if (length.until > tx.now) waitUntil(tx, run, step, length);
       if (!length || length.until > tx.now) return false;
-      // It may have been moved far into the past, which is no reason to close the run.
-      due = Math.max(due, Date.parse(length.until));
+      // Brought forward, it has come just now. Moved far into the past, it is no reason to close the run.
+      if (due > tx.now) due = tx.now;
+      else if (due < length.until) due = length.until;
     } catch (error) {
       if (error instanceof Refusal) return end("failed", error.message);
       throw error;
     }
-  } else if (step && due > Date.parse(tx.now)) {
+  } else if (step && due > tx.now) {
     // It was looked at for a date that the step no longer has.
-    goOn(tx, run.id, new Date(due).toISOString());
+    goOn(tx, run.id, due);
     return false;
   }
-  if (Date.parse(tx.now) - due >= LONGEST_HELD) return end("expired", EXPIRED);
+  if (timeAfter(due, LONGEST_HELD) <= tx.now) return end("expired", EXPIRED);
   if (!is_active) {
-    hold(tx, run);
+    hold(tx, run.id, due);
     return false;
   }
   if (waited) {
