@@ -7,6 +7,7 @@ import { listCache } from "../api/list-cache.ts";
 import { loadOrFallback } from "../records/partial-load.ts";
 import { groupTasksByDay, laterDaysOf, localDateKey } from "../tasks/index.ts";
 import { useLoad } from "../ui/use-load.ts";
+import { useReturn } from "../ui/use-return.ts";
 import type { Period } from "./period.ts";
 import { useReschedule } from "./use-reschedule.ts";
 
@@ -58,7 +59,7 @@ export function useCalendar({ from, to }: Period) {
 
 /**
  * Loads again whoever wrote: a dialog of the page, one that the frame shows over it, or a drag; after many at once only
- * once. What strangers have booked meanwhile shows when the user comes back to the window.
+ * once. What colleagues have done and strangers booked shows when the user comes back.
  */
 export function useFreshTasks(reload: () => void): void {
   useEffect(() => {
@@ -67,13 +68,12 @@ export function useFreshTasks(reload: () => void): void {
       clearTimeout(timer);
       timer = window.setTimeout(reload, 30);
     });
-    window.addEventListener("focus", reload);
     return () => {
       stop();
       clearTimeout(timer);
-      window.removeEventListener("focus", reload);
     };
   }, [reload]);
+  useReturn(reload);
 }
 
 async function loadPeriod(span: { from: string; to: string }): Promise<Loaded> {

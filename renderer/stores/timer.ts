@@ -6,6 +6,7 @@ import type { TimeEntry, TimeEntryFields } from "../../domain/api/time.ts";
 import { forgetWithSession, thisSession } from "../api/this-session.ts";
 import { timeEntries } from "../api/time-entries.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
+import { usePoll } from "../ui/use-poll.ts";
 
 interface TimerState {
   running: TimeEntry | null;
@@ -77,16 +78,9 @@ forgetWithSession(useTimerStore);
 
 /** Keeps the store in step with timers started elsewhere, while the component shows. */
 export function useTimerRefresh(): void {
-  useEffect(() => {
-    const refresh = () => void useTimerStore.getState().refresh();
-    refresh();
-    window.addEventListener("focus", refresh);
-    const timer = setInterval(refresh, 60_000);
-    return () => {
-      window.removeEventListener("focus", refresh);
-      clearInterval(timer);
-    };
-  }, []);
+  const refresh = () => void useTimerStore.getState().refresh();
+  useEffect(refresh, []);
+  usePoll(refresh, 60_000);
 }
 
 /** Draws the component again every second while `on`. */
