@@ -56,6 +56,8 @@ export interface TaskReply {
 
 export interface TasksReply {
   tasks: (Task | ProjectedOccurrence)[];
+  /** By whose midnights it tells whole days. */
+  timezone: string;
 }
 
 /** What became of the linked event elsewhere; left out where there is none. */

@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { Shell } from "../../shell/shell.ts";
 import { fakeService, type Received, signedInAs } from "../account/testing.ts";
 import { initDb } from "../store/db.ts";
@@ -73,6 +73,22 @@ test("due tasks are announced once, unless this computer or the account is silen
   await service({ "/tasks": () => ({ tasks }) }, ["reminders"]);
   await notifyDueTasks(shell);
   expect(shown).toHaveLength(2);
+});
+
+test("what is due on a day is announced in its morning here, wherever the account is", async () => {
+  signedInAs("u6");
+  vi.useFakeTimers({ toFake: ["Date"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const tasks = [{ id: "a", title: "Paint", due_at: "2027-03-05T05:00:00.000Z" }];
+  await service({ "/tasks": () => ({ tasks, timezone: "America/Toronto" }) });
+  vi.setSystemTime("2027-03-05T05:00:00Z");
+  await notifyDueTasks(shell);
+  expect(texts()).toEqual([]);
+  vi.setSystemTime(new Date(2027, 2, 5, 9, 1));
+  await notifyDueTasks(shell);
+  await notifyDueTasks(shell);
+  await notifyDailyTasksSummary(shell);
+  expect(texts()).toEqual(["Paint: Due today", "Halvery — tasks waiting: 1 overdue · 1 due today"]);
 });
 
 test("what waits is summed up at the start", async () => {

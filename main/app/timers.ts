@@ -1,6 +1,7 @@
 /** What the program looks after while nobody looks at it: due tasks, and new texts and e-mails. */
 import type { NewMessages } from "../../domain/api/settings.ts";
 import type { Task, TasksReply } from "../../domain/api/tasks.ts";
+import { wholeDaysOf } from "../../domain/whole-days.ts";
 import type { Shell } from "../../shell/shell.ts";
 import { refreshTwilioStatus } from "../account/device-twilio.ts";
 import { isNotifyKindOff, refreshNotifyPrefs } from "../account/notify-kinds.ts";
@@ -19,6 +20,8 @@ import {
 
 const MINUTE = 60_000;
 const TWILIO_REFRESH_MS = 60 * MINUTE;
+/** The hour at which tasks are announced that are due on a day without a time: not at its midnight. */
+const MORNING = 9;
 
 /** Answers how to stop them. A pass that fails is silent; the next one comes soon. */
 export function startBackgroundTimers(shell: Shell): () => void {
@@ -48,15 +51,26 @@ export async function notifyDueTasks(shell: Shell): Promise<void> {
   if (!(await remindersWanted(shell))) return;
   const key = `notified_tasks:${await resolveUserId()}`;
   const now = Date.now();
-  const tasks = await fetchOpenDueTasks({
-    from: new Date(now - REMINDER_LOOKBACK_MS).toISOString(),
-    to: new Date(now + reminderAdvance() * MINUTE).toISOString(),
-    limit: 50,
-  });
+  const morning = new Date(now).setHours(MORNING, 0, 0, 0);
+  const isMorning = now >= morning && now < morning + REMINDER_LOOKBACK_MS;
+  const [timed, today] = await Promise.all([
+    fetchOpenDueTasks({
+      from: new Date(now - REMINDER_LOOKBACK_MS).toISOString(),
+      to: new Date(now + reminderAdvance() * MINUTE).toISOString(),
+      limit: 50,
+    }),
+    isMorning ? fetchOpenDueTasks({ due: "today", limit: 50 }) : [],
+  ]);
+  const tasks = [
+    ...timed.filter((task) => !task.isWholeDay),
+    ...today
+      .filter((task) => task.isWholeDay)
+      .map((task) => ({ ...task, due_at: new Date(morning).toISOString() })),
+  ];
   const announced = announcedKeys(key);
   const { fire, kept } = pickRemindersToFire(tasks, announced, now);
   for (const task of fire) {
-    const body = reminderBody(Date.parse(task.due_at), now);
+    const body = task.isWholeDay ? "Due today" : reminderBody(Date.parse(task.due_at), now);
     showDesktopNotification(shell, { title: task.title, body, route: "#/tasks" });
   }
   if (fire.length > 0 || kept.length < announced.length) setSetting(key, JSON.stringify(kept));
@@ -69,7 +83,9 @@ export async function notifyDailyTasksSummary(shell: Shell): Promise<void> {
     fetchOpenDueTasks({ due: "overdue", limit: 1000 }),
     fetchOpenDueTasks({ due: "today", limit: 1000 }),
   ]);
-  const stillToCome = today.filter((task) => Date.parse(task.due_at) >= Date.now());
+  const stillToCome = today.filter(
+    (task) => task.isWholeDay || Date.parse(task.due_at) >= Date.now(),
+  );
   const body = waitingText(overdue.length, stillToCome.length);
   if (!body) return;
   showDesktopNotification(shell, { title: "Halvery — tasks waiting", body, route: "#/tasks" });
@@ -114,14 +130,16 @@ function reminderAdvance(): number {
   return Number.isNaN(minutes) ? 5 : Math.max(0, minutes);
 }
 
-type DueTask = Task & { due_at: string };
+type DueTask = Task & { due_at: string; isWholeDay: boolean };
 
 /** None when the service can't be asked. */
 async function fetchOpenDueTasks(query: WorkerOptions["query"]): Promise<DueTask[]> {
   const asked = { query: { ...query, status: "open" } };
   const reply = await workerApi<TasksReply>("/tasks", asked).catch(() => null);
-  const tasks = reply?.tasks ?? [];
-  return tasks.filter((task): task is DueTask => Boolean(task.due_at) && !task.is_done);
+  if (!reply) return [];
+  return reply.tasks
+    .map((task) => ({ ...task, isWholeDay: wholeDaysOf(task, reply.timezone) !== null }))
+    .filter((task): task is DueTask => Boolean(task.due_at) && !task.is_done);
 }
 
 function announcedKeys(key: string): string[] {

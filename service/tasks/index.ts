@@ -7,7 +7,7 @@ import { time } from "../records/bodies.ts";
 import { keepOthersChanges } from "../records/changes.ts";
 import { insert } from "../store/account.ts";
 import { once } from "../store/once.ts";
-import { materialize } from "./dates.ts";
+import { accountZone, materialize } from "./dates.ts";
 import { deleteTasks } from "./deletion.ts";
 import { newTask, taskPatch } from "./fields.ts";
 import { listTasks, taskQuery } from "./list.ts";
@@ -29,7 +29,7 @@ export const tasks: Area = {
   routes(app) {
     app.get("/tasks", (c) => {
       const tasks = listTasks(c.var.account, readQuery(c, taskQuery));
-      return c.json({ tasks } satisfies TasksReply);
+      return c.json({ tasks, timezone: accountZone(c.var.account) } satisfies TasksReply);
     });
 
     app.post("/tasks", async (c) => {
