@@ -70,6 +70,12 @@ test("what is typed while the service is slow or away is neither lost nor told a
   await text.fill("From Ada");
   await page.getByRole("button", { name: "Keep yours" }).click();
   await expect.poll(async () => (await stored()).content.body).toBe("From Ada");
+  await api.campaigns.update(campaign.id, together);
+  await text.fill("From both");
+  const choice = page.getByRole("button", { name: "Keep yours" });
+  await choice.waitFor();
+  await text.fill("From Ben");
+  await choice.waitFor({ state: "detached" });
 
   isAway = true;
   await text.fill("Three");

@@ -49,6 +49,8 @@ export function useNewEditor(stored: Campaign) {
       },
       (state, failure) => {
         setSaveState(state);
+        // Both may have come to the same words.
+        if (state === "saved") setTheirs(null);
         if (state !== "error") return;
         const present = changedMeanwhile<CampaignBody>(failure);
         setTheirs(present);
