@@ -13,6 +13,7 @@ import { nextTime, opensAtAll, openTime, type SendWindow } from "../../domain/du
 import { phoneKey } from "../../domain/phone.ts";
 import { dateKeyInZone } from "../../domain/zones.ts";
 import { suppressedAddresses } from "../email/suppressions.ts";
+import { type Job, schedule } from "../jobs/jobs.ts";
 import { refuse } from "../refusal.ts";
 import { readStored } from "../settings/stored.ts";
 import { type Tx, update } from "../store/account.ts";
@@ -141,8 +142,8 @@ function placeInDay(tx: Tx, channel: Channel, wanted: string): string {
 
 /** With other hours or limits, what workflows have written goes at another time. */
 export function placeAnew(tx: Tx): void {
-  const waiting = tx.all<{ id: string; kind: string; message: string; due_at: string }>(
-    `SELECT id, kind, key AS message, due_at FROM jobs WHERE kind IN ('texts.send', 'email.send')
+  const waiting = tx.all<Pick<Job, "kind" | "key" | "payload" | "due_at">>(
+    `SELECT kind, key, payload, due_at FROM jobs WHERE kind IN ('texts.send', 'email.send')
        AND state = 'waiting' AND tries = 0 AND due_at > ? AND payload ->> '$.isByWorkflow' ORDER BY due_at, rowid`,
     tx.now,
   );
@@ -155,12 +156,12 @@ export function placeAnew(tx: Tx): void {
       dateKeyInZone(Date.parse(due_at), zone),
     );
   }
-  for (const { id, kind, message } of waiting) {
+  for (const { kind, key, payload } of waiting) {
     const channel = channelOf(kind);
     const dueAt = placeInDay(tx, channel, tx.now);
-    tx.run("UPDATE jobs SET due_at = ? WHERE id = ?", dueAt, id);
+    schedule(tx, { kind, key, dueAt, payload: JSON.parse(payload) });
     const table = channel === "text" ? "sms_messages" : "email_messages";
-    update(tx, table, message, { scheduled_send_at: dueAt });
+    update(tx, table, key, { scheduled_send_at: dueAt });
   }
 }
 
