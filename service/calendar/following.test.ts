@@ -61,15 +61,19 @@ test("a deleted contact's meeting keeps its hour while that can be undone, and t
   expect(meetings()).toMatchObject([{ title: "Site visit — with Ben Okafor" }]);
 });
 
-test("a meeting of whole days names these to its guest, and no midnight", async () => {
+test.each([
+  ["a meeting", {}, "03-05", "03-07"],
+  ["the next date", { recurrence: "weekly" }, "02-26", "02-28"],
+])("%s of whole days names these to its guest, and no midnight", async (_, more, first, after) => {
   const found = await shopWithMails();
   await addEvent(found.maya, {
     title: "Fair",
     kind: "meeting",
     contact_id: await contact(found, "Ada"),
-    due_at: "2027-03-05T05:00:00.000Z",
-    end_at: "2027-03-07T05:00:00.000Z",
+    due_at: `2027-${first}T05:00:00.000Z`,
+    end_at: `2027-${after}T05:00:00.000Z`,
     reminder_sms_hours: [24],
+    ...more,
   });
   expect(await found.news()).toEqual(["Confirmed: Fair"]);
   expect(found.last()).toContain("\nFriday, March 5, 2027 to Saturday, March 6, 2027\n");

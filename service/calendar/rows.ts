@@ -24,7 +24,9 @@ export interface Booking {
   is_with_another: 0 | 1;
   /** Its last start, also after that. */
   due_at: string;
-  end_at: string | null;
+  /** Of a series, its first date: `due_at` may be set to the one that is told of. */
+  first_start: string;
+  first_end: string | null;
   /** What is booked: the type's name, or that of the meeting. */
   subject: string;
   location: string | null;
@@ -43,7 +45,8 @@ const IS_WITH_ANOTHER = `(b.contact_id IS NOT NULL
 
 const bookingRow = (condition: string) => `
   SELECT b.id, b.task_id, b.meeting_type_id, b.name, b.email, b.phone, b.timezone, b.reminder_hours, b.told,
-    b.told_dates, b.contact_id, b.follows_contact, t.due_at, t.end_at, t.location, t.rsvp_status,
+    b.told_dates, b.contact_id, b.follows_contact, t.due_at, t.due_at AS first_start,
+    t.end_at AS first_end, t.location, t.rsvp_status,
     iif(t.deleted_at IS NULL AND NOT ${IS_WITH_ANOTHER}, t.due_at, NULL) AS start_at,
     ${IS_WITH_ANOTHER} AS is_with_another,
     t.recurrence_root IS NOT NULL AS repeats, b.import_key IS NOT NULL AS is_imported,

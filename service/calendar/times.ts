@@ -7,12 +7,13 @@ import type { Booking } from "./rows.ts";
 /** When a meeting begins, or one date of it. Whole days are named alone, and are the same for guests elsewhere. */
 export function startInWords(
   db: Db,
-  booking: Pick<Booking, "due_at" | "end_at" | "timezone">,
+  { first_start, first_end, timezone }: Pick<Booking, "first_start" | "first_end" | "timezone">,
   start: string,
 ): string {
   const zone = accountZone(db);
-  const days = wholeDaysOf({ due_at: start, end_at: endAfterMove(booking, start, zone) }, zone);
-  if (!days) return `${timeInWords(start, booking.timezone)}, ${zoneInWords(booking.timezone)}`;
+  const end_at = endAfterMove({ due_at: first_start, end_at: first_end }, start, zone);
+  const days = wholeDaysOf({ due_at: start, end_at }, zone);
+  if (!days) return `${timeInWords(start, timezone)}, ${zoneInWords(timezone)}`;
   const last = Temporal.PlainDate.from(days.after).subtract({ days: 1 }).toString();
   return [...new Set([days.first, last])].map((day) => dayInWords(day, "UTC")).join(" to ");
 }
