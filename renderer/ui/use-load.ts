@@ -31,6 +31,8 @@ interface LoadOptions<T> {
   last?: { value?: T };
   /** Keep the old value while another is loaded for changed dependencies, as a list does while one types. */
   keep?: boolean;
+  /** What stays of the value that shows once a newer one comes: of a list, the further pages. */
+  join?: (fresh: T, shown: T) => T;
 }
 
 type Outcome<T> =
@@ -41,13 +43,13 @@ type Outcome<T> =
 export function useLoad<T>(
   load: (unneeded: AbortSignal) => Promise<T>,
   dependencies: DependencyList,
-  { keep = false, last }: LoadOptions<T> = {},
+  { keep = false, last, join }: LoadOptions<T> = {},
 ): Load<T> {
   const [outcome, setOutcome] = useState<Outcome<T>>(() =>
     last?.value ? { state: "there", value: last.value, refreshing: true } : { state: "loading" },
   );
-  const latest = useRef(load);
-  latest.current = load;
+  const latest = useRef({ load, join });
+  latest.current = { load, join };
   const run = useRef<AbortController>(null);
 
   const start = useCallback(async (keepValue: boolean) => {
@@ -64,9 +66,13 @@ export function useLoad<T>(
         : { state: "loading" };
     });
     try {
-      const value = await latest.current(signal);
-      if (last && !signal.aborted) last.value = value;
-      settle(() => ({ state: "there", value, refreshing: false }));
+      const { load, join } = latest.current;
+      const fresh = await load(signal);
+      if (last && !signal.aborted) last.value = fresh;
+      settle((old) => {
+        const value = join && old.state === "there" ? join(fresh, old.value) : fresh;
+        return { state: "there", value, refreshing: false };
+      });
     } catch (failure) {
       const error = cleanErrorMessage(failure);
       settle((old) =>

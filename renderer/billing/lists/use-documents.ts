@@ -4,7 +4,7 @@
  */
 import type { BilledDocument, DocumentFilter } from "../../../domain/api/billing/documents.ts";
 import { useKeptRef, useKeptState } from "../../records/list/kept-state.ts";
-import { joined, useMore } from "../../records/list/more.tsx";
+import { joined, renewed, useMore } from "../../records/list/more.tsx";
 import { matchesSearch } from "../../ui/search.ts";
 import { useLater } from "../../ui/use-later.ts";
 import { useLoad } from "../../ui/use-load.ts";
@@ -40,7 +40,13 @@ export function useDocuments<
       return { answer, rows: answer.rows, total: answer.total, of: { tab, found: wanted } };
     },
     [tab, wanted],
-    { keep: true },
+    {
+      keep: true,
+      join(fresh, shown) {
+        if (shown.of.tab !== tab || shown.of.found !== wanted) return fresh;
+        return { ...fresh, rows: renewed(fresh.rows, shown.rows, fresh.rows.length < fresh.total) };
+      },
+    },
   );
   useReturn(load.reload);
 

@@ -1,18 +1,27 @@
 /** A list of campaigns that comes a page at a time. */
 import type { CampaignQuery } from "../../../domain/api/campaigns/campaigns.ts";
 import { apiClient } from "../../api/client.ts";
-import { joined, useMore } from "../../records/list/more.tsx";
+import { joined, renewed, useMore } from "../../records/list/more.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { useReturn } from "../../ui/use-return.ts";
 
 export function useCampaigns(query: CampaignQuery) {
   const { list } = apiClient.campaigns;
-  const load = useLoad(() => list(query), [JSON.stringify(query)], { keep: true });
+  const key = JSON.stringify(query);
+  const load = useLoad(async () => ({ ...(await list(query)), key }), [key], {
+    keep: true,
+    join(fresh, shown) {
+      if (shown.key !== key) return fresh;
+      const campaigns = renewed(fresh.campaigns, shown.campaigns, fresh.has_more);
+      const { next_offset, has_more } = campaigns.length > fresh.campaigns.length ? shown : fresh;
+      return { ...fresh, campaigns, next_offset, has_more };
+    },
+  });
   useReturn(load.reload);
   const more = useMore(load, async (shown) => {
     const next = await list({ ...query, offset: shown.next_offset ?? undefined });
     return (now) =>
-      now === shown ? { ...next, campaigns: joined(now.campaigns, next.campaigns) } : now;
+      now === shown ? { ...next, key, campaigns: joined(now.campaigns, next.campaigns) } : now;
   });
   const value = load.state === "there" ? load.value : null;
   return {

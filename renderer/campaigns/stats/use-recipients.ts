@@ -1,5 +1,4 @@
 /** Whom a campaign reached, a page at a time, and anew while it is sent. */
-import { useRef } from "react";
 import type { RecipientPage } from "../../../domain/api/campaigns/recipients.ts";
 import { apiClient } from "../../api/client.ts";
 import { joined, useMore } from "../../records/list/more.tsx";
@@ -13,26 +12,21 @@ interface Loaded extends RecipientPage {
 }
 
 export function useRecipients(id: string, filter: RecipientKey, polls: number) {
-  const shown = useRef<Loaded | null>(null);
   async function page(offset: number): Promise<Loaded> {
     const status = filter === "all" ? null : filter;
     const reply = await apiClient.campaigns.recipients(id, status, { limit: PAGE, offset });
     return { ...reply, filter };
   }
-  const load = useLoad(
-    async () => {
-      const fresh = await page(0);
-      const before = shown.current;
-      if (before?.filter !== filter || before.recipients.length <= PAGE) return fresh;
+  const load = useLoad(() => page(0), [id, filter, polls], {
+    keep: true,
+    join(fresh, shown) {
+      if (shown.filter !== filter || shown.recipients.length <= PAGE) return fresh;
       // The further pages stay, and so does the place in them.
-      const recipients = joined(fresh.recipients, before.recipients);
-      return { ...before, total: fresh.total, recipients };
+      const recipients = joined(fresh.recipients, shown.recipients);
+      return { ...shown, total: fresh.total, recipients };
     },
-    [id, filter, polls],
-    { keep: true },
-  );
+  });
   const value = load.state === "there" && load.value.filter === filter ? load.value : null;
-  shown.current = value;
   const { loadMore } = useMore(load, async ({ next_offset }) => {
     const next = await page(next_offset ?? 0);
     return (now) =>

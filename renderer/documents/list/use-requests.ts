@@ -2,7 +2,7 @@
 import type { SigningStatus } from "../../../domain/api/documents.ts";
 import { apiClient } from "../../api/client.ts";
 import { useKeptRef } from "../../records/list/kept-state.ts";
-import { joined, useMore } from "../../records/list/more.tsx";
+import { joined, renewed, useMore } from "../../records/list/more.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { useReturn } from "../../ui/use-return.ts";
 
@@ -17,7 +17,12 @@ export function useRequests(status: SigningStatus | null) {
   /** Whoever comes back to the list finds as much of it as before. */
   const loaded = useKeptRef("loaded", PAGE);
   const waiting = useLoad(() => ask({ status: "sent", limit: 0 }), []);
-  const load = useLoad(() => ask({ ...filter, limit: Math.min(loaded.current, MOST) }), [status]);
+  const load = useLoad(() => ask({ ...filter, limit: Math.min(loaded.current, MOST) }), [status], {
+    join(fresh, shown) {
+      const requests = renewed(fresh.requests, shown.requests, fresh.has_more);
+      return { ...fresh, requests, has_more: requests.length < fresh.total };
+    },
+  });
   useReturn(() => {
     waiting.reload();
     load.reload();

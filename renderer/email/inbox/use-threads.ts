@@ -1,5 +1,5 @@
 /** The conversations that the inbox has loaded: the latest, and older ones as the user asks for them. */
-import { useRef, useState } from "react";
+import { useState } from "react";
 import { toast } from "sonner";
 import type { EmailThread } from "../../../bridge/contract/email.ts";
 import type { ThreadsReply } from "../../../domain/api/email.ts";
@@ -29,22 +29,20 @@ export interface Threads {
 export function useThreads(search: string, account: string): Threads {
   const key = `${search}|${account}`;
   const query = { search: search || undefined, account: account || undefined };
-  const held = useRef<Loaded | null>(null);
   const [isLoadingOlder, setLoadingOlder] = useState(false);
   const load = useLoad(
     async () => {
       try {
-        return refreshed(held.current, key, await apiClient.email.threads(query));
+        return { ...(await apiClient.email.threads(query)), key, hasOlderPages: false };
       } catch (failure) {
         console.error("[inbox] load failed:", failure);
         throw failure;
       }
     },
     [key],
-    { keep: true },
+    { keep: true, join: refreshed },
   );
   const loaded = load.state === "there" ? load.value : null;
-  held.current = loaded;
   const change = (edit: (loaded: Loaded) => Loaded) => load.state === "there" && load.change(edit);
 
   async function loadOlder(before: string) {
@@ -90,16 +88,11 @@ export function useThreads(search: string, account: string): Threads {
 }
 
 /** The user may have gone far down: what was loaded there stays. What is unsent comes whole with the first page. */
-function refreshed(
-  old: Loaded | null,
-  key: string,
-  { threads, next_before }: ThreadsReply,
-): Loaded {
+function refreshed(fresh: Loaded, old: Loaded): Loaded {
+  const { threads, next_before, key } = fresh;
   const end = threads.findLast((thread) => !isUnsent(thread))?.thread_id;
-  const place = old?.threads.findIndex(({ thread_id }) => thread_id === end) ?? -1;
-  if (!next_before || !old?.hasOlderPages || old.key !== key || place < 0) {
-    return { key, threads, next_before, hasOlderPages: false };
-  }
+  const place = old.threads.findIndex(({ thread_id }) => thread_id === end);
+  if (!next_before || !old.hasOlderPages || old.key !== key || place < 0) return fresh;
   const further = old.threads.slice(place + 1).filter((thread) => !isUnsent(thread));
   return { ...old, threads: mergeThreadPages(threads, further) };
 }

@@ -4,7 +4,7 @@ import { toast } from "sonner";
 import type { CallRecord, CallsPage, CallsQuery } from "../../../domain/api/phone/calls.ts";
 import { apiClient } from "../../api/client.ts";
 import { confirmDelete } from "../../records/confirm-delete.ts";
-import { joined } from "../../records/list/more.tsx";
+import { joined, renewed } from "../../records/list/more.tsx";
 import { useCallsChanged } from "../../stores/phone.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { useLoad } from "../../ui/use-load.ts";
@@ -34,22 +34,19 @@ export interface Calls {
 
 export function useCalls(filter: CallFilter): Calls {
   const key = JSON.stringify(filter);
-  const shown = useRef<(CallsPage & { key: string }) | null>(null);
   const load = useLoad(
-    async () => {
-      const fresh = { ...(await apiClient.voice.callsPage({ ...filter, limit: PAGE })), key };
-      const before = shown.current?.key === key ? shown.current : null;
-      const last = before?.calls.findIndex(({ id }) => id === fresh.calls.at(-1)?.id) ?? -1;
-      if (!before || last < 0) return fresh;
-      // The further pages stay, and so does the place in them.
-      const calls = [...fresh.calls, ...before.calls.slice(last + 1)];
-      return { ...fresh, calls, has_more: calls.length < fresh.total };
-    },
+    async () => ({ ...(await apiClient.voice.callsPage({ ...filter, limit: PAGE })), key }),
     [key],
-    { keep: true },
+    {
+      keep: true,
+      join(fresh, shown) {
+        if (shown.key !== key) return fresh;
+        const calls = renewed(fresh.calls, shown.calls, fresh.has_more);
+        return { ...fresh, calls, has_more: calls.length < fresh.total };
+      },
+    },
   );
   const page = load.state === "there" ? load.value : null;
-  shown.current = page;
   const { reload } = load;
   useCallsChanged(reload);
   // The service learns by itself of calls, and later of what was said in them.

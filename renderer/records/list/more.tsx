@@ -5,6 +5,8 @@
  *     const next = await ask(rows.length);
  *     return (now) => ({ ...now, rows: joined(now.rows, next) });
  *   });
+ *
+ * Where such a list is read anew while it shows, `renewed` keeps its further pages, as `join` of `useLoad`.
  */
 import { useState } from "react";
 import { toast } from "sonner";
@@ -40,6 +42,16 @@ export function useMore<Value>(
 export function joined<Row extends { id: string }>(first: readonly Row[], others: readonly Row[]) {
   const known = new Set(first.map(({ id }) => id));
   return [...first, ...others.filter(({ id }) => !known.has(id))];
+}
+
+/** The first page as it is now, and the further ones as they show: whoever has gone far down stays there. */
+export function renewed<Row extends { id: string }>(
+  first: readonly Row[],
+  shown: readonly Row[],
+  hasMore: boolean,
+): Row[] {
+  const end = shown.findIndex(({ id }) => id === first.at(-1)?.id);
+  return joined(first, hasMore && end >= 0 ? shown.slice(end + 1) : []);
 }
 
 /** In the footer, after how many there are. */
