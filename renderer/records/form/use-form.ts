@@ -45,7 +45,8 @@ export function useForm<Values extends object, Origin>(options: {
   const [draft, setDraft] = useState<Draft<Values, Origin>>(() => {
     const begun = { start: options.start, values: options.start, origin: options.origin };
     const left = readDraft<Draft<Values, Origin>>(name);
-    if (!left || left.origin !== null) return left ?? begun;
+    if (!left) return begun;
+    if (left.origin) return left;
     // What nobody has typed over is as it is now: a new invoice has today's date.
     return { ...begun, values: { ...options.start, ...differing(left.start, left.values) } };
   });
