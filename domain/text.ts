@@ -29,3 +29,12 @@ export function foldText(...values: (string | null | undefined)[]): string {
     .toLowerCase()
     .replace(OTHERS, (letter) => LETTERS[letter] ?? "");
 }
+
+/** Of a text whose accents the index folds by itself: its words with other such letters, as they are typed without them. */
+export function respelledWords(text: string | null): string | null {
+  if (!text || !RESPELLED.test(text)) return null;
+  const words = new Set(text.match(/[\p{L}\p{M}\p{N}]+/gu));
+  return foldText(...[...words].filter((word) => RESPELLED.test(word)));
+}
+
+const RESPELLED = /[łøđðþæœßıŁØĐÐÞÆŒẞ]/;

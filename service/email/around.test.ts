@@ -67,14 +67,16 @@ test("a program that gives all its mails the same id loses none of them", async 
 
 test("mail comes back with a backup, can be found again, and the password isn't in it", async () => {
   const { client, receive } = await start();
-  await receive({ subject: "Offer", text: "A blue bicycle" });
+  await receive({ subject: "Offer", text: "A blue bicycle for Wałęsa" });
   const backup = await client.call("GET", "/backup/export");
   expect(JSON.stringify(backup.body)).not.toContain("secret");
   await receive({ subject: "Later", text: "Another bicycle" });
   const replace = { data: backup.body, mode: "replace", password: "correct horse" };
   expect((await client.call("POST", "/backup/restore", replace)).status).toBe(200);
-  const found = await client.call<ThreadsReply>("GET", "/email-threads?search=bicycle");
-  expect(found.body.threads.map(({ subject }) => subject)).toEqual(["Offer"]);
+  for (const typed of ["bicycle", "walesa", "Wałęsa"]) {
+    const found = await client.call<ThreadsReply>("GET", `/email-threads?search=${typed}`);
+    expect(found.body.threads.map(({ subject }) => subject)).toEqual(["Offer"]);
+  }
   const mailboxes = await client.call<MailboxesReply>("GET", "/email-accounts");
   expect(mailboxes.body.accounts).toMatchObject([{ has_smtp_password: true }]);
 });

@@ -142,6 +142,25 @@ export const emailSteps: Step[] = [
     landed: "2026-12-31T22:51",
     run: "ALTER TABLE email_messages ADD COLUMN via TEXT",
   },
+  {
+    name: "email:respelled",
+    landed: "2027-01-01T02:48",
+    // "zloty" finds "złoty", too.
+    run: `
+      DROP TRIGGER email_words_insert;
+      DROP TRIGGER email_words_update;
+      CREATE TRIGGER email_words_insert AFTER INSERT ON email_messages BEGIN
+        ${index("new", respelled)}
+      END;
+      CREATE TRIGGER email_words_update
+      AFTER UPDATE OF from_address, from_name, to_json, cc_json, subject, body_text ON email_messages BEGIN
+        DELETE FROM email_words WHERE rowid = (SELECT number FROM email_numbers WHERE message_id = old.id);
+        ${index("new", respelled)}
+      END;
+      UPDATE email_messages SET subject = subject
+      WHERE respelled(concat_ws(' ', from_name, to_json, cc_json, subject, substr(body_text, 1, 100000))) IS NOT NULL;
+    `,
+  },
 ];
 
 /** One statement for each column, as SQLite wants it. */
@@ -153,13 +172,17 @@ function columns(table: string, list: string): string {
 }
 
 /** The beginning of an endless text is enough to find it. */
-function index(row: string): string {
+function index(row: string, put = (text: string) => text): string {
+  const people = `concat_ws(' ', ${row}.from_name, ${row}.from_address, ${row}.to_json, ${row}.cc_json)`;
   return `
     INSERT OR IGNORE INTO email_numbers (message_id) VALUES (${row}.id);
     INSERT INTO email_words (rowid, people, subject, body)
-    SELECT number, concat_ws(' ', ${row}.from_name, ${row}.from_address, ${row}.to_json, ${row}.cc_json),
-      ${row}.subject, substr(${row}.body_text, 1, 100000)
+    SELECT number, ${put(people)}, ${put(`${row}.subject`)}, ${put(`substr(${row}.body_text, 1, 100000)`)}
     FROM email_numbers WHERE message_id = ${row}.id;`;
+}
+
+function respelled(text: string): string {
+  return `concat_ws(' ', ${text}, respelled(${text}))`;
 }
 
 const addresses = jsonOf(

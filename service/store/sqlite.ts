@@ -2,7 +2,7 @@
 
 import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite";
 import { isBusy } from "../../domain/storage-faults.ts";
-import { foldText } from "../../domain/text.ts";
+import { foldText, respelledWords } from "../../domain/text.ts";
 
 export type Value = string | number | bigint | boolean | Uint8Array | null | undefined;
 export type Row = Record<string, unknown>;
@@ -112,6 +112,10 @@ export function openSqlite(
 /** `folded(text)` in SQL, for searches in what has no folded text beside it: `lower` knows no letters but A to Z. */
 export function addFolding(raw: DatabaseSync): void {
   raw.function("folded", { deterministic: true }, (text) => foldText(text as string | null));
+  // For the index of mails.
+  raw.function("respelled", { deterministic: true }, (text) =>
+    respelledWords(text as string | null),
+  );
 }
 
 /** For a connection that is opened for a single look. */
