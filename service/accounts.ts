@@ -2,6 +2,7 @@
  * The accounts of the service, however many: their files, opened when they are needed and closed when nobody uses them,
  * and the jobs in them.
  */
+import { readFileSync, writeFileSync } from "node:fs";
 import { isDamaged } from "../domain/storage-faults.ts";
 import { accountFiles, mostOpenFiles, openUpToDate } from "./account-files.ts";
 import type { Area } from "./area.ts";
@@ -90,6 +91,8 @@ export function openAccounts(options: AccountsOptions): Accounts {
   /** Those with an open file, the least recently used first. */
   const open = new Map<string, Known>();
   const room = { free: MOST_JOBS, isClosed: false };
+  /** The file with all tables and no records. To make it anew for each account would keep others waiting. */
+  let empty: Buffer | undefined;
   let isClosed = false;
 
   function find(id: string): Known {
@@ -172,6 +175,11 @@ export function openAccounts(options: AccountsOptions): Accounts {
     },
     create(id) {
       files.create(id, (path) => {
+        if (empty) writeFileSync(path, empty, { flush: true });
+        else {
+          openUpToDate(path, steps).close();
+          empty = readFileSync(path);
+        }
         const connection = () => openUpToDate(path, steps);
         const account = openAccount({ id, path, tables, now, connect: connection });
         try {

@@ -26,6 +26,7 @@ export function microsoftRoutes(app: App, service: Service): void {
   app.get("/integrations/microsoft-mail/connect-url", (c) => {
     const { id } = c.var.account;
     const connect_url = startConnecting(service, {
+      account: id,
       party: microsoft(service.env),
       scopes: MICROSOFT_MAIL_SCOPES,
       what: "Connect this mailbox",

@@ -3,8 +3,26 @@ import { argon2, randomBytes, timingSafeEqual } from "node:crypto";
 import { promisify } from "node:util";
 import { z } from "zod";
 
-const derive = promisify(argon2);
 const PARAMETERS = { parallelism: 1, tagLength: 32, memory: 19_456, passes: 2 };
+
+/** Of the four threads that also read everybody's files. */
+const AT_ONCE = 2;
+const waiting: (() => void)[] = [];
+let underWay = 0;
+
+async function derive(...asked: Parameters<typeof deriveAtOnce>): Promise<Buffer> {
+  if (underWay < AT_ONCE) underWay++;
+  else await new Promise<void>((resolve) => waiting.push(resolve));
+  return deriveAtOnce(...asked).finally(() =>
+    // What follows from it may take a moment, as a new account does, and then it is the turn of others.
+    setImmediate(() => {
+      const next = waiting.shift();
+      if (next) next();
+      else underWay--;
+    }),
+  );
+}
+const deriveAtOnce = promisify(argon2);
 
 /** A password that is being chosen. */
 export const newPassword = z

@@ -2,6 +2,7 @@
  * The way to somebody else's sign-in page and back, for whoever connects something there:
  *
  *   const url = startConnecting(service, {
+ *     account: account.id,
  *     party: microsoft(service.env),
  *     scopes: ["Calendars.ReadWrite"],
  *     what: "Connect this calendar",
@@ -16,11 +17,14 @@ import { html } from "hono/html";
 import { z } from "zod";
 import { pageRoute } from "../http/page.ts";
 import { readForm, readQuery, text } from "../http/read.ts";
+import { countTry } from "../identity/tries.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import type { OAuthLogin, OAuthParty, OAuthTokens } from "./oauth.ts";
 
 interface Wish {
+  /** The id of whose connection it is. */
+  account: string;
   /** Null where the service isn't set up for it. */
   party: OAuthParty | null;
   scopes: string[];
@@ -39,12 +43,15 @@ interface Pending extends Wish, OAuthLogin {
 }
 
 const LASTS = 10 * 60_000;
+/** Of one account, in a quarter of an hour. */
+const MOST_BEGUN = 50;
 /** What is lost in a restart, the user starts again. */
 const pendingOf = new WeakMap<Service, Pending[]>();
 const makeRandom = () => randomBytes(32).toString("base64url");
 
 export function startConnecting(service: Service, wish: Wish): string {
-  const { party } = wish;
+  const { party, account } = wish;
+  countTry(service, `connect:${account}`, MOST_BEGUN);
   if (!party) throw refuse("NOT_FOUND", "This isn't set up on this service.");
   const login: Pending = {
     ...wish,

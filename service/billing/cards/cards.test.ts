@@ -18,6 +18,13 @@ async function cardShop(publicUrl = "http://localhost", more: Record<string, str
   return Object.assign(shop, { stripe, connecting });
 }
 
+test("connections that are begun and never made come to an end", async () => {
+  const { call } = await billingAccount();
+  const begin = () => call("POST", "/stripe-connect/start");
+  for (let times = 0; times < 50; times++) expect((await begin()).status).toBe(200);
+  expect((await begin()).status).toBe(429);
+});
+
 test("the key is asked for once, sealed, and told to nobody", async () => {
   const { call, page, connecting, account } = await cardShop();
   expect((await call("GET", "/stripe-connect")).body).toEqual({

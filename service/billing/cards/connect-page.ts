@@ -15,11 +15,14 @@ import { connect } from "./connection.ts";
 const PATH = "/stripe/connect/:token";
 const LASTS = 30 * 60_000;
 const MOST_TRIES = 20;
+/** In a quarter of an hour. */
+const MOST_BEGUN = 50;
 
 /** Who opens the page has begun it in Halvery. What is lost in a restart, the user starts again. */
 const begunAt = new WeakMap<Service, Map<string, { account: string; until: number }>>();
 
 export function startConnecting(service: Service, account: Account): string {
+  countTry(service, `connect:${account.id}`, MOST_BEGUN);
   const now = service.now().getTime();
   const token = randomBytes(24).toString("base64url");
   const lasting = [...(begunAt.get(service) ?? [])].filter(([, { until }]) => until > now);

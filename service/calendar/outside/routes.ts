@@ -61,6 +61,7 @@ function connectionRoutes(app: App, service: Service, provider: Provider): void 
   app.get(`${path}/connect-url`, (c) => {
     const { id } = c.var.account;
     const connect_url = startConnecting(service, {
+      account: id,
       party: party.login(service.env),
       scopes: party.scopes,
       what: "Connect this calendar",

@@ -1,0 +1,15 @@
+import { readFile } from "node:fs/promises";
+import { expect, test } from "vitest";
+import { isPassword, NOBODYS_PASSWORD } from "./passwords.ts";
+
+test("however many sign in at once, files are read meanwhile", async () => {
+  let checked = 0;
+  const check = async () => {
+    expect(await isPassword("a guess", NOBODYS_PASSWORD)).toBe(false);
+    checked++;
+  };
+  const all = Promise.all(Array.from({ length: 60 }, check));
+  await readFile(import.meta.filename);
+  expect(checked).toBeLessThan(20);
+  await all;
+});
