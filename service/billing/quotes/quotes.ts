@@ -26,6 +26,7 @@ export const shownQuote = (db: Account | Tx, id: string): Quote => quoteOf(db, q
 
 export function quoteOf(db: Account | Tx, row: QuoteRow): Quote {
   const money = (minor: number) => moneyValue(minor, row.currency);
+  const deposits = depositsOn(db, row.id);
   return {
     ...shownDocument(db, row),
     status: row.status,
@@ -35,8 +36,8 @@ export function quoteOf(db: Account | Tx, row: QuoteRow): Quote {
     deposit_percent: row.deposit_percent,
     deposit_amount: row.deposit_minor === null ? null : money(row.deposit_minor),
     deposit: money(depositOf(row)),
-    deposit_paid: money(depositPaid(db, row.id)),
-    deposit_refunded: money(depositRefunded(db, row.id)),
+    deposit_paid: money(deposits.paid),
+    deposit_refunded: money(deposits.refunded),
     accepted_by_name: row.accepted_by_name,
     accepted_at: row.accepted_at,
     accepted_via: row.accepted_via,
@@ -56,19 +57,14 @@ export const depositOf = ({ total_minor, deposit_percent, deposit_minor, currenc
     ? quoteDeposit(total_minor, { percent: deposit_percent }, currency)
     : Math.max(0, Math.min(deposit_minor, total_minor));
 
-const depositPaid = (db: Db, id: string): number =>
-  db.get<{ minor: number }>(
-    `SELECT coalesce(sum(amount_minor), 0) AS minor FROM invoice_payments
-     WHERE quote_id = ? AND reversed_at IS NULL AND deleted_at IS NULL`,
+/** What came in for it, less what was refunded. */
+const depositsOn = (db: Db, id: string) =>
+  db.get<{ paid: number; refunded: number }>(
+    `SELECT coalesce(sum(amount_minor), 0) AS paid,
+       coalesce(-sum(amount_minor) FILTER (WHERE method = 'refund'), 0) AS refunded
+     FROM invoice_payments WHERE quote_id = ? AND reversed_at IS NULL AND deleted_at IS NULL`,
     id,
-  )?.minor ?? 0;
-
-const depositRefunded = (db: Db, id: string): number =>
-  db.get<{ minor: number }>(
-    `SELECT coalesce(-sum(amount_minor), 0) AS minor FROM invoice_payments
-     WHERE quote_id = ? AND method = 'refund' AND reversed_at IS NULL AND deleted_at IS NULL`,
-    id,
-  )?.minor ?? 0;
+  ) ?? { paid: 0, refunded: 0 };
 
 /** Answers its id. */
 export const createQuote = (tx: Tx, body: QuoteBody): string =>
@@ -154,7 +150,7 @@ export function removeQuote(tx: Tx, id: string, isConfirmed: boolean): void {
   );
   if (!row || row.status === "void") return;
   if (row.status === "draft") return void softDelete(tx, "quotes", id);
-  if (!isConfirmed && !row.converted_invoice_id && depositPaid(tx, id) > 0) {
+  if (!isConfirmed && !row.converted_invoice_id && depositsOn(tx, id).paid > 0) {
     throw refuse(
       "CONFLICT",
       "The customer paid a deposit on this quote. Voiding it gives nothing back.",
