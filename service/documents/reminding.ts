@@ -39,8 +39,7 @@ export async function remind(
   const turns = inTurn(request, signersOf(account, id), account.now().toISOString());
   const due = turns.filter((one) => !signer_id || one.id === signer_id);
   if (due.length === 0) throw refuse("CONFLICT", "Nobody has to be reminded at the moment.");
-  const [one] = due;
-  const there = signer_id && email && one ? [putRight(account, one, email)] : due;
+  const there = signer_id && email ? due.map((one) => putRight(account, one, email)) : due;
   const letters = await remindersTo(service, account, request, there);
   const mails = account.write((tx) =>
     letters.map(({ signer, write }) => {
