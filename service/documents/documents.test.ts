@@ -161,6 +161,21 @@ test("a link shows only what is its signer's, and nothing once the document is c
   }
 });
 
+test("one signer who asks for many pictures at once leaves the others theirs", async () => {
+  const { halvery, send, links, guest } = await signingAccount();
+  const [path] = await links((await send()).id);
+  const { workshop } = halvery.service;
+  const { run } = workshop;
+  let [underWay, most] = [0, 0];
+  vi.spyOn(workshop, "run").mockImplementation((...order) => {
+    most = Math.max(most, ++underWay);
+    return run(...order).finally(() => underWay--);
+  });
+  const pictures = await Promise.all(Array.from({ length: 40 }, () => guest(`${path}/pages/0`)));
+  expect(new Set(pictures.map(({ status }) => status))).toEqual(new Set([200]));
+  expect(most).toBeLessThan(10);
+});
+
 test("nobody counts as asked until a mail server has taken the mail", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const refusing = await publicAccount("RCPT", "550 No such person");

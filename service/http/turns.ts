@@ -1,8 +1,10 @@
 /**
  * Begins only a few requests of each caller at a time. Who sends a thousand at once waits for their own, and nobody else
- * does.
+ * does. A turn that takes longer than `longest` counts as over: it waits for something else than this process.
  */
-export function turns(): <T>(caller: string, run: () => Promise<T>) => Promise<T> {
+export function turns({
+  longest = LONGEST_TURN,
+} = {}): <T>(caller: string, run: () => Promise<T>) => Promise<T> {
   const lines = new Map<string, { begun: number; waiting: (() => void)[] }>();
 
   return async (caller, run) => {
@@ -22,10 +24,10 @@ export function turns(): <T>(caller: string, run: () => Promise<T>) => Promise<T
     };
     let timer: NodeJS.Timeout;
     const watch = () => {
-      const due = performance.now() + LONGEST_TURN;
+      const due = performance.now() + longest;
       // When this process was busy, it wasn't the request that took long.
       const look = () => (performance.now() - due > LATE ? watch() : passOn());
-      timer = setTimeout(look, LONGEST_TURN);
+      timer = setTimeout(look, longest);
     };
     watch();
     // Answers that wait for nothing would else follow each other without a pause for anybody.
@@ -34,6 +36,5 @@ export function turns(): <T>(caller: string, run: () => Promise<T>) => Promise<T
 }
 
 const AT_ONCE = 4;
-/** What takes longer waits for something else than this process. */
 const LONGEST_TURN = 50;
 const LATE = 5;

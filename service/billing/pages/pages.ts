@@ -5,6 +5,7 @@ import { z } from "zod";
 import { notHere, pageFile, showGuestPage } from "../../guests/frame.ts";
 import { showPaperPage } from "../../guests/paper-page.ts";
 import { siteAddress } from "../../guests/shop.ts";
+import { inGuestsTurn } from "../../guests/turns.ts";
 import { callerOf } from "../../http/caller.ts";
 import { name, prose, readForm } from "../../http/read.ts";
 import { countTry } from "../../identity/tries.ts";
@@ -65,7 +66,9 @@ export function serveDocumentPages(app: Hono, service: Service): void {
       const opened = open(c);
       if (!opened) return notHere();
       countTry(service, `pdf:${callerOf(c)}`, MOST_PDFS);
-      return documentReply(service, opened.account, kind, opened.id);
+      return inGuestsTurn(callerOf(c), () =>
+        documentReply(service, opened.account, kind, opened.id),
+      );
     });
 
     /** A press at the counter: it leads on, or the page says why it can't. */

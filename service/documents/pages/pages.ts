@@ -9,6 +9,7 @@ import { SIGNER_COLORS } from "../../../domain/signing.ts";
 import { notHere, pageFile } from "../../guests/frame.ts";
 import { showPaperPage } from "../../guests/paper-page.ts";
 import { shopOf } from "../../guests/shop.ts";
+import { inGuestsTurn } from "../../guests/turns.ts";
 import { callerOf } from "../../http/caller.ts";
 import { pdfReply } from "../../http/pdf-reply.ts";
 import { prose, readBody } from "../../http/read.ts";
@@ -83,8 +84,11 @@ export function serveSigningPages(app: Hono, service: Service): void {
     const page = Number(c.req.param("page"));
     if (!opened?.request.pages[page]) return notHere();
     countTry(service, `page:${callerOf(c)}`, MOST_PICTURES);
-    const order = { pdf: await contentOf(opened), page };
-    const picture = await service.workshop.run(opened.account, "pdf.draw", order, c.req.raw.signal);
+    const { signal } = c.req.raw;
+    const picture = await inGuestsTurn(callerOf(c), async () => {
+      const order = { pdf: await contentOf(opened), page };
+      return service.workshop.run(opened.account, "pdf.draw", order, signal);
+    });
     return new Response(Buffer.from(picture), {
       headers: { "content-type": "image/jpeg", "cache-control": "no-store" },
     });
