@@ -9,7 +9,9 @@ import type { Step } from "./store/steps.ts";
 import type { Tables } from "./store/tables.ts";
 
 /** Routes of signed-in requests find the account and the session in `c.var`. */
-export type App = Hono<{ Variables: { account: Account; session: Session } }>;
+export type App = Hono<{
+  Variables: { account: Account; session: Session; assertSignedIn: () => void };
+}>;
 
 export interface Area {
   steps?: Step[];

@@ -14,7 +14,7 @@ import { isHeavy, startHelpers } from "./http/helpers.ts";
 import { SQL_PATH } from "./http/sql-proxy.ts";
 import { startSqlWorkers } from "./http/sql-workers.ts";
 import { identityById, openDirectory } from "./identity/directory.ts";
-import { sessionOf } from "./identity/sessions.ts";
+import { assertLasts, sessionOf } from "./identity/sessions.ts";
 import { refuse } from "./refusal.ts";
 import type { Service } from "./service.ts";
 import type { Clock } from "./store/account.ts";
@@ -137,6 +137,7 @@ function serveAreas(app: Hono, service: Service, areas: Area[]): void {
     const session = await sessionOf(service, c.req.header("authorization"));
     const account = service.account(session.userId);
     c.set("session", session);
+    c.set("assertSignedIn", () => assertLasts(service, session));
     c.set("account", account);
     const { helpers } = service;
     if (helpers && isHeavy(c.req.path)) return helpers.pass(session.userId, c.req.raw);

@@ -133,10 +133,13 @@ async function readArriving(c: Context, limit: number): Promise<Buffer> {
     return theirs;
   };
   try {
-    return await readBytes(c.req.raw, limit, (more) => {
+    const bytes = await readBytes(c.req.raw, limit, (more) => {
       const isFull = keep(more) > MOST_ARRIVING || (size > USUAL && allArriving > MOST_OF_ALL);
       if (isFull) throw refuse("RATE_LIMITED", "Too much is being uploaded. Try again later.");
     });
+    // Whoever sends slowly may have been signed out meanwhile.
+    c.get("assertSignedIn")?.();
+    return bytes;
   } finally {
     keep(-size);
   }

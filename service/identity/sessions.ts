@@ -71,12 +71,16 @@ export async function sessionOf(
     userId,
   );
   const unused = now().getTime() - Date.parse(session?.last_used_at ?? "");
-  if (!session || unused > LASTS_UNUSED) {
-    throw refuse("UNAUTHORIZED", "Session ended. Sign in again.");
-  }
+  if (!session || unused > LASTS_UNUSED) throw ended();
   if (unused > USE_NOTED_EVERY) noteUse(directory, sid, now());
   return { id: sid, userId };
 }
+
+export function assertLasts({ directory }: Service, { id }: Session): void {
+  if (!directory.get("SELECT 1 FROM sessions WHERE id = ?", id)) throw ended();
+}
+
+const ended = () => refuse("UNAUTHORIZED", "Session ended. Sign in again.");
 
 function noteUse(directory: Directory, id: string, time: Date): void {
   try {

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, rmdirSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { testService } from "../testing.ts";
+import { slowRequest, testService } from "../testing.ts";
 import { codeAt } from "./codes.ts";
 import { deviceName } from "./sessions.ts";
 
@@ -64,6 +64,13 @@ test("a session ends with the next request, and only for whom it was ended", asy
 
   for (const { id } of body.sessions) await stranger.call("DELETE", `/me/sessions/${id}`);
   expect((await phone("GET", "/me")).status).toBe(200);
+
+  const begun = slowRequest("http://service/contacts", "application/json", '{"first_name":"Eve"}');
+  begun.request.headers.set("authorization", `Bearer ${stranger.token}`);
+  const adding = service.service.fetch(begun.request);
+  await stranger.call("POST", "/logout");
+  begun.end();
+  expect((await adding).status).toBe(401);
 
   await phone("POST", "/logout");
   expect(await phone("GET", "/me")).toMatchObject(ended);
