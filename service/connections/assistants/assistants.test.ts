@@ -12,7 +12,7 @@ import {
 import { Validator } from "@seriousme/openapi-schema-validator";
 import { expect, test } from "vitest";
 import type { McpKey, McpKeyCreated } from "../../../domain/api/connections.ts";
-import { type TestService, testService } from "../../testing.ts";
+import { slowRequest, type TestService, testService } from "../../testing.ts";
 
 const PUBLIC = "http://localhost:4000";
 const ENDPOINT = new URL(`${PUBLIC}/mcp`);
@@ -230,7 +230,12 @@ test("a key that was made by hand works until it is revoked, in its own account 
   // What the page may do, such as making keys, no key does.
   expect((await script("GET", "/mcp-keys")).status).toBe(401);
 
+  const begun = slowRequest(`${PUBLIC}/tools/find_contacts`, "application/json", "{}");
+  begun.request.headers.set("authorization", `Bearer ${token}`);
+  const finding = on.service.fetch(begun.request);
   await call("DELETE", `/mcp-keys/${key.id}`);
+  begun.end();
+  expect((await finding).status).toBe(401);
   expect((await script("POST", "/tools/find_contacts", {})).status).toBe(401);
   expect((await keys())[0]).toMatchObject({ id: key.id, name: "Script" });
 });

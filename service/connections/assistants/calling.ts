@@ -3,6 +3,7 @@ import { z } from "zod";
 import { check } from "../../http/read.ts";
 import { refuse } from "../../refusal.ts";
 import { unlocked } from "../../store/unlocked.ts";
+import { type Assistant, assertInUse } from "./keys.ts";
 import { doneOnce } from "./repeats.ts";
 import type { Work } from "./tool.ts";
 import { TOOLS } from "./tools.ts";
@@ -17,7 +18,12 @@ const request_id = z
 
 const called = z.looseObject({ request_id: request_id.optional() });
 
-export async function callTool(work: Work, name: string, fields: unknown): Promise<object> {
+export async function callTool(
+  work: Work & Assistant,
+  name: string,
+  fields: unknown,
+): Promise<object> {
+  assertInUse(work.account, work.by);
   const tool = Object.hasOwn(TOOLS, name) ? TOOLS[name] : undefined;
   if (!tool) throw refuse("NOT_FOUND", `There is no tool called "${name.slice(0, 80)}".`);
   const { request_id, ...given } = check(called, fields, "INVALID_BODY");

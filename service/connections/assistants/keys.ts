@@ -63,6 +63,11 @@ export const addGrantedKey = (
   fields: { name: string; client_id: string; grant_id: string },
 ): string => insert(tx, "assistant_keys", { ...fields, prefix: fields.grant_id.slice(0, SHOWN) });
 
+/** It may have been revoked while a request came in. */
+export function assertInUse(db: Db, { id }: Actor): void {
+  if (keyById(db, id).revoked_at) throw refuse("UNAUTHORIZED", "This key was revoked.");
+}
+
 export function revokeKey(service: Service, account: Account, id: string): void {
   const { grant_id } = keyById(account, id);
   account.write((tx) => {
