@@ -54,7 +54,7 @@ test("a shop sets up its pipeline and moves deals through it, and every screen t
   await go("/deals");
   const column = (name: string) => page.getByRole("region", { name, exact: true });
   for (const [title, value] of [
-    ["Wardrobe", "1200"],
+    ["Wardrobe", "1.200,00"],
     ["Staircase", "800"],
     ["Desk", "500"],
   ]) {

@@ -16,7 +16,7 @@ import { madeCompany, madeContact, type PickedContact, pickedContact } from "../
 import { isOpen, stagesOf } from "../pipelines.ts";
 import type { PickedRecord } from "../record-picker.tsx";
 import { DealFormFields } from "./fields.tsx";
-import { type DealValues, dealFields, dealValues, NO_DEAL } from "./values.ts";
+import { type DealValues, dealFields, dealValues, NO_DEAL, typedCents } from "./values.ts";
 
 interface DealFormDialogProps {
   open: boolean;
@@ -114,9 +114,9 @@ function OpenDialog(props: OpenDialogProps) {
     if (saving || !values.title.trim() || !values.stage_id) return;
     if (!origin && !values.contact) {
       flushSync(() => setLacksContact(true));
-      document.querySelector<HTMLElement>("#deal-form [aria-invalid]")?.focus();
-      return;
+      return focusFault();
     }
+    if (typedCents(values.value) === null) return focusFault();
     setSaving(true);
     try {
       await save();
@@ -159,6 +159,9 @@ function OpenDialog(props: OpenDialogProps) {
     onSaved({ ...saved, tags });
     onClose();
   }
+
+  const focusFault = () =>
+    document.querySelector<HTMLElement>("#deal-form [aria-invalid=true]")?.focus();
 
   /** Makes whom the deal is for, where they are new. A second try must not make them again. */
   async function makeLinked(): Promise<DealValues> {

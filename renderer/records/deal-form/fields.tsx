@@ -12,7 +12,7 @@ import { stagesOf } from "../pipelines.ts";
 import { RecordPicker } from "../record-picker.tsx";
 import { TagInput } from "../tag-input.tsx";
 import type { DealChoices } from "./dialog.tsx";
-import type { DealValues } from "./values.ts";
+import { type DealValues, typedCents } from "./values.ts";
 
 interface DealFormFieldsProps {
   form: Pick<Form<DealValues>, "values" | "set" | "origin">;
@@ -54,9 +54,19 @@ export function DealFormFields(props: DealFormFieldsProps) {
       <FormField
         label={`Value (${homeCurrencyCode()})`}
         hint="Optional. In your account currency (Settings → Invoicing), e.g. 8500 or 8500.00."
-        error={errorOf("value_cents")}
+        error={
+          errorOf("value_cents") ||
+          (typedCents(values.value) === null && "Not an amount such as 8500.00")
+        }
       >
-        <AmountInput {...text("value")} />
+        <AmountInput
+          {...text("value")}
+          onBlur={() => {
+            const cents = typedCents(values.value);
+            // What was understood, before it is saved.
+            if (cents) set({ value: String(cents / 100) });
+          }}
+        />
       </FormField>
       <FormField
         label="Contact"
@@ -125,14 +135,7 @@ const AmountInput = (input: ComponentProps<"input">) => (
     >
       {homeCurrencyCode()}
     </span>
-    <TextInput
-      {...input}
-      type="number"
-      step="0.01"
-      min="0"
-      placeholder="0.00"
-      className="pl-12 tabular-nums"
-    />
+    <TextInput {...input} inputMode="decimal" placeholder="0.00" className="pl-12 tabular-nums" />
   </span>
 );
 
