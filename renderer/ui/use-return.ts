@@ -1,5 +1,5 @@
 /**
- * For what colleagues may have changed: runs when the user comes back after a while, to the window or to the mouse. Many
+ * For what colleagues may have changed: runs when the user comes back after a while, to the window, the mouse or the keys. Many
  * have the same page before them all day, and never leave the window.
  */
 import { useEffect, useRef } from "react";
@@ -24,10 +24,12 @@ export function useReturn(onReturn: () => void): void {
     window.addEventListener("blur", leave);
     window.addEventListener("focus", comeBack);
     window.addEventListener("pointermove", move);
+    window.addEventListener("keydown", comeBack);
     return () => {
       window.removeEventListener("blur", leave);
       window.removeEventListener("focus", comeBack);
       window.removeEventListener("pointermove", move);
+      window.removeEventListener("keydown", comeBack);
     };
   }, []);
 }
