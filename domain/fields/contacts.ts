@@ -76,7 +76,7 @@ export const CONTACT_FIELDS = {
   city: {
     title: "City",
     type: "line",
-    headers: "city, location, town, address 1 city, home city, business city",
+    headers: "city, location, town, address 1 city",
     printed: true,
     merge: "noted",
   },
@@ -91,7 +91,7 @@ export const CONTACT_FIELDS = {
     title: "Notes",
     type: "text",
     longest: 200_000,
-    headers: "notes, note, comment, comments, remark, remarks, description",
+    headers: "notes, note, memo, comment, comments, remark, remarks, description",
     printed: false,
     merge: "noted",
   },

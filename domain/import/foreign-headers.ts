@@ -9,20 +9,22 @@ const HEADERS = {
   last_name:
     "nachname, familienname, nom de famille, apellido, apellidos, cognome, apelido, sobrenome, achternaam, efternamn, etternavn, efternavn, sukunimi, nazwisko, prijmeni, фамилия",
   email:
-    "mail, mail adresse, mailadresse, e mail adresse, email adresse, emailadresse, courriel, adresse mail, adresse email, adresse e mail, adresse electronique, correo, correo electronico, posta elettronica, indirizzo email, indirizzo e mail, endereco de email, e mailadres, emailadres, e post, epost, e postadress, sahkoposti, adres e mail, почта, эл. почта, электронная почта",
+    "mail, mail adresse, mailadresse, e mail adresse, email adresse, emailadresse, courriel, adresse mail, adresse email, adresse e mail, adresse electronique, adresse de messagerie, correo, correo electronico, direccion de correo electronico, posta elettronica, indirizzo email, indirizzo e mail, indirizzo posta elettronica, endereco de email, e mailadres, emailadres, e post, epost, e postadress, sahkoposti, adres e mail, почта, эл. почта, электронная почта",
   phone:
-    "telefon, telefonnummer, rufnummer, handy, handynummer, mobil, mobilnummer, mobiltelefon, telefono, telefono movil, movil, celular, cellulare, telefone, telemovel, telefoon, telefoonnummer, mobiel, gsm, portable, telephone portable, numero de telephone, puhelin, numer telefonu, komorka, телефон",
+    "telefon, telefonnummer, rufnummer, handy, handynummer, mobil, mobilnummer, mobiltelefon, telefono, telefono movil, movil, celular, cellulare, telefone, telemovel, telefoon, telefoonnummer, mobiel, mobiele telefoon, gsm, portable, telephone portable, telephone mobile, tel. mobile, numero de telephone, puhelin, numer telefonu, komorka, телефон",
   phone_secondary: "festnetz, telefon 2, telefono 2, telefone 2, telephone 2, telephone fixe, fixe",
   company:
-    "firma, firmenname, unternehmen, organisation, societe, entreprise, raison sociale, empresa, azienda, ditta, societa, bedrijf, bedrijfsnaam, foretag, yritys, selskab, компания, организация",
+    "firma, firmenname, unternehmen, organisation, societe, compania, organizacion, entreprise, raison sociale, empresa, azienda, ditta, societa, bedrijf, bedrijfsnaam, foretag, yritys, selskab, компания, организация",
   position: "beruf, funktion, fonction, poste, cargo, puesto, ruolo, qualifica, functie, titel",
   addr_street:
     "strasse, anschrift, adresse, strasse und hausnummer, rue, direccion, calle, domicilio, indirizzo, via, endereco, morada, adres, straat, adress, gata, ulica, адрес",
   city: "ort, stadt, wohnort, ville, ciudad, poblacion, localidad, citta, comune, cidade, plaats, woonplaats, stad, by, miasto, miejscowosc, mesto, город",
-  addr_province: "bundesland, kanton, provincia, departement, regione, provincie",
+  addr_province:
+    "bundesland, kanton, bundesland/kanton, provincia, provincia o estado, dep/region, departement, regione, provincie",
   addr_postal:
     "plz, postleitzahl, code postal, codigo postal, cp, c.p, cap, cep, postnummer, postnr, kod pocztowy, psc, индекс",
-  addr_country: "land, pays, pais, paese, kraj, zeme, страна",
+  addr_country:
+    "land, land/region, pays, pays/region, pais o region, pais, paese, kraj, zeme, страна",
   notes:
     "notiz, notizen, bemerkung, bemerkungen, anmerkung, anmerkungen, kommentar, remarque, remarques, commentaire, commentaires, notas, nota, observaciones, observacoes, opmerking, opmerkingen, anteckningar, uwagi, notatki, poznamka, комментарии, заметки",
   tag: "kategorie, kategorien, schlagworte, gruppe, categorie, etiquette, etiquettes, etiqueta, etiquetas, categoria",
@@ -44,3 +46,11 @@ const KEYS = new Map(
 
 /** The folded header, with blanks for hyphens and underscores. */
 export const foreignKeyOf = (header: string): ForeignKey | undefined => KEYS.get(header);
+
+const FIRST = "home|work|business|office|mailing|billing|default address|primary";
+const LAST =
+  "geschaftlich|dienstlich|privat|bureau|domicile|professionnel|personnel|(?:del? )?trabajo|particular|uff\\.|ab\\.|op werk|thuis";
+const PLACE = new RegExp(`^(?:${FIRST}) | \\(?(?:${LAST})\\)?$`, "g");
+
+/** The header without a word that tells home from work. */
+export const withoutPlace = (header: string): string => header.replace(PLACE, "");

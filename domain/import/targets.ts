@@ -6,7 +6,7 @@
 import { CONTACT_FIELDS } from "../fields/contacts.ts";
 import { fileKeys } from "../fields/table.ts";
 import { foldText } from "../text.ts";
-import { foreignKeyOf } from "./foreign-headers.ts";
+import { foreignKeyOf, withoutPlace } from "./foreign-headers.ts";
 
 export const SKIP_COLUMN = "Skip column";
 
@@ -38,27 +38,27 @@ const OTHERS: (Target & { after: string })[] = [
     title: "Address",
     key: "addr_street",
     headers:
-      "address, street, street address, address 1, address line 1, address 1 street, home street, business street",
+      "address, street, street address, street address 1, address 1, address1, address line 1, address 1 street",
   },
   {
     after: "City",
     title: "Province",
     key: "addr_province",
     headers:
-      "province, state, state/province, region, address 1 region, home state, business state",
+      "province, state, state/province, state/region, province code, region, address 1 region",
   },
   {
     after: "Province",
     title: "Postal code",
     key: "addr_postal",
     headers:
-      "postal code, postal, zip, zip code, postcode, address 1 postal code, home postal code, business postal code",
+      "postal code, postal, zip, zip code, zipcode, zip/postal code, postcode, address 1 postal code",
   },
   {
     after: "Postal code",
     title: "Country",
     key: "addr_country",
-    headers: "country, address 1 country, home country/region, business country/region",
+    headers: "country, country/region, address 1 country",
   },
   {
     after: "Source",
@@ -121,10 +121,23 @@ export function guessImportTarget(header: string, custom: CustomImportTarget[] =
     ({ value, name }) => value.toLowerCase() === word || name.toLowerCase() === word,
   );
   const plain = foldText(word);
-  const key = foreignKeyOf(plain);
-  const foreign = TARGETS.find((target) => target.key === key)?.title;
-  return own?.value ?? IMPORT_HEADER_SYNONYMS.get(plain) ?? foreign ?? SKIP_COLUMN;
+  return own?.value ?? knownTarget(plain) ?? placedTarget(plain) ?? SKIP_COLUMN;
 }
+
+function knownTarget(plain: string): string | undefined {
+  const key = foreignKeyOf(plain);
+  return IMPORT_HEADER_SYNONYMS.get(plain) ?? TARGETS.find((target) => target.key === key)?.title;
+}
+
+/** What address books keep once for home and once for work, as in "Ort privat" or "Mailing City". */
+function placedTarget(plain: string): string | undefined {
+  const target = knownTarget(withoutPlace(plain));
+  return target && PLACED.has(target) ? target : undefined;
+}
+
+const PLACED = new Set([
+  ...["Phone", "Phone 2", "Address", "City", "Province", "Postal code", "Country"],
+]);
 
 export function plainHeader(header: string): string {
   return header

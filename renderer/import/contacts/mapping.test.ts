@@ -18,8 +18,17 @@ test.each([
 });
 
 test.each([
-  ["Customer, Tel., Mobile, E-mail", "Name, Phone, Phone 2, Email"],
+  ["Customer, Tel., Mobile, E-mail", "Name, Phone 2, Phone, Email"],
   ["Mobile, Work phone, Phone", "Phone, Phone 2, Phone"],
+  [
+    "Straße geschäftlich, Ort privat, Telefon geschäftlich, Telefon privat, Mobiltelefon, Fax privat",
+    "Address, City, Phone 2, Phone 2, Phone, Skip column",
+  ],
+  ["Rue (bureau), Pays/Région (domicile), Tél. mobile", "Address, Country, Phone"],
+  [
+    "Home Address, Work ZipCode, Mailing City, Work Email",
+    "Address, Postal code, City, Skip column",
+  ],
 ])("the columns %j are taken for %j", (headers, targets) => {
   expect(guessMapping(headers.split(", "), [])).toEqual(targets.split(", "));
 });

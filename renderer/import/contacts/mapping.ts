@@ -5,6 +5,7 @@ import {
   type ImportMapping,
   SKIP_COLUMN,
 } from "../../../domain/import/targets.ts";
+import { foldText } from "../../../domain/text.ts";
 
 /** By the headers, and by what the first rows hold. */
 export function guessMapping(
@@ -43,11 +44,16 @@ function inContext(mapping: string[], headers: readonly string[]): string[] {
   const hasTwo = mapping.indexOf("Position") !== mapping.lastIndexOf("Position");
   if (hasTwo && title >= 0) change(title, SKIP_COLUMN);
 
-  // Of two columns with numbers, such as "Phone" and "Mobile", the second goes into the second number.
-  const second = mapping.indexOf("Phone", mapping.indexOf("Phone") + 1);
-  if (second > 0 && !mapping.includes("Phone 2")) change(second, "Phone 2");
+  // Of several numbers, the mobile comes first: texts go there.
+  const phones = headers.flatMap((_, at) => (mapping[at] === "Phone" ? [at] : []));
+  const first = phones.find((at) => MOBILE.test(foldText(headers[at]))) ?? phones[0];
+  if (!mapping.includes("Phone 2")) {
+    for (const at of phones) if (at !== first) change(at, "Phone 2");
+  }
   return mapping;
 }
+
+const MOBILE = /mob|cel|handy|movil|portable|gsm|komorka/;
 
 /** Or several of them. */
 const isEmail = (cell: string) => /[^\s@]@[^\s@]+\.\p{L}/u.test(cell);
