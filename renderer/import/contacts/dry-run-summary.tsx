@@ -7,15 +7,21 @@ import { joined } from "../joined.tsx";
 interface ImportDryRunSummaryProps {
   check: ImportResult | null;
   error: string | null;
+  /** Whoever imports before the check has answered gives it up. */
+  isImporting: boolean;
 }
 
-export function ImportDryRunSummary({ check, error }: ImportDryRunSummaryProps) {
+export function ImportDryRunSummary({ check, error, isImporting }: ImportDryRunSummaryProps) {
   return (
     // As high as its usual three lines, so that nothing below moves when the answer comes.
     <div role="status" className="min-h-20 rounded-md bg-fill px-3 py-2.5">
-      {error !== null && <p>Couldn't check the file against your contacts: {error}</p>}
-      {error === null &&
-        (check ? <Answer {...check} /> : "Checking your file against your contacts…")}
+      {check && <Answer {...check} />}
+      {!check && isImporting && "Importing your contacts…"}
+      {!check &&
+        !isImporting &&
+        (error === null
+          ? "Checking your file against your contacts…"
+          : `Couldn't check the file against your contacts: ${error}`)}
     </div>
   );
 }

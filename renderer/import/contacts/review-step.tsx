@@ -32,7 +32,11 @@ export function ReviewStep({ run, account }: ReviewStepProps) {
   const change = (changed: Partial<typeof choices>) => setChoices({ ...choices, ...changed });
   return (
     <div className="flex flex-col gap-3.5">
-      <ImportDryRunSummary check={answer} error={check.state === "failed" ? check.error : null} />
+      <ImportDryRunSummary
+        check={answer}
+        error={check.state === "failed" ? check.error : null}
+        isImporting={isImporting}
+      />
       {isNothing && (
         <FormNotice tone="danger">
           <strong>None of the {countOf(total, "row")} would be imported.</strong> Every row is

@@ -115,6 +115,7 @@ export function useContactImport(customTargets: CustomImportTarget[], onComplete
       console.error("[import] failed:", error);
       const failure = importFailure(error);
       setFailure(failure);
+      if (!checked) check.reload();
       trackImportFailed(about, failure.reason);
       toast.error(`${failure.outcome} The reason is shown in the window.`);
     } finally {
