@@ -7,6 +7,7 @@ import { forgetWithSession, thisSession } from "../api/this-session.ts";
 import { timeEntries } from "../api/time-entries.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
 import { usePoll } from "../ui/use-poll.ts";
+import { useReturn } from "../ui/use-return.ts";
 
 interface TimerState {
   running: TimeEntry | null;
@@ -81,6 +82,8 @@ export function useTimerRefresh(): void {
   const refresh = () => void useTimerStore.getState().refresh();
   useEffect(refresh, []);
   usePoll(refresh, 60_000);
+  // The entries beside it are read anew then, too.
+  useReturn(refresh);
 }
 
 /** Draws the component again every second while `on`. */
