@@ -6,8 +6,9 @@ import { Refusal, refuse } from "../refusal.ts";
 export function replyToFailure(error: unknown): Response {
   const refusal = refusalFor(error);
   const body: RefusalBody = { ...refusal.details, error: refusal.code, message: refusal.message };
-  // The rest of a body that is too large is never read, so nothing else can come over its connection.
-  const headers = refusal.code === "BODY_TOO_LARGE" ? { connection: "close" } : undefined;
+  // The rest of a body that is too large or too slow is never read, so nothing else can come over its connection.
+  const isCutOff = ["BODY_TOO_LARGE", "STOPPED"].includes(refusal.code);
+  const headers = isCutOff ? { connection: "close" } : undefined;
   return Response.json(body, { status: REFUSALS[refusal.code], headers });
 }
 

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { testService } from "../testing.ts";
 
 test.each([
@@ -74,7 +74,24 @@ test("uploads that are never ended fill no memory, and others still send theirs"
   await uploads.end();
   expect((await upload(greedy, "{}")).status).toBe(400);
 
-  const forms = unfinished(320, 1_000_000, (body) => post("/twilio/somebody/calls", {}, body));
+  const forms = unfinished(40, 1_000_000, (body) => post("/twilio/somebody/calls", {}, body));
   expect((await forms.first).status).toBe(429);
   await forms.end();
+});
+
+test("what a stranger never ends is given up", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { service } = testService();
+  const body = new ReadableStream({ start: (sink) => sink.enqueue(Buffer.from("{")) });
+  const headers = { "content-type": "application/json" };
+  const request = new Request("http://service/login", {
+    method: "POST",
+    headers,
+    body,
+    duplex: "half",
+  });
+  const reply = service.fetch(request);
+  await vi.advanceTimersByTimeAsync(120_000);
+  expect((await reply).status).toBe(422);
 });

@@ -13,8 +13,13 @@ const MOST_PARTS = 50_000;
 const [LIST, OBJECT] = Buffer.from("[{");
 /** Of a form. A quarter of a million would take as long. */
 const MOST_FIELDS = 1_000;
-/** Of one account, or of one caller who isn't signed in: several of the largest uploads. */
+/** Of one account: several of the largest uploads. */
 const MOST_ARRIVING = 300 * MEGABYTE;
+/** Of one caller who isn't signed in, who may also take only so long. */
+const MOST_OF_STRANGER = 30 * MEGABYTE;
+const LONGEST_OF_STRANGER = 120_000;
+/** As long as the port itself waits. */
+const LONGEST_REQUEST = 60 * 60_000;
 /** How much of unfinished requests is kept, by whose they are. */
 const arriving = new Map<string, number>();
 /** Beyond it, only requests of the usual size are read. */
@@ -122,7 +127,9 @@ function hasManyParts(bytes: Buffer): boolean {
 
 /** Uploads that are begun and never ended would else fill the memory of everybody. */
 async function readArriving(c: Context, limit: number): Promise<Buffer> {
-  const whose = c.get("session")?.userId ?? callerOf(c);
+  const user = c.get("session")?.userId;
+  const whose = user ?? callerOf(c);
+  const most = user ? MOST_ARRIVING : MOST_OF_STRANGER;
   let size = 0;
   const keep = (more: number) => {
     size += more;
@@ -133,10 +140,12 @@ async function readArriving(c: Context, limit: number): Promise<Buffer> {
     return theirs;
   };
   try {
-    const bytes = await readBytes(c.req.raw, limit, (more) => {
-      const isFull = keep(more) > MOST_ARRIVING || (size > USUAL && allArriving > MOST_OF_ALL);
+    const onMore = (more: number) => {
+      const isFull = keep(more) > most || (size > USUAL && allArriving > MOST_OF_ALL);
       if (isFull) throw refuse("RATE_LIMITED", "Too much is being uploaded. Try again later.");
-    });
+    };
+    const longest = user ? LONGEST_REQUEST : LONGEST_OF_STRANGER;
+    const bytes = await readBytes(c.req.raw, limit, { onMore, longest });
     // Whoever sends slowly may have been signed out meanwhile.
     c.get("assertSignedIn")?.();
     return bytes;
@@ -145,25 +154,41 @@ async function readArriving(c: Context, limit: number): Promise<Buffer> {
   }
 }
 
+interface Reading {
+  onMore?: (size: number) => void;
+  /** Whoever isn't signed in may take only so long. */
+  longest?: number;
+}
+
 export async function readBytes(
   request: Request,
   limit: number,
-  onMore?: (size: number) => void,
+  { onMore, longest = LONGEST_OF_STRANGER }: Reading = {},
 ): Promise<Buffer> {
   const chunks: Uint8Array[] = [];
   let size = 0;
+  let isLate = false;
   const body = request.body?.getReader();
-  for (;;) {
-    const next = await body?.read().catch(() => {
-      throw refuse("INVALID_BODY", "The request broke off.");
-    });
-    if (!next || next.done) return Buffer.concat(chunks);
-    size += next.value.length;
-    onMore?.(next.value.length);
-    if (size > limit) {
-      const most = limit < 100_000 ? `${limit / 1_024} KB` : `${limit / MEGABYTE} MB`;
-      throw refuse("BODY_TOO_LARGE", `The request is larger than ${most}.`);
+  const timer = setTimeout(() => {
+    isLate = true;
+    void body?.cancel();
+  }, longest);
+  try {
+    for (;;) {
+      const next = await body?.read().catch(() => {
+        throw refuse("INVALID_BODY", "The request broke off.");
+      });
+      if (isLate) throw refuse("STOPPED", "This took too long to arrive. Try again.");
+      if (!next || next.done) return Buffer.concat(chunks);
+      size += next.value.length;
+      onMore?.(next.value.length);
+      if (size > limit) {
+        const most = limit < 100_000 ? `${limit / 1_024} KB` : `${limit / MEGABYTE} MB`;
+        throw refuse("BODY_TOO_LARGE", `The request is larger than ${most}.`);
+      }
+      chunks.push(next.value);
     }
-    chunks.push(next.value);
+  } finally {
+    clearTimeout(timer);
   }
 }
