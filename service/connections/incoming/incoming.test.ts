@@ -215,6 +215,8 @@ test("50 failures in a row pause it, and it says so until it is resumed", async 
   expect((await post(url, body)).code).toBe(503);
   const { body: there } = await call<{ webhooks: InboundWebhook[] }>("GET", "/inbound-webhooks");
   expect(there.webhooks[0]).toMatchObject({ is_active: false, consecutive_failures: 50 });
+  for (let at = 1; at < 120; at++) await post(url, body);
+  expect((await post(url, body)).code).toBe(429);
   await call("PATCH", `/inbound-webhooks/${webhook.id}`, { is_active: true });
   expect((await post(url, body)).code).toBe(200);
 });

@@ -20,11 +20,14 @@ const LIMITS = [
 ];
 
 export function serveLinks(app: Hono, service: Service): void {
-  const isTooMuch = limiter(service);
+  const assertFew = limiter(service);
 
   app.post("/hooks/:token", async (c) => {
     const begun = linkWith(service, c);
-    if (!begun.link.is_active) return c.json({ message: "This webhook is paused." }, 503);
+    if (!begun.link.is_active) {
+      assertFew(`not for ${begun.link.id}`);
+      return c.json({ message: "This webhook is paused." }, 503);
+    }
     const bytes = await readPosted(c.req.raw);
     await unlocked(begun.account);
     // Whoever sends slowly may have lost their link meanwhile.
@@ -39,9 +42,7 @@ export function serveLinks(app: Hono, service: Service): void {
     const isKnown =
       isFromThere && isSigned(service, account, link, bytes, c.req.header("x-halvery-signature"));
     // Counted apart: those who know the address, but not the secret, mustn't keep out who may post.
-    if (isTooMuch(isKnown ? link.id : `not for ${link.id}`)) {
-      throw refuse("RATE_LIMITED", "Too many posts. Send this again in a few minutes.");
-    }
+    assertFew(isKnown ? link.id : `not for ${link.id}`);
     if (!isKnown) {
       const why = isFromThere
         ? "The signature in X-Halvery-Signature is missing or wrong."
@@ -101,7 +102,7 @@ function isAllowed({ allowed_ips }: Link, from: string): boolean {
 /** Counted in memory, so that whoever floods a link costs no writes. */
 function limiter({ now }: Service) {
   const counts = new Map<string, { since: number; count: number }>();
-  return (id: string): boolean => {
+  return (id: string): void => {
     const time = now().getTime();
     const windows = LIMITS.map(({ length, most }) => {
       const key = `${length} ${id}`;
@@ -111,8 +112,9 @@ function limiter({ now }: Service) {
       counts.set(key, window);
       return { window, most };
     });
-    if (windows.some(({ window, most }) => window.count >= most)) return true;
+    if (windows.some(({ window, most }) => window.count >= most)) {
+      throw refuse("RATE_LIMITED", "Too many posts. Send this again in a few minutes.");
+    }
     for (const { window } of windows) window.count++;
-    return false;
   };
 }

@@ -3,7 +3,8 @@ import type { IncomingMessage, ServerResponse } from "node:http";
 import { readBytes } from "../../../http/read.ts";
 import type { Service } from "../../../service.ts";
 
-const LARGEST = 64 * 1_024;
+/** What introduces itself is kept for a day. */
+const LARGEST = 16 * 1_024;
 
 const load = () => import("fetch-to-node");
 
