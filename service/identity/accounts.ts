@@ -17,6 +17,10 @@ export interface NewAccount {
   last_name?: string | null;
 }
 
+const DAY = 24 * 3_600_000;
+const LONGEST_UNCONFIRMED = 7 * DAY;
+const FORGOTTEN_AT_ONCE = 3;
+
 export function createAccount(
   service: Service,
   { email, passwordHash, googleId, confirmed, ...names }: NewAccount,
@@ -24,6 +28,7 @@ export function createAccount(
   const { directory } = service;
   const id = randomUUID();
   const time = service.now().toISOString();
+  forgetUnconfirmed(service);
   // The file first: an account in the directory that has none counts as lost.
   const isAdded = directory.transaction(() => {
     const added = directory.run(
@@ -50,6 +55,19 @@ export function createAccount(
     deleteAccount(service, id);
     throw error;
   }
+}
+
+/**
+ * Nobody has ever worked in an account whose address wasn't confirmed. Whoever signs up in thousands would else fill the
+ * disk for good, and keep others from their own addresses.
+ */
+function forgetUnconfirmed(service: Service): void {
+  const outdated = service.directory.all<{ id: string }>(
+    `SELECT id FROM identities WHERE email_verified_at IS NULL AND last_login_at IS NULL AND created_at < ?
+     LIMIT ${FORGOTTEN_AT_ONCE}`,
+    new Date(service.now().getTime() - LONGEST_UNCONFIRMED).toISOString(),
+  );
+  for (const { id } of outdated) deleteAccount(service, id);
 }
 
 /** All that signs in to the account ends at once; its file goes now, or at the next start. */

@@ -1,5 +1,5 @@
-import { existsSync, mkdirSync, rmdirSync } from "node:fs";
-import { join } from "node:path";
+import { existsSync, mkdirSync, readdirSync, rmdirSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
 import { slowRequest, testService } from "../testing.ts";
 import { codeAt } from "./codes.ts";
@@ -159,6 +159,25 @@ test("on a shared service one address gets only so many new accounts and guesses
   };
   expect(await send(12, "/signup")).toBe(2);
   expect(await send(53, "/login")).toBe(3);
+});
+
+test("accounts that nobody confirms go after a week, and the others stay", async () => {
+  const { service, call, signUp, setTime } = testService({ ownComputer: false });
+  const maya = await signUp("maya@shop.test");
+  const start = (email: string) => call("POST", "/signup", { email, password: PASSWORD });
+  const emails = () => service.directory.all("SELECT email FROM identities ORDER BY email");
+  await start("forgotten@x.test");
+  setTime(6 * 24 * 60 * MINUTE);
+  await start("late@x.test");
+  expect(emails()).toHaveLength(3);
+  setTime(2 * 24 * 60 * MINUTE);
+  await start("new@x.test");
+  expect(emails()).toEqual(
+    ["late@x.test", "maya@shop.test", "new@x.test"].map((email) => ({ email })),
+  );
+  expect(
+    readdirSync(dirname(maya.account.path)).filter((name) => name.endsWith(".db")),
+  ).toHaveLength(3);
 });
 
 test("a refused sign-in takes as long without an account as with one", async () => {
