@@ -158,6 +158,24 @@ test("reminders go only to who got the invoice and still owes, once for each ste
   expect(unsent.sent_at).toBeNull();
 });
 
+test("a company without an address is reminded where its invoice was sent", async () => {
+  const { url, mails } = await mailSink();
+  const env = { HALVERY_SMTP_URL: url, HALVERY_MAIL_FROM: "post@hub.test" };
+  const { service, call, issued } = await billingAccount({ env });
+  const made = await call<{ company: { id: string } }>("POST", "/companies", { name: "Harbour" });
+  const { id } = await issued({ contact_id: null, company_id: made.body.company.id });
+  await call("PUT", "/invoice-settings/reminders", { enabled: true, days: [3], before: [] });
+  expect((await call("POST", `/invoices/${id}/send`)).status).toBe(409);
+  await call("POST", `/invoices/${id}/send`, { to: "accounts@harbour.test" });
+  await call("POST", `/invoices/${id}/send`, { to: "adviser@tax.test" });
+  await service.passDays(20);
+  expect((await mails()).map(({ to }) => to)).toMatchObject([
+    [{ address: "accounts@harbour.test" }],
+    [{ address: "adviser@tax.test" }],
+    [{ address: "accounts@harbour.test" }],
+  ]);
+});
+
 test("after a backup was put back, nobody gets an invoice or a reminder twice", async () => {
   const { url, mails } = await mailSink();
   const env = { HALVERY_SMTP_URL: url, HALVERY_MAIL_FROM: "post@hub.test" };

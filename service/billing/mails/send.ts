@@ -100,7 +100,7 @@ export async function prepare(
     problem,
     write(tx) {
       const billed = billedBy(tx, document, id);
-      const recipients = to ?? [billingAddress(tx, billed)];
+      const recipients = to ?? billingAddresses(tx, document, billed);
       const { contact_id } = billed;
       const mail = { to: recipients, subject, body, files, from, contact_id };
       assertFewHosted(service, tx, from ?? {}, { table: "document_mails", most: MOST_HOSTED });
@@ -111,9 +111,21 @@ export async function prepare(
   };
 }
 
-function billingAddress(tx: Tx, billed: ReturnType<typeof billedBy>): EmailAddress {
+/** Companies often have none: their reminders and receipts then go where the user first sent the document itself. */
+function billingAddresses(
+  tx: Tx,
+  document: Kind,
+  billed: ReturnType<typeof billedBy>,
+): EmailAddress[] {
   const customer = customerOf(tx, billed);
-  if (customer?.email) return { email: customer.email, name: customer.name };
+  if (customer?.email) return [{ email: customer.email, name: customer.name }];
+  const first = tx.get<{ to_json: string }>(
+    `SELECT m.to_json FROM document_mails d JOIN email_messages m ON m.id = d.message_id
+     WHERE d.${document === "quote" ? "quote" : "invoice"}_id = ? AND d.kind = 'document'
+       AND d.state = 'sent' AND d.deleted_at IS NULL ORDER BY d.created_at LIMIT 1`,
+    billed.id,
+  );
+  if (first) return JSON.parse(first.to_json) as EmailAddress[];
   throw refuse("CONFLICT", `There is no e-mail address of ${billed.customer.name}.`);
 }
 
