@@ -1,16 +1,22 @@
 /** Beside a quote: where it stands, and the answer that came by phone or in person. */
 import { useState } from "react";
 import type { Quote } from "../../../domain/api/billing/quotes.ts";
+import type { Reach } from "../../../domain/api/calendar.ts";
 import { quoteDaysLeft } from "../../../domain/invoices.ts";
 import { priced } from "../../../domain/papers.ts";
+import { apiClient } from "../../api/client.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { SideCard } from "../../ui/card.tsx";
 import { countOf } from "../../ui/counts.ts";
 import { formatDateText } from "../../ui/dates.ts";
+import { reachWords } from "../../ui/reach-note.tsx";
+import { useLoad } from "../../ui/use-load.ts";
 import { AnswerDialog } from "./answer-dialog.tsx";
 
 export function QuoteSide({ quote, reload }: { quote: Quote; reload: () => void }) {
-  const { title, text } = standing(quote);
+  const site = useLoad(apiClient.documents.site, []);
+  const reach = site.state === "there" ? site.value.reach : "everybody";
+  const { title, text } = standing(quote, reach);
   return (
     <>
       <SideCard title={title}>
@@ -56,7 +62,7 @@ function Answers({ quote, reload }: { quote: Quote; reload: () => void }) {
 }
 
 /** In which state it is, and what that means. */
-function standing(quote: Quote): { title: string; text: string } {
+function standing(quote: Quote, reach: Reach): { title: string; text: string } {
   switch (quote.effective_status) {
     case "draft":
       return {
@@ -69,7 +75,7 @@ function standing(quote: Quote): { title: string; text: string } {
         text: `The valid-until date passed on ${quote.valid_until}. The link no longer lets them accept; you can still mark it accepted by hand, or void it and raise a new one.`,
       };
     case "open":
-      return { title: "Waiting on the customer", text: waitingText(quote) };
+      return { title: "Waiting on the customer", text: waitingText(quote, reach) };
     case "accepted":
       return { title: "Accepted", text: acceptedText(quote) };
     case "declined":
@@ -88,15 +94,22 @@ function standing(quote: Quote): { title: string; text: string } {
 const on = (time: string | null, before: string, after = ""): string =>
   time ? `${before}${formatDateText(time, "yyyy-MM-dd")}${after}` : "";
 
-function waitingText(quote: Quote): string {
+function waitingText(quote: Quote, reach: Reach): string {
   const { sent_at, deposit } = quote;
+  const isReached = reach === "everybody";
+  const offline = `the page where customers accept opens ${reachWords(reach)} only. Note their answer here.`;
   if (!sent_at) {
-    return "Not sent yet. Send it, or share the link, and the customer can accept online.";
+    return isReached
+      ? "Not sent yet. Send it, or share the link, and the customer can accept online."
+      : `Not sent yet. It goes out without a link, as ${offline}`;
   }
   const paying = deposit.minor > 0 ? ` by paying the ${priced(quote, deposit)} deposit` : "";
   const days = quoteDaysLeft(quote);
   const left = days ? `${countOf(days, "day")} left.` : "Expires today.";
-  return `${on(sent_at, "Sent ")}. They can accept from the email${paying}. ${left}`;
+  const how = isReached
+    ? `They can accept from the email${paying}.`
+    : `The email has no link, as ${offline}`;
+  return `${on(sent_at, "Sent ")}. ${how} ${left}`;
 }
 
 function depositText(quote: Quote): string {
