@@ -186,16 +186,21 @@ test("who tries in vain under a customer's name keeps the customer from nothing"
   expect((await book("2027-03-02T15:00:00.000Z")).status).toBe(201);
 });
 
-test("however many strangers book and cancel, the shop has an end to its bookings and its texts", async () => {
+test("however many strangers book and cancel, the shop has an end to its bookings, texts and mails", async () => {
   const twilio = await fakeTwilio(() => new Date());
-  const { service, maya, book } = await shop({}, twilio.env);
+  const mails = await mailServer();
+  const env = { ...twilio.env, HALVERY_SMTP_URL: mails.url };
+  const { service, maya, book } = await shop({}, env);
   const selected_sids = [...twilio.numbers.values()].map(({ sid }) => sid);
   await maya.call("POST", "/twilio-numbers/connect", { ...twilio.login, selected_sids });
   const { directory, now } = service.service;
   const bookings = `bookings:${maya.account.id}`;
   directory.run("INSERT INTO tries VALUES (?, 198, ?)", bookings, now().toISOString());
   maya.account.write((tx) =>
-    tx.run("INSERT INTO sending_counts VALUES ('stranger text', ?, 299)", tx.now.slice(0, 10)),
+    tx.run(
+      "INSERT INTO sending_counts VALUES ('stranger text', ?1, 299), ('stranger email', ?1, 999)",
+      tx.now.slice(0, 10),
+    ),
   );
   const statuses = [];
   for (const hour of [15, 16, 17]) {
@@ -203,7 +208,7 @@ test("however many strangers book and cancel, the shop has an end to its booking
     await service.service.tick();
   }
   expect(statuses).toEqual([201, 201, 429]);
-  expect(twilio.texts).toHaveLength(1);
+  expect([twilio.texts.length, mails.subjects().length]).toEqual([1, 1]);
 });
 
 test("the owner books over other entries when asked to, and learns what was sent", async () => {

@@ -3,7 +3,7 @@ import { writeToCustomer } from "../email/customers.ts";
 import type { Finish, Work } from "../jobs/jobs.ts";
 import { bodyOf } from "../mail/mail.ts";
 import { Refusal, refuse } from "../refusal.ts";
-import { mayTextStranger } from "../sending/gate.ts";
+import { mayWriteToStranger } from "../sending/gate.ts";
 import type { Tx } from "../store/account.ts";
 import { writeText } from "../texts/composing.ts";
 import type { Message } from "./messages.ts";
@@ -25,7 +25,8 @@ export async function send(
   const body = booking.email && sendsMail(service, account) ? await bodyOf(mail) : undefined;
   return (tx) => {
     const isTexted = textGuest(tx, booking, about, text);
-    if (body) {
+    const isMailed = body && (!isAnybodys(booking, about) || mayWriteToStranger(tx, "email"));
+    if (isMailed) {
       writeOnce(tx, about, "email_id", () => {
         const letter = { to: [{ email: to }], subject, body, from: chosenSender(tx) };
         const email_id = writeToCustomer(service, tx, { ...letter, isUrgent: true });
@@ -34,17 +35,21 @@ export async function send(
       });
     }
     // Screens say so where nothing is sent.
-    if (body || isTexted) sent(tx);
+    if (isMailed || isTexted) sent(tx);
   };
 }
 
+/** Whoever booked may have given somebody else's address and number. */
+const isAnybodys = ({ follows_contact }: Booking, { topic }: About): boolean =>
+  !follows_contact && topic === "news";
+
 /** Answers whether there is one to be sent. */
 function textGuest(tx: Tx, booking: Booking, about: About, body: string): boolean {
-  const { phone, follows_contact } = booking;
+  const { phone } = booking;
   if (!phone || !sendsTexts(tx)) return false;
   try {
     writeOnce(tx, about, "text_id", () => {
-      if (!follows_contact && about.topic === "news" && !mayTextStranger(tx)) {
+      if (isAnybodys(booking, about) && !mayWriteToStranger(tx, "text")) {
         throw refuse("RATE_LIMITED", "Strangers had enough texts sent today.");
       }
       return writeText(tx, { to: phone, body }, tx.now);

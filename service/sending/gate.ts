@@ -97,14 +97,15 @@ export function assertFewHostedToday(db: Db, now: Date): void {
 /** What its server has taken. */
 export const countHosted = (tx: Tx): number => count(tx, HOSTED, tx.now.slice(0, 10));
 
-const MOST_FOR_STRANGERS = 300;
+/** Providers close the mailbox that writes to thousands. */
+const MOST_FOR_STRANGERS = { text: 300, email: 1_000 };
 
 /**
- * For texts that anybody can have sent to any number at the shop's cost: by booking from ever new addresses, or by calls
- * that show somebody else's number.
+ * For what anybody can have sent to anyone at the shop's cost: by booking from ever new addresses, or by calls that show
+ * somebody else's number.
  */
-export const mayTextStranger = (tx: Tx): boolean =>
-  count(tx, "stranger text", tx.now.slice(0, 10)) <= MOST_FOR_STRANGERS;
+export const mayWriteToStranger = (tx: Tx, channel: "text" | "email"): boolean =>
+  count(tx, `stranger ${channel}`, tx.now.slice(0, 10)) <= MOST_FOR_STRANGERS[channel];
 
 export const sendWindow = z
   .object({

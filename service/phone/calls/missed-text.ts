@@ -6,7 +6,7 @@ import type { App } from "../../area.ts";
 import { businessOf } from "../../billing/settings.ts";
 import { readBody, text } from "../../http/read.ts";
 import { listen } from "../../jobs/events.ts";
-import { mayTextStranger } from "../../sending/gate.ts";
+import { mayWriteToStranger } from "../../sending/gate.ts";
 import { isSuspended } from "../../sending/suspended.ts";
 import { readStored, store } from "../../settings/stored.ts";
 import { insert, type Tx } from "../../store/account.ts";
@@ -88,7 +88,7 @@ function writeOnce(tx: Tx, to: string, called: string | null): string | undefine
   if (wasTexted || isOwn || stoppedNumbers(tx).has(phone_key) || isSuspended(tx, "text")) {
     return undefined;
   }
-  if (!mayTextStranger(tx)) return undefined;
+  if (!mayWriteToStranger(tx, "text")) return undefined;
   tx.run("DELETE FROM missed_call_texts WHERE created_at <= ?", since);
   insert(tx, "missed_call_texts", { phone_key });
   const body = (settingsOf(tx).message ?? DEFAULT).replaceAll(
