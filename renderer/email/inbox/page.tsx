@@ -80,7 +80,17 @@ export function InboxPage() {
     close();
   }
 
-  if (configured.state === "there" && !configured.value) return <NotConnected />;
+  if (configured.state === "there" && !configured.value) {
+    return (
+      <NotConnected
+        onConnected={() => {
+          configured.reload();
+          mailboxes.reload();
+          threads.reload();
+        }}
+      />
+    );
+  }
   return (
     <ListPage>
       <div className="flex min-h-0 flex-1">
@@ -178,8 +188,15 @@ function useAutoSync(onSynced: () => void): void {
   );
 }
 
-function NotConnected() {
+function NotConnected({ onConnected }: { onConnected: () => void }) {
   const navigate = useNavigate();
+  // Who opens this page while a new mailbox is still being tried is shown its mail as soon as it is there.
+  const isConnected = useAppStore((state) => state.emailConfigured);
+  const latest = useRef(onConnected);
+  latest.current = onConnected;
+  useEffect(() => {
+    if (isConnected) latest.current();
+  }, [isConnected]);
   return (
     <ListPage>
       <EmptyState
