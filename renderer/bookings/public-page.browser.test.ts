@@ -3,8 +3,12 @@ import { mailServer, shop } from "../../service/calendar/testing.ts";
 import { guestWindow } from "../testing/guests.ts";
 
 /** The page that a shop's guests see, in a time zone of their own. */
-async function visit(timezoneId: string, options: Parameters<typeof shop>[1] = {}) {
-  const booked = await shop({ intake_questions: [] }, options);
+async function visit(
+  timezoneId: string,
+  options: Parameters<typeof shop>[1] = {},
+  type: Parameters<typeof shop>[0] = {},
+) {
+  const booked = await shop({ intake_questions: [], ...type }, options);
   const page = await guestWindow(booked.service.service, {
     timezoneId,
     locale: "en-US",
@@ -38,6 +42,25 @@ test("in the week when the clocks change, guest and shop read the same hour on t
   expect(meetings().map(({ due_at }) => due_at)).toEqual(["2027-03-15T13:00:00.000Z"]);
   await service.service.tick();
   expect(mails.last()).toContain("Tuesday, March 16, 2027 at 2:00 AM, Auckland time");
+});
+
+test("who comes to a place is told its hour, also on a phone that shows another one", async () => {
+  const mails = await mailServer();
+  const { page, press, fill, meetings, service } = await visit(
+    "Pacific/Auckland",
+    { HALVERY_SMTP_URL: mails.url },
+    { location_type: "in-person", location: "12 Quay Street" },
+  );
+  await page.getByRole("main").getByText("Toronto time").waitFor();
+  await press("Monday, March 15");
+  await press("9:00 AM");
+  await fill();
+  await press("Book Monday, March 15 at 9:00 AM");
+  await page.getByText("You're booked").waitFor();
+  await page.getByText("Monday, March 15 at 9:00 AM").waitFor();
+  expect(meetings().map(({ due_at }) => due_at)).toEqual(["2027-03-15T13:00:00.000Z"]);
+  await service.service.tick();
+  expect(mails.last()).toContain("Monday, March 15, 2027 at 9:00 AM, Toronto time");
 });
 
 test("who comes too late keeps what was entered, and sees the other times", async () => {

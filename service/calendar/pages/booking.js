@@ -3,15 +3,18 @@
 
 const WEEKS = 5;
 const form = document.querySelector("form[data-open-times]");
-const zone = Intl.DateTimeFormat().resolvedOptions().timeZone;
 const narrow = matchMedia("(max-width: 767px)");
 const find = (name) => document.querySelector(`[data-part="${name}"]`);
+// Who comes to a place goes by its clock, whatever the phone says.
+const placeZone = knownZone(find("zone")?.dataset.zone);
+const zone = placeZone || Intl.DateTimeFormat().resolvedOptions().timeZone;
 // The page speaks English, so its days do; whether one counts to 12 or to 24 is the visitor's own custom.
 const language = /^en\b/i.test(navigator.language) ? undefined : "en";
 const { hourCycle } = new Intl.DateTimeFormat(undefined, { hour: "numeric" }).resolvedOptions();
 const inWords = (options) => (date) => date.toLocaleString(language, options);
 
-const clock = inWords({ hour: "numeric", minute: "2-digit", hourCycle });
+const clock = inWords({ hour: "numeric", minute: "2-digit", hourCycle, timeZone: zone });
+const dayOf = inWords({ weekday: "long", month: "long", day: "numeric", timeZone: zone });
 const longDay = inWords({ weekday: "long", month: "long", day: "numeric" });
 const weekday = inWords({ weekday: "short" });
 const shortDay = inWords({ month: "short", day: "numeric" });
@@ -24,7 +27,7 @@ for (const part of document.querySelectorAll("[data-part='zone']")) {
 }
 for (const part of document.querySelectorAll("time")) {
   const start = new Date(part.dateTime);
-  part.textContent = `${longDay(start)} at ${clock(start)}`;
+  part.textContent = `${dayOf(start)} at ${clock(start)}`;
 }
 if (form) showOpenTimes(JSON.parse(form.dataset.openTimes));
 
@@ -61,7 +64,7 @@ function showOpenTimes(minutes) {
     button.disabled = !start;
     const verb = button.dataset.verb;
     button.textContent = start
-      ? `${verb} ${longDay(start)} at ${clock(start)}`
+      ? `${verb} ${dayOf(start)} at ${clock(start)}`
       : date
         ? `Pick a time on ${longDay(date)}`
         : "No open times";
@@ -98,7 +101,7 @@ function showOpenTimes(minutes) {
     find("day").textContent = day
       ? longDay(new Date(`${day}T00:00`))
       : "There are no open times at the moment.";
-    const groups = groupBy(days.get(day) ?? [], (time) => partOfDay(time.getHours()));
+    const groups = groupBy(days.get(day) ?? [], (time) => partOfDay(onTheWall(time).getHours()));
     fill(
       find("times"),
       [...groups].map(([title, times]) => {
@@ -161,7 +164,22 @@ function say(text) {
 
 function byDay(minutes) {
   const times = minutes.map((minute) => new Date(minute * 60_000));
-  return groupBy(times, keyOf);
+  return groupBy(times, (time) => keyOf(onTheWall(time)));
+}
+
+/** A date whose day and hour are those that the clock in `zone` shows. */
+function onTheWall(time) {
+  if (!placeZone) return time;
+  return new Date(time.toLocaleString("en-US", { timeZone: placeZone, hourCycle: "h23" }));
+}
+
+/** Old phones lack some, and fail with them. */
+function knownZone(name) {
+  try {
+    return name && new Intl.DateTimeFormat("en", { timeZone: name }) && name;
+  } catch {
+    return undefined;
+  }
 }
 
 function groupBy(list, nameOf) {

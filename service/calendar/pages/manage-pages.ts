@@ -23,7 +23,7 @@ import { sendsMail } from "../sender.ts";
 import { startInWords } from "../times.ts";
 import { notHere, openMinutes, withOpenTimes } from "./booking-pages.ts";
 import { showBookingPage } from "./frame.ts";
-import { facts, picker } from "./picker.ts";
+import { facts, picker, zoneOfPlace } from "./picker.ts";
 
 const PATH = "/book/manage/:token";
 
@@ -32,6 +32,8 @@ interface Managed {
   booking: Booking;
   /** While it can be booked. */
   type: MeetingType | undefined;
+  /** By whose clock it is told; the visitor's without one. */
+  zone: string | undefined;
 }
 
 export function serveManagePages(app: Hono, service: Service): void {
@@ -125,7 +127,12 @@ function managedBy(service: Service, c: Context): Managed | undefined {
   if (!booking || booking.is_with_another) return undefined;
   const { account } = opened;
   const type = meetingTypes(account).find(({ id }) => id === booking.meeting_type_id);
-  return { account, booking, type: type?.is_active ? type : undefined };
+  return {
+    account,
+    booking,
+    type: type?.is_active ? type : undefined,
+    zone: type && zoneOfPlace(type),
+  };
 }
 
 /** As it is once no other process is writing. */
@@ -149,7 +156,7 @@ function ahead(managed: Managed | undefined): Managed {
 }
 
 function about(managed: Managed, address: string, sendsMail: boolean) {
-  const { account, booking, type } = managed;
+  const { account, booking, type, zone } = managed;
   const { subject, due_at, start_at, location, email, rsvp_status } = booking;
   const canChange = isAhead(managed);
   const isInvited = canChange && !isBooked(managed);
@@ -162,7 +169,7 @@ function about(managed: Managed, address: string, sendsMail: boolean) {
   return html`<main class="card small told">
     <h1>${isInvited ? "You're invited" : title}</h1>
     <time datetime="${due_at}">${startInWords(account, booking, due_at)}</time>
-    ${facts(subject, start_at && location)}
+    ${facts(subject, start_at && location, zone)}
     ${isAsked && question(address, rsvp_status)}
     ${canChange && html`<p>${isInvited ? "Who invited you sees your answer." : note}</p>`}
     ${

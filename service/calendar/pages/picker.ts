@@ -22,7 +22,7 @@ export const picker = ({ type, openTimes, verb, fields, hint }: Picker) => html`
     <section class="about">
       <h1>${type.name}</h1>
       ${type.description && html`<p>${type.description}</p>`}
-      ${facts(`${type.duration_min} min`, placeBefore(type))}
+      ${facts(`${type.duration_min} min`, placeBefore(type), zoneOfPlace(type))}
     </section>
     <section aria-label="Day">
       <div class="months">
@@ -69,12 +69,16 @@ export const guestFields = (questions: IntakeQuestion[]) => html`
 const INPUTS = { text: "text", email: "email", phone: "tel" };
 const STAR = html`<i aria-hidden="true">*</i>`;
 
-/** How long or what, where, and by whose clock; the page's script knows the last. */
-export const facts = (what: string, place: string | null) => html`
+/** Where guests come to; elsewhere they go by their own clock. */
+export const zoneOfPlace = ({ location_type, availability }: MeetingType): string | undefined =>
+  location_type === "in-person" ? availability.timezone : undefined;
+
+/** How long or what, where, and by whose clock: the page's script knows the visitor's. */
+export const facts = (what: string, place: string | null, zone = "") => html`
 <ul class="facts">
   <li>${icon(CLOCK)}${what}</li>
   ${place && html`<li>${icon(PIN)}${/^https?:\/\/\S+$/i.test(place) ? html`<a href="${place}" target="_blank" rel="noopener">${place}</a>` : place}</li>`}
-  <li>${icon(GLOBE)}<span data-part="zone"></span></li>
+  <li>${icon(GLOBE)}<span data-part="zone" data-zone="${zone}"></span></li>
 </ul>`;
 
 const icon = (shape: unknown) =>
