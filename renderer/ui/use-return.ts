@@ -21,11 +21,15 @@ export function useReturn(onReturn: () => void): void {
     };
     // What is being dragged stays where it is.
     const move = (event: PointerEvent) => event.buttons === 0 && comeBack();
+    // Whoever follows a notice wants to see what it told of, also where that page is open already.
+    const follow = () => latest.current();
+    window.addEventListener("shell:go", follow);
     window.addEventListener("blur", leave);
     window.addEventListener("focus", comeBack);
     window.addEventListener("pointermove", move);
     window.addEventListener("keydown", comeBack);
     return () => {
+      window.removeEventListener("shell:go", follow);
       window.removeEventListener("blur", leave);
       window.removeEventListener("focus", comeBack);
       window.removeEventListener("pointermove", move);
