@@ -33,6 +33,7 @@ test.each([
   ["contact:merged", { name: "Ada", merged: ["Ben", "Cleo"] }, "Merged with Ben, Cleo"],
   ["contact:merged", {}, "Merged"],
   ["deal:stage_moved", {}, "Deal moved"],
+  ["deal:lost", { title: "Stairs", reason: "Price" }, "Deal lost: Stairs — Price"],
   ["deal:stage_moved", { to_stage: "Won", title: "Stairs" }, "Deal moved → Won: Stairs"],
   [
     "call:received",

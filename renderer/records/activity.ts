@@ -72,8 +72,12 @@ function timeLogged({ duration_sec, description }: Details): string {
   const minutes = Math.max(0, Math.round((Number(duration_sec) || 0) / 60));
   const parts = [`${Math.floor(minutes / 60)}h`, `${minutes % 60}m`];
   const duration = parts.filter((part) => !/^0/.test(part)).join(" ") || "0m";
-  const text = String(description ?? "").trim();
-  return `Logged ${duration}${after(" — ", text.length > 60 ? `${text.slice(0, 59)}…` : text)}`;
+  return `Logged ${duration}${after(" — ", opening(description))}`;
+}
+
+function opening(written: unknown): string {
+  const text = String(written ?? "").trim();
+  return text.length > 60 ? `${text.slice(0, 59)}…` : text;
 }
 
 const AUTOMATIC = ["workflow", "cadence", "sequence", "inbound_webhook"];
@@ -110,7 +114,7 @@ const SENTENCES: Record<string, ((details: Details) => string) | undefined> = {
   "deal:updated": (d) => `Deal updated${named(d)}`,
   "deal:stage_moved": (d) => `Deal moved${after(" → ", d.to_stage)}${named(d)}`,
   "deal:won": (d) => `Deal won${named(d)}`,
-  "deal:lost": (d) => `Deal lost${named(d)}`,
+  "deal:lost": (d) => `Deal lost${named(d)}${after(" — ", opening(d.reason))}`,
   "deal:deleted": (d) => `Deal deleted${named(d)}`,
   "deal:restored": (d) => `Deal restored${named(d)}`,
   "task:booked": (d) => `Booked ${d.meeting_type_name || "a meeting"}${startTime(d, " for ")}`,
