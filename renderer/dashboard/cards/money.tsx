@@ -23,6 +23,7 @@ export function GlanceOwed({ home }: CardProps) {
   const { unpaid } = home.data;
   const [first] = currencyTotals(unpaid.outstanding);
   const late = lateInvoices(unpaid);
+  const lateHere = first ? (unpaid.overdue_by_currency[first[0]] ?? 0) : 0;
   const failed = home.hasFailed("unpaid invoices");
   const nothing = failed ? COULD_NOT_LOAD : "Nothing";
   return (
@@ -31,17 +32,15 @@ export function GlanceOwed({ home }: CardProps) {
       icon={Receipt}
       tile="brick"
       label="Owed to you"
-      value={
-        first
-          ? `${formatMoneyMinor(first[1], first[0])}${late > 0 ? ` · ${late.toLocaleString()} late` : ""}`
-          : nothing
-      }
-      sub={failed ? SEE_NOTICE : owedWords(home)}
+      value={first ? `${formatMoneyMinor(first[1], first[0])}${lateWords(lateHere)}` : nothing}
+      sub={failed ? SEE_NOTICE : owedWords(home) + lateWords(late - lateHere)}
       tone={late > 0 ? "warning" : undefined}
       to="/invoices"
     />
   );
 }
+
+const lateWords = (count: number): string => (count > 0 ? ` · ${count.toLocaleString()} late` : "");
 
 function owedWords({ data: { unpaid } }: Home): string {
   const others = currencyTotals(unpaid.outstanding).length - 1;
