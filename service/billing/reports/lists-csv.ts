@@ -15,13 +15,18 @@ interface InvoiceLine {
   tax_minor: number;
   total_minor: number;
   paid_minor: number;
+  /** Of what is paid: no money, so it stands in no list of payments. */
+  credited_minor: number;
   balance_minor: number;
 }
 
 export function invoicesCsv(account: Account): string {
   const rows = account.all<InvoiceLine>(
     `SELECT number, status, customer ->> 'name' AS customer, issue_date, due_date, currency,
-       subtotal_minor, tax_minor, total_minor, paid_minor, balance_minor
+       subtotal_minor, tax_minor, total_minor, paid_minor, balance_minor,
+       (SELECT coalesce(sum(p.amount_minor), 0) FROM invoice_payments p
+        WHERE p.invoice_id = invoices.id AND p.method = 'credit_note'
+          AND p.reversed_at IS NULL AND p.deleted_at IS NULL) AS credited_minor
      FROM invoices WHERE deleted_at IS NULL ORDER BY issue_date DESC, created_at DESC`,
   );
   return csvFile(
@@ -30,6 +35,7 @@ export function invoicesCsv(account: Account): string {
       "Tax",
       "Total",
       "Paid",
+      "Credited",
       "Balance",
     ]),
     rows.map(({ currency, ...row }) => [
@@ -43,7 +49,8 @@ export function invoicesCsv(account: Account): string {
         row.subtotal_minor,
         row.tax_minor,
         row.total_minor,
-        row.paid_minor,
+        row.paid_minor - row.credited_minor,
+        row.credited_minor,
         row.balance_minor,
       ].map((minor) => fromMinorPreview(minor, currency)),
     ]),

@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import type { AgingReport, RevenueReport, TaxReport } from "../../../domain/api/billing/reports.ts";
 import { recordPayment } from "../payments.ts";
 import { billingAccount, line } from "../testing.ts";
+import { invoicesCsv } from "./lists-csv.ts";
 
 test("what is owed, came in and was taxed agrees to the cent with the invoices", async () => {
   const { service, account, call, issued, draft, pay, credit, list } = await billingAccount();
@@ -48,6 +49,8 @@ test("what is owed, came in and was taxed agrees to the cent with the invoices",
       display: { received: "85.00", refunded: "10.00", net: "75.00" },
     },
   ]);
+  // As much as the payments' own list adds up to.
+  expect(invoicesCsv(account)).toContain(",5.00,155.00,75.00,21.00,59.00");
   const tax = await report<TaxReport>("tax?from=2027-03-01&to=2027-03-31");
   expect(
     tax.rates.map(({ rate_percent, display }) => [rate_percent, ...Object.values(display)]),
