@@ -10,7 +10,12 @@ export const COMPANY_FIELDS = {
     printed: false,
   },
   industry: { title: "Industry", type: "line", headers: "industry", printed: true },
-  website: { title: "Website", type: "line", headers: "website, web, url, domain", printed: true },
+  website: {
+    title: "Website",
+    type: "line",
+    headers: "website, web, url, domain, company·domain·name",
+    printed: true,
+  },
   city: { title: "City", type: "line", headers: "city", printed: true },
   state: {
     title: "State / Province",
@@ -18,7 +23,7 @@ export const COMPANY_FIELDS = {
     headers: "state, province, region",
     printed: false,
   },
-  country: { title: "Country", type: "line", headers: "country", printed: false },
+  country: { title: "Country", type: "line", headers: "country, country/region", printed: false },
   notes: {
     title: "Notes",
     type: "text",

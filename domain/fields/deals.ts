@@ -6,7 +6,7 @@ export const DEAL_FIELDS = {
   title: {
     title: "Deal name",
     type: "name",
-    headers: "title, deal, deal·name, name, opportunity, job, project",
+    headers: "title, deal, deal·name, name, opportunity, opportunity·name, job, project",
     printed: false,
   },
   value_cents: { title: "Value", type: "money", headers: null, printed: true },
@@ -18,7 +18,7 @@ export const DEAL_FIELDS = {
   close_date: {
     title: "Close date",
     type: "day or time",
-    headers: "close·date, expected·close, closing·date, due",
+    headers: "close·date, expected·close, expected·close·date, closing·date, due",
     printed: true,
   },
   notes: {

@@ -115,7 +115,7 @@ export function prepareImportRow(record: ImportRecord): ImportContactRow | null 
 }
 
 /** A cell may hold several, or a name beside the address. As it stands when there is none in it. */
-function emailsIn(cell: string | null): string[] {
+export function emailsIn(cell: string | null): string[] {
   if (!cell) return [];
   if (normalizeImportEmail(cell)) return [cell];
   const found = cell.split(/[\s,;|/<>()[\]"]+|:::/).filter((one) => normalizeImportEmail(one));

@@ -4,6 +4,7 @@
  */
 
 import { DEAL_FIELDS } from "../../domain/fields/deals.ts";
+import { emailsIn } from "../../domain/import/contacts.ts";
 import { isPointed, readAmount } from "../../domain/import/values.ts";
 import { MOST_CENTS } from "../../domain/money.ts";
 import { foldText } from "../../domain/text.ts";
@@ -57,7 +58,9 @@ export function importDeals(loud: Tx, rows: DealRow[]): ImportedDeals {
     if (value === null) counts.bad_values++;
     const own = cells.valuesOf(row);
     if (row.close_date && !own.close_date) counts.bad_dates++;
-    const contact = row.contact_email ? findByEmail(tx, row.contact_email) : null;
+    // Some write the person's name beside it.
+    const [email] = emailsIn(row.contact_email ?? null);
+    const contact = email ? findByEmail(tx, email) : null;
     if (row.contact_email && !contact) counts.contacts_not_found++;
     const stage = stages.get(foldText(row.stage));
     if (row.stage && !stage) unknownStages.add(row.stage);
@@ -108,7 +111,17 @@ function centsOf({ value, value_cents }: DealRow): number | null {
 /** By folded name. Where two pipelines have a stage of the same name, the first pipeline's counts. */
 function stageIds(db: Db): Map<string, string> {
   const stages = pipelines(db).flatMap((pipeline) => stagesOf(db, pipeline.id));
-  return new Map(stages.reverse().map((stage) => [foldText(stage.name), stage.id]));
+  const ends = {
+    won: stages.find(({ is_won }) => is_won),
+    lost: stages.find(({ is_lost }) => is_lost),
+  };
+  return new Map([
+    // What has ended elsewhere isn't open again here, whatever the user's own stages are called.
+    ...Object.entries(ends).flatMap(([end, stage]): [string, string][] =>
+      stage ? [end, `closed ${end}`].map((name) => [name, stage.id]) : [],
+    ),
+    ...stages.reverse().map((stage): [string, string] => [foldText(stage.name), stage.id]),
+  ]);
 }
 
 interface Said {

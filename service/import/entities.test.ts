@@ -47,7 +47,13 @@ test("deals find their stage, person and company; the same file again adds none"
   await client.call("POST", "/contacts", { first_name: "Ada", email: "Ada@example.com" });
   const rent = { title: "Rent", value: "$1,200.50", contact_email: "ada@example.com" };
   const rows = [
-    { ...rent, stage: "wón", company: "Acme", close_date: "3/14/2027" },
+    {
+      ...rent,
+      stage: "Closed Wón",
+      contact_email: "Ada Reyes (ada@example.com)",
+      company: "Acme",
+      close_date: "3/14/2027",
+    },
     rent,
     rent,
     {

@@ -4,6 +4,12 @@ import { buildEntityImportRows, type Entity, guessEntityColumns } from "./column
 test.each<[Entity, string, string]>([
   ["deals", "Name, E-mail ,Amount,Stage", "title,contact_email,value,stage"],
   ["deals", "Expected close,dealname,VALUE_CENTS", "close_date,title,value_cents"],
+  ["deals", "Deal Stage,Associated Contact,Account Name", "stage,contact_email,company"],
+  [
+    "deals",
+    "Deal - Title,Deal - Organization,Deal - Expected close date",
+    "title,company,close_date",
+  ],
   ["companies", "Address,Address-Line 1,Zip", "street,,postal_code"],
   ["companies", "State,Province", "state,province"],
   ["companies", "Province,Company,Name", "state,name,"],

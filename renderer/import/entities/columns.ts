@@ -48,13 +48,17 @@ export const ENTITY_IMPORT_COLUMNS: Record<Entity, ImportColumn[]> = {
   deals: columnsOf(DEAL_FIELDS, "title", [
     { key: "value", label: "Value", headers: "value, amount, deal·value, price, revenue" },
     { key: "value_cents", label: "Value in cents", headers: "value·cents" },
-    { key: "stage", label: "Stage", headers: "stage, status, pipeline·stage" },
+    { key: "stage", label: "Stage", headers: "stage, status, pipeline·stage, deal·stage" },
     {
       key: "contact_email",
       label: "Contact email",
-      headers: "email, e-mail, contact·email, contact·e-mail",
+      headers: "email, e-mail, contact·email, contact·e-mail, associated·contact",
     },
-    { key: "company", label: "Company", headers: "company, organization, account" },
+    {
+      key: "company",
+      label: "Company",
+      headers: "company, company·name, organization, account, account·name, associated·company",
+    },
   ]),
 };
 
@@ -96,16 +100,20 @@ const FOREIGN: Record<Entity, Partial<Record<ForeignKey, string>>> = {
   },
 };
 
+/** What some programs put before each header, as in "Deal - Title". */
+const RECORD = /^(?:deal|organization) - /i;
+
 /** The key for each header; every key is taken once, by the first header that means it. */
 export function guessEntityColumns(entity: Entity, headers: readonly string[]): string[] {
   const free = ENTITY_IMPORT_COLUMNS[entity].map(({ key, headers: forms = "" }) => ({
     key,
     form: new RegExp(`^(?:${forms.replaceAll(", ", "|").replaceAll("·", "[ _-]?")})$`, "i"),
   }));
-  return headers.map((header) => {
+  return headers.map((text) => {
+    const header = text.trim().replace(RECORD, "");
     const foreign = foreignKeyOf(foldText(plainHeader(header)));
     const other = foreign && FOREIGN[entity][foreign];
-    const found = free.findIndex(({ key, form }) => form.test(header.trim()) || key === other);
+    const found = free.findIndex(({ key, form }) => form.test(header) || key === other);
     return found < 0 ? "" : (free.splice(found, 1)[0]?.key ?? "");
   });
 }
