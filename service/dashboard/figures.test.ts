@@ -39,7 +39,7 @@ test("deals count in their stage, won ones apart, and open ones go quiet after 3
   expect((await call("GET", "/dashboard-figures?zone=Mars")).status).toBe(400);
 });
 
-test("who wrote last and wasn't read waits for a reply, by text and by e-mail", async () => {
+test("who wrote and wasn't read waits for a reply, whatever went out by itself since, by text and by e-mail", async () => {
   const service = testService({ env: { HALVERY_TEST: "1" } });
   const { account, call } = await service.signUp("shop@shop.test");
   await call("POST", "/email-accounts", {
@@ -70,13 +70,23 @@ test("who wrote last and wasn't read waits for a reply, by text and by e-mail", 
   await receive({ ...text, from: "+14165550122", body: "Read already" });
   await call("GET", `/sms-threads/${encodeURIComponent("p:+14165550122")}/messages`);
   await receive({ ...text, from: "+14165550133", body: "x".repeat(200) });
-  await receive({ ...text, from: "+14165550144", body: "Answered" });
+  await receive({ ...text, from: "+14165550144", body: "Can I come later?" });
   await receive({ ...text, from: "+14165550155", body: "STOP" });
-  const answer = { contact_id: null, direction: "outbound", from_number: "+14165550100" } as const;
+  const reminder = {
+    contact_id: null,
+    direction: "outbound",
+    from_number: "+14165550100",
+  } as const;
   const sent_at = service.service.now().toISOString().replace("000Z", "500Z");
   account.write((tx) => {
-    addText(tx, { ...answer, sent_at, to_number: "+14165550144", body: "Yes", twilio_sid: "SM1" });
-    addText(tx, { ...answer, sent_at, to_number: "+14165550133", body: "Still to be sent" });
+    addText(tx, {
+      ...reminder,
+      sent_at,
+      to_number: "+14165550144",
+      body: "See you at 9",
+      twilio_sid: "SM1",
+    });
+    addText(tx, { ...reminder, sent_at, to_number: "+14165550133", body: "Still to be sent" });
     // Confirmations and bulk mails push nobody out who waits.
     for (let n = 0; n < 50; n++) {
       const sent = { direction: "outbound", folder: "sent", is_read: 1, received_at: sent_at };
@@ -86,11 +96,12 @@ test("who wrote last and wasn't read waits for a reply, by text and by e-mail", 
 
   const { body } = await call<DashboardFigures>("GET", "/dashboard-figures?zone=UTC");
   expect(body.replies).toMatchObject([
+    { kind: "sms", who: "(416) 555-0144", what: "Can I come later?" },
     { kind: "sms", who: "(416) 555-0133", what: "x".repeat(111), thread: "p:+14165550133" },
     { kind: "email", who: "Ben", what: "Oak" },
     { kind: "sms", who: "Ada", what: "Hello?" },
   ]);
-  expect(body.replies).toHaveLength(3);
+  expect(body.replies).toHaveLength(4);
   expect(body.unread_texts).toBe(5);
   expect(body.summary.messages.delta_7d).toBe(1);
 });

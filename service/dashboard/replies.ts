@@ -23,6 +23,7 @@ interface TextRow extends Omit<WaitingReply, "kind" | "who"> {
   from_number: string | null;
 }
 
+/** Reminders and the like answer nobody: who is answered by a person has been read. */
 function waitingTexts(db: Db): WaitingReply[] {
   const rows = db.all<TextRow>(
     `SELECT m.thread_key AS thread, trim(concat_ws(' ', c.first_name, c.last_name)) AS name, m.from_number,
@@ -30,10 +31,9 @@ function waitingTexts(db: Db): WaitingReply[] {
      FROM (SELECT DISTINCT thread_key FROM sms_messages WHERE ${UNREAD}) t
      JOIN sms_messages m ON m.rowid = (
        SELECT rowid FROM sms_messages WHERE thread_key = t.thread_key AND deleted_at IS NULL
-         AND twilio_sid IS NOT NULL
+         AND direction = 'inbound'
        ORDER BY sent_at DESC, created_at DESC LIMIT 1)
-     LEFT JOIN contacts c ON c.id = m.contact_id AND c.deleted_at IS NULL
-     WHERE m.direction = 'inbound'`,
+     LEFT JOIN contacts c ON c.id = m.contact_id AND c.deleted_at IS NULL`,
   );
   return rows
     .filter(({ what }) => !isKeyword(what ?? ""))

@@ -19,7 +19,7 @@ import { stoppedNumbers } from "./opt-outs.ts";
 import { watchOver } from "./outcome.ts";
 import { attachPictures, uploadedPictures } from "./pictures.ts";
 import { sendNow } from "./sending.ts";
-import { addText, contactByPhone, textById } from "./texts.ts";
+import { addText, contactByPhone, markRead, textById } from "./texts.ts";
 import { sendAtTime } from "./waiting.ts";
 import { filled, ownZone, withOptOutWords } from "./wording.ts";
 
@@ -78,6 +78,8 @@ async function textOne(
   if (textById(account, id).status === "sending") await sendNow(service, account, id);
   const message = textById(account, id);
   const scheduled = message.status === "scheduled";
+  // Whoever answers, from whichever page, has read what they answer.
+  if (message.twilio_sid) account.write((tx) => markRead(tx, message.thread_key));
   return {
     message,
     media: media.map(({ content_type }, index) => ({ index, content_type })),
@@ -129,6 +131,7 @@ export function writeText(tx: Tx, draft: Draft, at?: string | null): string {
   });
   attachPictures(tx, id, media);
   if (problem) return id;
+  if (tx.by?.kind === "assistant") markRead(tx, textById(tx, id).thread_key);
   const isByWorkflow = tx.by?.kind === "workflow";
   if (sendAt) sendAtTime(tx, { id, isPlanned: draft.isPlanned, isByWorkflow }, sendAt);
   else watchOver(tx, id);

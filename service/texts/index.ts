@@ -4,7 +4,7 @@ import type { PollReply, TextsReply } from "../../domain/api/texts.ts";
 import type { App, Area } from "../area.ts";
 import { count, readBody, readQuery } from "../http/read.ts";
 import type { Service } from "../service.ts";
-import { type Account, softDelete } from "../store/account.ts";
+import { softDelete } from "../store/account.ts";
 import { composingRoutes } from "./composing.ts";
 import { optOutRoutes } from "./opt-outs.ts";
 import { fetching, pictureRoutes, publicPictureRoutes } from "./pictures.ts";
@@ -12,7 +12,7 @@ import { askForTexts, asking, webhookRoutes } from "./receiving.ts";
 import { textSteps, textTables } from "./schema.ts";
 import { sendingJobs } from "./sending.ts";
 import { templateRoutes } from "./templates.ts";
-import { adopting, textsWhere, WAITING } from "./texts.ts";
+import { adopting, markRead, textsWhere, WAITING } from "./texts.ts";
 import { cancelSend, cancelText, sendLate } from "./waiting.ts";
 
 export const texts: Area = {
@@ -69,7 +69,7 @@ function conversationRoutes(app: App, service: Service): void {
       key,
       limit,
     );
-    if (mark_read !== "0") markRead(account, key);
+    if (mark_read !== "0") account.write((tx) => markRead(tx, key));
     return c.json({ messages } satisfies TextsReply);
   });
 
@@ -78,15 +78,4 @@ function conversationRoutes(app: App, service: Service): void {
     c.var.account.write((tx) => softDelete(tx, "sms_messages", key, "thread_key"));
     return c.json({ ok: true });
   });
-}
-
-function markRead(account: Account, key: string): void {
-  account.write((tx) =>
-    tx.run(
-      `UPDATE sms_messages SET status = 'read', updated_at = ?
-       WHERE thread_key = ? AND direction = 'inbound' AND status IS NOT 'read' AND deleted_at IS NULL`,
-      tx.now,
-      key,
-    ),
-  );
 }

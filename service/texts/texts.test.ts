@@ -90,6 +90,19 @@ test("replies come in once, with what they bring, and STOP ends everything that 
   expect((await send(client, { body: "Welcome back" })).body.sent).toBe(true);
 });
 
+test("who answers a text has read it, a bulk send has not", async () => {
+  const { client, twilio, contact, pass } = await shop();
+  const id = await contact({ first_name: "Ada", phone: ADA });
+  twilio.receive(ADA, "Can I come at 11?");
+  await pass(MINUTE);
+  await client.call("POST", "/sms-messages/bulk", { contact_ids: [id], body: "We're open late" });
+  await pass(MINUTE);
+  const question = () => stored(client).find(({ direction }) => direction === "inbound");
+  expect(question()?.status).toBeNull();
+  await send(client, { body: "Yes" });
+  expect(question()?.status).toBe("read");
+});
+
 test("a bulk send that waits for its time is taken back as a whole, and nothing else with it", async () => {
   const { client, twilio, contact, pass } = await shop();
   const contact_ids = [

@@ -83,6 +83,15 @@ export function addText(tx: Tx, { media = [], ...text }: NewRow): string {
   });
 }
 
+export function markRead(tx: Tx, thread: string): void {
+  tx.run(
+    `UPDATE sms_messages SET status = 'read', updated_at = ?
+     WHERE thread_key = ? AND direction = 'inbound' AND status IS NOT 'read' AND deleted_at IS NULL`,
+    tx.now,
+    thread,
+  );
+}
+
 /** The oldest of those who have the number. */
 export function contactByPhone(
   db: Db,
