@@ -180,7 +180,7 @@ test("who waits for a reply is told in words, and leads to the conversation", as
   const figures = { ...NO_FIGURES, replies: [text, email] };
   const page = await open({ figures: () => figures });
   await page
-    .getByRole("link", { name: /^Needs a reply 2 conversations 1 texts, 1 emails, oldest/ })
+    .getByRole("link", { name: /^Needs a reply 2 conversations 1 text, 1 email, oldest/ })
     .waitFor();
   await page.getByText(`Ada texted “${"y".repeat(109)}…”`).waitFor();
   await page.getByRole("link", { name: "Someone emailed “(no subject)”" }).click();

@@ -42,7 +42,9 @@ export function GlanceReplies({ home }: CardProps) {
 function byKind(replies: WaitingReply[]): string {
   const texts = replies.filter(({ kind }) => kind === "sms").length;
   const oldest = relativeTimeText(replies.at(-1)?.at);
-  return `${texts} texts, ${replies.length - texts} emails, oldest ${oldest}`;
+  const emails = replies.length - texts;
+  const kinds = [texts && countOf(texts, "text"), emails && countOf(emails, "email")];
+  return `${kinds.filter(Boolean).join(", ")}, oldest ${oldest}`;
 }
 
 export function NeedsReplyCard({ home }: CardProps) {
