@@ -83,6 +83,8 @@ function PickerField(props: PickerFieldProps) {
   const [open, setOpen] = useState(false);
   /** Null while nothing is being typed. */
   const [typed, setTyped] = useState<string | null>(null);
+  /** What was typed could not be taken when the field was left. */
+  const [isRefused, setRefused] = useState(false);
   const field = useRef<HTMLInputElement>(null);
   const panel = useRef<HTMLDivElement>(null);
   const { anchor, side, findSide } = usePlace(field);
@@ -112,7 +114,10 @@ function PickerField(props: PickerFieldProps) {
   }
   function onBlur({ relatedTarget }: FocusEvent) {
     // There the typed day can still be changed or dropped.
-    if (!panel.current?.contains(relatedTarget)) take();
+    if (panel.current?.contains(relatedTarget)) return;
+    // Where no other day comes back in its place, it would vanish unseen.
+    if (typed?.trim() && !canTake && !value) setRefused(true);
+    else take();
   }
   function onKeyDown(event: KeyboardEvent) {
     if (event.key === "ArrowDown") {
@@ -141,7 +146,11 @@ function PickerField(props: PickerFieldProps) {
           aria-expanded={open}
           autoComplete="off"
           value={typed ?? (value ? pickedDateLabel(value, needsTime) : "")}
-          onChange={({ target }) => setTyped(target.value)}
+          aria-invalid={input["aria-invalid"] || (isRefused && typed !== null) || undefined}
+          onChange={({ target }) => {
+            setTyped(target.value);
+            setRefused(false);
+          }}
           // A press into what is selected would end the selection after the click.
           onPointerDown={({ currentTarget }) => currentTarget.setSelectionRange(0, 0)}
           onClick={show}
@@ -170,7 +179,7 @@ function PickerField(props: PickerFieldProps) {
           onCloseAutoFocus={(event) => {
             event.preventDefault();
             if (document.activeElement === field.current) return;
-            setTyped(null);
+            if (!isRefused) setTyped(null);
             if (document.activeElement === document.body) field.current?.focus();
           }}
           onEscapeKeyDown={() => setTyped(null)}

@@ -19,7 +19,8 @@ export function readTypedDate(text: string, now = new Date()): TypedDate | null 
   const named = words.map(monthNamed);
   if (named.length > 1 || named.includes(-1)) return null;
 
-  const order = orderOf(numbers, named.length === 1);
+  const isDayFirst = /\d\.\s?\d/.test(text) || Number(numbers[0]) > 12;
+  const order = orderOf(numbers, named.length === 1, isDayFirst);
   if (numbers.length > order.length || numbers.length < order.length - 1) return null;
   const given = Object.fromEntries(order.map((part, place) => [part, numbers[place]]));
   const month = named[0] ?? Number(given.month) - 1;
@@ -43,13 +44,13 @@ function timeOf([, hour12, minute12, half, hour24, minute24]: RegExpExecArray) {
 
 type Part = "year" | "month" | "day";
 
-/** The year may be left out where it comes last. */
-function orderOf(numbers: string[], hasMonth: boolean): Part[] {
+/** The year may be left out where it comes last. Days with points stand before the month everywhere. */
+function orderOf(numbers: string[], hasMonth: boolean, isDayFirst: boolean): Part[] {
   const isYearFirst = (numbers[0]?.length ?? 0) > 2;
   if (isYearFirst) return hasMonth ? ["year", "day"] : ["year", "month", "day"];
   if (hasMonth) return ["day", "year"];
   const own = new Intl.DateTimeFormat().formatToParts().map(({ type }) => type);
-  return own.indexOf("day") < own.indexOf("month")
+  return isDayFirst || own.indexOf("day") < own.indexOf("month")
     ? ["day", "month", "year"]
     : ["month", "day", "year"];
 }
