@@ -1,7 +1,7 @@
 /** Puts the service behind a port. Where none is set it takes the one it had before, so that its links stay good. */
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import type { Server } from "node:http";
-import type { AddressInfo } from "node:net";
+import type { AddressInfo, Socket } from "node:net";
 import { join } from "node:path";
 import { createAdaptorServer, type HttpBindings } from "@hono/node-server";
 import { callerAddress } from "./http/caller.ts";
@@ -22,6 +22,7 @@ export interface Listening {
 const KEPT_OPEN = 120_000;
 /** A backup of gigabytes comes in over a home's line. */
 const LONGEST_REQUEST = 60 * 60_000;
+const LONGEST_UNREAD = 120_000;
 const REMEMBERED = "port";
 
 /** At which it listens, or did when it last ran; 0 where it never has. */
@@ -33,6 +34,7 @@ export function portOf(dataDir: string): number {
 export async function listen(
   answer: (request: Request, caller: string) => Promise<Response>,
   { dataDir, host, port }: Place,
+  longestUnread = LONGEST_UNREAD,
 ): Promise<Listening> {
   const server = createAdaptorServer({
     fetch(request, env) {
@@ -44,6 +46,7 @@ export async function listen(
   // Desktops ask every few seconds; a new connection each time costs more than the answer.
   server.keepAliveTimeout = KEPT_OPEN;
   server.requestTimeout = LONGEST_REQUEST;
+  leaveWhoStopsReading(server, longestUnread);
   const former = portOf(dataDir);
   try {
     await bind(server, port || former, host);
@@ -61,6 +64,18 @@ export async function listen(
     port: taken,
     close: () => new Promise((resolve) => server.close(() => resolve())),
   };
+}
+
+/** An answer that is asked for and never fetched would lie in memory for good. Long work may go on in silence. */
+function leaveWhoStopsReading(server: Server, after: number): void {
+  const atWork = new WeakSet<Socket>();
+  server.on("request", ({ socket }, response) => {
+    atWork.add(socket);
+    response.on("close", () => atWork.delete(socket));
+  });
+  server.setTimeout(after, (socket) => {
+    if (!atWork.has(socket) || socket.writableLength > 0) socket.destroy();
+  });
 }
 
 function bind(server: Server, port: number, host: string): Promise<void> {

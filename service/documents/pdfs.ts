@@ -4,7 +4,7 @@ import { z } from "zod";
 import { fileName } from "../../domain/file-name.ts";
 import { MAX_PDF_BYTES } from "../../domain/signing.ts";
 import { bodyLimit, fileContent } from "../files/content.ts";
-import { readFile } from "../files/store.ts";
+import { fileStream, readFile } from "../files/store.ts";
 import { line } from "../http/read.ts";
 import { Refusal, refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
@@ -45,4 +45,12 @@ export async function unchangedFile(
   const content = await readFile(account, file);
   if (hash === null || sha256(content) === hash) return content;
   throw refuse("CONFLICT", "This file is damaged: it is no longer the one that was signed.");
+}
+
+/** The same for strangers, who may fetch it as slowly as they like: only a part of it is in memory at a time. */
+export async function unchangedStream(
+  ...[account, file, hash]: Parameters<typeof unchangedFile>
+): Promise<ReadableStream<Uint8Array>> {
+  await unchangedFile(account, file, hash);
+  return fileStream(account, file);
 }

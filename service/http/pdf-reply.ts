@@ -1,8 +1,11 @@
 /** A PDF to be kept under its name. No browser shows it as a page of ours. */
-export function pdfReply(content: Uint8Array, name = "Document.pdf"): Response {
+export function pdfReply(
+  content: Uint8Array | ReadableStream<Uint8Array>,
+  name = "Document.pdf",
+): Response {
   const plain = name.replace(/[^\x20-\x7e]+|["\\]/g, "-");
   const whole = encodeURIComponent(name.toWellFormed());
-  return new Response(Buffer.from(content), {
+  return new Response(content instanceof ReadableStream ? content : Buffer.from(content), {
     headers: {
       "content-type": "application/pdf",
       "content-disposition": `attachment; filename="${plain}"; filename*=UTF-8''${whole}`,

@@ -20,7 +20,7 @@ import { unlocked } from "../../store/unlocked.ts";
 import { accountDay } from "../../tasks/dates.ts";
 import { answerList } from "../answers.ts";
 import { type Opened, openedBy } from "../links.ts";
-import { signedName, unchangedFile } from "../pdfs.ts";
+import { signedName, unchangedFile, unchangedStream } from "../pdfs.ts";
 import { inTurn, type SignerRow } from "../rows.ts";
 import { decline, noteSeen, sign } from "../signing.ts";
 import { copyFor, showClosed } from "./closed.ts";
@@ -67,7 +67,7 @@ export function serveSigningPages(app: Hono, service: Service): void {
     if (!copy) return notHere();
     countTry(service, `pdf:${callerOf(c)}`, MOST_PRESSES);
     return pdfReply(
-      await unchangedFile(opened.account, copy, opened.request.signed_sha256),
+      await unchangedStream(opened.account, copy, opened.request.signed_sha256),
       signedName(opened.request),
     );
   });
@@ -76,7 +76,9 @@ export function serveSigningPages(app: Hono, service: Service): void {
     const opened = open(c);
     if (!opened) return notHere();
     countTry(service, `pdf:${callerOf(c)}`, MOST_PRESSES);
-    return pdfReply(await contentOf(opened), fileName(opened.request.title, ".pdf"));
+    const { account, request } = opened;
+    const pdf = await unchangedStream(account, request.file, request.original_sha256);
+    return pdfReply(pdf, fileName(request.title, ".pdf"));
   });
 
   app.get("/s/:token/pages/:page", async (c) => {

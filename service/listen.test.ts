@@ -1,0 +1,31 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { connect } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
+import { expect, onTestFinished, test } from "vitest";
+import { listen } from "./listen.ts";
+
+test("who asks and never reads the answer is left, who waits for long work isn't", async () => {
+  const dataDir = mkdtempSync(join(tmpdir(), "halvery-listen-"));
+  const answer = async ({ url }: Request) => {
+    if (url.endsWith("/long")) await pause(600);
+    return new Response(url.endsWith("/long") ? "done" : Buffer.alloc(50_000_000));
+  };
+  const { port, close } = await listen(answer, { dataDir, host: "127.0.0.1", port: 0 }, 200);
+  onTestFinished(async () => {
+    await close();
+    rmSync(dataDir, { recursive: true });
+  });
+
+  const socket = connect(port, "127.0.0.1");
+  socket.write("GET / HTTP/1.1\r\nhost: localhost\r\n\r\n");
+  const address = `http://127.0.0.1:${port}`;
+  expect(await (await fetch(`${address}/long`)).text()).toBe("done");
+  let length = 0;
+  socket.on("data", (piece) => {
+    length += piece.length;
+  });
+  await new Promise((resolve) => socket.on("close", resolve).on("error", () => {}));
+  expect(length).toBeLessThan(50_000_000);
+});
