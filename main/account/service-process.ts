@@ -20,9 +20,21 @@ let downSince: number | undefined;
 
 /** The base address of the account service, without a slash at the end. */
 export function serviceAddress(): Promise<string> {
-  const configured = process.env.HV_WORKER_API_URL;
-  if (configured) return Promise.resolve(configured.replace(/\/+$/, ""));
+  const configured = configuredService();
+  if (configured) return Promise.resolve(configured);
   return address ?? Promise.reject(new Error("The account service has not been started."));
+}
+
+/** That of a company, which may have been typed without "http://". */
+export function configuredService(): string | undefined {
+  const given = process.env.HV_WORKER_API_URL?.replace(/\/+$/, "");
+  return given && !given.includes("://") ? `http://${given}` : given;
+}
+
+/** For whoever sets up a desktop: the window can only say that it reaches no account. */
+async function tellWhenAway(configured: string): Promise<void> {
+  const reply = await fetch(configured).catch(() => null);
+  if (!reply) console.log(`No account service answers at ${configured} (HV_WORKER_API_URL).`);
 }
 
 /** The data of the service on this computer; undefined when another one is configured. */
@@ -39,7 +51,9 @@ export function isRestarting(): boolean {
  * it can't start. `entry` names the file that starts it, each time anew.
  */
 export function startAccountService(dataFolder: string, entry = sources): Promise<string> {
-  if (process.env.HV_WORKER_API_URL || address) return serviceAddress();
+  const configured = configuredService();
+  if (configured) tellWhenAway(configured);
+  if (configured || address) return serviceAddress();
   const started = launch(dataFolder, entry);
   ownFolder = dataFolder;
   address = started;

@@ -6,6 +6,7 @@ import { AsyncLocalStorage } from "node:async_hooks";
 import { existsSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Credentials } from "../../shell/shell.ts";
+import { configuredService } from "./service-process.ts";
 
 const SESSION_TOKEN_ENC_FILE = "session-v2.enc";
 /** Written by older versions, in plain text; read once and replaced. */
@@ -64,7 +65,7 @@ export function saveSessionToken(token: string): void {
 }
 
 /** No other service may see the token, when a computer is pointed to another one. */
-const thisService = () => URL.parse(process.env.HV_WORKER_API_URL ?? "")?.origin ?? "own";
+const thisService = () => URL.parse(configuredService() ?? "")?.origin ?? "own";
 
 function writeEncrypted({ folder, credentials }: Place, name: string, text: string): void {
   const file = join(folder, name);
