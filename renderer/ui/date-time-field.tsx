@@ -126,7 +126,10 @@ function PickerField(props: PickerFieldProps) {
       // Once it is drawn.
       setTimeout(() => focusCalendar(panel.current));
     }
-    if (event.key !== "Enter" || typed === null) return;
+    if (typed === null) return;
+    // Before the focus moves on, as the next field may be open only once there is a day.
+    if (event.key === "Tab" && canTake) take();
+    if (event.key !== "Enter") return;
     event.preventDefault();
     if (!canTake) return field.current?.select();
     take();

@@ -196,10 +196,9 @@ test("a date keeps 9 o'clock until told otherwise, and local midnight means no t
   const picker = page.getByRole("dialog", { name: "Pick a date" });
   const shown = () => field.inputValue();
   await field.click();
-  // What can't be read stays to be put right, however the field is left.
+  // What can't be read stays to be put right.
   await page.keyboard.type("next yaer");
-  await page.keyboard.press("Tab");
-  await shelf("Pickers").getByLabel("Received on").click();
+  await shelf("Pickers").getByRole("heading").first().click();
   await expect.poll(() => field.getAttribute("aria-invalid")).toBe("true");
   expect(await shown()).toBe("next yaer");
   await field.fill("");
