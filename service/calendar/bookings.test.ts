@@ -48,6 +48,9 @@ test("a stranger books an open time; nobody else gets it, nor who presses twice 
   ]);
   await maya.call("PATCH", `/meeting-types/${type.id}`, { name: "Measuring" });
   expect(meetings()[0]?.title).toBe("Measuring — with Ruth Castellan");
+  const [ruth] = maya.account.all<{ id: string }>("SELECT id FROM contacts");
+  await maya.call("PATCH", `/contacts/${ruth?.id}`, { last_name: "Moreau" });
+  expect(meetings()[0]?.title).toBe("Measuring — with Ruth Moreau");
 });
 
 test("a stranger's booking waits for an import that is under way", async () => {

@@ -15,6 +15,7 @@ import { busyTimes } from "./busy.ts";
 import { contactOfGuest, type Guest } from "./guests.ts";
 import { bookableDays, type Days, openTimes } from "./open-times.ts";
 import type { Answer, Booking } from "./rows.ts";
+import { titleOf } from "./titles.ts";
 
 export interface NewBooking {
   type: MeetingType;
@@ -114,25 +115,6 @@ export function cancelBooking(tx: Tx, booking: Booking, type: MeetingType | unde
   });
   // The log tells of it already.
   deleteTask({ ...tx, unlogged: true }, booking.task_id);
-}
-
-/** Where the contact's name stands beside it, screens leave the end out. */
-export const titleOf = (type: string, name: string): string =>
-  `${type} — with ${name}`.slice(0, 1_000);
-
-/** Guests read the type's present name, so the owner does, too. What the owner has called otherwise stays. */
-export function renameBooked(tx: Tx, before: MeetingType, after: MeetingType): void {
-  if (before.name === after.name) return;
-  const ahead = tx.all<{ id: string; title: string; guest: string }>(
-    `SELECT t.id, t.title, b.name AS guest FROM bookings b JOIN tasks t ON t.id = b.task_id
-     WHERE b.meeting_type_id = ? AND t.due_at > ? AND t.deleted_at IS NULL`,
-    after.id,
-    tx.now,
-  );
-  for (const { id, title, guest } of ahead) {
-    if (title !== titleOf(before.name, guest)) continue;
-    updateTask(tx, id, { title: titleOf(after.name, guest) });
-  }
 }
 
 /** "Phone call", "31 Wentworth St N": what calendars show as the place. */

@@ -14,12 +14,12 @@ import { insert, type Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import { accountZone } from "../tasks/dates.ts";
 import { createTask, updateTask } from "../tasks/tasks.ts";
-import { titleOf } from "./bookings.ts";
 import { contactOfGuest } from "./guests.ts";
 import { columnsOf, type ImportedBooking, readRows } from "./import-rows.ts";
 import { entryBroughtIn } from "./joined-events.ts";
 import { createMeetingType, meetingTypes } from "./meeting-types.ts";
 import { timeInWords } from "./times.ts";
+import { titleOf } from "./titles.ts";
 
 const MINUTE = 60_000;
 const MOST_ROWS = 50_000;

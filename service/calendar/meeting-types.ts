@@ -7,8 +7,8 @@ import { carryName } from "../records/renaming.ts";
 import { refuse } from "../refusal.ts";
 import { insert, softDelete, type Tx, update } from "../store/account.ts";
 import type { Db, Value } from "../store/sqlite.ts";
-import { renameBooked } from "./bookings.ts";
 import type { NewMeetingType } from "./fields.ts";
+import { renameBooked } from "./titles.ts";
 
 const DEFAULTS = {
   duration_min: 30,

@@ -4,6 +4,7 @@ import { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
 import { keysOf } from "../../domain/fields/table.ts";
 import { normalizePhone } from "../../domain/phone.ts";
 import { CONTACT_ROWS } from "../../domain/rows/contacts.ts";
+import { renameGuest } from "../calendar/titles.ts";
 import type { AddressOwner } from "../records/addresses.ts";
 import { changesOf, keepOthersChanges } from "../records/changes.ts";
 import type { RecordKind } from "../records/lifecycle.ts";
@@ -94,6 +95,7 @@ export function updateContact(
   update(tx, "contacts", id, { ...changes });
   if (changes && isSearched(contactSearch, changes)) refreshSearch(tx, contactSearch, [id]);
   const contact = contactById(tx, id);
+  renameGuest(tx, id, fullName(before), fullName(contact));
   logContact(tx, contact, "updated");
   if (contact.status_id !== before.status_id) {
     change(tx, {

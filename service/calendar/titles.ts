@@ -1,0 +1,41 @@
+/** What booked meetings are called in their owner's calendar. */
+import type { MeetingType } from "../../domain/api/calendar.ts";
+import { type Tx, update } from "../store/account.ts";
+import { updateTask } from "../tasks/tasks.ts";
+
+/** Where the contact's name stands beside it, screens leave the end out. */
+export const titleOf = (type: string, name: string): string =>
+  `${type} — with ${name}`.slice(0, 1_000);
+
+/** Guests read the type's present name, so the owner does, too. What the owner has called otherwise stays. */
+export function renameBooked(tx: Tx, before: MeetingType, after: MeetingType): void {
+  if (before.name === after.name) return;
+  const ahead = tx.all<{ id: string; title: string; guest: string }>(
+    `SELECT t.id, t.title, b.name AS guest FROM bookings b JOIN tasks t ON t.id = b.task_id
+     WHERE b.meeting_type_id = ? AND t.due_at > ? AND t.deleted_at IS NULL`,
+    after.id,
+    tx.now,
+  );
+  for (const { id, title, guest } of ahead) {
+    if (title !== titleOf(before.name, guest)) continue;
+    updateTask(tx, id, { title: titleOf(after.name, guest) });
+  }
+}
+
+/** Who marries, or was misspelled, is called by the new name there, too. */
+export function renameGuest(tx: Tx, contactId: string, before: string, after: string): void {
+  if (before === after) return;
+  const ahead = tx.all<{ id: string; title: string; booking_id: string }>(
+    `SELECT t.id, t.title, b.id AS booking_id FROM bookings b JOIN tasks t ON t.id = b.task_id
+     WHERE b.contact_id = ? AND b.name = ? AND t.due_at > ? AND t.deleted_at IS NULL`,
+    contactId,
+    before,
+    tx.now,
+  );
+  const end = titleOf("", before);
+  for (const { id, title, booking_id } of ahead) {
+    update(tx, "bookings", booking_id, { name: after });
+    if (!title.endsWith(end)) continue;
+    updateTask(tx, id, { title: titleOf(title.slice(0, -end.length), after) });
+  }
+}
