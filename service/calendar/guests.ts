@@ -83,6 +83,26 @@ export function invited(db: Db, taskId: string, former?: Booking): Fields | unde
   };
 }
 
+/** Whose history a message to the guest belongs to. Others of the family may have the same address and number. */
+export function reachedContact(
+  db: Db,
+  { contact_id, email, phone }: Booking,
+  by: "email" | "phone",
+): string | null {
+  const contact = db.get<Record<"email" | "phone" | "phone_secondary", string | null>>(
+    "SELECT email, phone, phone_secondary FROM contacts WHERE id = ? AND deleted_at IS NULL",
+    contact_id,
+  );
+  if (!contact) return null;
+  const isTheirs =
+    by === "email"
+      ? foldText(contact.email ?? "") === foldText(email ?? "")
+      : [contact.phone, contact.phone_secondary].some(
+          (own) => own && keyOf(own) === keyOf(phone ?? ""),
+        );
+  return isTheirs ? contact_id : null;
+}
+
 /** Two records may be of one person. */
 export const isSamePerson = (one: Guest, other: Guest): boolean =>
   (one.email !== null && foldText(one.email) === foldText(other.email ?? "")) ||

@@ -6,6 +6,7 @@ import { Refusal, refuse } from "../refusal.ts";
 import { mayWriteToStranger } from "../sending/gate.ts";
 import type { Tx } from "../store/account.ts";
 import { writeText } from "../texts/composing.ts";
+import { reachedContact } from "./guests.ts";
 import type { Message } from "./messages.ts";
 import type { Booking } from "./rows.ts";
 import { chosenSender, sendsMail, sendsTexts } from "./sender.ts";
@@ -28,7 +29,8 @@ export async function send(
     const isMailed = body && (!isAnybodys(booking, about) || mayWriteToStranger(tx, "email"));
     if (isMailed) {
       writeOnce(tx, about, "email_id", () => {
-        const letter = { to: [{ email: to }], subject, body, from: chosenSender(tx) };
+        const contact_id = reachedContact(tx, booking, "email");
+        const letter = { to: [{ email: to }], subject, body, contact_id, from: chosenSender(tx) };
         const email_id = writeToCustomer(service, tx, { ...letter, isUrgent: true });
         watchMail(tx, { id: booking.id, email_id });
         return email_id;
@@ -52,7 +54,8 @@ function textGuest(tx: Tx, booking: Booking, about: About, body: string): boolea
       if (isAnybodys(booking, about) && !mayWriteToStranger(tx, "text")) {
         throw refuse("RATE_LIMITED", "Strangers had enough texts sent today.");
       }
-      return writeText(tx, { to: phone, body }, tx.now);
+      const contact_id = reachedContact(tx, booking, "phone");
+      return writeText(tx, { to: phone, body, contact_id }, tx.now);
     });
     return true;
   } catch (error) {

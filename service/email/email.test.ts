@@ -25,6 +25,28 @@ mailTest("a mailbox is read with its conversations, whichever end comes first", 
   expect(await threads("?search=bicyc")).toMatchObject([{ thread_id: offer?.thread_id }]);
 });
 
+mailTest("of a family with one address, the answer is filed with whom it answers", async () => {
+  const { client, connect, receive, fetch } = await mailAccount();
+  const contact = async (first_name: string) => {
+    const fields = { first_name, email: "ada@far.test" };
+    return (await client.call<{ contact: { id: string } }>("POST", "/contacts", fields)).body
+      .contact.id;
+  };
+  const mother = await contact("Ada");
+  const child = await contact("Lily");
+  const account_id = await connect();
+  const mail = { account_id, to: "ada@far.test", subject: "Braces", body_text: "They are here." };
+  const { body } = await client.call("POST", "/email-messages", { ...mail, contact_id: child });
+  await receive(
+    rawMail({ Subject: "Re: Braces", "In-Reply-To": String(body.message_id) }),
+    rawMail({ Subject: "Mine" }),
+  );
+  await fetch();
+  const filed = (subject: string) =>
+    client.account.get("SELECT contact_id AS id FROM email_messages WHERE subject = ?", subject);
+  expect([filed("Re: Braces"), filed("Mine")]).toEqual([{ id: child }, { id: mother }]);
+});
+
 mailTest(
   "what was sent with another program is told, but not what had been there before",
   async () => {

@@ -49,7 +49,7 @@ export function fileMessage(tx: Tx, found: Found, files: (string | null)[] = [])
   }
 
   const partner = direction === "inbound" ? mail.from : mail.to[0];
-  const contact_id = contactWith(tx, partner?.email);
+  const contact_id = contactWith(tx, partner?.email, mail.inReplyTo);
   const attachments = sortAttachments(mail);
   const id = insert(tx, "email_messages", {
     account_id,

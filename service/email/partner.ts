@@ -24,12 +24,17 @@ export function linkPast(tx: Tx, emails: string[]): number {
   return linked;
 }
 
-/** The oldest contact with the address. */
-export function contactWith(db: Db, address: string | undefined): string | null {
+/** Of a family with one address, whose mail is answered; else the oldest contact with it. */
+export function contactWith(
+  db: Db,
+  address: string | undefined,
+  answered?: string | null,
+): string | null {
   const found = db.get<{ id: string }>(
-    `SELECT id FROM contacts WHERE lower(email) = lower(?) AND deleted_at IS NULL
-     ORDER BY created_at, id LIMIT 1`,
+    `SELECT id FROM contacts WHERE lower(email) = lower(?1) AND deleted_at IS NULL
+     ORDER BY id IN (SELECT contact_id FROM email_messages WHERE header_id = ?2) DESC, created_at, id LIMIT 1`,
     address,
+    answered ?? null,
   );
   return found?.id ?? null;
 }

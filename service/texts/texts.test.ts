@@ -103,6 +103,21 @@ test("who answers a text has read it, a bulk send has not", async () => {
   expect(question()?.status).toBe("read");
 });
 
+test("of a family with one number, the answer is filed with whom it answers", async () => {
+  const { client, twilio, contact, pass } = await shop();
+  const mother = await contact({ first_name: "Ada", phone: ADA });
+  const child = await contact({ first_name: "Lily", phone: ADA });
+  const filed = async (body: string) => {
+    twilio.receive(ADA, body);
+    await pass(MINUTE);
+    return stored(client).at(-1)?.contact_id;
+  };
+  expect(await filed("Hello")).toBe(mother);
+  await send(client, { body: "Lily's braces are here", contact_id: child });
+  await pass(MINUTE);
+  expect(await filed("We'll come by")).toBe(child);
+});
+
 test("a bulk send that waits for its time is taken back as a whole, and nothing else with it", async () => {
   const { client, twilio, contact, pass } = await shop();
   const contact_ids = [

@@ -92,7 +92,7 @@ export function markRead(tx: Tx, thread: string): void {
   );
 }
 
-/** The oldest of those who have the number. */
+/** Of a family with one number, who was texted last: the answer is theirs. Else the oldest contact. */
 export function contactByPhone(
   db: Db,
   phone: string | null,
@@ -105,8 +105,11 @@ export function contactByPhone(
     `SELECT id, trim(concat_ws(' ', first_name, last_name)) AS name, created_at FROM contacts
      WHERE deleted_at IS NULL AND substr(${column}, -10) = ?1`;
   return db.get(
-    `${reachedBy("phone_digits")} UNION ${reachedBy("phone_secondary_digits")}
-     ORDER BY created_at, id LIMIT 1`,
+    `SELECT id, name FROM (${reachedBy("phone_digits")} UNION ${reachedBy("phone_secondary_digits")}) c
+     ORDER BY (
+       SELECT sent_at FROM sms_messages
+       WHERE contact_id = c.id AND direction = 'outbound' AND twilio_sid IS NOT NULL AND deleted_at IS NULL
+       ORDER BY sent_at DESC LIMIT 1) DESC, created_at, id LIMIT 1`,
     key,
   );
 }
