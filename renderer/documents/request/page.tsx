@@ -13,6 +13,7 @@ import { Desk } from "../../ui/paper.tsx";
 import { reachWords } from "../../ui/reach-note.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { usePoll } from "../../ui/use-poll.ts";
+import { useReturn } from "../../ui/use-return.ts";
 import { prepareToOpen } from "../pdf/open.ts";
 import { PdfPages } from "../pdf/pages.tsx";
 import { SigningPill } from "../status.tsx";
@@ -48,6 +49,7 @@ function RequestOf({ id }: { id: string }) {
     () => (isSealing || reply?.request.status === "sent") && load.reload(),
     isSealing ? COPY_MS : SIGNERS_MS,
   );
+  useReturn(load.reload);
   if (!reply) {
     return (
       <div className="px-(--content-inset) py-4">
