@@ -4,7 +4,7 @@ import type { DealFields } from "../../../domain/api/deals.ts";
 import { DateField } from "../../ui/date-time-field.tsx";
 import { FieldGrid, FormField } from "../../ui/form.tsx";
 import { SelectInput, TextArea, TextInput } from "../../ui/input.tsx";
-import { homeCurrencyCode } from "../../ui/money.ts";
+import { formatCents, homeCurrencyCode } from "../../ui/money.ts";
 import { changedNote } from "../form/changed-meanwhile.ts";
 import type { Form } from "../form/use-form.ts";
 import { findCompanies, findContacts } from "../picks.ts";
@@ -28,6 +28,7 @@ export function DealFormFields(props: DealFormFieldsProps) {
   const { stages, pipelines } = choices;
   const errorOf = (name: keyof DealFields) =>
     name in theirs && changedNote(name.endsWith("_id") ? null : theirs[name]);
+  const theirStage = stages.find(({ id }) => id === theirs.stage_id);
   const text = (name: "title" | "value" | "notes" | "stage_id") => ({
     value: values[name],
     onChange: ({ target }: { target: { value: string } }) => set({ [name]: target.value }),
@@ -38,7 +39,7 @@ export function DealFormFields(props: DealFormFieldsProps) {
       <FormField label="Title" required span error={errorOf("title")}>
         <TextInput {...text("title")} placeholder="Deal name" />
       </FormField>
-      <FormField label="Stage" required error={errorOf("stage_id")}>
+      <FormField label="Stage" required error={theirStage && changedNote(theirStage.name)}>
         <SelectInput {...text("stage_id")}>
           {pipelines.length > 1 ? (
             pipelines.map((pipeline) => (
@@ -55,7 +56,7 @@ export function DealFormFields(props: DealFormFieldsProps) {
         label={`Value (${homeCurrencyCode()})`}
         hint="Optional. In your account currency (Settings → Invoicing), e.g. 8500 or 8500.00."
         error={
-          errorOf("value_cents") ||
+          ("value_cents" in theirs && changedNote(formatCents(theirs.value_cents))) ||
           (typedCents(values.value) === null && "Not an amount such as 8500.00")
         }
       >
