@@ -1,13 +1,7 @@
 import { expect, test } from "vitest";
 import type { Task } from "../../domain/api/tasks.ts";
-import {
-  appointmentDetails,
-  appointmentTitle,
-  dayInWords,
-  dayOf,
-  dueAgoText,
-  timeOf,
-} from "./day.ts";
+import { appointmentTitle } from "../records/projected-task.ts";
+import { appointmentDetails, dayInWords, dayOf, dueAgoText, timeOf } from "./day.ts";
 
 const local = (day: number, hour = 0, minute = 0) => new Date(2026, 4, day, hour, minute);
 const now = local(14, 11);
@@ -67,9 +61,11 @@ test("an appointment says what, when and how long, without the name that its boo
   const booked = task("Site visit — with Callum Reid", local(14, 10), "meeting", {
     end_at: local(14, 11).toISOString(),
     location: "40 Harbour Row",
+    contact_name: "Callum Reid",
   });
   expect(appointmentTitle(booked)).toBe("Site visit");
-  expect(appointmentTitle(task("Lunch — without Callum", null))).toBe("Lunch — without Callum");
+  const forChild = { ...booked, title: "Site visit — with Ada Reid" };
+  expect(appointmentTitle(forChild)).toBe("Site visit — with Ada Reid");
   expect(timeOf(booked)).toBe("10:00 AM");
   expect(appointmentDetails(booked)).toBe("60 min · 40 Harbour Row");
   const wholeDay = task("Fair", local(14), "event");

@@ -75,10 +75,6 @@ export function timeOf({ due_at }: ShownTask): string {
   return format(due_at, "h:mm a");
 }
 
-/** Without the " — with NAME" that a booking puts at the end. */
-export const appointmentTitle = ({ title }: ShownTask): string =>
-  title.replace(/\s*—\s*with\s.*$/s, "");
-
 /** "60 min · 40 Harbour Row" */
 export function appointmentDetails({ due_at, end_at, kind, location }: ShownTask): string {
   const minutes = due_at && end_at ? Math.round(minutesBetween(due_at, end_at)) : 0;

@@ -1,5 +1,6 @@
 /** Dates of a series that are worked out and shown, and stored only once somebody does something with them. */
 import type { ProjectedOccurrence, Task } from "../../domain/api/tasks.ts";
+import { foldText } from "../../domain/text.ts";
 import { apiClient } from "../api/client.ts";
 
 export type ShownTask = Task | ProjectedOccurrence;
@@ -16,3 +17,12 @@ export async function materializeIfProjected(task: ShownTask): Promise<Task> {
 /** The page that tells about it; a date that isn't stored has none but its series'. */
 export const taskPage = (task: ShownTask): string =>
   `/tasks/${isProjected(task) ? task.root_id : task.id}`;
+
+/** For beside the contact's name: a booking ends in " — with NAME". Who booked for a child has another name there. */
+export function appointmentTitle({
+  title,
+  contact_name,
+}: Pick<Task, "title" | "contact_name">): string {
+  const [topic = "", guest] = title.split(/\s*—\s*with\s/);
+  return guest && foldText(guest) === foldText(contact_name ?? "") ? topic : title;
+}

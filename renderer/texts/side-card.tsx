@@ -8,6 +8,7 @@ import { apiClient } from "../api/client.ts";
 import { listCache } from "../api/list-cache.ts";
 import { contactFullName } from "../records/contact-name.ts";
 import { ContactStatusBadge } from "../records/list/cells.tsx";
+import { appointmentTitle } from "../records/projected-task.ts";
 import { isTaskOverdue } from "../records/task-due.ts";
 import { createRecord, useCreateSubject } from "../stores/create.ts";
 import { Avatar } from "../ui/avatar.tsx";
@@ -86,7 +87,7 @@ function Person({ contactId }: { contactId: string }) {
   );
 }
 
-type Appointment = Pick<Task, "title" | "due_at">;
+type Appointment = Pick<Task, "title" | "due_at" | "contact_name">;
 
 interface NextAndLast {
   next: Appointment | undefined;
@@ -150,11 +151,12 @@ function Appointments({ contactId }: { contactId: string }) {
 
 function when(appointment: Appointment | undefined, none: string): ReactNode {
   if (!appointment) return none;
-  const { title, due_at } = appointment;
+  const { due_at } = appointment;
   const pattern = isWholeDay(due_at ?? "") ? "EEE, MMM d" : "EEE, MMM d · h:mm a";
   return (
     <>
-      {title} · <span className="whitespace-nowrap">{formatDateText(due_at, pattern)}</span>
+      {appointmentTitle(appointment)} ·{" "}
+      <span className="whitespace-nowrap">{formatDateText(due_at, pattern)}</span>
     </>
   );
 }

@@ -15,7 +15,7 @@ import { recordAddresses } from "../../records/filter/match.ts";
 import { withCustomFieldValues } from "../../records/own-fields.ts";
 import { FieldRow } from "../../records/page/panel.tsx";
 import { longDate } from "../../records/panels/dates.ts";
-import { type ShownTask, taskPage } from "../../records/projected-task.ts";
+import { appointmentTitle, type ShownTask, taskPage } from "../../records/projected-task.ts";
 import { CardAction, SideCard } from "../../ui/card.tsx";
 import { formatRelativeTime } from "../../ui/dates.ts";
 import { ConsentPanel } from "./consent-panel.tsx";
@@ -103,16 +103,16 @@ export function ContactDetails({ contact, tasks, onEdit, change }: ContactDetail
   );
 }
 
-function nextMeeting(tasks: readonly ShownTask[], now = Date.now()): ShownTask | undefined {
+export function nextMeeting(tasks: readonly ShownTask[], now = Date.now()): ShownTask | undefined {
   const startOf = (task: ShownTask) => Date.parse(task.due_at ?? "");
   return tasks
     .filter((task) => task.kind === "meeting" && !task.is_done && startOf(task) >= now)
     .sort((a, b) => startOf(a) - startOf(b))[0];
 }
 
-/** "Thu, May 14 · 1:30 PM · Quote review"; with whom is known here. */
-function meetingText({ due_at, title }: ShownTask): string {
-  const when = format(new Date(due_at ?? 0), "EEE, MMM d · h:mm a");
-  const topic = title.replace(/ — with.*$/, "");
+/** "Thu, May 14 · 1:30 PM · Quote review" */
+function meetingText(task: ShownTask): string {
+  const when = format(new Date(task.due_at ?? 0), "EEE, MMM d · h:mm a");
+  const topic = appointmentTitle(task);
   return topic ? `${when} · ${topic}` : when;
 }

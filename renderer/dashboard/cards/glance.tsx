@@ -1,9 +1,10 @@
 /** The tiles at the top: one figure each, told in words. */
 import { Calendar, Handshake } from "lucide-react";
+import { appointmentTitle } from "../../records/projected-task.ts";
 import { countOf } from "../../ui/counts.ts";
 import { formatCents } from "../../ui/money.ts";
 import { openCents } from "../data.ts";
-import { appointmentTitle, tasksDue, timeOf } from "../day.ts";
+import { tasksDue, timeOf } from "../day.ts";
 import { COULD_NOT_LOAD, SEE_NOTICE } from "../words.ts";
 import type { CardProps, Home } from "./home.ts";
 import { Tile } from "./tile.tsx";

@@ -1,11 +1,11 @@
 /** Tasks and appointments as lines of a card; their titles share one edge. */
 import { useState } from "react";
 import { Link } from "react-router";
-import { type ShownTask, taskPage } from "../../records/projected-task.ts";
+import { appointmentTitle, type ShownTask, taskPage } from "../../records/projected-task.ts";
 import { Checkbox } from "../../ui/choice.tsx";
 import { classes } from "../../ui/classes.ts";
 import { StatusPill } from "../../ui/pill.tsx";
-import { appointmentDetails, appointmentTitle, dueAgoText, timeOf } from "../day.ts";
+import { appointmentDetails, dueAgoText, timeOf } from "../day.ts";
 import { WidgetRow } from "../widget-card.tsx";
 
 const ROW = "flex items-center gap-3 border-line border-t";
