@@ -22,12 +22,14 @@ interface ContactHeaderProps {
   deals: readonly Deal[];
   actions: ReactNode;
   figures: ReactNode;
+  /** Ahead. */
+  hasMeeting: boolean;
   change: (change: (contact: Contact) => Contact) => void;
   onEdit: () => void;
 }
 
 export function ContactHeader(props: ContactHeaderProps) {
-  const { contact, deals, actions, figures, change, onEdit } = props;
+  const { contact, deals, actions, figures, hasMeeting, change, onEdit } = props;
   const wayBack = useWayBack("/contacts");
   const name = contactFullName(contact);
   const optedOut = optOutBadgeLabel(contact.unsubscribed_channels);
@@ -41,7 +43,8 @@ export function ContactHeader(props: ContactHeaderProps) {
     }
   }
   async function remove() {
-    const consequence = "Their notes, tasks and message history go too.";
+    const told = hasMeeting ? " They hear that what they have booked is cancelled." : "";
+    const consequence = `Their notes, tasks and message history go too.${told}`;
     if (await deleteRecords("contacts", [contact.id], { name, consequence })) wayBack.go();
   }
 

@@ -9,7 +9,7 @@ import { useJoinedParts } from "../../records/page/joined.tsx";
 import { LoadFailureBanner } from "../../records/page-states.tsx";
 import type { PageRecord } from "../../stores/record-parts.ts";
 import { useLoad } from "../../ui/use-load.ts";
-import { ContactDetails } from "./details.tsx";
+import { ContactDetails, nextMeeting } from "./details.tsx";
 import { ContactHeader } from "./header.tsx";
 import { loadContactPage } from "./load.ts";
 import { useContactTabs } from "./tabs.tsx";
@@ -54,6 +54,7 @@ function ContactOf({ id }: { id: string }) {
         deals={data.deals}
         actions={joined.actions}
         figures={joined.figures}
+        hasMeeting={nextMeeting(data.tasks) !== undefined}
         change={changeContact}
         onEdit={() => setEditing(true)}
       />
