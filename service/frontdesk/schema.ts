@@ -111,7 +111,7 @@ export const frontdeskTables: Tables = {
     reset: "emptied",
     backup: "replaced",
     purged: true,
-    links: { contact_id: outlives("contacts") },
+    links: { contact_id: outlives("contacts", { forgotten: true }) },
     same: ["call_sid"],
     files: { recording_file: "free" },
     values: { transcript: jsonOf(turns, "a transcript") },

@@ -152,7 +152,7 @@ export const phoneTables: Tables = {
     reset: "emptied",
     backup: "replaced",
     purged: true,
-    links: { contact_id: outlives("contacts") },
+    links: { contact_id: outlives("contacts", { forgotten: true }) },
     same: ["call_sid"],
     files: { recording_file: "free" },
   },

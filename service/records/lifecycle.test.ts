@@ -129,8 +129,11 @@ test("after 30 days a deleted contact is gone for good, and its deals live on wi
   const note = { deal_id: deal?.id, body: "Removed by itself" };
   const { body } = await client.call<NoteReply>("POST", "/notes", note);
   await client.call("DELETE", `/notes/${body.note.id}`);
+  const answers = { form_id: "f", contact_id: id, data: '{"born":"1990-04-03"}' };
+  account.write((tx) => insert(tx, "form_submissions", answers));
   await client.call("DELETE", `/contacts/${id}`);
   await server.passDays(30);
+  expect(account.all("SELECT id FROM form_submissions")).toHaveLength(1);
   const later = await client.call<{ contact: { id: string } }>("POST", "/contacts", {});
   await client.call("DELETE", `/contacts/${later.body.contact.id}`);
   expect(account.all("SELECT id FROM contacts")).toHaveLength(2);
@@ -138,9 +141,11 @@ test("after 30 days a deleted contact is gone for good, and its deals live on wi
   await server.passDays(1);
   expect(account.all("SELECT id FROM contacts")).toEqual([{ id: later.body.contact.id }]);
   expect(account.get("SELECT contact_id FROM deals")).toEqual({ contact_id: null });
-  for (const table of allPartsOf(client.account.tables, "contacts")) {
+  for (const table of [...allPartsOf(account.tables, "contacts"), "form_submissions"]) {
     expect(account.all(`SELECT id FROM ${table}`)).toEqual([]);
   }
+  const told = "SELECT action FROM activity WHERE metadata LIKE ? AND entity_type <> 'deal'";
+  expect(account.all(told, `%${id}%`)).toEqual([]);
 });
 
 test("a clock that is 40 days ahead for a moment purges nothing, and the next purge comes in time", async () => {

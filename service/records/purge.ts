@@ -106,12 +106,21 @@ function purgeRecords(tx: Tx, table: string, until: string): number {
   // What lives on without the record stops naming it: a contact's deals, or a note that came back with its deal.
   for (const link of linksTo(tx.tables, table)) {
     const { column } = link;
-    const verb = isRequired(tx, link)
-      ? `DELETE FROM ${link.table}`
-      : `UPDATE ${link.table} SET ${column} = NULL`;
+    const verb =
+      link.forgotten || isRequired(tx, link)
+        ? `DELETE FROM ${link.table}`
+        : `UPDATE ${link.table} SET ${column} = NULL`;
     const ofKind = link.kind ? `${link.kind} = '${entityOf(table)}' AND` : "";
     tx.run(`${verb} WHERE ${ofKind} ${column} ${named}`, ids);
   }
   tx.run(`DELETE FROM ${table} WHERE id ${named}`, ids);
+  if (table === "contacts") {
+    // It tells their name, number and words. What became of deals and invoices belongs to these.
+    tx.run(
+      `DELETE FROM activity WHERE json_extract(metadata, '$.contact_id') ${named}
+         AND entity_type IN ('sms', 'email', 'call', 'task', 'note')`,
+      ids,
+    );
+  }
   return rows.length;
 }

@@ -56,9 +56,11 @@ export interface Link {
   once?: string[];
   /** The column that holds the kind of record, "contact" for one, where ids of several stand in one. */
   kind?: string;
+  /** The row lives on for as long as that can be restored: it keeps what somebody said who wants to be forgotten. */
+  forgotten?: true;
 }
 
-type Details = Pick<Link, "once" | "kind">;
+type Details = Pick<Link, "once" | "kind" | "forgotten">;
 
 /** Deleted and restored with what it names. */
 export function goesWith(to: string | string[], details: Details = {}): Link {

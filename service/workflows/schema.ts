@@ -77,7 +77,10 @@ export const workflowTables: Tables = {
     backup: "none",
     links: {
       workflow_id: goesWith("workflows"),
-      entity_id: outlives(["contacts", "companies", "deals"], { kind: "entity_type" }),
+      entity_id: outlives(["contacts", "companies", "deals"], {
+        kind: "entity_type",
+        forgotten: true,
+      }),
     },
   },
 };

@@ -63,7 +63,7 @@ export const formTables: Tables = {
     purged: true,
     links: {
       form_id: goesWith("lead_forms"),
-      contact_id: outlives("contacts"),
+      contact_id: outlives("contacts", { forgotten: true }),
       campaign_id: outlives("campaigns"),
     },
     values: { data: jsonOf(z.record(z.string(), z.string()), "a list of answers") },
