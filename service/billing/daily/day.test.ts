@@ -158,7 +158,7 @@ test("reminders go only to who got the invoice and still owes, once for each ste
   expect(unsent.sent_at).toBeNull();
 });
 
-test("a company without an address is reminded where its invoice was sent", async () => {
+test("a company without an address is reminded, and billed again, where its invoice was sent", async () => {
   const { url, mails } = await mailSink();
   const env = { HALVERY_SMTP_URL: url, HALVERY_MAIL_FROM: "post@hub.test" };
   const { service, call, issued } = await billingAccount({ env });
@@ -174,6 +174,14 @@ test("a company without an address is reminded where its invoice was sent", asyn
     [{ address: "adviser@tax.test" }],
     [{ address: "accounts@harbour.test" }],
   ]);
+  const again = schedule({ next_run_date: "2027-03-21", auto_send: true });
+  await call("PUT", `/invoices/${id}/recurring`, again);
+  await service.service.tick();
+  await service.service.tick();
+  expect((await mails()).at(-1)).toMatchObject({
+    subject: expect.stringContaining("Invoice INV-0002"),
+    to: [{ address: "accounts@harbour.test" }],
+  });
 });
 
 test("after a backup was put back, nobody gets an invoice or a reminder twice", async () => {
