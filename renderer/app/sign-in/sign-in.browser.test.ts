@@ -93,6 +93,7 @@ test("a sign-up says what is missing, what failed, and where the mail comes from
   const replies: object[] = [
     refusal("INVALID_EMAIL", "Invalid email address"),
     refusal("NETWORK", "fetch failed"),
+    refusal("NETWORK", "fetch failed (ECONNREFUSED)"),
     refusal("EMAIL_TAKEN", "Taken."),
     { ok: true, signedIn: false, user: maya, message: null, sender: "crm@shop.test" },
   ];
@@ -113,6 +114,8 @@ test("a sign-up says what is missing, what failed, and where the mail comes from
     .waitFor();
   await fill(page, "maya@shop.test", "correct horse");
   await page.getByText("Your account may be ready: try signing in.").waitFor();
+  await page.keyboard.press("Enter");
+  await page.getByText("Halvery can't reach your account right now.").waitFor();
   await page.keyboard.press("Enter");
   await page.getByText("Taken.").waitFor();
   await page.keyboard.press("Enter");

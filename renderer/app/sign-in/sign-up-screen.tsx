@@ -126,7 +126,12 @@ export function SignUpScreen(props: SignUpScreenProps) {
   );
 }
 
-function reasonOf({ code, message }: { code: string; message: string }): string {
+/** No service was found to take the request. */
+const NEVER_SENT = /\b(?:ECONNREFUSED|ENOTFOUND|EAI_AGAIN|EHOSTUNREACH|ENETUNREACH)\b/;
+
+function reasonOf(failure: { code: string; message: string }): string {
+  const { code, message } = failure;
+  if (code === "NETWORK" && NEVER_SENT.test(message)) return cleanErrorMessage(failure);
   // The service may have made the account and only its answer was lost.
   if (code === "NETWORK") {
     return "That took longer than expected. Your account may be ready: try signing in.";
