@@ -86,10 +86,10 @@ export function DocumentList<Tab extends string, Row extends BilledDocument>(
           </>
         }
       />
-      <div className="flex shrink-0 items-center gap-3 px-(--content-inset) pt-3 max-md:flex-col max-md:items-stretch">
+      <div className="flex shrink-0 flex-wrap items-center gap-3 px-(--content-inset) pt-3">
         <p className="w-80 shrink-0 text-second max-md:w-full">{props.about}</p>
-        {/* The first one stands at the edge of the page, and the others scroll out from behind the words. */}
-        <div className="flex min-h-14 min-w-0 flex-1 flex-row-reverse gap-3 overflow-x-auto [scrollbar-width:none] max-md:flex-row max-md:empty:hidden">
+        {/* Below the words where both don't fit, so that two currencies stay in sight. */}
+        <div className="flex min-h-14 max-w-full flex-[1_0_auto] flex-row-reverse gap-3 overflow-x-auto [scrollbar-width:none] max-md:flex-row max-md:empty:hidden">
           {props.tiles}
         </div>
       </div>
