@@ -1,5 +1,5 @@
 import { DatabaseSync } from "node:sqlite";
-import { setTimeout as pause } from "node:timers/promises";
+import { setTimeout as pause, setImmediate } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
 import { fakeTwilio } from "../providers/twilio-testing.ts";
 import { insert } from "../store/account.ts";
@@ -212,6 +212,27 @@ test("however many strangers book and cancel, the shop has an end to its booking
   }
   expect(statuses).toEqual([201, 201, 429]);
   expect([twilio.texts.length, mails.subjects().length]).toEqual([1, 1]);
+});
+
+test("others get their turn while a year of many series is looked through", async () => {
+  const { maya, type, open } = await shop({ max_advance_days: 365 });
+  const daily = { due_at: "2027-03-01T15:00:00.000Z", recurrence: "daily" };
+  for (let n = 0; n < 100; n++) await addEvent(maya, daily);
+  const [from, to] = ["2027-03-01", "2028-02-28"];
+  const midnight = "T00:00:00.000Z";
+  for (const ask of [
+    () => open("/book/maya/site-visit"),
+    () => maya.call("GET", `/meeting-types/${type.id}/slots?from=${from}&to=${to}`),
+    () => maya.call("GET", `/tasks?expand=only&from=${from}${midnight}&to=${to}${midnight}`),
+  ]) {
+    let [turns, isOver] = [0, false];
+    const asking = ask().finally(() => {
+      isOver = true;
+    });
+    for (; !isOver; turns++) await setImmediate();
+    expect((await asking).status).toBe(200);
+    expect(turns).toBeGreaterThan(5);
+  }
 });
 
 test("the owner books over other entries when asked to, and learns what was sent", async () => {

@@ -13,7 +13,7 @@ import type { Service } from "../service.ts";
 import type { Account, Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import { accountZone } from "../tasks/dates.ts";
-import { projectDates } from "../tasks/projection.ts";
+import { projectInTurns } from "../tasks/projection.ts";
 import { entryOf } from "./outside/entries.ts";
 
 const DAY = 86_400_000;
@@ -83,7 +83,7 @@ async function writeCalendar(account: Account): Promise<string> {
   calendar.addPropertyWithValue("prodid", "-//Halvery//Calendar//EN");
   calendar.addPropertyWithValue("x-wr-calname", "Halvery");
   const events: string[] = [];
-  for (const entry of entriesOf(account)) {
+  for (const entry of await entriesOf(account)) {
     events.push(`${eventOf(ical, entry, zone)}\r\n`);
     // Thousands of them take a second, in which others get their turn.
     if (events.length % AT_ONCE === 0) await setImmediate();
@@ -105,7 +105,7 @@ function eventOf(ical: typeof ICAL, entry: Entry, zone: string): ICAL.Component 
   return event;
 }
 
-function entriesOf(account: Account): Entry[] {
+async function entriesOf(account: Account): Promise<Entry[]> {
   const now = account.now().getTime();
   const from = new Date(now - BACK).toISOString();
   const to = new Date(now + AHEAD).toISOString();
@@ -116,7 +116,9 @@ function entriesOf(account: Account): Entry[] {
     from,
     to,
   );
-  const repeated = projectDates(account, { from, to }).filter(({ kind }) => kind !== "task");
+  const repeated = (await projectInTurns(account, { from, to })).filter(
+    ({ kind }) => kind !== "task",
+  );
   return [
     ...stored,
     ...repeated.map((date) => ({ ...date, uid: date.id, updated_at: date.created_at })),

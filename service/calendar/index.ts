@@ -87,8 +87,8 @@ function meetingTypeRoutes(app: App, service: Service): void {
     return c.json({ ok: true });
   });
 
-  app.get("/meeting-types/:id/slots", (c) => {
-    const slots = openSlots(c.var.account, c.req.param("id"), readQuery(c, someDays));
+  app.get("/meeting-types/:id/slots", async (c) => {
+    const slots = await openSlots(c.var.account, c.req.param("id"), readQuery(c, someDays));
     return c.json({ slots } satisfies SlotsReply);
   });
 

@@ -10,10 +10,11 @@ import { countForHour } from "../sending/gate.ts";
 import type { Service } from "../service.ts";
 import type { Account } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
-import { book, conflictsAt, openStarts } from "./bookings.ts";
+import { book, conflictsAt } from "./bookings.ts";
 import { type Guest, guestFrom } from "./guests.ts";
 import { meetingTypeById } from "./meeting-types.ts";
 import { planNotices } from "./notices.ts";
+import { offeredTimes } from "./offered.ts";
 import type { Days } from "./open-times.ts";
 import { sendsMail, sendsTexts } from "./sender.ts";
 
@@ -37,9 +38,8 @@ const day = z.iso.date("is not a date such as 2027-03-08");
 export const someDays = z.object({ from: day, to: day });
 
 /** When its guests could book it. */
-export function openSlots(account: Account, typeId: string, days: Days): string[] {
-  const type = meetingTypeById(account, typeId);
-  const starts = openStarts(account, type, days, account.now().getTime());
+export async function openSlots(account: Account, typeId: string, days: Days): Promise<string[]> {
+  const starts = await offeredTimes(account, meetingTypeById(account, typeId), days);
   return starts.map((start) => new Date(start).toISOString());
 }
 

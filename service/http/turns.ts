@@ -36,5 +36,6 @@ export function turns({
 }
 
 const AT_ONCE = 4;
-const LONGEST_TURN = 50;
+/** Milliseconds for which one request may keep all others waiting. */
+export const LONGEST_TURN = 50;
 const LATE = 5;

@@ -27,8 +27,8 @@ export const tasks: Area = {
     account.write((tx) => insert(tx, "settings", { key: "series_model", value: "2" }));
   },
   routes(app) {
-    app.get("/tasks", (c) => {
-      const tasks = listTasks(c.var.account, readQuery(c, taskQuery));
+    app.get("/tasks", async (c) => {
+      const tasks = await listTasks(c.var.account, readQuery(c, taskQuery));
       return c.json({ tasks, timezone: accountZone(c.var.account) } satisfies TasksReply);
     });
 

@@ -9,7 +9,7 @@ import { time } from "../records/bodies.ts";
 import { faulty } from "../refusal.ts";
 import type { Account } from "../store/account.ts";
 import { accountZone } from "./dates.ts";
-import { projectDates } from "./projection.ts";
+import { projectInTurns } from "./projection.ts";
 import { shownTasks } from "./rows.ts";
 import { dayAfter } from "./series.ts";
 
@@ -33,7 +33,7 @@ export const taskQuery = z.object({
 
 type TaskQuery = z.output<typeof taskQuery>;
 
-export function listTasks(account: Account, query: TaskQuery): Task[] {
+export async function listTasks(account: Account, query: TaskQuery): Promise<Task[]> {
   const { from, to } = query.due === "today" ? today(account) : query;
   const isWindow = from !== undefined && to !== undefined;
   if (isWindow && Date.parse(to) - Date.parse(from) > LONGEST_WINDOW) {
@@ -42,7 +42,8 @@ export function listTasks(account: Account, query: TaskQuery): Task[] {
   const stored = query.expand ? [] : storedTasks(account, { ...query, from, to });
   const hasProjected = isWindow && query.status !== "done" && !query.search;
   if (!hasProjected) return stored;
-  return [...stored, ...projectDates(account, { ...query, from, to })]
+  const projected = await projectInTurns(account, { ...query, from, to });
+  return [...stored, ...projected]
     .sort((a, b) => Date.parse(a.due_at ?? "") - Date.parse(b.due_at ?? ""))
     .slice(0, query.expand ? undefined : query.limit);
 }

@@ -1,7 +1,10 @@
 /** The dates of series that nobody has touched: worked out for a window of time, never stored. */
+import { setImmediate } from "node:timers/promises";
 import type { ProjectedOccurrence } from "../../domain/api/tasks.ts";
 import { TASK_JOINS } from "../../domain/rows/tasks.ts";
 import { dateKeyInZone } from "../../domain/zones.ts";
+import { LONGEST_TURN } from "../http/turns.ts";
+import { refuse } from "../refusal.ts";
 import type { Db } from "../store/sqlite.ts";
 import { datesFrom, dayAfter, dayBefore, type Stretch, timesOf } from "./series.ts";
 
@@ -25,14 +28,36 @@ interface StretchRow extends Omit<Stretch, "skipped"> {
 }
 
 /** Those that are due in the window, or still go on when it begins. */
-export function projectDates(db: Db, window: Window): ProjectedOccurrence[] {
+export const projectDates = (db: Db, window: Window): ProjectedOccurrence[] => [
+  ...datesIn(db, window),
+];
+
+const MOST_LISTED = 50_000;
+
+/** The same for long windows: a year of a hundred daily series takes half a second, in which others get their turn. */
+export async function projectInTurns(db: Db, window: Window): Promise<ProjectedOccurrence[]> {
+  const found: ProjectedOccurrence[] = [];
+  let since = performance.now();
+  for (const date of datesIn(db, window)) {
+    if (found.push(date) > MOST_LISTED) {
+      throw refuse("STOPPED", "There are too many dates in this time. Ask for fewer days.");
+    }
+    if (performance.now() - since < LONGEST_TURN) continue;
+    await setImmediate();
+    since = performance.now();
+  }
+  return found;
+}
+
+/** What it needs of the account is read at the beginning. */
+function* datesIn(db: Db, window: Window): Generator<ProjectedOccurrence> {
   // A day wider on both sides than UTC says: the zones decide.
   const last = dayAfter(window.to.slice(0, 10));
   const series = stretchesIn(db, window, dayBefore(window.from.slice(0, 10)), last);
   const firstOf = ({ seconds, zone }: StretchRow) =>
     dateKeyInZone(Date.parse(window.from) - (seconds ?? 0) * 1000, zone);
   const first = series.map(firstOf).sort()[0];
-  if (!first) return [];
+  if (!first) return;
   const stored = new Set(
     db
       .all<{ date: string }>(
@@ -43,7 +68,6 @@ export function projectDates(db: Db, window: Window): ProjectedOccurrence[] {
       )
       .map((row) => row.date),
   );
-  const found: ProjectedOccurrence[] = [];
   for (const row of series) {
     const stretch = { ...row, skipped: JSON.parse(row.skipped) };
     for (const [date] of datesFrom([stretch], firstOf(row))) {
@@ -51,10 +75,9 @@ export function projectDates(db: Db, window: Window): ProjectedOccurrence[] {
       if (times.due_at > window.to) break;
       const isOver = times.due_at < window.from && !(times.end_at && times.end_at > window.from);
       if (isOver || stored.has(row.root_id + date)) continue;
-      found.push({ ...shown(row), ...times, id: `${row.root_id}_${date}` });
+      yield { ...shown(row), ...times, id: `${row.root_id}_${date}` };
     }
   }
-  return found;
 }
 
 function stretchesIn(db: Db, window: Window, first: string, last: string): StretchRow[] {

@@ -15,10 +15,11 @@ import type { Service } from "../../service.ts";
 import type { Account } from "../../store/account.ts";
 import { once } from "../../store/once.ts";
 import { unlocked } from "../../store/unlocked.ts";
-import { answer, assertOpen, book, openStarts } from "../bookings.ts";
+import { answer, assertOpen, book } from "../bookings.ts";
 import { manageAddress } from "../manage-address.ts";
 import { openMeetingType } from "../meeting-types.ts";
 import { planNotices } from "../notices.ts";
+import { offeredTimes } from "../offered.ts";
 import { lastDay } from "../open-times.ts";
 import { sendsMail } from "../sender.ts";
 import { showBookingPage } from "./frame.ts";
@@ -55,7 +56,7 @@ export function serveBookingPages(app: Hono, service: Service): void {
       shop: shopOf(service, account),
       body: picker({
         type,
-        openTimes: openMinutes(account, type),
+        openTimes: await openMinutes(account, type),
         verb: "Book",
         fields: guestFields(type.intake_questions),
         hint: sendsMail(service, account)
@@ -73,7 +74,7 @@ export function serveBookingPages(app: Hono, service: Service): void {
     const { account, type } = found;
     const answered = answersTo(type.intake_questions, answers);
     await unlocked(account);
-    const { id } = withOpenTimes(account, type, () =>
+    const { id } = await withOpenTimes(account, type, () =>
       account.write((tx) =>
         once(tx, `book ${request_id}`, () => {
           const start = Date.parse(start_at);
@@ -95,24 +96,30 @@ export function serveBookingPages(app: Hono, service: Service): void {
 }
 
 /** What the page needs to offer other times where one is gone. */
-export function withOpenTimes<T>(
+export async function withOpenTimes<T>(
   account: Account,
   type: MeetingType,
   run: () => T,
   moved?: string,
-): T {
+): Promise<T> {
   try {
     return run();
   } catch (error) {
     if (!(error instanceof Refusal) || error.code !== "CONFLICT") throw error;
-    throw refuse(error.code, error.message, { open_times: openMinutes(account, type, moved) });
+    throw refuse(error.code, error.message, {
+      open_times: await openMinutes(account, type, moved),
+    });
   }
 }
 
-export function openMinutes(account: Account, type: MeetingType, moved?: string): number[] {
+export async function openMinutes(
+  account: Account,
+  type: MeetingType,
+  moved?: string,
+): Promise<number[]> {
   const now = account.now().getTime();
   const days = { from: dateKeyInZone(now, type.availability.timezone), to: lastDay(type, now) };
-  return openStarts(account, type, days, now, moved).map((start) => start / MINUTE);
+  return (await offeredTimes(account, type, days, moved)).map((start) => start / MINUTE);
 }
 
 function bookable(

@@ -46,7 +46,7 @@ export function serveManagePages(app: Hono, service: Service): void {
     const body = isMoving
       ? picker({
           type,
-          openTimes: openMinutes(account, type, booking.task_id),
+          openTimes: await openMinutes(account, type, booking.task_id),
           verb: "Move to",
           hint: html`Now on ${startInWords(account, booking, booking.due_at)}. <a href="?">Leave it there</a>`,
         })
@@ -70,7 +70,7 @@ export function serveManagePages(app: Hono, service: Service): void {
         update(tx, "bookings", booking.id, { timezone: body.timezone });
         planNotices(tx, booking.id);
       });
-    withOpenTimes(account, type, move, booking.task_id);
+    await withOpenTimes(account, type, move, booking.task_id);
     return c.json({ url: manageAddress(service, account.id, booking.id) });
   });
 

@@ -83,8 +83,8 @@ export const REACHING: Record<string, Tool> = {
   get_open_times: reading(
     "When a kind of meeting can be booked on these days.",
     someDays.extend({ meeting_type_id: id }),
-    (account, { meeting_type_id, ...days }) => ({
-      open_times: openSlots(account, meeting_type_id, days),
+    async (account, { meeting_type_id, ...days }) => ({
+      open_times: await openSlots(account, meeting_type_id, days),
     }),
   ),
   book_meeting: sending(

@@ -123,7 +123,7 @@ export const READING: Record<string, Tool> = {
   find_tasks: reading(
     "Finds tasks, events and meetings by words, by when they are due, or by whom they are about.",
     taskQuery.omit({ expand: true }).extend({ limit }),
-    (account, query) => ({ tasks: listTasks(account, query) }),
+    async (account, query) => ({ tasks: await listTasks(account, query) }),
   ),
   find_invoices: reading(
     "Finds invoices by number or customer, with what is owed; outstanding finds the unpaid ones.",
