@@ -183,15 +183,23 @@ function Billing({ contactId }: { contactId: string }) {
 }
 
 function Texting({ contactId }: { contactId: string }) {
-  const load = useLoad(() => apiClient.contacts.consent.get(contactId), []);
-  const consent = load.state === "there" ? load.value.sms : undefined;
+  const load = useLoad(
+    () =>
+      Promise.all([apiClient.contacts.consent.get(contactId), apiClient.contacts.get(contactId)]),
+    [],
+  );
+  const [{ sms: consent }, contact] = load.state === "there" ? load.value : [{}];
+  // Whoever opted out has taken back what they agreed to before.
+  const hasLeft = contact?.unsubscribed_channels.includes("sms");
   return (
     <Card title="Texting" icon={MessageCircle} tile="green">
       <Facts>
         <SideCardFact label="Consent">
-          {consent
-            ? `Agreed ${formatDateText(consent.given_at)}${consent.source === "form" ? ", on a form" : ""}`
-            : "Not recorded"}
+          {hasLeft
+            ? "Opted out"
+            : consent
+              ? `Agreed ${formatDateText(consent.given_at)}${consent.source === "form" ? ", on a form" : ""}`
+              : "Not recorded"}
         </SideCardFact>
       </Facts>
     </Card>
