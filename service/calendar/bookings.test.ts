@@ -363,4 +363,9 @@ test("who has given a phone number hears by text, too, once the owner has one to
   expect((await maya.call("POST", `/meeting-types/${type.id}/book`, booking)).body).toMatchObject({
     confirmation_message: expect.stringContaining("0122"),
   });
+  await maya.call("POST", "/sms-optouts", { phones: [ben.phone_secondary] });
+  const next = { ...booking, start_at: "2027-03-09T15:00:00.000Z" };
+  expect((await maya.call("POST", `/meeting-types/${type.id}/book`, next)).body).toMatchObject({
+    confirmation_message: "Booked. Nothing was sent: Ben has no email address and wants no texts.",
+  });
 });

@@ -2,7 +2,7 @@
 import { z } from "zod";
 import type { BookingReply } from "../../domain/api/calendar.ts";
 import { MEETING_LOCATIONS } from "../../domain/meetings.ts";
-import { formatPhone } from "../../domain/phone.ts";
+import { formatPhone, phoneKey } from "../../domain/phone.ts";
 import { line, text } from "../http/read.ts";
 import { time } from "../records/bodies.ts";
 import { refuse } from "../refusal.ts";
@@ -10,6 +10,7 @@ import { countForHour } from "../sending/gate.ts";
 import type { Service } from "../service.ts";
 import type { Account } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
+import { stoppedNumbers } from "../texts/opt-outs.ts";
 import { book, conflictsAt } from "./bookings.ts";
 import { type Guest, guestFrom } from "./guests.ts";
 import { meetingTypeById } from "./meeting-types.ts";
@@ -83,13 +84,20 @@ function guestOf(db: Db, { contact_id, name, email, phone }: OwnBooking): Guest 
 
 /** Nothing is called sent before a server has taken it. */
 function messageTo(service: Service, db: Db, { name, email, phone }: Guest): string {
+  const wantsTexts = phone && !stoppedNumbers(db).has(phoneKey(phone));
   const told = [
     email && sendsMail(service, db) && email,
-    phone && sendsTexts(db) && formatPhone(phone),
+    wantsTexts && sendsTexts(db) && formatPhone(phone),
   ];
   const places = told.filter(Boolean).join(" and ");
   if (places) return `Booked. The confirmation goes to ${places}.`;
-  return email
-    ? `Booked. Nothing was sent to ${email}: no mailbox is connected, and Halvery has no mail server yet.`
-    : `Booked. Nothing was sent: ${name} has no email address${phone ? ", and you have no number to text from" : " or phone number"}.`;
+  if (email) {
+    return `Booked. Nothing was sent to ${email}: no mailbox is connected, and Halvery has no mail server yet.`;
+  }
+  const why = wantsTexts
+    ? ", and you have no number to text from"
+    : phone
+      ? " and wants no texts"
+      : " or phone number";
+  return `Booked. Nothing was sent: ${name} has no email address${why}.`;
 }
