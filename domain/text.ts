@@ -34,7 +34,7 @@ export function foldText(...values: (string | null | undefined)[]): string {
 export function respelledWords(text: string | null): string | null {
   if (!text || !RESPELLED.test(text)) return null;
   const words = new Set(text.match(/[\p{L}\p{M}\p{N}]+/gu));
-  return foldText(...[...words].filter((word) => RESPELLED.test(word)));
+  return foldText([...words].filter((word) => RESPELLED.test(word)).join(" "));
 }
 
 const RESPELLED = /[łøđðþæœßıŁØĐÐÞÆŒẞ]/;
