@@ -57,17 +57,15 @@ function conditionsOf({ q, status, outstanding }: Filter): Condition[] {
   ];
 }
 
-/** What was typed to find a document, if anything. */
+/** What was typed to find a document, if anything: part of its own words, or of its customer's present name. */
 export function textIs(typed: string | undefined): Condition[] {
   const text = foldText(typed?.trim());
-  return text ? [[`instr(${SEARCHED}, ?)`, text]] : [];
+  return text ? [[FOUND, text, text, text]] : [];
 }
 
-/** A draft goes by its customer's present name. */
-const SEARCHED = `iif(i.status = 'draft', coalesce(
-    (SELECT searchable_text FROM contacts WHERE id = i.contact_id AND deleted_at IS NULL),
-    (SELECT searchable_text FROM companies WHERE id = i.company_id AND deleted_at IS NULL),
-    i.searchable_text), i.searchable_text)`;
+const FOUND = `(instr(i.searchable_text, ?)
+  OR i.contact_id IN (SELECT id FROM contacts WHERE deleted_at IS NULL AND instr(searchable_text, ?))
+  OR i.company_id IN (SELECT id FROM companies WHERE deleted_at IS NULL AND instr(searchable_text, ?)))`;
 
 /** Whom a list is about. */
 export function customerIs({ contact_id, company_id }: DocumentFilter): Condition {

@@ -3,7 +3,7 @@ import type { QuotesReply } from "../../../domain/api/billing/quotes.ts";
 import { billingAccount } from "../testing.ts";
 
 test("a quote changes as a draft only, takes a number, and leaves the list's sums right", async () => {
-  const { service, call, payload, quoted, quote } = await billingAccount();
+  const { contact, service, call, payload, quoted, quote } = await billingAccount();
   const terms = { valid_until: "2027-03-10", deposit_percent: "", deposit_amount: "150" };
   const draft = await call<{ quote: { id: string } }>("POST", "/quotes", {
     ...payload(),
@@ -32,6 +32,9 @@ test("a quote changes as a draft only, takes a number, and leaves the list's sum
   });
   expect(await list("q=tessier&status=open")).toMatchObject({ total: 1 });
   expect(await list("q=qt-0001")).toMatchObject({ total: 1, quotes: [{ id }] });
+  // Whoever has married since is found by either name.
+  await call("PATCH", `/contacts/${contact}`, { last_name: "Okafor" });
+  for (const name of ["tessier", "okafor"]) expect((await list(`q=${name}`)).total).toBe(3);
   // A yes by phone counts later, too.
   await call("POST", `/quotes/${id}/accept`, {});
   expect(await quote(id)).toMatchObject({ status: "accepted", accepted_via: "manual" });
