@@ -26,13 +26,14 @@ import { createService } from "./create-service.ts";
 import { assertOwnName, proxyWatch } from "./http/caller.ts";
 import { replyToFailure } from "./http/failure.ts";
 import { turns } from "./http/turns.ts";
-import { changeStaff } from "./identity/staff.ts";
+import { changeStaff, dropTwoFactor } from "./identity/commands.ts";
 import { watchClock } from "./jobs/steady.ts";
 import { listen } from "./listen.ts";
 import { lockFolder } from "./lock.ts";
 
 const COMMANDS = `  npm run service
   npm run service -- staff ADDRESS [off]
+  npm run service -- two-factor ADDRESS off
   npm run service -- copy FOLDER`;
 const TICK = 1_000;
 /** For what is under way when the service is told to end. */
@@ -48,6 +49,8 @@ async function carryOut(): Promise<void> {
   if (!command) return run();
   if (command === "staff" && subject && (change ?? "off") === "off") {
     console.log(changeStaff(dataDir, subject, change !== "off"));
+  } else if (command === "two-factor" && subject && change === "off") {
+    console.log(dropTwoFactor(dataDir, subject));
   } else if (command === "copy" && subject && !change) {
     await copyData(dataDir, subject);
     console.log(`${subject} holds all that was in ${dataDir}.`);

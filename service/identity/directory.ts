@@ -182,3 +182,14 @@ export function identityById(directory: Directory, id: string): Identity {
 export function identityByEmail(directory: Directory, email: string): Identity | undefined {
   return directory.get<Identity>("SELECT * FROM identities WHERE email = ?", email);
 }
+
+/** From then on the password is enough. */
+export function endTwoFactor(directory: Directory, userId: string): void {
+  directory.transaction(() => {
+    directory.run(
+      "UPDATE identities SET mfa_secret = NULL, mfa_enabled_at = NULL WHERE id = ?",
+      userId,
+    );
+    directory.run("DELETE FROM recovery_codes WHERE user_id = ?", userId);
+  });
+}

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { testService } from "../testing.ts";
 import { codeAt } from "./codes.ts";
+import { dropTwoFactor } from "./commands.ts";
 
 const email = "maya@shop.test";
 const password = "correct horse";
@@ -34,4 +35,8 @@ test("who signs in with two factors is told of a lost key, and gets in by a reco
   expect(await signIn({ recovery_code: "OLDC-ODE3" })).toBe("KEY_LOST");
   expect(await signIn({ recovery_code: body.recovery_codes[0] })).toBe(200);
   expect(await signIn({ recovery_code: body.recovery_codes[0] })).toBe("KEY_LOST");
+
+  expect(await signIn({})).toBe("MFA_REQUIRED");
+  expect(dropTwoFactor(dataDir, email)).toContain("signs in with the password alone");
+  expect(await signIn({})).toBe(200);
 });

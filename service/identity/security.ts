@@ -14,7 +14,7 @@ import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { deleteAccount } from "./accounts.ts";
 import { authenticatorUri, hashRecoveryCode, makeRecoveryCode, toBase32 } from "./codes.ts";
-import { type Identity, identityById } from "./directory.ts";
+import { endTwoFactor, type Identity, identityById } from "./directory.ts";
 import { voidLinks } from "./links.ts";
 import { startEmailChange } from "./mails.ts";
 import { hashPassword, newPassword } from "./passwords.ts";
@@ -123,13 +123,7 @@ export function serveSecurity(app: App, service: Service): void {
       if (body.code) await checkCode(service, identity, body.code);
       else await checkPassword(identity, body.password ?? "");
     });
-    directory.transaction(() => {
-      directory.run(
-        "UPDATE identities SET mfa_secret = NULL, mfa_enabled_at = NULL WHERE id = ?",
-        userId,
-      );
-      directory.run("DELETE FROM recovery_codes WHERE user_id = ?", userId);
-    });
+    endTwoFactor(directory, userId);
     return c.json({ ok: true });
   });
 

@@ -1,0 +1,43 @@
+/** What only a command on the service's machine does with a user. It works beside a running service. */
+import { join } from "node:path";
+import { isAway } from "../data-folder.ts";
+import { openSecrets } from "../store/secrets.ts";
+import {
+  type Directory,
+  endTwoFactor,
+  type Identity,
+  identityByEmail,
+  openDirectory,
+} from "./directory.ts";
+
+/** Staff may use the console that looks after all accounts. */
+export const changeStaff = (dataDir: string, email: string, isStaff: boolean): string =>
+  changeUser(dataDir, email, (directory, identity) => {
+    if (!identity.email_verified_at) return `${email} is not confirmed yet.`;
+    directory.run("UPDATE identities SET is_admin = ? WHERE id = ?", isStaff, identity.id);
+    return `${email} is ${isStaff ? "now" : "no longer"} staff.`;
+  });
+
+/** For who has lost both the authenticator and the recovery codes, and could never sign in again. */
+export const dropTwoFactor = (dataDir: string, email: string): string =>
+  changeUser(dataDir, email, (directory, { id }) => {
+    endTwoFactor(directory, id);
+    return `${email} signs in with the password alone.`;
+  });
+
+/** Answers what to tell who typed the command. */
+function changeUser(
+  dataDir: string,
+  email: string,
+  change: (directory: Directory, identity: Identity) => string,
+): string {
+  const path = join(dataDir, "directory.db");
+  if (isAway(path)) return `There is no account service in ${dataDir}.`;
+  const directory = openDirectory(path, openSecrets(dataDir).key("sessions"));
+  try {
+    const identity = identityByEmail(directory, email.trim().toLowerCase());
+    return identity ? change(directory, identity) : `Nobody has signed up with ${email}.`;
+  } finally {
+    directory.close();
+  }
+}
