@@ -133,3 +133,12 @@ test("on another site a form has nothing of ours around it, and can restyle noth
   await shop.call("DELETE", `/forms/${form.id}`);
   expect(await open()).toContain("This form is gone");
 });
+
+test("who sends one form again and again keeps nobody at the same address from another one", async () => {
+  const shop = await campaignAccount();
+  const [flooded, other] = [await newForm(shop), await newForm(shop)];
+  const { send } = visitor(shop, flooded);
+  for (let times = 0; times < 60; times++) expect((await send({}, 0)).status).toBe(400);
+  expect((await send(ada, 3_000)).status).toBe(429);
+  expect((await visitor(shop, other).send(ada)).status).toBe(200);
+});

@@ -20,9 +20,9 @@ import { type Filled, lookSheet, OPENED, questions, showForm, TRAP, thanks } fro
 import { submit } from "./submitting.ts";
 
 const PATH = "/f/:token";
-/** In a quarter of an hour, from one address and for one form. */
-const MOST_OF_ONE_CALLER = 20;
-const MOST_OF_ONE_FORM = 5_000;
+/** Of one form in a quarter of an hour. All visitors of a fair, or of a mobile network, may share one address. */
+const MOST_OF_ONE_CALLER = 60;
+const MOST_OF_ALL = 5_000;
 /** Nobody fills in a form that fast. */
 const QUICKEST = 2_000;
 const DAY = 24 * 3_600_000;
@@ -57,10 +57,10 @@ export function serveForms(app: Hono, service: Service): void {
   });
 
   app.post(PATH, async (c) => {
-    countTry(service, `form:${callerOf(c)}`, MOST_OF_ONE_CALLER);
     const open = openForm(service, c);
     if (!open) throw refuse("NOT_FOUND", "This form is no longer there.");
     const { account, form } = open;
+    countTry(service, `form of ${form.id}:${callerOf(c)}`, MOST_OF_ONE_CALLER);
     const given = await readForm(c, z.record(z.string(), z.string()));
     const answers = readAnswers(form.fields, given);
     const faults = faultsIn(form.fields, answers);
@@ -74,7 +74,7 @@ export function serveForms(app: Hono, service: Service): void {
     assertByHand(service, open, opened);
     // Who fills in what nobody sees is told that all went well.
     if (!given[TRAP]) {
-      countTry(service, `form of ${form.id}`, MOST_OF_ONE_FORM);
+      countTry(service, `form of ${form.id}`, MOST_OF_ALL);
       const campaign = readerOf(service, account, c.req.query("r"))?.campaign_id ?? null;
       await unlocked(account);
       account.write((tx) =>
