@@ -107,7 +107,8 @@ export function Combobox<Option extends ComboboxOption>(props: ComboboxProps<Opt
         }}
         onFocus={(event) => {
           props.onFocus?.(event);
-          if (!props.value) show(true);
+          // A page that has just opened isn't covered by what could be chosen.
+          if (!props.value && !props.autoFocus) show(true);
         }}
         onClick={() => show(true)}
         onBlur={(event) => {

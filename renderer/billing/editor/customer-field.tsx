@@ -95,7 +95,13 @@ const CustomerInput = ({ text, onClear, ...combobox }: CustomerInputProps) => (
       size={14}
       className="pointer-events-none absolute inset-y-0 left-2.75 my-auto text-second"
     />
-    <Combobox {...combobox} value={text} placeholder="Start typing a name…" className="pr-8 pl-8" />
+    <Combobox
+      {...combobox}
+      autoFocus={!text}
+      value={text}
+      placeholder="Start typing a name…"
+      className="pr-8 pl-8"
+    />
     {onClear && (
       <button
         type="button"
