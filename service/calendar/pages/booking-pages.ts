@@ -25,7 +25,7 @@ import { sendsMail } from "../sender.ts";
 import { showBookingPage } from "./frame.ts";
 import { guestFields, LONGEST_ANSWER, picker } from "./picker.ts";
 
-/** In a quarter of an hour, from one address. */
+/** Of one shop in a quarter of an hour, from one address. */
 const MOST_BOOKINGS = 30;
 /** Whoever is named as the guest gets mails and texts, perhaps without having asked for any. */
 const MOST_OF_ONE_GUEST = 10;
@@ -67,11 +67,10 @@ export function serveBookingPages(app: Hono, service: Service): void {
   });
 
   app.post("/book/:user/:type", async (c) => {
-    countTry(service, `book:${callerOf(c)}`, MOST_BOOKINGS);
+    const shop = bookableNow(service, c).account;
+    countTry(service, `book ${shop.id}:${callerOf(c)}`, MOST_BOOKINGS);
     const { start_at, timezone, request_id, answers, ...guest } = await readBody(c, booking);
-    const found = bookable(service, c);
-    if (!found) throw refuse("NOT_FOUND", "This can no longer be booked.");
-    const { account, type } = found;
+    const { account, type } = bookableNow(service, c);
     const answered = answersTo(type.intake_questions, answers);
     await unlocked(account);
     const { id } = await withOpenTimes(account, type, () =>
@@ -133,6 +132,12 @@ function bookable(
   const account = owner && service.account(owner.id);
   const type = account && openMeetingType(account, c.req.param("type"));
   return type && { account, type };
+}
+
+function bookableNow(...asked: Parameters<typeof bookable>) {
+  const found = bookable(...asked);
+  if (found) return found;
+  throw refuse("NOT_FOUND", "This can no longer be booked.");
 }
 
 /** The same for whatever isn't there, so that nobody learns who has an account. */
