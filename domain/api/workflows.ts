@@ -161,6 +161,8 @@ export interface WorkflowRun {
   status: RunStatus;
   /** What started it, in words. */
   triggered_by: string;
+  /** Whom it is about. */
+  contact?: { id: string; name: string } | null;
   started_at: number;
   step_results: StepResult[];
   error: string | null;

@@ -86,8 +86,10 @@ test("two programs that answer each other's texts stop for the day", async () =>
     await workflows.settle(4);
   }
   expect(answered).toBe(5);
-  expect((await workflows.runs(id))[0]?.step_results[0]).toMatchObject({
-    status: "skipped",
-    detail: expect.stringContaining("answered them often enough"),
+  expect((await workflows.runs(id))[0]).toMatchObject({
+    contact: { name: "Ada" },
+    step_results: [
+      { status: "skipped", detail: expect.stringContaining("answered them often enough") },
+    ],
   });
 });

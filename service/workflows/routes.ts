@@ -10,7 +10,7 @@ import { secondsOf } from "../store/times.ts";
 import { assertSchedule, changes, definition, schedule } from "./body.ts";
 import { limitRoutes } from "./limits.ts";
 import { workflowById } from "./rows.ts";
-import { listRuns, type Run } from "./runs.ts";
+import { type ListedRun, listRuns } from "./runs.ts";
 import { outcomeOf, runNow } from "./starting.ts";
 import {
   createWorkflow,
@@ -77,10 +77,11 @@ const shown = (account: Account, id: string): { workflow: WorkflowSummary } => (
   workflow: summaryOf(account, workflowById(account, id), account.now()),
 });
 
-const shownRun = (run: Run): WorkflowRun => ({
+const shownRun = (run: ListedRun): WorkflowRun => ({
   id: run.id,
   status: run.status,
   triggered_by: run.triggered_by,
+  contact: run.contact_id ? { id: run.contact_id, name: run.contact_name || "Unnamed" } : null,
   started_at: secondsOf(run.created_at) ?? 0,
   step_results: run.results,
   error: run.error,

@@ -99,14 +99,21 @@ function readRun(row: Record<string, string | null>): Run {
   return { ...row, ...Object.fromEntries(parsed) } as Run;
 }
 
-export function listRuns(db: Db, workflowId: string): Run[] {
+export interface ListedRun extends Run {
+  contact_id: string | null;
+  contact_name: string | null;
+}
+
+export function listRuns(db: Db, workflowId: string): ListedRun[] {
   return db
     .all<Record<string, string | null>>(
-      `SELECT * FROM workflow_runs WHERE workflow_id = ? AND deleted_at IS NULL
-       ORDER BY created_at DESC, id DESC LIMIT 100`,
+      `SELECT r.*, c.id AS contact_id, trim(concat_ws(' ', c.first_name, c.last_name)) AS contact_name
+       FROM workflow_runs r LEFT JOIN contacts c
+         ON c.id = iif(r.entity_type = 'contact', r.entity_id, r.payload ->> '$.contact_id') AND c.deleted_at IS NULL
+       WHERE r.workflow_id = ? AND r.deleted_at IS NULL ORDER BY r.created_at DESC, r.id DESC LIMIT 100`,
       workflowId,
     )
-    .map(readRun);
+    .map((row) => readRun(row) as ListedRun);
 }
 
 const MOST_KEPT = 1_000;

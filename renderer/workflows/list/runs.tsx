@@ -1,4 +1,5 @@
 /** What a workflow has done lately, step by step. */
+import { Link } from "react-router";
 import type {
   RunStatus,
   StepResult,
@@ -40,7 +41,15 @@ export const RunHistory = ({ workflow }: { workflow: WorkflowSummary }) => (
       <>
         <p className="flex items-center gap-2">
           <StatusPill tone={TONES[run.status]}>{run.status}</StatusPill>
-          <span className="min-w-0 flex-1 truncate">{formatEventName(run.triggered_by)}</span>
+          <span className="min-w-0 flex-1 truncate">
+            {formatEventName(run.triggered_by)}
+            {run.contact && (
+              <>
+                {" · "}
+                <Link to={`/contacts/${run.contact.id}`}>{run.contact.name}</Link>
+              </>
+            )}
+          </span>
           <time className="shrink-0 text-muted text-small">{formatUnixShort(run.started_at)}</time>
         </p>
         {run.step_results.map((result) => (
