@@ -69,7 +69,8 @@ export const tasks = group("tasks", {
     "GET /tasks/:id/google-link?scope",
   ),
   bulkDelete: request<(ids: string[]) => BulkDeleteResult | undefined>(),
-  toggle: request<(id: string) => Task | null>(),
+  /** `done` is what the user wants: somebody else may have ticked it meanwhile. Left out, it becomes the opposite. */
+  toggle: request<(id: string, done?: boolean) => Task | null>(),
   snooze: request<(id: string, minutes: number) => Task | null>(),
   overdueCount: request<() => number>(),
   dueSoon: request<(minutes: number) => Task[]>(),

@@ -161,8 +161,8 @@ function tasksFrom(tasks: Tasks, { account, here }: Zones): Tasks {
     search: async (...search) => (await tasks.search(...search)).map(shown),
     dueSoon: async (minutes) => (await tasks.dueSoon(minutes)).map(shown),
     create: async (fields) => shown(await tasks.create(await stored(fields))),
-    async toggle(id) {
-      const task = await tasks.toggle(id);
+    async toggle(...tick) {
+      const task = await tasks.toggle(...tick);
       return task && shown(task);
     },
     async snooze(id, minutes) {

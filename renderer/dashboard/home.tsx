@@ -62,7 +62,7 @@ export function HomeDashboard() {
     let toggled: Task | null;
     try {
       const { id } = await materializeIfProjected(task);
-      toggled = await apiClient.tasks.toggle(id);
+      toggled = await apiClient.tasks.toggle(id, !task.is_done);
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Could not update that task."));
       return;

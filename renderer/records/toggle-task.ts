@@ -19,7 +19,7 @@ export async function toggleTask(task: ShownTask, change: Change, reload: () => 
   }
   try {
     const stored = await materializeIfProjected(task);
-    await apiClient.tasks.toggle(stored.id);
+    await apiClient.tasks.toggle(stored.id, task.is_done !== 1);
     if (stored !== task) reload();
   } catch (failure) {
     put(task);

@@ -112,7 +112,9 @@ function TaskOf({ id }: { id: string }) {
           shape="circle"
           aria-label={done ? "Mark not done" : "Mark done"}
           checked={done}
-          onChange={() => change(() => apiClient.tasks.toggle(id), "Could not update the task.")}
+          onChange={() =>
+            change(() => apiClient.tasks.toggle(id, !done), "Could not update the task.")
+          }
           className="mt-1.75"
         />
         <div className="min-w-0 flex-1">

@@ -31,6 +31,8 @@ test("a task shows its links, in the list, by itself and after a change", async 
   expect(meeting.rsvp_status).toBeNull();
 
   expect(await api.tasks.toggle(task.id)).toMatchObject({ is_done: 1 });
+  // A colleague who still saw it open.
+  expect(await api.tasks.toggle(task.id, true)).toMatchObject({ is_done: 1 });
   expect(await api.tasks.toggle(task.id)).toMatchObject({ is_done: 0, completed_at: null });
   expect(await api.tasks.toggle("nobody")).toBeNull();
   expect(await api.tasks.search(" dejeuner ", 500)).toHaveLength(1);

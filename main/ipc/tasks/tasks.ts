@@ -53,9 +53,10 @@ export function registerTaskHandlers(endpoint: Endpoint): void {
         }),
       );
     },
-    async toggle(id) {
+    async toggle(id, done) {
       const task = await readTask(id);
-      return task && patchTask(id, { is_done: !task.is_done });
+      if (!task || done === Boolean(task.is_done)) return task;
+      return patchTask(id, { is_done: !task.is_done });
     },
     async snooze(id, minutes) {
       const task = await readTask(id);

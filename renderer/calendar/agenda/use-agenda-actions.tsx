@@ -49,7 +49,7 @@ export function useAgendaActions(options: AgendaActionsOptions): AgendaActions {
       completed_at: is_done ? null : new Date().toISOString(),
     });
     try {
-      await apiClient.tasks.toggle((await materializeIfProjected(task)).id);
+      await apiClient.tasks.toggle((await materializeIfProjected(task)).id, !is_done);
       refreshBadges();
     } catch {
       change(id, { is_done, completed_at });
@@ -117,7 +117,7 @@ export function useAgendaActions(options: AgendaActionsOptions): AgendaActions {
     let failures = 0;
     for (const task of open) {
       try {
-        await apiClient.tasks.toggle((await materializeIfProjected(task)).id);
+        await apiClient.tasks.toggle((await materializeIfProjected(task)).id, true);
       } catch {
         failures++;
       }
