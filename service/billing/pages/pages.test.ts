@@ -79,7 +79,7 @@ test("a quote is accepted once and by name, in time where the account is", async
 });
 
 test("whoever sends slowly accepts nothing once the link was taken back", async () => {
-  const { service, call, quoted, quote, link } = await billingAccount();
+  const { service, call, quoted, quote, link, page } = await billingAccount();
   const { id } = await quoted();
   const url = `http://localhost${await link("quotes", id)}/accept`;
   const slow = slowRequest(url, "application/x-www-form-urlencoded", "name=Eve");
@@ -88,6 +88,7 @@ test("whoever sends slowly accepts nothing once the link was taken back", async 
   slow.end();
   expect((await reply).status).toBe(404);
   expect((await quote(id)).status).toBe("open");
+  expect((await page(`${await link("quotes", id)}.%00/decline`, {})).status).toBe(303);
 });
 
 test("guests press only so often, and send only so much", async () => {

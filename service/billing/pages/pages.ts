@@ -50,7 +50,8 @@ export function serveDocumentPages(app: Hono, service: Service): void {
   ];
   for (const [place, kind] of KINDS) {
     const open = (c: Context): Opened | undefined => {
-      const token = c.req.param("token") ?? "";
+      // Signs that came along with a copied address open it all the same, but lead nowhere.
+      const token = c.req.param("token")?.replace(/[^\w-]/g, "") ?? "";
       const found = sharedBy(service, kind, token);
       return found && { ...found, kind, path: `/${place[1]}/${token}` };
     };
