@@ -88,6 +88,11 @@ test("what somebody fills in becomes a contact with all that belongs to it, once
   );
   expect(body.submissions).toHaveLength(2);
   expect(body.submissions[0]).toMatchObject({ contact_name: "Ada Long", data: { phone: "" } });
+
+  // For her child, whose name would be nowhere else.
+  await send({ ...ada, your_name: "Lily Long" });
+  const notes = account.all<{ body: string }>("SELECT body FROM notes");
+  expect(notes.filter((one) => one.body.includes(": Lily Long"))).toHaveLength(1);
 });
 
 test("the link in a campaign fills in its reader, and tells where they came from", async () => {

@@ -1,6 +1,7 @@
 /** What came in by a form becomes a contact with tags, a note, a task and what they agreed to: all of it, or nothing. */
 import { randomUUIDv7 } from "node:crypto";
 import type { FormTold, LeadFormField } from "../../../domain/api/campaigns/forms.ts";
+import { foldText } from "../../../domain/text.ts";
 import { contactOfGuest, presentStatus } from "../../calendar/guests.ts";
 import { recordConsent } from "../../contacts/consent.ts";
 import { contactById, fullName, updateContact } from "../../contacts/contacts.ts";
@@ -34,7 +35,10 @@ export function submit(
   }
   const campaign = campaignId ? findCampaign(tx, campaignId) : undefined;
   const name = person.name || person.email || person.phone || "Somebody";
-  createNote(tx, { contact_id, body: noteOf(form, answers, tx.now, campaign?.name) });
+  // Parents fill in forms for their children, with their own address.
+  const isThemselves = foldText(person.name) === foldText(fullName(contactById(tx, contact_id)));
+  const asked = form.fields.filter((field) => !(isThemselves && isName(field)));
+  createNote(tx, { contact_id, body: noteOf(form.name, asked, answers, tx.now, campaign?.name) });
   if (form.create_task) {
     const due_at = timeAfter(tx.now, HOUR);
     createTask(tx, {
@@ -98,14 +102,20 @@ function agree(
 }
 
 /** Everything that the contact's own fields don't hold, and in which words and when somebody agreed. */
-function noteOf(form: StoredForm, answers: Answers, now: string, campaign?: string): string {
-  const lines = form.fields.flatMap((field) => {
+function noteOf(
+  form: string,
+  fields: LeadFormField[],
+  answers: Answers,
+  now: string,
+  campaign?: string,
+): string {
+  const lines = fields.flatMap((field) => {
     const answer = answers[field.key];
-    if (!answer || isName(field)) return [];
+    if (!answer) return [];
     const asked = field.label || field.key;
     if (field.type !== "checkbox") return `${asked}${asked.endsWith("?") ? "" : ":"} ${answer}`;
     return `Agreed on ${now.slice(0, 16).replace("T", " at ")} UTC: “${field.label}”`;
   });
   const from = campaign ? [`From the campaign “${campaign}”`] : [];
-  return [`Filled in “${form.name}”`, ...lines, ...from].join("\n");
+  return [`Filled in “${form}”`, ...lines, ...from].join("\n");
 }
