@@ -92,6 +92,7 @@ export const notes = group("notes", {
   /** Those of the contact, else of the company, else of the deal, else all. */
   list: request<(options?: NoteListOptions) => Note[]>(),
   create: request<(note: NoteFields) => Note>(),
-  update: request<(id: string, body: string) => Note>(),
+  /** `before` is the text that the user began from, as with tasks. */
+  update: request<(id: string, body: string, before?: string) => Note>(),
   delete: passed<(id: string) => void>("DELETE /notes/:id"),
 });

@@ -3,6 +3,7 @@ import { z } from "zod";
 import type { Note, NoteFields, NoteReply, NotesReply } from "../../domain/api/tasks.ts";
 import type { App } from "../area.ts";
 import { count, readBody, readQuery, text } from "../http/read.ts";
+import { keepOthersChanges } from "../records/changes.ts";
 import { checkLinks } from "../records/links.ts";
 import { refuse } from "../refusal.ts";
 import { deletionStamp, insert, type Tx, update } from "../store/account.ts";
@@ -12,6 +13,8 @@ import type { Db } from "../store/sqlite.ts";
 const id = text(100).nullish();
 const body = text(200_000).refine((words) => words.trim() !== "", "must not be empty");
 export const newNote = z.object({ body, contact_id: id, company_id: id, deal_id: id });
+/** `before` is what the user began from. */
+const notePatch = z.object({ body, before: z.object({ body: text(200_000) }).optional() });
 
 const noteQuery = z.object({
   contact_id: text(100).optional(),
@@ -40,8 +43,9 @@ export function noteRoutes(app: App): void {
   });
 
   app.patch("/notes/:id", async (c) => {
-    const patch = await readBody(c, z.object({ body }));
+    const { before, ...patch } = await readBody(c, notePatch);
     const note = c.var.account.write((tx) => {
+      keepOthersChanges(noteById(tx, c.req.param("id")), patch, before);
       update(tx, "notes", c.req.param("id"), patch);
       return noteById(tx, c.req.param("id"));
     });

@@ -44,9 +44,10 @@ export function registerNotesHandlers(endpoint: Endpoint): void {
       }
       return (await workerApi<NoteReply>("/notes", { method: "POST", body: note })).note;
     },
-    async update(id, body) {
+    async update(id, body, before) {
       assertBody(body);
-      return (await workerApi<NoteReply>(pathOf(id), { method: "PATCH", body: { body } })).note;
+      const change = { body, ...(before !== undefined && { before: { body: before } }) };
+      return (await workerApi<NoteReply>(pathOf(id), { method: "PATCH", body: change })).note;
     },
   });
 }

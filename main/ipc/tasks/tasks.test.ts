@@ -106,7 +106,12 @@ test("a projected date becomes a task, and each scope deletes what it says", asy
 test("notes belong to a record and are never blank", async () => {
   const { api, contact_id } = await person();
   const note = await api.notes.create({ body: "Hello", contact_id });
-  await api.notes.update(note.id, "Hello again");
+  await api.notes.update(note.id, "Hello again", "Hello");
+  // A colleague began from the same words.
+  await expect(api.notes.update(note.id, "Hello, Ada", "Hello")).rejects.toMatchObject({
+    code: "CHANGED",
+    present: { body: "Hello again" },
+  });
   expect(await api.notes.list({ contact_id, dealId: "any" })).toMatchObject([
     { body: "Hello again" },
   ]);

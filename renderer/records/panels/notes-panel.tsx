@@ -35,7 +35,7 @@ export function NotesPanel({ notes, composerRef, when = dayOf }: NotesPanelProps
           id={note.id}
           body={note.body}
           when={when(note)}
-          onSave={(next) => edit(note.id, next)}
+          onSave={(next, before) => edit(note.id, next, before)}
           onDelete={() => remove(note.id)}
         />
       ))}

@@ -6,6 +6,7 @@ import { apiClient } from "../../api/client.ts";
 import { readDraft, writeDraft } from "../../stores/drafts.ts";
 import { confirm } from "../../ui/confirm.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { changedMeanwhile } from "../form/changed-meanwhile.ts";
 
 /** The one record that new notes belong to. */
 export type NoteLink = { contact_id: string } | { company_id: string } | { deal_id: string };
@@ -38,12 +39,15 @@ export function useNotes(list: readonly Note[], link: NoteLink, change: Change) 
         setSaving(false);
       }
     },
-    async edit(id: string, body: string) {
+    /** Where somebody else has changed it since, the editor says so. */
+    async edit(id: string, body: string, before: string) {
       try {
-        const note = await apiClient.notes.update(id, body);
+        const note = await apiClient.notes.update(id, body, before);
         change((notes) => notes.map((one) => (one.id === id ? note : one)));
       } catch (failure) {
-        toast.error(cleanErrorMessage(failure, "Could not save the note"));
+        if (!changedMeanwhile(failure)) {
+          toast.error(cleanErrorMessage(failure, "Could not save the note"));
+        }
         throw failure;
       }
     },

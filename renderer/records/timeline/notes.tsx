@@ -6,6 +6,7 @@ import { classes } from "../../ui/classes.ts";
 import { FIELD_CLASS } from "../../ui/input.tsx";
 import { shortcut } from "../../ui/shortcut.ts";
 import { useUnsavedChanges } from "../../ui/unsaved.ts";
+import { changedMeanwhile, changedNote } from "../form/changed-meanwhile.ts";
 
 interface NoteComposerProps {
   value: string;
@@ -49,7 +50,7 @@ interface NoteCardProps {
   id: string;
   body: string;
   when: string;
-  onSave: (body: string) => Promise<void>;
+  onSave: (body: string, before: string) => Promise<void>;
   onDelete: () => void;
 }
 
@@ -79,13 +80,16 @@ interface NoteEditorProps {
   draft: string;
   body: string;
   /** Rejects when the note could not be saved; its text stays then. */
-  onSave: (body: string) => Promise<void>;
+  onSave: (body: string, before: string) => Promise<void>;
   onClose: () => void;
 }
 
 function NoteEditor({ draft, body, onSave, ...props }: NoteEditorProps) {
   const { value: text, set: setText, forget } = useDraft(draft, body);
   const [saving, setSaving] = useState(false);
+  const [before, setBefore] = useState(body);
+  /** What somebody else has made of it meanwhile. */
+  const [theirs, setTheirs] = useState<string | null>(null);
   const onClose = () => {
     forget();
     props.onClose();
@@ -98,10 +102,14 @@ function NoteEditor({ draft, body, onSave, ...props }: NoteEditorProps) {
     if (!next || next === body) return onClose();
     setSaving(true);
     try {
-      await onSave(next);
+      await onSave(next, before);
       onClose();
-    } catch {
+    } catch (failure) {
       setSaving(false);
+      const present = changedMeanwhile<{ body: string }>(failure);
+      if (!present) return;
+      setBefore(present.body);
+      setTheirs(present.body);
     }
   }
 
@@ -122,6 +130,11 @@ function NoteEditor({ draft, body, onSave, ...props }: NoteEditorProps) {
         }}
         className="w-full resize-none bg-transparent text-[13.5px] leading-5 outline-none"
       />
+      {theirs !== null && (
+        <p role="alert" className="whitespace-pre-line text-danger text-small">
+          {changedNote(theirs)}
+        </p>
+      )}
       <div className="mt-1 flex items-center gap-2">
         <PrimaryButton type="button" size="sm" loading={saving} onClick={save}>
           Save
