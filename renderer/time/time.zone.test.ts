@@ -41,6 +41,8 @@ test("a blank rate means none for an entry that is there, and is left out for a 
   const blank = { ...timeValuesOf(entry), rate: " " };
   expect(workOf(blank, entry)).toMatchObject({ contact_id: "ada", company_id: null, rate: null });
   expect(workOf(blank)).not.toHaveProperty("rate");
+  // What a colleague changes of it meanwhile stays.
+  expect(workOf(blank, entry, { billable: true })).toEqual({ billable: true });
   const billed: TimeEntry = { ...entry, invoice_id: "i", invoice_status: "draft" };
   expect(workOf(timeValuesOf(billed), billed)).not.toHaveProperty("rate");
   expect(workOf(blank, { ...billed, invoice_status: "void" })).toHaveProperty("rate", null);

@@ -53,7 +53,7 @@ function OpenDialog(props: Omit<TimeEntryDialogProps, "open">) {
     start,
     origin: start,
   });
-  const { values, origin } = form;
+  const { values, changed, origin } = form;
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState("");
   const isTimed = entry ? entry.running : mode === "timer";
@@ -85,7 +85,7 @@ function OpenDialog(props: Omit<TimeEntryDialogProps, "open">) {
   }
 
   async function save() {
-    const work = workOf(values, entry);
+    const work = workOf(values, entry, entry && changed);
     if (isTimed && !entry) {
       // It says by itself why it can't.
       if (await timer.start(work)) done();

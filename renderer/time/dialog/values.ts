@@ -48,16 +48,20 @@ function lengthText(seconds: number): string {
   return `${Math.floor(minutes / 60)}:${String(minutes % 60).padStart(2, "0")}`;
 }
 
-/** Whom and what the time was for: all that a timer needs. */
-export function workOf(values: TimeValues, entry?: TimeEntry): TimeEntryFields {
+/** Whom and what the time was for: all that a timer needs. Of an entry that is there, only what was changed. */
+export function workOf(
+  values: TimeValues,
+  entry?: TimeEntry,
+  changed: Partial<TimeValues> = values,
+): TimeEntryFields {
   const rate = values.rate.trim();
   const isLocked = entry !== undefined && isBilled(entry);
   return {
-    ...targetOf(values.links),
-    description: values.description.trim() || null,
-    billable: values.billable,
+    ...("links" in changed && targetOf(values.links)),
+    ...("description" in changed && { description: values.description.trim() || null }),
+    ...("billable" in changed && { billable: values.billable }),
     // Blank means none for an entry that is there, and the usual rate for a new one.
-    ...((rate || entry) && !isLocked && { rate: rate || null }),
+    ...("rate" in changed && (rate || entry) && !isLocked && { rate: rate || null }),
   };
 }
 
