@@ -221,14 +221,22 @@ test("a text can be planned for what is still to come, not for what has passed",
   const page = await openPage();
   await page.getByText("Customize").waitFor();
   await page.evaluate("location.hash = '#/sms'");
-  await page.getByRole("button", { name: "New", exact: true }).click();
+  await page.getByRole("button", { name: "Open contact", exact: true }).click();
+  await page.getByRole("button", { name: "Text", exact: true }).click();
+  const dialog = page.getByRole("dialog", { name: "New message" });
+  const message = dialog.getByRole("textbox", { name: "Message" });
   const when = page.getByRole("combobox", { name: "When" });
   const plan = async (day: string) => {
     await when.fill(day);
-    await page.getByRole("dialog").getByRole("textbox", { name: "Message" }).focus();
+    await message.focus();
     return when.inputValue();
   };
-  expect(await plan("2020-01-02 9am")).toBe("");
+  await message.fill("See you tomorrow");
+  const send = dialog.getByRole("button", { name: "Send", exact: true });
+  await expect.poll(() => send.isEnabled()).toBe(true);
+  // It must not go out at once.
+  expect(await plan("2020-01-02 9am")).toBe("2020-01-02 9am");
+  expect(await send.isEnabled()).toBe(false);
   expect(await plan("2999-01-02 9am")).toMatch(/Jan 2, 2999/);
   expect(await plan("2020-01-02 9am")).toMatch(/Jan 2, 2999/);
 });

@@ -2,7 +2,14 @@
 import { format, parse, startOfDay } from "date-fns";
 import { Calendar } from "lucide-react";
 import { Popover } from "radix-ui";
-import { type FocusEvent, type KeyboardEvent, type RefObject, useRef, useState } from "react";
+import {
+  type FocusEvent,
+  type KeyboardEvent,
+  type RefObject,
+  useEffect,
+  useRef,
+  useState,
+} from "react";
 import { classes } from "./classes.ts";
 import { atTime, DateTimePickerPanel, focusCalendar, timeOf } from "./date-time-picker.tsx";
 import { isWholeDay } from "./dates.ts";
@@ -54,6 +61,8 @@ interface DateTimeFieldProps extends FieldProps {
   needsTime?: boolean;
   /** The first moment that can be chosen. */
   min?: Date;
+  /** Told whether something stands there that can't be taken: nothing may go out at once where a time was meant. */
+  onUnclear?: (isUnclear: boolean) => void;
 }
 
 /** A day and, if wanted, its time. */
@@ -76,10 +85,12 @@ interface PickerFieldProps extends FieldProps {
   needsTime?: boolean;
   min?: Date | null;
   max?: Date | null;
+  onUnclear?: (isUnclear: boolean) => void;
 }
 
 function PickerField(props: PickerFieldProps) {
-  const { value, onChange, required, dateOnly, needsTime, min, max, className, ...input } = props;
+  const { value, onChange, onUnclear, required, dateOnly, needsTime, min, max, ...others } = props;
+  const { className, ...input } = others;
   const [open, setOpen] = useState(false);
   /** Null while nothing is being typed. */
   const [typed, setTyped] = useState<string | null>(null);
@@ -97,6 +108,11 @@ function PickerField(props: PickerFieldProps) {
   const isAllowed =
     readValue && !(min && readValue < min) && !(max && startOfDay(readValue) > startOfDay(max));
   const canTake = typed === "" ? !required : isAllowed;
+  const isUnclear = Boolean(typed?.trim()) && !canTake;
+  useEffect(() => {
+    onUnclear?.(isUnclear);
+    return () => onUnclear?.(false);
+  }, [onUnclear, isUnclear]);
 
   function show() {
     // What is typed next takes the place of the whole.
@@ -116,7 +132,7 @@ function PickerField(props: PickerFieldProps) {
     // There the typed day can still be changed or dropped.
     if (panel.current?.contains(relatedTarget)) return;
     // Where no other day comes back in its place, it would vanish unseen.
-    if (typed?.trim() && !canTake && !value) setRefused(true);
+    if (isUnclear && !value) setRefused(true);
     else take();
   }
   function onKeyDown(event: KeyboardEvent) {

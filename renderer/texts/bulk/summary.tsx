@@ -14,6 +14,7 @@ interface SendSummaryProps {
   onFrom: (id: string) => void;
   sendAt: string | null;
   onSendAt: (time: string | null) => void;
+  onTimeUnclear: (isUnclear: boolean) => void;
 }
 
 export function SendSummary(props: SendSummaryProps) {
@@ -47,6 +48,7 @@ export function SendSummary(props: SendSummaryProps) {
               value={sendAt}
               min={new Date()}
               onChange={onSendAt}
+              onUnclear={props.onTimeUnclear}
               aria-label="When"
               placeholder="Leave empty to send now"
             />

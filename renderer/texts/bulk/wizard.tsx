@@ -53,6 +53,7 @@ export function BulkSmsWizard({ open, onClose, onSent, contactIds = [] }: BulkSm
   const [fresh, setFresh] = useState(() => readDraft<string>(DRAFT) ?? FRESH);
   const [fromId, setFromId] = useState<string | null>(null);
   const [sendAt, setSendAt] = useState<string | null>(null);
+  const [isTimeUnclear, setTimeUnclear] = useState(false);
   const [isSending, setSending] = useState(false);
 
   const recipients = useRecipients("phone", audience);
@@ -102,7 +103,7 @@ export function BulkSmsWizard({ open, onClose, onSent, contactIds = [] }: BulkSm
     ) : (
       <PrimaryButton
         type="button"
-        disabled={count === 0 || !message.trim() || blocked !== null || over > 0}
+        disabled={count === 0 || !message.trim() || isTimeUnclear || blocked !== null || over > 0}
         title={blocked ?? (over > 0 ? overLimit(over) : undefined)}
         onClick={send}
       >
@@ -185,6 +186,7 @@ export function BulkSmsWizard({ open, onClose, onSent, contactIds = [] }: BulkSm
           onFrom={setFromId}
           sendAt={sendAt}
           onSendAt={setSendAt}
+          onTimeUnclear={setTimeUnclear}
         />
       )}
     </Modal>

@@ -52,6 +52,7 @@ export function ComposeSmsDialog(props: ComposeSmsDialogProps) {
   );
   const [fromId, setFromId] = useState<string | null>(null);
   const [sendAt, setSendAt] = useState<string | null>(null);
+  const [isTimeUnclear, setTimeUnclear] = useState(false);
   const [isSending, setSending] = useState(false);
   const area = useRef<HTMLTextAreaElement>(null);
 
@@ -78,7 +79,7 @@ export function ComposeSmsDialog(props: ComposeSmsDialogProps) {
     currency: homeCurrencyCode(),
   };
   const isEmpty = body.trim() === "" && pictures.items.length === 0;
-  const canSend = phone && !isEmpty && !pictures.uploading && !isSending;
+  const canSend = phone && !isEmpty && !isTimeUnclear && !pictures.uploading && !isSending;
 
   async function send() {
     if (!recipient || !canSend) return;
@@ -166,6 +167,7 @@ export function ComposeSmsDialog(props: ComposeSmsDialogProps) {
             value={sendAt}
             min={new Date()}
             onChange={setSendAt}
+            onUnclear={setTimeUnclear}
             aria-label="When"
             placeholder="Send immediately"
           />
