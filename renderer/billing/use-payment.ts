@@ -6,6 +6,7 @@ import type { PaymentMethod, PaymentReply } from "../../domain/api/billing/payme
 import { today } from "../../domain/invoices.ts";
 import { fromMinorPreview } from "../../domain/money.ts";
 import { apiClient } from "../api/client.ts";
+import { changedMeanwhile } from "../records/form/changed-meanwhile.ts";
 import { useRepeatable } from "../records/form/repeatable.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
 import { paidAmountFault } from "./amounts.ts";
@@ -22,6 +23,7 @@ export function usePayment(
     reference: "",
     send_receipt: true,
   });
+  const [owed, setOwed] = useState(balance.minor);
   const [isSaving, setSaving] = useState(false);
   const [problem, setProblem] = useState<string | null>(null);
   const repeatable = useRepeatable();
@@ -38,11 +40,13 @@ export function usePayment(
     try {
       const reply = await apiClient.invoices.recordPayment(
         id,
-        repeatable({ ...payment, ...named }),
+        repeatable({ ...payment, ...named, balance: owed }),
       );
       tell(reply.payment, values.send_receipt);
       onRecorded();
     } catch (failure) {
+      // To record it all the same is a decision then.
+      setOwed(changedMeanwhile<{ balance: number }>(failure)?.balance ?? owed);
       setProblem(cleanErrorMessage(failure, "Could not record the payment"));
     }
     setSaving(false);

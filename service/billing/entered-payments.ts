@@ -2,8 +2,10 @@
 import { z } from "zod";
 import type { PaymentReply } from "../../domain/api/billing/payments.ts";
 import { PAYMENT_METHODS } from "../../domain/invoices.ts";
+import { moneyValue } from "../../domain/money.ts";
+import { priced } from "../../domain/papers.ts";
 import { line, text } from "../http/read.ts";
-import { faulty } from "../refusal.ts";
+import { faulty, refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import type { Account } from "../store/account.ts";
 import { once } from "../store/once.ts";
@@ -16,6 +18,7 @@ import { assertPayable, paymentById, recordPayment, shownPayment } from "./payme
 export const enteredPayment = z.object({
   request_id: text(100).optional(),
   amount,
+  balance: z.int().optional(),
   method: z.enum(PAYMENT_METHODS.map(({ value }) => value)),
   reference: line(200),
   // A time counts by its day.
@@ -34,7 +37,14 @@ export async function enterPayment(
   const { id } = account.write((tx) =>
     once(tx, request_id, () => {
       assertPayable(tx, invoiceId);
-      const { currency } = invoiceById(tx, invoiceId);
+      const invoice = invoiceById(tx, invoiceId);
+      const { currency, balance_minor: balance } = invoice;
+      // Two people may read the same bank statement.
+      if (body.balance !== undefined && body.balance !== balance) {
+        const owed = priced(invoice, moneyValue(balance, currency));
+        const message = `Somebody else has recorded something here meanwhile: ${owed} is still owed. Record again if this is another payment.`;
+        throw refuse("CHANGED", message, { present: { balance } });
+      }
       const amount_minor = minorOf(body.amount, currency, "amount");
       if (amount_minor <= 0) throw faulty("amount", "is not above 0");
       const { method, reference, received_at } = body;

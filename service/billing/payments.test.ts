@@ -112,3 +112,14 @@ test("a quote's deposit counts on the invoice made of it, and waits for the next
     await call("DELETE", `/invoices/${id}`);
   }
 });
+
+test("of two people who read the same bank statement, the second hears that it is recorded", async () => {
+  const { issued, pay, ledger } = await billingAccount();
+  const { id, balance } = await issued();
+  const seen = { balance: balance.minor };
+  expect((await pay(id, "60", seen)).status).toBe(200);
+  const second = await pay(id, "60", seen);
+  expect(second.body).toMatchObject({ code: "CHANGED", present: { balance: 4000 } });
+  expect((await ledger(id)).payments).toHaveLength(1);
+  expect((await pay(id, "60", { balance: 4000 })).status).toBe(200);
+});

@@ -32,6 +32,8 @@ export interface LedgerReply {
 
 export interface PaymentBody extends Repeatable {
   amount: string;
+  /** What the user saw owed, in minor units. Where that has changed since, it is refused with "CHANGED" and what is. */
+  balance?: number;
   method: PaymentMethod;
   reference?: string;
   received_at: string;
