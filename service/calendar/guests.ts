@@ -3,6 +3,7 @@
 import { normalizePhone, smsPhoneOf } from "../../domain/phone.ts";
 import { foldText } from "../../domain/text.ts";
 import { contactById, createContact, fullName } from "../contacts/contacts.ts";
+import { contactWith } from "../email/partner.ts";
 import { findPerson } from "../import/person.ts";
 import type { insert, Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
@@ -96,7 +97,9 @@ export function reachedContact(
   if (!contact) return null;
   const isTheirs =
     by === "email"
-      ? foldText(contact.email ?? "") === foldText(email ?? "")
+      ? foldText(contact.email ?? "") === foldText(email ?? "") ||
+        // Of two contacts that were merged, one's address is nobody's any more.
+        !contactWith(db, email ?? undefined)
       : [contact.phone, contact.phone_secondary].some(
           (own) => own && keyOf(own) === keyOf(phone ?? ""),
         );
