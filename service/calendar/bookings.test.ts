@@ -51,6 +51,13 @@ test("a stranger books an open time; nobody else gets it, nor who presses twice 
   const [ruth] = maya.account.all<{ id: string }>("SELECT id FROM contacts");
   await maya.call("PATCH", `/contacts/${ruth?.id}`, { last_name: "Moreau" });
   expect(meetings()[0]?.title).toBe("Measuring — with Ruth Moreau");
+  const { body: married } = await maya.call<{ contact: { id: string } }>("POST", "/contacts", {
+    first_name: "Ruth",
+    last_name: "Castellan-Moreau",
+  });
+  const merge = { keep_id: married.contact.id, merge_ids: [ruth?.id] };
+  await maya.call("POST", "/contacts/merge", merge);
+  expect(meetings()[0]?.title).toBe("Measuring — with Ruth Castellan-Moreau");
 });
 
 test("a stranger's booking waits for an import that is under way", async () => {

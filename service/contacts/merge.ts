@@ -2,11 +2,13 @@
  * Merging contacts: everything that names one of the others names the kept one afterwards, its blank details are
  * filled in, and the others are gone for good.
  */
+
 import type { ContactRecord, MergeBody } from "../../domain/api/contacts.ts";
 import { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
 import { keysOf } from "../../domain/fields/table.ts";
 import { phoneKey, smsPhoneOf } from "../../domain/phone.ts";
 import { foldText } from "../../domain/text.ts";
+import { renameGuest } from "../calendar/titles.ts";
 import { refreshSearch } from "../records/search.ts";
 import { faulty } from "../refusal.ts";
 import { insert, type Tx, update } from "../store/account.ts";
@@ -48,6 +50,7 @@ function mergeOne(tx: Tx, kept: ContactRecord, other: ContactRecord): void {
   }
   keepSecondPhoto(tx, kept.id, other);
   moveLinks(tx, kept.id, other.id);
+  renameGuest(tx, kept.id, fullName(other), fullName({ ...kept, ...filled }));
   tx.run("DELETE FROM contacts WHERE id = ?", other.id);
   update(tx, "contacts", kept.id, { ...filled });
   change(tx, {
