@@ -41,8 +41,8 @@ export async function enterPayment(
       const { currency, balance_minor: balance } = invoice;
       // Two people may read the same bank statement.
       if (body.balance !== undefined && body.balance !== balance) {
-        const owed = priced(invoice, moneyValue(balance, currency));
-        const message = `Somebody else has recorded something here meanwhile: ${owed} is still owed. Record again if this is another payment.`;
+        const left = balance > 0 ? priced(invoice, moneyValue(balance, currency)) : "nothing";
+        const message = `Somebody else has recorded something here meanwhile, and ${left} is left to pay. Record again if this is another payment.`;
         throw refuse("CHANGED", message, { present: { balance } });
       }
       const amount_minor = minorOf(body.amount, currency, "amount");

@@ -119,7 +119,7 @@ test("of two people who read the same bank statement, the second hears that it i
   const seen = { balance: balance.minor };
   expect((await pay(id, "60", seen)).status).toBe(200);
   const second = await pay(id, "60", seen);
-  expect(second.body).toMatchObject({ code: "CHANGED", present: { balance: 4000 } });
+  expect(second.body).toMatchObject({ error: "CHANGED", present: { balance: 4000 } });
   expect((await ledger(id)).payments).toHaveLength(1);
   expect((await pay(id, "60", { balance: 4000 })).status).toBe(200);
 });
