@@ -1,19 +1,22 @@
 /** Phone numbers: one stored form (E.164), one shown form, and which number a person takes texts on. */
-import { parsePhoneNumberFromString } from "libphonenumber-js/min";
+import { type CountryCode, parsePhoneNumberFromString } from "libphonenumber-js/min";
 
 /**
  * The stored form of a typed number; numbers without a country code are North American. Empty when it can't be
  * read, also for one with an extension, which the stored form would lose.
  */
-export function normalizePhone(text: string): string {
-  const number = typedNumber(text);
+export const normalizePhone = (text: string): string => phoneOfCountry("US", text);
+
+/** The same where numbers without a country code are known to be of that country. */
+export function phoneOfCountry(country: CountryCode, text: string): string {
+  const number = typedNumber(text, country);
   // No American area or exchange begins with 0 or 1; many numbers elsewhere have these there.
   if (!number?.isPossible() || number.ext || /^\+1(\d{3})?[01]/.test(number.number)) return "";
   return number.number;
 }
 
-const typedNumber = (text: string) =>
-  parsePhoneNumberFromString(text, { defaultCountry: "US", extract: false });
+const typedNumber = (text: string, defaultCountry: CountryCode = "US") =>
+  parsePhoneNumberFromString(text, { defaultCountry, extract: false });
 
 /** Whether that is all that keeps a typed number from being one. */
 export const hasExtension = (text: string): boolean => Boolean(typedNumber(text)?.ext);

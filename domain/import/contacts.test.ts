@@ -35,6 +35,28 @@ test("a third number takes the place of the first, a second one doesn't", () => 
   expect(read("1", "2", "3")).toMatchObject({ phone: "3", phone_secondary: "2" });
 });
 
+test.each([
+  [["Jan de Wit", "van der", "Berg"], ["name", "last_name", "last_name"], "van der Berg"],
+  [["García", "Márquez"], ["last_name", "last_name"], "García Márquez"],
+])("of the parts %j in the columns %j, the last name is %j", (cells, columns, last_name) => {
+  expect(Object.fromEntries(mapImportRow(cells, columns))).toMatchObject({ last_name });
+});
+
+test.each([
+  ["0171 5550123", "Deutschland", "+491715550123"],
+  ["06 12 34 56 78", "FR", "+33612345678"],
+  ["98765 43210", "India", "+919876543210"],
+  ["+1 416 555 0101", "Pays-Bas", "+14165550101"],
+  ["n/a", "Nederland", "n/a"],
+  ["0171 5550123", "constructor", "0171 5550123"],
+])("the number %j of somebody in %j becomes %j", (written, country, phone) => {
+  const record = new Map([
+    ["phone", written],
+    ["addr_country", country],
+  ]);
+  expect(prepareImportRow(record)).toMatchObject({ phone });
+});
+
 test("of several addresses in a cell the first counts, and the others are noted", () => {
   const row = (email: string) => prepareImportRow(new Map([["email", email]]));
   expect(row("ada@a.test ::: ada@b.test")).toMatchObject({

@@ -5,7 +5,8 @@
 import { CONTACT_FIELDS } from "../fields/contacts.ts";
 import { eachOf, type Field, type FileKey } from "../fields/table.ts";
 import { normalizeNameCase, splitFullName } from "../names.ts";
-import { phoneKey } from "../phone.ts";
+import { phoneKey, phoneOfCountry } from "../phone.ts";
+import { countryNamed } from "./countries.ts";
 
 export const IMPORT_MAX_ROWS = 50_000;
 /** Those that everyone in a file gets, besides the one that names the import. */
@@ -48,6 +49,8 @@ const OTHER_PHONE = new Map([
 const JOINED = new Map([
   ["notes", "\n"],
   ["tag", ";"],
+  // In some countries people have two, in others "van der" stands in a column of its own.
+  ["last_name", " "],
 ]);
 
 /**
@@ -56,13 +59,17 @@ const JOINED = new Map([
  */
 export function mapImportRow(cells: string[], columns: (string | null)[]): ImportRecord {
   const record: ImportRecord = new Map();
+  const joinable = new Set<string>();
   columns.forEach((key, position) => {
     const text = cells[position]?.trim();
     if (!key || !text) return;
     if (key === "name") {
       for (const [part, found] of Object.entries(splitFullName(text))) record.set(part, found);
     } else {
-      const [former, other, joint] = [record.get(key), OTHER_PHONE.get(key), JOINED.get(key)];
+      const [former, other] = [record.get(key), OTHER_PHONE.get(key)];
+      // What the full name has told before gives way to the column of its own.
+      const joint = joinable.has(key) && JOINED.get(key);
+      joinable.add(key);
       if (former && other && !record.has(other)) record.set(other, former);
       record.set(key, former && joint ? former + joint + text : text);
     }
@@ -90,6 +97,12 @@ export function prepareImportRow(record: ImportRecord): ImportContactRow | null 
     phone_secondary: field("phone_secondary"),
     ...(!field("phone_secondary") && bothNumbers(field("phone") ?? "")),
   };
+  const country = countryNamed(address.country);
+  for (const key of ["phone", "phone_secondary"] as const) {
+    const text = phones[key];
+    // Without it they would be taken for numbers of North America.
+    if (text && country) phones[key] = phoneOfCountry(country, text) || text;
+  }
   const number = phoneKey(phones.phone);
   if (number && phoneKey(phones.phone_secondary) === number) phones.phone_secondary = null;
   const firstName = field("first_name") ?? email?.slice(0, email.indexOf("@")) ?? "";

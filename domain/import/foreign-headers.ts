@@ -7,7 +7,7 @@ const HEADERS = {
   first_name:
     "vorname, prenom, voornaam, fornamn, fornavn, etunimi, nombre de pila, primeiro nome, imie, jmeno, имя",
   last_name:
-    "nachname, familienname, nom de famille, apellido, apellidos, cognome, apelido, sobrenome, achternaam, efternamn, etternavn, efternavn, sukunimi, nazwisko, prijmeni, фамилия",
+    "nachname, familienname, nom de famille, apellido, apellidos, primer apellido, segundo apellido, apellido paterno, apellido materno, cognome, apelido, sobrenome, tussenvoegsel, achternaam, efternamn, etternavn, efternavn, sukunimi, nazwisko, prijmeni, фамилия",
   email:
     "mail, mail adresse, mailadresse, e mail adresse, email adresse, emailadresse, courriel, adresse mail, adresse email, adresse e mail, adresse electronique, adresse de messagerie, correo, correo electronico, direccion de correo electronico, posta elettronica, indirizzo email, indirizzo e mail, indirizzo posta elettronica, endereco de email, e mailadres, emailadres, e post, epost, e postadress, sahkoposti, adres e mail, почта, эл. почта, электронная почта",
   phone:
