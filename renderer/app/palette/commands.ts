@@ -1,6 +1,6 @@
 /** What the search offers besides records. */
 
-import { Receipt, Settings, SunMoon, Upload } from "lucide-react";
+import { FileText, Receipt, Settings, SunMoon, Upload } from "lucide-react";
 import type { CreateKind } from "../../stores/create.ts";
 import type { IconType } from "../../ui/icon.tsx";
 import { shortcut } from "../../ui/shortcut.ts";
@@ -51,6 +51,7 @@ export const COMMANDS: readonly Command[] = [
     icon: Receipt,
     does: { open: "/invoices/new" },
   }),
+  action("new-quote", { label: "New quote…", icon: FileText, does: { open: "/quotes/new" } }),
   action("import", { label: "Import CSV…", icon: Upload, does: { open: "/contacts?import=1" } }),
   action("settings", { label: "Settings", icon: Settings, does: { open: "/settings" } }),
   action("theme", {
