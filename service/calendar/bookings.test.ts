@@ -360,6 +360,11 @@ test("who has given a phone number hears by text, too, once the owner has one to
     { to: "+19055550186", body: expect.stringMatching(/is coming up\..*Auckland time/s) },
   ]);
 
+  // A mother reads for which of her children it is.
+  await book("2027-03-04T15:00:00.000Z", { name: "Lily Castellan" });
+  await service.service.tick();
+  expect(twilio.texts[0]?.body).toContain("Site visit for Lily Castellan with Maya's is booked.");
+
   // A contact is texted at the number that is chosen for it.
   const ben = { first_name: "Ben", phone: "905 555 0111", phone_secondary: "905 555 0122" };
   const { body } = await maya.call<{ contact: { id: string } }>("POST", "/contacts", {

@@ -106,6 +106,21 @@ export function reachedContact(
   return isTheirs ? contact_id : null;
 }
 
+/** "Check-up for Lily Long" where others of the family are booked under the same address or number. */
+export function subjectFor(db: Db, booking: Booking): string {
+  const { meeting_type_id, subject, name, email, phone } = booking;
+  const isShared =
+    meeting_type_id &&
+    db.get(
+      `SELECT 1 FROM bookings
+       WHERE folded(name) <> folded(?) AND (lower(email) = lower(?) OR phone = ?) AND deleted_at IS NULL LIMIT 1`,
+      name,
+      email,
+      phone,
+    );
+  return isShared ? `${subject} for ${name}` : subject;
+}
+
 /** Two records may be of one person. */
 export const isSamePerson = (one: Guest, other: Guest): boolean =>
   (one.email !== null && foldText(one.email) === foldText(other.email ?? "")) ||

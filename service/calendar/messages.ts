@@ -5,6 +5,7 @@ import { reachOf } from "../http/public-address.ts";
 import type { OwnMail } from "../mail/mail.ts";
 import type { Service } from "../service.ts";
 import type { Account } from "../store/account.ts";
+import { subjectFor } from "./guests.ts";
 import { manageAddress } from "./manage-address.ts";
 import type { Booking } from "./rows.ts";
 import type { MovedDate } from "./series-dates.ts";
@@ -70,7 +71,7 @@ function message(
   linesOn: (what: string) => string[],
 ): Message {
   const shop = shopOf(service, account);
-  const what = `${booking.subject} with ${shop.name}`;
+  const what = `${subjectFor(account, booking)} with ${shop.name}`;
   const lines = linesOn(what);
   const url = manageLink(service, account, booking);
   const label = booking.meeting_type_id ? "Move or cancel it" : "Say whether you'll come";

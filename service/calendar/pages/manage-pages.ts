@@ -15,6 +15,7 @@ import type { Service } from "../../service.ts";
 import { type Account, update } from "../../store/account.ts";
 import { unlocked } from "../../store/unlocked.ts";
 import { answer, cancelBooking, moveBooking } from "../bookings.ts";
+import { subjectFor } from "../guests.ts";
 import { manageAddress } from "../manage-address.ts";
 import { meetingTypes } from "../meeting-types.ts";
 import { planNotices } from "../notices.ts";
@@ -157,7 +158,7 @@ function ahead(managed: Managed | undefined): Managed {
 
 function about(managed: Managed, address: string, sendsMail: boolean) {
   const { account, booking, type, zone } = managed;
-  const { subject, due_at, start_at, location, email, rsvp_status } = booking;
+  const { due_at, start_at, location, email, rsvp_status } = booking;
   const canChange = isAhead(managed);
   const isInvited = canChange && !isBooked(managed);
   const isAsked = canChange && (isInvited || !rsvp_status);
@@ -169,7 +170,7 @@ function about(managed: Managed, address: string, sendsMail: boolean) {
   return html`<main class="card small told">
     <h1>${isInvited ? "You're invited" : title}</h1>
     <time datetime="${due_at}">${startInWords(account, booking, due_at)}</time>
-    ${facts(subject, start_at && location, zone)}
+    ${facts(subjectFor(account, booking), start_at && location, zone)}
     ${isAsked && question(address, rsvp_status)}
     ${canChange && html`<p>${isInvited ? "Who invited you sees your answer." : note}</p>`}
     ${
