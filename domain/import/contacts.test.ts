@@ -28,6 +28,22 @@ test("of two columns for one field, a blank one takes nothing from the other, an
   });
 });
 
+test("two addresses don't mix: the right one counts that has a street", () => {
+  const columns = ["addr_street", "city", "addr_country", "addr_street", "city", "addr_country"];
+  const read = (...cells: string[]) => Object.fromEntries(mapImportRow(cells, columns));
+  expect(read("1 King St", "Toronto", "", "", "Guelph", "Canada")).toEqual({
+    addr_street: "1 King St",
+    city: "Toronto",
+    first_name: null,
+    last_name: null,
+  });
+  expect(read("1 King St", "Toronto", "Canada", "5 Elm Rd", "Guelph", "")).toMatchObject({
+    addr_street: "5 Elm Rd",
+    city: "Guelph",
+  });
+  expect(read("", "", "", "", "Guelph", "")).toMatchObject({ city: "Guelph" });
+});
+
 test("a third number takes the place of the first, a second one doesn't", () => {
   const columns = ["phone_secondary", "phone_secondary", "phone"];
   const read = (...cells: string[]) => Object.fromEntries(mapImportRow(cells, columns));
@@ -45,6 +61,7 @@ test.each([
 test.each([
   ["0171 5550123", "Deutschland", "+491715550123"],
   ["06 12 34 56 78", "FR", "+33612345678"],
+  ["0171 5550123", "D", "+491715550123"],
   ["98765 43210", "India", "+919876543210"],
   ["+1 416 555 0101", "Pays-Bas", "+14165550101"],
   ["n/a", "Nederland", "n/a"],

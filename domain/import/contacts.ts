@@ -60,9 +60,10 @@ const JOINED = new Map([
 export function mapImportRow(cells: string[], columns: (string | null)[]): ImportRecord {
   const record: ImportRecord = new Map();
   const joinable = new Set<string>();
+  const unused = otherAddresses(cells, columns);
   columns.forEach((key, position) => {
     const text = cells[position]?.trim();
-    if (!key || !text) return;
+    if (!key || !text || unused.has(position)) return;
     if (key === "name") {
       for (const [part, found] of Object.entries(splitFullName(text))) record.set(part, found);
     } else {
@@ -78,6 +79,27 @@ export function mapImportRow(cells: string[], columns: (string | null)[]): Impor
     record.set(key, normalizeNameCase(record.get(key) ?? "") || null);
   }
   return record;
+}
+
+const ADDRESS = new Set(["addr_street", "city", "addr_province", "addr_postal", "addr_country"]);
+
+/** Where a file has two addresses, such as those at home and at work, the cells of the one that isn't taken. */
+function otherAddresses(cells: string[], columns: (string | null)[]): Set<number> {
+  const isStreet = (position: number) => columns[position] === "addr_street";
+  const addresses: number[][] = [];
+  let known = new Set<string>();
+  columns.forEach((key, position) => {
+    if (!key || !ADDRESS.has(key)) return;
+    if (addresses.length === 0 || known.has(key)) {
+      addresses.push([]);
+      known = new Set();
+    }
+    known.add(key);
+    addresses.at(-1)?.push(position);
+  });
+  if (addresses.flat().filter(isStreet).length < 2) return new Set();
+  const taken = addresses.findLast((one) => one.some((at) => isStreet(at) && cells[at]?.trim()));
+  return new Set(taken && addresses.flat().filter((at) => !taken.includes(at)));
 }
 
 /** The row to send, or null when it has no name, no valid e-mail address and no phone. */

@@ -9,6 +9,12 @@ const OTHER_NAMES: [string, CountryCode][] = [
   ["england", "GB"],
   ["scotland", "GB"],
   ["holland", "NL"],
+  // As on cars.
+  ["d", "DE"],
+  ["a", "AT"],
+  ["f", "FR"],
+  ["i", "IT"],
+  ["e", "ES"],
 ];
 
 let countries: Map<string, CountryCode> | undefined;
