@@ -28,11 +28,25 @@ export function holdTime(tx: Tx, invoiceId: string, lines: Pick<Line, "time_entr
     invoiceId,
     invoiceId,
   );
-  if (held < ids.length) throw billedElsewhere();
+  if (held < ids.length) throw billedElsewhere(tx, ids, invoiceId);
 }
 
-const billedElsewhere = () =>
-  refuse("CONFLICT", "Some of this time is on an invoice already, still running, or gone.");
+/** Somebody else may have billed it since it was chosen. */
+function billedElsewhere(db: Db, ids: string[], invoiceId: string | null = null) {
+  const names = db.all<{ name: string }>(
+    `SELECT coalesce(nullif(trim(e.description), ''), 'Time') AS name
+     FROM json_each(?) wanted LEFT JOIN time_entries e ON e.id = wanted.value AND e.deleted_at IS NULL
+     WHERE e.id IS NULL OR e.duration_sec IS NULL OR e.invoice_id IS NOT ?`,
+    JSON.stringify(ids),
+    invoiceId,
+  );
+  const [first, ...others] = names.map(({ name }) => `“${name}”`);
+  const which = others.length > 0 ? `${first} and ${others.length} more` : first;
+  return refuse(
+    "CONFLICT",
+    `Some of this time is on an invoice already, still running, or gone: ${which}. Take it off here.`,
+  );
+}
 
 export function releaseTime(tx: Tx, invoiceId: string): void {
   holdTime(tx, invoiceId, []);
@@ -57,7 +71,7 @@ export function timeLines(db: Db, ids: string[], currency: string): TimeLine[] {
      WHERE e.invoice_id IS NULL AND e.duration_sec IS NOT NULL ORDER BY wanted.key`,
     JSON.stringify(ids),
   );
-  if (rows.length < ids.length) throw billedElsewhere();
+  if (rows.length < ids.length) throw billedElsewhere(db, ids);
   const { default_rate, rounding_minutes, rounding_mode } = timeBillingOf(db);
   const usual = currency === ownCurrency(db) ? default_rate : null;
   const day = new Intl.DateTimeFormat("en", { dateStyle: "medium", timeZone: accountZone(db) });

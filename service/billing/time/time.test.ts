@@ -32,7 +32,11 @@ test("a draft holds its time until it is deleted, and an issued invoice for good
   expect(draft.total.display).toBe("180.00");
   expect(await entries("status=unbilled")).toEqual([]);
   // Neither another invoice nor a change of its hours takes it away.
-  expect((await call("POST", "/invoices", payload({ lines }))).status).toBe(409);
+  const refused = await call("POST", "/invoices", payload({ lines }));
+  expect(refused).toMatchObject({
+    status: 409,
+    body: { message: expect.stringContaining("“Sanding” and 1 more") },
+  });
   expect((await call("PATCH", `/time-entries/${one.id}`, { duration: "9h" })).status).toBe(409);
   expect((await call("DELETE", `/time-entries/${one.id}`)).status).toBe(409);
 
