@@ -106,17 +106,20 @@ export function reachedContact(
   return isTheirs ? contact_id : null;
 }
 
-/** "Check-up for Lily Long" where others of the family are booked under the same address or number. */
+/** "Check-up for Lily Long" where others of the family have the same address or number, or booked it. */
 export function subjectFor(db: Db, booking: Booking): string {
-  const { meeting_type_id, subject, name, email, phone } = booking;
+  const { meeting_type_id, subject, name, email, phone, contact_id } = booking;
+  const others = `
+    SELECT name FROM bookings WHERE (lower(email) = lower(?2) OR phone = ?3) AND deleted_at IS NULL
+    UNION ALL SELECT concat_ws(' ', first_name, last_name) FROM contacts WHERE id = ?4`;
   const isShared =
     meeting_type_id &&
     db.get(
-      `SELECT 1 FROM bookings
-       WHERE folded(name) <> folded(?) AND (lower(email) = lower(?) OR phone = ?) AND deleted_at IS NULL LIMIT 1`,
+      `SELECT 1 FROM (${others}) WHERE folded(name) <> folded(?1) LIMIT 1`,
       name,
       email,
       phone,
+      contact_id,
     );
   return isShared ? `${subject} for ${name}` : subject;
 }
