@@ -20,7 +20,8 @@ export async function toggleTask(task: ShownTask, change: Change, reload: () => 
   try {
     const stored = await materializeIfProjected(task);
     await apiClient.tasks.toggle(stored.id, task.is_done !== 1);
-    if (stored !== task) reload();
+    // Of a series, the next date is there now.
+    if (stored !== task || stored.recurrence_root) reload();
   } catch (failure) {
     put(task);
     toast.error(cleanErrorMessage(failure, "Could not update that task."));
