@@ -3,7 +3,7 @@ import { Ban, Send } from "lucide-react";
 import { useState } from "react";
 import { useParams } from "react-router";
 import type { Invoice } from "../../../domain/api/billing/invoices.ts";
-import { settledSplit } from "../../../domain/invoices.ts";
+import { daysLate, settledSplit } from "../../../domain/invoices.ts";
 import { invoicePaper } from "../../../domain/papers.ts";
 import { apiClient } from "../../api/client.ts";
 import { ToolbarButton } from "../../records/list/buttons.tsx";
@@ -61,7 +61,10 @@ function InvoiceOf({ id }: { id: string }) {
         noun="invoice"
         document={invoice}
         status={<InvoiceStatus of={invoice} />}
-        about={[]}
+        // Its pill only tells how late it is.
+        about={
+          !invoice.sent_at && daysLate(invoice.due_date, invoice.status) ? ["not sent yet"] : []
+        }
         actions={
           invoice.status === "draft" ? (
             <DraftButtons noun="invoice" document={invoice} actions={actions} loss={loss} />
