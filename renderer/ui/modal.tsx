@@ -77,6 +77,7 @@ function ModalPanel(props: ModalProps) {
       <div className="min-h-0 flex-1 overflow-y-auto px-5 pt-1 pb-5">{props.children}</div>
       {(footer || footerStart) && (
         <div
+          data-dialog-footer
           className={classes(
             "flex shrink-0 items-center gap-2 border-line border-t px-5 py-3",
             sheetPrimary && !footerStart && "max-md:hidden",

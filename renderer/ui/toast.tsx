@@ -24,8 +24,8 @@ export function ToastArea() {
     <Toaster
       position="bottom-right"
       duration={2400}
-      // Beside what stands in the same corner: the buttons of a drawer or at the foot of a form, the box in which a text is written, and the phone.
-      className="layer-toast! font-sans! sm:[body:has([data-phone])_&]:right-85! [body:has([data-composer])_&]:bottom-42! [body:has([data-drawer],[data-footer])_&]:bottom-18!"
+      // Beside what stands in the same corner: the buttons of a drawer or at the foot of a form, the box in which a text is written, and the phone. A dialog's own buttons may be anywhere at the right.
+      className="layer-toast! font-sans! sm:[body:has([data-phone])_&]:right-85! [body:has([data-composer])_&]:bottom-42! [body:has([data-drawer],[data-footer])_&]:bottom-18! sm:[body:has([data-dialog-footer])_&]:right-auto! sm:[body:has([data-dialog-footer])_&]:left-6!"
       toastOptions={{
         style: LOOK,
         classNames: {
