@@ -72,6 +72,7 @@ test("who wrote and wasn't read waits for a reply, whatever went out by itself s
   await receive({ ...text, from: "+14165550133", body: "x".repeat(200) });
   await receive({ ...text, from: "+14165550144", body: "Can I come later?" });
   await receive({ ...text, from: "+14165550155", body: "STOP" });
+  await receive({ ...text, from: "+14165550166", body: "Cancel" });
   const reminder = {
     contact_id: null,
     direction: "outbound",
@@ -96,12 +97,13 @@ test("who wrote and wasn't read waits for a reply, whatever went out by itself s
 
   const { body } = await call<DashboardFigures>("GET", "/dashboard-figures?zone=UTC");
   expect(body.replies).toMatchObject([
+    { kind: "sms", who: "(416) 555-0166", what: "Cancel" },
     { kind: "sms", who: "(416) 555-0144", what: "Can I come later?" },
     { kind: "sms", who: "(416) 555-0133", what: "x".repeat(111), thread: "p:+14165550133" },
     { kind: "email", who: "Ben", what: "Oak" },
     { kind: "sms", who: "Ada", what: "Hello?" },
   ]);
-  expect(body.replies).toHaveLength(4);
-  expect(body.unread_texts).toBe(5);
+  expect(body.replies).toHaveLength(5);
+  expect(body.unread_texts).toBe(6);
   expect(body.summary.messages.delta_7d).toBe(1);
 });

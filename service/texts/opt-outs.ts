@@ -17,8 +17,9 @@ const STOP =
   /^\s*(stop|stopall|stop all|unsubscribe|cancel|end|quit|optout|opt out|revoke)[.!]?\s*$/i;
 const START = /^\s*(start|unstop)[.!]?\s*$/i;
 
-/** Nobody waits for an answer to it. */
-export const isKeyword = (body: string): boolean => STOP.test(body) || START.test(body);
+/** Nobody waits for an answer to it. Who writes "Cancel" may mean their appointment. */
+export const isKeyword = (body: string): boolean =>
+  (STOP.test(body) && !/cancel/i.test(body)) || START.test(body);
 
 export const STOPPED = "This person asked to get no more texts.";
 
