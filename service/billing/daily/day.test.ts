@@ -182,6 +182,8 @@ test("a company without an address is reminded, and billed again, where its invo
     subject: expect.stringContaining("Invoice INV-0002"),
     to: [{ address: "accounts@harbour.test" }],
   });
+  await call("DELETE", `/companies/${made.body.company.id}`);
+  expect((await call("POST", `/invoices/${id}/send`)).status).toBe(409);
 });
 
 test("after a backup was put back, nobody gets an invoice or a reminder twice", async () => {

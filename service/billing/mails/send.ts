@@ -122,15 +122,18 @@ function billingAddresses(
 ): EmailAddress[] {
   const customer = customerOf(tx, billed);
   if (customer?.email) return [{ email: customer.email, name: customer.name }];
-  const first = tx.get<{ to_json: string }>(
-    `SELECT m.to_json FROM document_mails d JOIN email_messages m ON m.id = d.message_id
+  // Who was deleted is written to no more.
+  const first =
+    customer &&
+    tx.get<{ to_json: string }>(
+      `SELECT m.to_json FROM document_mails d JOIN email_messages m ON m.id = d.message_id
      WHERE d.${document === "quote" ? "quote" : "invoice"}_id
          IN (?1, (SELECT invoice_id FROM invoice_schedules WHERE id = ?2))
        AND d.kind = 'document' AND d.state = 'sent' AND d.deleted_at IS NULL
      ORDER BY d.created_at LIMIT 1`,
-    billed.id,
-    tx.by?.id ?? null,
-  );
+      billed.id,
+      tx.by?.id ?? null,
+    );
   if (first) return JSON.parse(first.to_json) as EmailAddress[];
   throw refuse("CONFLICT", `There is no e-mail address of ${billed.customer.name}.`);
 }
