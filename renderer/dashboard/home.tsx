@@ -17,6 +17,7 @@ import { PageHeader } from "../ui/page.tsx";
 import { useLoad } from "../ui/use-load.ts";
 import { useNow } from "../ui/use-now.ts";
 import { usePoll } from "../ui/use-poll.ts";
+import { useReturn } from "../ui/use-return.ts";
 import { storedArrangement, useArrangement } from "./arrangement.ts";
 import { CardGrid } from "./card-grid.tsx";
 import type { Home } from "./cards/home.ts";
@@ -47,6 +48,7 @@ export function HomeDashboard() {
   const { reload } = load;
   // Many leave this screen open all day.
   usePoll(reload, 60_000);
+  useReturn(reload);
   // What was begun over this screen belongs on its cards.
   useEffect(
     () =>
