@@ -1,6 +1,7 @@
 /**
  * Whom the rows of a contact file are about. People are told apart by e-mail address, else by name and number, by the
- * number alone without a name, by the name alone without a number.
+ * number alone without a name, by the name alone without a number. A family may have one address: its members are told
+ * apart by their first names.
  */
 import { normalizePhone } from "../phone.ts";
 import { foldText } from "../text.ts";
@@ -10,6 +11,8 @@ export interface Person {
   email: string | null;
   /** Folded; empty for one who is known only by a number. */
   name: string;
+  /** The first name by itself, where somebody gave one. */
+  first: string;
   /** The last ten digits of each. */
   phones: string[];
   isNameless: boolean;
@@ -40,12 +43,21 @@ export function groupByPerson(rows: ImportContactRow[]): PersonRow[][] {
   });
   const groups: Group[] = [];
   const known = new Map<string, Group>();
+  const families = new Map<string, string[]>();
+  /** The same for all rows of one person. */
+  function keyAt(email: string, first: string): string {
+    const members = families.get(email) ?? [];
+    families.set(email, members);
+    const member = members.find((other) => mayBeSame(first, other));
+    if (member === undefined) members.push(first);
+    return `${email} ${member ?? first}`;
+  }
   // Whoever says less may be somebody who says more further down.
   for (const one of said.toSorted((a, b) => vagueness(a.person) - vagueness(b.person))) {
-    const { email, name, phones } = one.person;
+    const { email, name, first, phones } = one.person;
     const named = phones.map((phone) => `${name} ${phone}`);
     const numbers = name ? named : phones;
-    const keys = email ? [email] : numbers.length > 0 ? numbers : [name];
+    const keys = email ? [keyAt(email, first)] : numbers.length > 0 ? numbers : [name];
 
     const found = keys.flatMap((key) => latest(known.get(key)) ?? []);
     const group = found.find((other) => other.email) ?? found[0] ?? { email, rows: [] };
@@ -72,14 +84,30 @@ function latest(group: Group | undefined): Group | undefined {
 }
 
 const byPlace = (a: PersonRow, b: PersonRow) => a.place - b.place;
-const vagueness = ({ email, isNameless }: Person) => (email ? 0 : isNameless ? 2 : 1);
+const vagueness = ({ email, first, isNameless }: Person) =>
+  email ? (first ? 0 : 1) : isNameless ? 3 : 2;
+
+/** "Chris" is Christopher, and "J." may be Jane. */
+export const mayBeSame = (first: string, other: string): boolean =>
+  first.startsWith(other) || other.startsWith(first);
+
+/** Empty for who is only called by the first part of their address, having no name. */
+export function firstNameOf(
+  { first_name, last_name }: Pick<ImportContactRow, "first_name" | "last_name">,
+  email: string | null,
+): string {
+  const letters = (text: string | null | undefined) => foldText(text).replace(/[^\p{L}]/gu, "");
+  const first = letters(first_name);
+  return !last_name && letters(email?.replace(/@.*/, "")) === first ? "" : first;
+}
 
 function personOf(row: ImportContactRow): Person | null {
   const email = normalizeImportEmail(row.email);
   const phones = [row.phone, row.phone_secondary].flatMap((phone) => lastDigits(phone ?? ""));
   if (!row.first_name && !email && phones.length === 0) return null;
   const name = foldText(row.first_name, row.last_name);
-  return { email, name, phones, isNameless: !email && !name };
+  const first = firstNameOf(row, email);
+  return { email, name, first, phones, isNameless: !email && !name };
 }
 
 function lastDigits(phone: string): string[] {

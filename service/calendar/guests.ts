@@ -4,7 +4,7 @@ import { normalizePhone, smsPhoneOf } from "../../domain/phone.ts";
 import { foldText } from "../../domain/text.ts";
 import { contactById, createContact, fullName } from "../contacts/contacts.ts";
 import { contactWith } from "../email/partner.ts";
-import { findPerson } from "../import/person.ts";
+import { findByEmail, findPerson } from "../import/person.ts";
 import type { insert, Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import { accountZone } from "../tasks/dates.ts";
@@ -27,9 +27,10 @@ export function contactOfGuest(
   const last_name = rest.join(" ") || null;
   const digits = (phone && (normalizePhone(phone) || phone).replace(/\D/g, "").slice(-10)) || "";
   const name = foldText(first_name, last_name);
-  const known = findPerson(tx, [
-    { email, name, phones: digits ? [digits] : [], isNameless: !name },
-  ]);
+  const first = foldText(first_name);
+  const person = { email, name, first, phones: digits ? [digits] : [], isNameless: !name };
+  // Of a family with one address the one of that name, else whoever has it.
+  const known = findPerson(tx, [person]) ?? (email ? findByEmail(tx, email) : undefined);
   if (known) return { id: known, isNew: false };
   const status_id = presentStatus(tx, status);
   const fields = { first_name, last_name, email, phone, ...(status_id && { status_id }) };

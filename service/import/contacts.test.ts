@@ -84,6 +84,23 @@ test("people whose numbers change within the file are neither doubled nor counte
   expect(people(client)).toHaveLength(2);
 });
 
+test("a family with one address stays as many people, also when its file comes again", async () => {
+  const client = await testService().signUp();
+  const at = { last_name: "Olsen", email: "mira@fam.test", phone: "416 555 7001" };
+  const family: Row[] = [
+    { ...at, first_name: "Mira" },
+    { ...at, first_name: "Christopher" },
+    { ...at, first_name: "Kai" },
+    { ...at, first_name: "Chris", city: "Toronto" },
+  ];
+  expect(await preview(client, family)).toMatchObject({ create: 3, repeats_in_file: 1 });
+  for (const created of [3, 0]) {
+    expect(await importRows(client, family)).toMatchObject({ created });
+    expect(people(client).map(({ first_name }) => first_name)).toEqual(["Mira", "Chris", "Kai"]);
+  }
+  expect(await importRows(client, [{ ...at, first_name: "Ida" }])).toMatchObject({ created: 1 });
+});
+
 test("an import keeps what the file doesn't say, and never lifts an opt-out", async () => {
   const client = await testService().signUp();
   await importRows(client, [

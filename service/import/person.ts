@@ -1,12 +1,13 @@
 /** Who in the account a person of an imported file is. */
-import type { Person } from "../../domain/import/people.ts";
+import { firstNameOf, mayBeSame, type Person } from "../../domain/import/people.ts";
 import { foldText } from "../../domain/text.ts";
 import type { Db } from "../store/sqlite.ts";
 
-/** By all that the file's rows say of the person. Who has an e-mail address is found by nothing else. */
+/** By all that the file's rows say of the person. Who has an e-mail address is found by it, and told from their family. */
 export function findPerson(db: Db, said: Person[]): string | undefined {
   const email = said.find((person) => person.email)?.email;
-  if (email) return findByEmail(db, email);
+  const first = said.find((person) => person.first)?.first;
+  if (email) return findByEmail(db, email, first);
   // The last numbers are those that an earlier import of the file has left.
   const latest = said.toReversed().sort((a, b) => Number(a.isNameless) - Number(b.isNameless));
   for (const person of latest) {
@@ -16,10 +17,11 @@ export function findPerson(db: Db, said: Person[]): string | undefined {
   return undefined;
 }
 
-export function findByEmail(db: Db, email: string): string | undefined {
-  const sql = `SELECT id FROM contacts WHERE lower(email) = ? AND deleted_at IS NULL
-    ORDER BY created_at, id LIMIT 1`;
-  return db.get<{ id: string }>(sql, email.toLowerCase())?.id;
+export function findByEmail(db: Db, email: string, first = ""): string | undefined {
+  const sql = `SELECT id, first_name, last_name FROM contacts WHERE lower(email) = ? AND deleted_at IS NULL
+    ORDER BY created_at, id`;
+  const family = db.all<Named & { id: string }>(sql, email.toLowerCase());
+  return family.find((one) => mayBeSame(first, firstNameOf(one, email)))?.id;
 }
 
 /** What is searched begins with the name, so that an index leads to few. */
