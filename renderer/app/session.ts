@@ -12,11 +12,12 @@ import { keepAccountZone } from "../api/whole-days.ts";
 import { useAppStore } from "../stores/app.ts";
 import { useAppearanceStore } from "../stores/appearance.ts";
 import { claimDrafts, forgetDrafts } from "../stores/drafts.ts";
-import { redraw, SESSION_WAITS, type SignInPrefill, useRootStore } from "../stores/window.ts";
+import { SESSION_WAITS, type SignInPrefill, useRootStore } from "../stores/window.ts";
 import { useConfirmStore } from "../ui/confirm.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
-import { formatCents, homeCurrencyCode, setHomeCurrency } from "../ui/money.ts";
+import { formatCents, setHomeCurrency } from "../ui/money.ts";
 import { syncAppearanceWithAccount } from "./appearance-sync.ts";
+import { loadHomeCurrency } from "./home-currency.ts";
 import { loadPage } from "./routes.tsx";
 import { routeBeforeCrash, startScreen } from "./start-screen.ts";
 import { deviceTimeZone, reconcileTimeZone } from "./time-zone.ts";
@@ -137,17 +138,6 @@ export async function enterApp(
   window.dispatchEvent(new Event(SESSION_STARTED_EVENT));
 }
 
-async function loadHomeCurrency(): Promise<void> {
-  const current = thisSession();
-  const before = homeCurrencyCode();
-  try {
-    const { settings } = await bridge.invoiceSettings.get();
-    if (current()) setHomeCurrency(settings.default_currency);
-  } catch {
-    // Amounts stay in the currency they have.
-  }
-  if (homeCurrencyCode() !== before) redraw();
-}
 whenSessionEnds(() => setHomeCurrency(null));
 whenSessionEnds(listCache.clearAll);
 whenSessionEnds(() => useConfirmStore.getState().resolve(false));

@@ -7,6 +7,7 @@ import { ErrorBoundary } from "../../ui/error-boundary.tsx";
 import { onDemand } from "../../ui/on-demand.ts";
 import { usePoll } from "../../ui/use-poll.ts";
 import { syncAppearanceWithAccount } from "../appearance-sync.ts";
+import { loadHomeCurrency } from "../home-currency.ts";
 import { rememberScreen } from "../start-screen.ts";
 import { DamageBanner } from "./damage-banner.tsx";
 import { NoticeBanner } from "./notice-banner.tsx";
@@ -26,6 +27,7 @@ const LOOK_LASTS_MS = 5 * 60_000;
 function takeOverLook(): void {
   void useNavLayoutStore.getState().load();
   void syncAppearanceWithAccount({});
+  void loadHomeCurrency();
 }
 
 export function AppLayout({ children }: { children: ReactNode }) {
