@@ -8,9 +8,10 @@ export function readLocalFlag(key: string): boolean {
   }
 }
 
-export function writeLocalFlag(key: string): void {
+export function writeLocalFlag(key: string, isSet = true): void {
   try {
-    localStorage.setItem(key, "1");
+    if (isSet) localStorage.setItem(key, "1");
+    else localStorage.removeItem(key);
   } catch {
     // As above.
   }

@@ -4,6 +4,7 @@ import { useEffect, useState } from "react";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { readLocalFlag, writeLocalFlag } from "../../ui/local-flags.ts";
 import { Popover } from "../../ui/menu.tsx";
+import { showUndoToast } from "../../ui/toast.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { useMedia } from "../../ui/use-media.ts";
 import { useReturn } from "../../ui/use-return.ts";
@@ -17,9 +18,14 @@ const OPENED = "hv_setup_open";
 export function SetupChecklistButton() {
   const [hidden, setHidden] = useState(() => readLocalFlag(HIDDEN));
   if (hidden) return null;
+  const change = (isHidden: boolean) => {
+    writeLocalFlag(HIDDEN, isHidden);
+    setHidden(isHidden);
+  };
   const hide = () => {
-    writeLocalFlag(HIDDEN);
-    setHidden(true);
+    change(true);
+    // Nothing else brings it back.
+    showUndoToast("The setup list is hidden.", async () => change(false));
   };
   return <ShownButton onHide={hide} />;
 }

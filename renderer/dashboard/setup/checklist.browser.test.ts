@@ -66,7 +66,11 @@ test("the list opens by itself once, keeps ticks, takes refused ones back, and h
   expect(await list.count()).toBe(0);
   await page.setViewportSize({ width: 600, height: 500 });
   await button.click();
-  await list.getByRole("button", { name: "Hide forever" }).click();
+  const hide = list.getByRole("button", { name: "Hide forever" });
+  await hide.click();
+  await page.getByRole("button", { name: "Undo" }).click();
+  await button.click();
+  await hide.click();
   await button.waitFor({ state: "detached" });
   await page.reload();
   await page.getByRole("link", { name: "Home" }).waitFor();
