@@ -45,6 +45,7 @@ export function QuickPaymentDialog({ invoice, onClose, onRecorded }: QuickPaymen
           <TextInput
             inputMode="decimal"
             value={values.amount}
+            onFocus={({ target }) => target.select()}
             onChange={({ target }) => set({ amount: target.value })}
           />
         </FormField>

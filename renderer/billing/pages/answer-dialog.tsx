@@ -59,6 +59,8 @@ export function AnswerDialog({ quote, answer, onClose, onSaved }: AnswerDialogPr
           <TextInput
             maxLength={200}
             value={text}
+            // Whoever was on the phone is typed over the customer.
+            onFocus={({ target }) => target.select()}
             onChange={({ target }) => setText(target.value)}
           />
         </FormField>
