@@ -4,6 +4,7 @@ import { Link } from "react-router";
 import { toast } from "sonner";
 import type { DuplicateGroup } from "../../../domain/api/contacts.ts";
 import { formatPhone } from "../../../domain/phone.ts";
+import { foldText } from "../../../domain/text.ts";
 import { apiClient } from "../../api/client.ts";
 import { readContactPhotosAgain } from "../../stores/contact-photos.ts";
 import { Avatar } from "../../ui/avatar.tsx";
@@ -31,6 +32,9 @@ export function DuplicateGroupCard({ group, onMerged }: DuplicateGroupCardProps)
   const [leftOut, setLeftOut] = useState<ReadonlySet<string>>(new Set());
   const [isMerging, setMerging] = useState(false);
   const { kept, others } = chooseMerge(group, keptId, leftOut);
+  // A family may have one address, too.
+  const hasFamily = new Set(contacts.map(({ first_name }) => foldText(first_name))).size > 1;
+  const canLeaveOut = on === "phone" || hasFamily;
 
   function include(id: string, isIncluded: boolean) {
     const one = new Set([id]);
@@ -70,10 +74,10 @@ export function DuplicateGroupCard({ group, onMerged }: DuplicateGroupCardProps)
             (one merge's worth). Merge these, then reload to see the rest.
           </span>
         )}
-        {on === "phone" && (
+        {canLeaveOut && (
           <p className="text-muted text-small">
-            People can share a number (a household, an office line). Untick anyone who is a
-            different person.
+            People can share {on === "phone" ? "a number" : "an address"} (a household, an office
+            {on === "phone" && " line"}). Untick anyone who is a different person.
           </p>
         )}
       </header>
@@ -87,7 +91,7 @@ export function DuplicateGroupCard({ group, onMerged }: DuplicateGroupCardProps)
               key={contact.id}
               className="mx-4 flex min-h-12 items-center gap-3 border-line border-t py-1.5"
             >
-              {on === "phone" && (
+              {canLeaveOut && (
                 <Checkbox
                   aria-label={`Include ${name} in the merge`}
                   checked={isIncluded}

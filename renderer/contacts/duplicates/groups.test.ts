@@ -10,12 +10,11 @@ const group = (on: "email" | "phone", ids: string, size = ids.length): Duplicate
 });
 
 test.each([
-  ["email", null, "c", "a<bc"],
-  ["phone", null, "c", "a<b"],
-  ["phone", "b", "", "b<ac"],
-  ["phone", "gone", "bc", "a<"],
-] as const)("of a group by %s with %j kept and %j left out, %j merge", (on, kept, out, merge) => {
-  const choice = chooseMerge(group(on, "abc"), kept, new Set(out));
+  [null, "c", "a<b"],
+  ["b", "", "b<ac"],
+  ["gone", "bc", "a<"],
+] as const)("of a group with %j kept and %j left out, %j merge", (kept, out, merge) => {
+  const choice = chooseMerge(group("phone", "abc"), kept, new Set(out));
   expect(`${choice.kept?.id}<${choice.others.map(({ id }) => id).join("")}`).toBe(merge);
 });
 

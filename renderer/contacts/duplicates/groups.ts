@@ -15,16 +15,13 @@ export interface MergeChoice {
   others: DuplicateContact[];
 }
 
-/** People can share a number, but hardly an address: only in a group by phone can somebody be left out. */
 export function chooseMerge(
-  { on, contacts }: DuplicateGroup,
+  { contacts }: DuplicateGroup,
   keptId: string | null,
   leftOut: ReadonlySet<string>,
 ): MergeChoice {
   const kept = contacts.find(({ id }) => id === keptId) ?? contacts[0];
-  const others = contacts.filter(
-    (contact) => contact !== kept && (on === "email" || !leftOut.has(contact.id)),
-  );
+  const others = contacts.filter((contact) => contact !== kept && !leftOut.has(contact.id));
   return { kept, others };
 }
 
