@@ -34,7 +34,13 @@ test("she answers by the saved brief and the user's hours, and each change holds
   await client.call("PUT", "/frontdesk-brief", { brief: { ...brief, trust_caller_id: true } });
   await pass(0);
   expect(await known()).toContain("this is Ada.\nTo know: Owes for a tyre.");
-  await pass(6 * 24 * 60 * MINUTE);
+  // What she knows of one of a household isn't for the others.
+  await client.call("POST", "/contacts", { first_name: "Ben", phone: ADA });
+  await pass(24 * 60 * MINUTE);
+  expect(await known()).toMatch(
+    /this is Ben or Ada\.\nThey share the number\. Ask who is calling\.\n+Their number/,
+  );
+  await pass(5 * 24 * 60 * MINUTE);
 
   // Words that look like the agent's own names mustn't break her calls.
   await client.call("PUT", "/frontdesk-brief", { brief: { ...brief, extra: "Say {{secret}}" } });

@@ -3,6 +3,7 @@
  * the function in the user's Twilio account, which no one else can read.
  */
 import { phoneKey } from "../../domain/phone.ts";
+import { foldText } from "../../domain/text.ts";
 import type { KnownPeople } from "../phone/answering/function.ts";
 import type { Account } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
@@ -58,15 +59,25 @@ export function knownPeople(db: Db, now: Date): KnownPeople {
     timeStyle: "short",
     timeZone: accountZone(db),
   });
-  // Of two who share a number, the one of last counts.
-  return Object.fromEntries(
-    people.toReversed().flatMap((person) => {
-      const entry: KnownPeople[string] = [person.name, detailsOf(person, time)];
-      const keys = [person.phone, person.phone_secondary].map(phoneKey).filter(Boolean);
-      return keys.map((key) => [key, entry]);
-    }),
-  );
+  const byNumber = new Map<string, [Person, ...Person[]]>();
+  for (const person of people) {
+    for (const key of [person.phone, person.phone_secondary].map(phoneKey).filter(Boolean)) {
+      const known = byNumber.get(key);
+      if (!known) byNumber.set(key, [person]);
+      else if (!known.some(({ name }) => foldText(name) === foldText(person.name))) {
+        known.push(person);
+      }
+    }
+  }
+  const entryOf = ([latest, ...others]: [Person, ...Person[]]): KnownPeople[string] =>
+    others.length === 0
+      ? [latest.name, detailsOf(latest, time)]
+      : [[latest, ...others].map(({ name }) => name).join(" or "), ASK_WHO];
+  return Object.fromEntries([...byNumber].map(([key, known]) => [key, entryOf(known)]));
 }
+
+/** What is known of one of a household isn't for the others. */
+const ASK_WHO = "They share the number. Ask who is calling.";
 
 function detailsOf(person: Person, time: Intl.DateTimeFormat): string {
   const { company, briefing, next_at, next_title, jobs, todos, call, note } = person;
