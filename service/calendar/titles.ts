@@ -25,16 +25,17 @@ export function renameBooked(tx: Tx, before: MeetingType, after: MeetingType): v
 /** Who marries, or was misspelled, is called by the new name there, too. */
 export function renameGuest(tx: Tx, contactId: string, before: string, after: string): void {
   if (before === after) return;
-  const ahead = tx.all<{ id: string; title: string; booking_id: string }>(
-    `SELECT t.id, t.title, b.id AS booking_id FROM bookings b JOIN tasks t ON t.id = b.task_id
-     WHERE b.contact_id = ? AND b.name = ? AND t.due_at > ? AND t.deleted_at IS NULL`,
+  // On a phone, people write their names as it comes.
+  const ahead = tx.all<{ id: string; title: string; booking_id: string; name: string }>(
+    `SELECT t.id, t.title, b.id AS booking_id, b.name FROM bookings b JOIN tasks t ON t.id = b.task_id
+     WHERE b.contact_id = ? AND folded(b.name) = folded(?) AND t.due_at > ? AND t.deleted_at IS NULL`,
     contactId,
     before,
     tx.now,
   );
-  const end = titleOf("", before);
-  for (const { id, title, booking_id } of ahead) {
+  for (const { id, title, booking_id, name } of ahead) {
     update(tx, "bookings", booking_id, { name: after });
+    const end = titleOf("", name);
     if (!title.endsWith(end)) continue;
     updateTask(tx, id, { title: titleOf(title.slice(0, -end.length), after) });
   }
