@@ -31,10 +31,10 @@ export function registerProgramHandlers(endpoint: Endpoint, shell: Shell): void 
 async function stats(): Promise<AccountFigures> {
   const folder = ownServiceFolder();
   try {
-    const [contacts = 0, companies = 0, deals = 0, messages = 0] = await Promise.all(
-      ["contacts", "companies", "deals", "sms_messages"].map(cloudDb.count),
+    const [contacts = 0, companies = 0, deals = 0, texts = 0, emails = 0] = await Promise.all(
+      ["contacts", "companies", "deals", "sms_messages", "email_messages"].map(cloudDb.count),
     );
-    return { contacts, companies, deals, messages, folder };
+    return { contacts, companies, deals, messages: texts + emails, folder };
   } catch {
     return { contacts: 0, companies: 0, deals: 0, messages: 0, failed: true, folder };
   }
