@@ -91,7 +91,9 @@ export const CONTACT_FIELDS = {
     title: "Notes",
     type: "text",
     longest: 200_000,
-    headers: "notes, note, memo, comment, comments, remark, remarks, description",
+    // A second address has no place of its own.
+    headers:
+      "notes, note, memo, comment, comments, remark, remarks, description, email 2, secondary email, e mail 2 value, e mail 2 address",
     printed: false,
     merge: "noted",
   },

@@ -15,6 +15,7 @@ test.each([
   ["Office", "Phone 2"],
   ["E-mail 1 - Value", "Email"],
   ["E-mail 1 - Label", "Skip column"],
+  ["E-mail 2 - Value", "Notes"],
   ["source", "cf:source"],
   ["CF:Score", "cf:score"],
   ["Lead-Score", "Skip column"],
