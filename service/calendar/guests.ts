@@ -29,8 +29,11 @@ export function contactOfGuest(
   const name = foldText(first_name, last_name);
   const first = foldText(first_name);
   const person = { email, name, first, phones: digits ? [digits] : [], isNameless: !name };
-  // Of a family with one address the one of that name, else whoever has it.
-  const known = findPerson(tx, [person]) ?? (email ? findByEmail(tx, email) : undefined);
+  // Of a family with one address the one of that name, else whoever has it, else who has both name and number.
+  const known =
+    findPerson(tx, [person]) ??
+    (email ? findByEmail(tx, email) : undefined) ??
+    (name && digits ? findPerson(tx, [{ ...person, email: null }]) : undefined);
   if (known) return { id: known, isNew: false };
   const status_id = presentStatus(tx, status);
   const fields = { first_name, last_name, email, phone, ...(status_id && { status_id }) };
