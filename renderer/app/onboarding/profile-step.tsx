@@ -10,7 +10,7 @@ import { WizardButton, WizardPage, type WizardState } from "./wizard-page.tsx";
 const FORM = "profile";
 
 export function ProfileStep(wizard: WizardState) {
-  const { user, run, next, busy } = wizard;
+  const { user, begin, next, busy } = wizard;
   const [firstName, setFirstName] = useState(user.first_name ?? firstWord(user.display_name));
   const [lastName, setLastName] = useState(user.last_name ?? otherWords(user.display_name));
   const [company, setCompany] = useState(user.company_name ?? "");
@@ -19,7 +19,7 @@ export function ProfileStep(wizard: WizardState) {
   function submit(event: FormEvent) {
     event.preventDefault();
     const [first, last, industry] = [firstName.trim(), lastName.trim(), trade.trim()];
-    void run(async () => {
+    void begin(async () => {
       await apiClient.onboarding.updateProfile({
         first_name: first || null,
         last_name: last || null,

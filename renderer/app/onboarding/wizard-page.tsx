@@ -20,6 +20,8 @@ export interface WizardState {
   /** Why the last press did nothing. */
   failure: string;
   run: (work: () => Promise<void>) => Promise<void>;
+  /** The same, unless a colleague has gone through the wizard meanwhile: what they entered stays, and the app opens. */
+  begin: (work: () => Promise<void>) => Promise<void>;
   next: () => void;
   /** Ends the wizard and opens the route; `before` is done first. */
   complete: (route: string, before?: () => Promise<void>) => Promise<void>;

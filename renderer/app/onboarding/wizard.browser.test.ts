@@ -32,10 +32,11 @@ async function openWizard() {
       if (failing.has(name)) throw new Error("fetch failed");
       return reply;
     };
+  const session = { user: user as object };
   const items = [step("a", false, { done: true }), step("b", false), step("c", true)];
   const page = await openPage("", {
     api: {
-      auth: { getActiveSession: () => ({ user }) },
+      auth: { getActiveSession: () => session },
       settings: { getAll: () => ({}), get: () => null, set: () => {} },
       onboarding: {
         roleSuggestions: () => ({
@@ -62,7 +63,7 @@ async function openWizard() {
     },
   });
   const times = (name: string) => asked.filter(([one]) => one === name).length;
-  return { page, asked, failing, times };
+  return { page, asked, failing, times, session };
 }
 
 async function toPlan(page: Page): Promise<void> {
@@ -96,6 +97,16 @@ test("the profile goes out as typed, and stays when it could not be saved", asyn
     industry: "roofing",
   });
   expect(times("trade")).toBe(1);
+});
+
+test("whoever begins after a colleague is through changes nothing, and comes into the app", async () => {
+  const { page, times, session } = await openWizard();
+  const button = page.getByRole("button", { name: "Continue" });
+  await button.waitFor();
+  session.user = { ...user, onboarding_completed_at: "2026-12-31" };
+  await button.click();
+  await page.getByRole("link", { name: "Home" }).waitFor();
+  expect(times("profile")).toBe(0);
 });
 
 test("each step has its title where the one before had it", async () => {

@@ -3,6 +3,7 @@ import { useState } from "react";
 import type { AuthUser } from "../../../bridge/contract/identity.ts";
 import { track } from "../../analytics/index.ts";
 import { apiClient } from "../../api/client.ts";
+import { bridge } from "../../api/forward.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { GoalsStep } from "./goals-step.tsx";
 import { ImportStep } from "./import-step.tsx";
@@ -42,6 +43,12 @@ export function OnboardingWizard({ user, onComplete }: OnboardingWizardProps) {
     busy,
     failure,
     run,
+    begin: (work) =>
+      run(async () => {
+        const session = await bridge.auth.getActiveSession();
+        if (!session?.user.onboarding_completed_at) return work();
+        await onComplete(session.user, "/dashboard");
+      }),
     next: () => setAt(at + 1),
     complete: (route, before) =>
       run(async () => {
