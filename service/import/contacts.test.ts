@@ -101,6 +101,18 @@ test("a family with one address stays as many people, also when its file comes a
   expect(await importRows(client, [{ ...at, first_name: "Ida" }])).toMatchObject({ created: 1 });
 });
 
+test("who was known by a number alone gets the address that a file brings", async () => {
+  const client = await testService().signUp();
+  const ada = { first_name: "Ada", last_name: "Long", phone: "(416) 555-0111" };
+  await importRows(client, [ada]);
+  const later = { ...ada, email: "ada@long.test" };
+  expect(await preview(client, [later])).toMatchObject({ create: 0, update: 1 });
+  await importRows(client, [later]);
+  // Somebody of the same name with another address may be somebody else.
+  await importRows(client, [{ ...ada, email: "ada@other.test" }]);
+  expect(people(client).map(({ email }) => email)).toEqual(["ada@long.test", "ada@other.test"]);
+});
+
 test("an import keeps what the file doesn't say, and never lifts an opt-out", async () => {
   const client = await testService().signUp();
   await importRows(client, [

@@ -3,11 +3,18 @@ import { firstNameOf, mayBeSame, type Person } from "../../domain/import/people.
 import { foldText } from "../../domain/text.ts";
 import type { Db } from "../store/sqlite.ts";
 
-/** By all that the file's rows say of the person. Who has an e-mail address is found by it, and told from their family. */
+/**
+ * By all that the file's rows say of the person. Who has an e-mail address is found by it, and told from their family; or
+ * by name and number, while nobody has noted an address.
+ */
 export function findPerson(db: Db, said: Person[]): string | undefined {
   const email = said.find((person) => person.email)?.email;
   const first = said.find((person) => person.first)?.first;
-  if (email) return findByEmail(db, email, first);
+  if (email) {
+    const isWhole = ({ name, phones }: Person) => name && phones.length > 0;
+    const known = () => said.filter(isWhole).map((person) => findByNumber(db, person, true));
+    return findByEmail(db, email, first) ?? known().find(Boolean);
+  }
   // The last numbers are those that an earlier import of the file has left.
   const latest = said.toReversed().sort((a, b) => Number(a.isNameless) - Number(b.isNameless));
   for (const person of latest) {
@@ -42,12 +49,12 @@ const isCalled = (name: string) => (other: Named) =>
   foldText(other.first_name, other.last_name) === name;
 
 /** Of that name, unless the file doesn't tell it. */
-function findByNumber(db: Db, { name, phones }: Person): string | undefined {
+function findByNumber(db: Db, { name, phones }: Person, hasNoEmail = false): string | undefined {
   const [first, second = first] = phones;
   // One search by each index; a single condition with OR would read every contact.
   const reachedBy = (column: string) =>
     `SELECT id, first_name, last_name, created_at FROM contacts
-     WHERE deleted_at IS NULL AND substr(${column}, -10) IN (?1, ?2)`;
+     WHERE deleted_at IS NULL AND substr(${column}, -10) IN (?1, ?2) ${hasNoEmail ? "AND email IS NULL" : ""}`;
   const reached = db.all<Named & { id: string }>(
     `${reachedBy("phone_digits")} UNION ${reachedBy("phone_secondary_digits")} ORDER BY created_at, id`,
     first,
