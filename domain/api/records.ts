@@ -35,6 +35,8 @@ export interface DeletedRecordsReply {
 
 export interface RestoreReply {
   restored: number;
+  /** The delete took so many that it has to be asked for again. */
+  more?: boolean;
 }
 
 /** Of a contact or a company; one of a record's addresses is its primary one. */

@@ -82,8 +82,11 @@ export function registerCompaniesHandlers(endpoint: Endpoint): void {
       return (await workerApi<CompanyReply>(path, request)).company;
     },
     bulkDelete: (ids) =>
-      bulkDeleteInChunks(ids, (chunk) =>
-        workerApi<DeletionReply>("/companies", { method: "DELETE", body: { ids: chunk } }),
+      bulkDeleteInChunks(ids, (chunk, deleted_at) =>
+        workerApi<DeletionReply>("/companies", {
+          method: "DELETE",
+          body: { ids: chunk, deleted_at },
+        }),
       ),
   });
 }

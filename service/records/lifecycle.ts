@@ -31,19 +31,24 @@ interface Deleted {
 /** The ids travel as one JSON argument, so that a statement takes any number of them. */
 const NAMED = "IN (SELECT value FROM json_each(?))";
 
+/** How many come back at once where all of one delete are asked for. */
+const MOST_RESTORED = 1_000;
+
 /**
  * Deletes the living among the ids. Asked again after a lost reply, when all of them are gone, it answers from the
- * rows what it answered the first time.
+ * rows what it answered the first time. A delete that goes in parts names the stamp of the first one for the others.
  */
-export function deleteRecords(tx: Tx, kind: RecordKind, ids: string[]): Deletion {
+export function deleteRecords(tx: Tx, kind: RecordKind, ids: string[], first?: string): Deletion {
   const list = JSON.stringify(ids);
   const living = tx.all(
     `SELECT * FROM ${kind.table} WHERE id ${NAMED} AND deleted_at IS NULL`,
     list,
   );
-  if (living.length === 0) return lastDeletion(tx, kind, ids);
+  if (living.length === 0) return lastDeletion(tx, kind, ids, first);
 
-  const stamp = deletionStamp(tx);
+  const isKnown =
+    first && tx.get(`SELECT 1 FROM ${kind.table} WHERE deleted_at = ? LIMIT 1`, first);
+  const stamp = isKnown ? first : deletionStamp(tx);
   const gone = inOrder(ids, living as { id: string }[]);
   restamp(tx, kind.table, "id", gone, { from: null, to: stamp });
   for (const row of living) {
@@ -59,7 +64,7 @@ export function deleteRecords(tx: Tx, kind: RecordKind, ids: string[]): Deletion
   return { deleted: gone.length, ids: gone, deleted_at: stamp };
 }
 
-function lastDeletion(tx: Tx, kind: RecordKind, ids: string[]): Deletion {
+function lastDeletion(tx: Tx, kind: RecordKind, ids: string[], first?: string): Deletion {
   const dead = tx.all<Deleted>(
     `SELECT id, deleted_at FROM ${kind.table} WHERE id ${NAMED} AND deleted_at IS NOT NULL`,
     JSON.stringify(ids),
@@ -77,11 +82,11 @@ function lastDeletion(tx: Tx, kind: RecordKind, ids: string[]): Deletion {
     `SELECT count(*) AS n FROM ${kind.table} WHERE deleted_at = ?`,
     stamp,
   );
-  const isSame = taken?.n === gone.length;
+  const isSame = taken?.n === gone.length || (stamp !== undefined && stamp === first);
   return { deleted: gone.length, ids: gone, deleted_at: isSame ? stamp : undefined };
 }
 
-/** Restores records by their ids, or all of one delete by its stamp. Answers the ids of those that came back. */
+/** Restores records by their ids, or those of one delete by its stamp, a thousand at a time. Answers the ids of those that came back. */
 export function restoreRecords(
   tx: Tx,
   kind: RecordKind,
@@ -93,7 +98,11 @@ export function restoreRecords(
           `SELECT * FROM ${kind.table} WHERE id ${NAMED} AND deleted_at IS NOT NULL`,
           JSON.stringify(what.ids),
         )
-      : tx.all<Deleted>(`SELECT * FROM ${kind.table} WHERE deleted_at = ?`, what.deleted_at);
+      : tx.all<Deleted>(
+          `SELECT * FROM ${kind.table} WHERE deleted_at = ? LIMIT ?`,
+          what.deleted_at,
+          MOST_RESTORED,
+        );
 
   for (const [stamp, rows] of Map.groupBy(gone, (row) => row.deleted_at)) {
     const ids = rows.map((row) => row.id);

@@ -19,8 +19,8 @@ export function recycleRoutes(app: App, kind: RecordKind, shown: Shown): void {
   const path = `/${kind.table}`;
 
   app.delete(path, async (c) => {
-    const body = await readBody(c, z.object({ ids: idList }));
-    return c.json(c.var.account.write((tx) => deleteRecords(tx, kind, body.ids)));
+    const body = await readBody(c, z.object({ ids: idList, deleted_at: text(40).optional() }));
+    return c.json(c.var.account.write((tx) => deleteRecords(tx, kind, body.ids, body.deleted_at)));
   });
 
   app.delete(`${path}/:id`, (c) =>
@@ -55,6 +55,13 @@ export function recycleRoutes(app: App, kind: RecordKind, shown: Shown): void {
       tellRestored(tx, kind, back);
       return back;
     });
-    return c.json({ restored: restored.length } satisfies RestoreReply);
+    const left =
+      "deleted_at" in what &&
+      c.var.account.get(
+        `SELECT 1 FROM ${kind.table} WHERE deleted_at = ? LIMIT 1`,
+        what.deleted_at,
+      );
+    const reply: RestoreReply = { restored: restored.length, ...(left && { more: true }) };
+    return c.json(reply);
   });
 }

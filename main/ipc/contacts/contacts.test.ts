@@ -184,9 +184,11 @@ test("1001 contacts deleted at once come back with one press", async () => {
     skipped: 0,
   });
   const { deleted, stamps = [] } = await api.contacts.bulkDelete(ids);
-  expect([deleted, stamps.length, await api.contacts.count()]).toEqual([1001, 2, 0]);
+  expect([deleted, stamps.length, await api.contacts.count()]).toEqual([1001, 1, 0]);
   expect(await api.recentlyDeleted.list("contacts", { limit: 7.9 })).toMatchObject({ total: 1001 });
-  for (const stamp of stamps) await api.recentlyDeleted.restoreDelete("contacts", stamp);
+  expect(await api.recentlyDeleted.restoreDelete("contacts", stamps[0] ?? "")).toEqual({
+    restored: 1001,
+  });
   expect(await api.contacts.count()).toBe(1001);
 
   await expect(api.recentlyDeleted.list("users" as "deals")).rejects.toThrow("Unknown entity");

@@ -44,8 +44,11 @@ export function registerContactsHandlers(endpoint: Endpoint): void {
       return (await workerApi<ContactReply>(contactPath(id), { method: "PATCH", body })).contact;
     },
     bulkDelete: (ids) =>
-      bulkDeleteInChunks(ids, (chunk) =>
-        workerApi<DeletionReply>("/contacts", { method: "DELETE", body: { ids: chunk } }),
+      bulkDeleteInChunks(ids, (chunk, deleted_at) =>
+        workerApi<DeletionReply>("/contacts", {
+          method: "DELETE",
+          body: { ids: chunk, deleted_at },
+        }),
       ),
     search: findContacts,
     pick: pickContacts,

@@ -1,4 +1,4 @@
-/** Deleting any number of records, a thousand a request. */
+/** Deleting any number of records, a thousand a request; by the stamp of the first one they come back together. */
 import type { BulkDeleteResult } from "../../../bridge/bulk-delete.ts";
 import { longWork } from "../../account/long-work.ts";
 
@@ -10,10 +10,12 @@ interface ChunkReply {
   deleted_at?: string;
 }
 
+type DeleteChunk = (ids: string[], deleted_at?: string) => Promise<ChunkReply | null>;
+
 /** A failure on the first part fails the whole; a later one ends it and is told beside what went before. */
 export async function bulkDeleteInChunks(
   ids: string[],
-  deleteChunk: (ids: string[]) => Promise<ChunkReply | null>,
+  deleteChunk: DeleteChunk,
 ): Promise<BulkDeleteResult> {
   if (ids.length === 0) return { deleted: 0 };
   const run = () => deleteAll(ids, deleteChunk);
@@ -22,18 +24,16 @@ export async function bulkDeleteInChunks(
     : run();
 }
 
-async function deleteAll(
-  ids: string[],
-  deleteChunk: (ids: string[]) => Promise<ChunkReply | null>,
-): Promise<BulkDeleteResult> {
+async function deleteAll(ids: string[], deleteChunk: DeleteChunk): Promise<BulkDeleteResult> {
   const result = { deleted: 0, ids: [] as string[], stamps: [] as string[] };
   for (let at = 0; at < ids.length; at += CHUNK) {
     const chunk = ids.slice(at, at + CHUNK);
     try {
-      const reply = await deleteChunk(chunk);
+      const reply = await deleteChunk(chunk, result.stamps[0]);
       result.deleted += reply?.deleted ?? chunk.length;
       result.ids.push(...(reply?.ids ?? []));
-      if (reply?.deleted_at) result.stamps.push(reply.deleted_at);
+      const stamp = reply?.deleted_at;
+      if (stamp && !result.stamps.includes(stamp)) result.stamps.push(stamp);
     } catch (error) {
       if (at === 0) throw error;
       const { message } = error as Error;

@@ -1,6 +1,6 @@
 /** What was deleted lately, and its return. */
 import { recentlyDeleted } from "../../../bridge/contract/records.ts";
-import { DELETED_KINDS, type DeletedKind } from "../../../domain/api/records.ts";
+import { DELETED_KINDS, type DeletedKind, type RestoreReply } from "../../../domain/api/records.ts";
 import { workerApi } from "../../account/worker-api.ts";
 import { type Endpoint, serve } from "../endpoint.ts";
 
@@ -24,7 +24,12 @@ export function registerRecentlyDeletedHandlers(endpoint: Endpoint): void {
       if (typeof deletedAt !== "string" || !deletedAt.trim()) {
         throw new Error("deleted_at is required");
       }
-      return workerApi(path, { method: "POST", body: { deleted_at: deletedAt } });
+      for (let restored = 0; ; ) {
+        const body = { deleted_at: deletedAt };
+        const reply = await workerApi<RestoreReply>(path, { method: "POST", body });
+        restored += reply.restored;
+        if (!reply.more) return { restored };
+      }
     },
   });
 }
