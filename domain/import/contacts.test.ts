@@ -51,6 +51,15 @@ test("a third number takes the place of the first, a second one doesn't", () => 
   expect(read("1", "2", "3")).toMatchObject({ phone: "3", phone_secondary: "2" });
 });
 
+test("a number of which a spreadsheet has left the beginning is noted, and nobody is known by it", () => {
+  const rounded = new Map([["phone", "4.16555E+09"]]);
+  expect(prepareImportRow(rounded)).toBeNull();
+  expect(prepareImportRow(new Map([...rounded, ["first_name", "Ada"]]))).toMatchObject({
+    phone: null,
+    notes: "4.16555E+09",
+  });
+});
+
 test.each([
   [["Jan de Wit", "van der", "Berg"], ["name", "last_name", "last_name"], "van der Berg"],
   [["García", "Márquez"], ["last_name", "last_name"], "García Márquez"],
@@ -91,6 +100,7 @@ test.each([
   ["020 7946 0123/4", null, "020 7946 0123/4", null],
   ["0171/123 4567", null, "0171/123 4567", null],
   ["(415) 555-0100", "+1 415 555 0100", "(415) 555-0100", null],
+  ["4.165550123E+9", "4,17E+09", "4165550123", null],
 ])("the numbers %j and %j become %j and %j", (first, second, phone, phone_secondary) => {
   const record = new Map([
     ["phone", first],

@@ -121,9 +121,12 @@ export function prepareImportRow(record: ImportRecord): ImportContactRow | null 
   };
   const country = countryNamed(address.country);
   for (const key of ["phone", "phone_secondary"] as const) {
-    const text = phones[key];
-    // Without it they would be taken for numbers of North America.
-    if (text && country) phones[key] = phoneOfCountry(country, text) || text;
+    const cell = phones[key];
+    const text = cell && unrounded(cell);
+    // What is no number any more would be one that many share.
+    if (cell && !text) others.push(cell);
+    // Without the country they would be taken for numbers of North America.
+    phones[key] = (text && country && phoneOfCountry(country, text)) || text;
   }
   const number = phoneKey(phones.phone);
   if (number && phoneKey(phones.phone_secondary) === number) phones.phone_secondary = null;
@@ -155,6 +158,13 @@ export function emailsIn(cell: string | null): string[] {
   if (normalizeImportEmail(cell)) return [cell];
   const found = cell.split(/[\s,;|/<>()[\]"]+|:::/).filter((one) => normalizeImportEmail(one));
   return found.length > 0 ? found : [cell];
+}
+
+/** Spreadsheets write long numbers as "4.165550123E+9", and as "4.17E+09" in a narrow column: then they are lost. */
+function unrounded(number: string): string | null {
+  const [, whole, fraction = "", power] = /^(\d)(?:[.,](\d{1,20}))?E\+(\d\d?)$/i.exec(number) ?? [];
+  if (!whole) return number;
+  return fraction.length === Number(power) ? whole + fraction : null;
 }
 
 const LONGEST_NUMBERS = 200;
