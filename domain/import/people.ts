@@ -79,6 +79,12 @@ export function groupByPerson(rows: ImportContactRow[]): PersonRow[][] {
     .sort(([a], [b]) => (a && b ? byPlace(a, b) : 0));
 }
 
+/** Those who have one address are put together, at the place of the first. */
+export function groupByAddress(people: PersonRow[][]): PersonRow[][][] {
+  const addressOf = (said: PersonRow[]) => said.find(({ person }) => person.email)?.person.email;
+  return [...Map.groupBy(people, (said) => addressOf(said) ?? said).values()];
+}
+
 function latest(group: Group | undefined): Group | undefined {
   return group?.joined ? latest(group.joined) : group;
 }

@@ -8,7 +8,7 @@ import {
   prepareImportRow,
 } from "../../domain/import/contacts.ts";
 import { headerAt, MOST_TITLES } from "../../domain/import/header-row.ts";
-import { groupByPerson, type PersonRow } from "../../domain/import/people.ts";
+import { groupByAddress, groupByPerson, type PersonRow } from "../../domain/import/people.ts";
 import {
   guessImportTarget,
   type ImportMapping,
@@ -102,7 +102,8 @@ export async function contactBatches(
   const { contacts, skipped } = await readContacts(source, sheet, mapping);
   const people = groupByPerson(contacts);
   const knownCompanies = new Set<string>();
-  const batches = cut(people, batchSize).map((rows) => {
+  const families = groupByAddress(people).map((family) => family.flat());
+  const batches = cut(families, batchSize).map((rows) => {
     const companies = new Set(rows.map(({ company }) => foldText(company)).filter(Boolean));
     const seenCompanies = [...companies.intersection(knownCompanies)];
     for (const company of companies) knownCompanies.add(company);
@@ -134,11 +135,11 @@ function dayFirstKeys(contacts: ImportContactRow[]): string[] {
   return [...found];
 }
 
-/** Into batches of so many rows, or fewer where they hold long texts. The rows of one person stay together. */
-function cut(people: PersonRow[][], batchSize: number): ImportContactRow[][] {
+/** Into batches of so many rows, or fewer where they hold long texts. Those of one address stay together. */
+function cut(families: PersonRow[][], batchSize: number): ImportContactRow[][] {
   const batches: ImportContactRow[][] = [];
   let room = -1;
-  for (const said of people) {
+  for (const said of families) {
     const rows = said.map(({ row }) => row);
     const { length } = JSON.stringify(rows);
     const batch = batches.at(-1) ?? [];

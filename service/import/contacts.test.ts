@@ -101,6 +101,19 @@ test("a family with one address stays as many people, also when its file comes a
   expect(await importRows(client, [{ ...at, first_name: "Ida" }])).toMatchObject({ created: 1 });
 });
 
+test("somebody who has an address alone is found by it under a new first name", async () => {
+  const client = await testService().signUp();
+  const rita = { last_name: "Wolf", email: "rita@wolf.test" };
+  await importRows(client, [{ ...rita, first_name: "Margarita" }]);
+  expect(await importRows(client, [{ ...rita, first_name: "Rita" }])).toMatchObject({ updated: 1 });
+  expect(people(client)).toMatchObject([{ first_name: "Rita" }]);
+  const family = [
+    { ...rita, first_name: "Ben" },
+    { ...rita, first_name: "Rita" },
+  ];
+  expect(await importRows(client, family)).toMatchObject({ created: 1, updated: 1 });
+});
+
 test("who was known by a number alone gets the address that a file brings", async () => {
   const client = await testService().signUp();
   const ada = { first_name: "Ada", last_name: "Long", phone: "(416) 555-0111" };

@@ -5,7 +5,12 @@
 import type { ContactFields } from "../../domain/api/contacts.ts";
 import { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
 import type { ImportContactRow } from "../../domain/import/contacts.ts";
-import { groupByPerson, type Person } from "../../domain/import/people.ts";
+import {
+  groupByAddress,
+  groupByPerson,
+  type Person,
+  type PersonRow,
+} from "../../domain/import/people.ts";
 import { formatPhone, normalizePhone } from "../../domain/phone.ts";
 import {
   contactAddresses,
@@ -67,9 +72,9 @@ export function importContacts(
     named_by_phone: 0,
   };
 
-  for (const said of people) {
+  function importPerson(said: PersonRow[], isFamily: boolean): void {
     const persons = said.map(({ person }) => person);
-    let id = findPerson(tx, persons);
+    let id = findPerson(tx, persons, isFamily);
     for (const { row, person } of said) {
       if (row.email && !person.email) counts.bad_emails++;
       if (person.isNameless) counts.named_by_phone++;
@@ -93,6 +98,9 @@ export function importContacts(
       if (row.address) addresses.add(id, row.address);
       optOut(tx, id, channelsOf(row.opted_out ?? ""));
     }
+  }
+  for (const family of groupByAddress(people)) {
+    for (const said of family) importPerson(said, family.length > 1);
   }
   tagged.apply(made);
   addresses.apply();

@@ -4,16 +4,22 @@ import { foldText } from "../../domain/text.ts";
 import type { Db } from "../store/sqlite.ts";
 
 /**
- * By all that the file's rows say of the person. Who has an e-mail address is found by it, and told from their family; or
- * by name and number, while nobody has noted an address.
+ * By all that the file's rows say of the person. Who has an e-mail address is found by it, also under a new first name,
+ * unless file or account know several people who have it: they are told apart by their first names. Else whoever has no
+ * address yet is found by name and number.
  */
-export function findPerson(db: Db, said: Person[]): string | undefined {
+export function findPerson(db: Db, said: Person[], isFamily = false): string | undefined {
   const email = said.find((person) => person.email)?.email;
-  const first = said.find((person) => person.first)?.first;
   if (email) {
+    const first = said.find((person) => person.first)?.first;
     const isWhole = ({ name, phones }: Person) => name && phones.length > 0;
-    const known = () => said.filter(isWhole).map((person) => findByNumber(db, person, true));
-    return findByEmail(db, email, first) ?? known().find(Boolean);
+    const byNumber = () => said.filter(isWhole).map((person) => findByNumber(db, person, true));
+    const family = withEmail(db, email);
+    return (
+      memberCalled(family, email, first) ??
+      byNumber().find(Boolean) ??
+      (isFamily || family.length > 1 ? undefined : family[0]?.id)
+    );
   }
   // The last numbers are those that an earlier import of the file has left.
   const latest = said.toReversed().sort((a, b) => Number(a.isNameless) - Number(b.isNameless));
@@ -24,12 +30,20 @@ export function findPerson(db: Db, said: Person[]): string | undefined {
   return undefined;
 }
 
-export function findByEmail(db: Db, email: string, first = ""): string | undefined {
-  const sql = `SELECT id, first_name, last_name FROM contacts WHERE lower(email) = ? AND deleted_at IS NULL
-    ORDER BY created_at, id`;
-  const family = db.all<Named & { id: string }>(sql, email.toLowerCase());
-  return family.find((one) => mayBeSame(first, firstNameOf(one, email)))?.id;
-}
+export const findByEmail = (db: Db, email: string): string | undefined =>
+  withEmail(db, email)[0]?.id;
+
+type Member = Named & { id: string };
+
+const withEmail = (db: Db, email: string): Member[] =>
+  db.all<Member>(
+    `SELECT id, first_name, last_name FROM contacts WHERE lower(email) = ? AND deleted_at IS NULL
+     ORDER BY created_at, id`,
+    email.toLowerCase(),
+  );
+
+const memberCalled = (family: Member[], email: string, first = ""): string | undefined =>
+  family.find((one) => mayBeSame(first, firstNameOf(one, email)))?.id;
 
 /** What is searched begins with the name, so that an index leads to few. */
 function findByName(db: Db, { name }: Person): string | undefined {
