@@ -90,8 +90,9 @@ function latest(group: Group | undefined): Group | undefined {
 }
 
 const byPlace = (a: PersonRow, b: PersonRow) => a.place - b.place;
+/** Of "J.", Jane and John at one address, the first is one of the others, and these are two. */
 const vagueness = ({ email, first, isNameless }: Person) =>
-  email ? (first ? 0 : 1) : isNameless ? 3 : 2;
+  email ? 1 / (1 + first.length) : isNameless ? 3 : 2;
 
 /** "Chris" is Christopher, and "J." may be Jane. */
 export const mayBeSame = (first: string, other: string): boolean =>

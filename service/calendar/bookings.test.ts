@@ -65,17 +65,20 @@ test("who is a contact already is found by the address, or by name and number", 
   const add = async (fields: object) => (await maya.call("POST", "/contacts", fields)).body;
   const family = { last_name: "Castellan", email: "ruth@castellan.test" };
   await add({ ...family, first_name: "Ruth" });
+  await add({ ...family, first_name: "Lily-Anne" });
   await add({ ...family, first_name: "Lily" });
   await add({ first_name: "Ada", last_name: "Long", phone: "+14165550111" });
   const guests = [
     { name: "lily castellan" },
+    { name: "Lily-Anne Castellan" },
     { name: "Max Castellan" },
     { name: "Ada Long", email: "ada@new.test", phone: "416 555 0111" },
     { name: "Ben Long", email: "ben@new.test", phone: "416 555 0111" },
   ];
-  for (const [i, guest] of guests.entries()) await book(`2027-03-0${i + 2}T15:00:00.000Z`, guest);
+  for (const [i, guest] of guests.entries()) await book(`2027-03-02T${15 + i}:00:00.000Z`, guest);
   const booked = `SELECT c.first_name AS name FROM bookings b JOIN contacts c ON c.id = b.contact_id ORDER BY b.rowid`;
-  expect(maya.account.all(booked).map(({ name }) => name)).toEqual(["Lily", "Ruth", "Ada", "Ben"]);
+  const names = ["Lily", "Lily-Anne", "Ruth", "Ada", "Ben"];
+  expect(maya.account.all(booked).map(({ name }) => name)).toEqual(names);
 });
 
 test("a stranger's booking waits for an import that is under way", async () => {

@@ -1,5 +1,6 @@
 /** Who books, as a contact of the account. */
 
+import { firstNameOf } from "../../domain/import/people.ts";
 import { normalizePhone, smsPhoneOf } from "../../domain/phone.ts";
 import { foldText } from "../../domain/text.ts";
 import { contactById, createContact, fullName } from "../contacts/contacts.ts";
@@ -27,7 +28,7 @@ export function contactOfGuest(
   const last_name = rest.join(" ") || null;
   const digits = (phone && (normalizePhone(phone) || phone).replace(/\D/g, "").slice(-10)) || "";
   const name = foldText(first_name, last_name);
-  const first = foldText(first_name);
+  const first = firstNameOf({ first_name, last_name }, email);
   const person = { email, name, first, phones: digits ? [digits] : [], isNameless: !name };
   // Of a family with one address the one of that name, else whoever has it, else who has both name and number.
   const known =

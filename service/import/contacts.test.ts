@@ -101,6 +101,13 @@ test("a family with one address stays as many people, also when its file comes a
   expect(await importRows(client, [{ ...at, first_name: "Ida" }])).toMatchObject({ created: 1 });
 });
 
+test("who is named by a letter alone is one of the family, and the others stay who they are", async () => {
+  const client = await testService().signUp();
+  const named = (first_name: string) => ({ first_name, last_name: "Olsen", email: "j@fam.test" });
+  await importRows(client, ["J.", "Jane", "John"].map(named));
+  expect(people(client).map(({ first_name }) => first_name)).toEqual(["Jane", "John"]);
+});
+
 test("somebody who has an address alone is found by it under a new first name", async () => {
   const client = await testService().signUp();
   const rita = { last_name: "Wolf", email: "rita@wolf.test" };

@@ -42,8 +42,11 @@ const withEmail = (db: Db, email: string): Member[] =>
     email.toLowerCase(),
   );
 
-const memberCalled = (family: Member[], email: string, first = ""): string | undefined =>
-  family.find((one) => mayBeSame(first, firstNameOf(one, email)))?.id;
+function memberCalled(family: Member[], email: string, first = ""): string | undefined {
+  const whose = (isIt: (name: string) => boolean) =>
+    family.find((one) => isIt(firstNameOf(one, email)))?.id;
+  return whose((name) => name === first) ?? whose((name) => mayBeSame(first, name));
+}
 
 /** What is searched begins with the name, so that an index leads to few. */
 function findByName(db: Db, { name }: Person): string | undefined {
