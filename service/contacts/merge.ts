@@ -2,7 +2,6 @@
  * Merging contacts: everything that names one of the others names the kept one afterwards, its blank details are
  * filled in, and the others are gone for good.
  */
-
 import type { ContactRecord, MergeBody } from "../../domain/api/contacts.ts";
 import { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
 import { keysOf } from "../../domain/fields/table.ts";

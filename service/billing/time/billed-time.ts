@@ -36,7 +36,9 @@ function billedElsewhere(db: Db, ids: string[], invoiceId: string | null = null)
   const names = db.all<{ name: string }>(
     `SELECT coalesce(nullif(trim(e.description), ''), 'Time') AS name
      FROM json_each(?) wanted LEFT JOIN time_entries e ON e.id = wanted.value AND e.deleted_at IS NULL
-     WHERE e.id IS NULL OR e.duration_sec IS NULL OR e.invoice_id IS NOT ?`,
+     GROUP BY wanted.value
+     HAVING e.id IS NULL OR e.duration_sec IS NULL OR e.invoice_id IS NOT ? OR count(*) > 1
+     ORDER BY min(wanted.key)`,
     JSON.stringify(ids),
     invoiceId,
   );

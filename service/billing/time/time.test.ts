@@ -31,6 +31,12 @@ test("a draft holds its time until it is deleted, and an issued invoice for good
   const draft = await create();
   expect(draft.total.display).toBe("180.00");
   expect(await entries("status=unbilled")).toEqual([]);
+  const twice = await call(
+    "PATCH",
+    `/invoices/${draft.id}`,
+    payload({ lines: [...lines, lines[0]] }),
+  );
+  expect(twice.body).toMatchObject({ message: expect.stringContaining("gone: “Sanding”. Take") });
   // Neither another invoice nor a change of its hours takes it away.
   const refused = await call("POST", "/invoices", payload({ lines }));
   expect(refused).toMatchObject({
