@@ -63,6 +63,7 @@ test("a number of which a spreadsheet has left the beginning is noted, and nobod
 test.each([
   [["Jan de Wit", "van der", "Berg"], ["name", "last_name", "last_name"], "van der Berg"],
   [["García", "Márquez"], ["last_name", "last_name"], "García Márquez"],
+  [["Long", "Long"], ["last_name", "last_name"], "Long"],
 ])("of the parts %j in the columns %j, the last name is %j", (cells, columns, last_name) => {
   expect(Object.fromEntries(mapImportRow(cells, columns))).toMatchObject({ last_name });
 });

@@ -72,7 +72,8 @@ export function mapImportRow(cells: string[], columns: (string | null)[]): Impor
       const joint = joinable.has(key) && JOINED.get(key);
       joinable.add(key);
       if (former && other && !record.has(other)) record.set(other, former);
-      record.set(key, former && joint ? former + joint + text : text);
+      // Some files say the same in two columns.
+      record.set(key, former && joint && former !== text ? former + joint + text : text);
     }
   });
   for (const key of ["first_name", "last_name"]) {
