@@ -13,7 +13,8 @@ const LETTERS: Record<string, string> = {
   ı: "i",
 };
 const PLAIN = /^[ -&(-~]*$/;
-const OTHERS = /[łøđðþæœßı'’‘ʼ]/g;
+const SPELLED = Object.keys(LETTERS).join("");
+const OTHERS = new RegExp(`[${SPELLED}'’‘ʼ]`, "g");
 
 /**
  * Lower case without accents; the values joined by one blank, empty ones left out. It is also stored beside records: who
@@ -37,4 +38,4 @@ export function respelledWords(text: string | null): string | null {
   return foldText([...words].filter((word) => RESPELLED.test(word)).join(" "));
 }
 
-const RESPELLED = /[łøđðþæœßıŁØĐÐÞÆŒẞ]/;
+const RESPELLED = new RegExp(`[${SPELLED}]`, "iu");

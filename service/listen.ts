@@ -5,6 +5,7 @@ import type { AddressInfo, Socket } from "node:net";
 import { join } from "node:path";
 import { createAdaptorServer, type HttpBindings } from "@hono/node-server";
 import { callerAddress } from "./http/caller.ts";
+import { LONGEST_REQUEST } from "./http/read.ts";
 
 export interface Place {
   dataDir: string;
@@ -20,8 +21,6 @@ export interface Listening {
 }
 
 const KEPT_OPEN = 120_000;
-/** A backup of gigabytes comes in over a home's line. */
-const LONGEST_REQUEST = 60 * 60_000;
 const LONGEST_UNREAD = 120_000;
 const REMEMBERED = "port";
 

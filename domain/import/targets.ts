@@ -136,7 +136,13 @@ function placedTarget(plain: string): string | undefined {
 }
 
 const PLACED = new Set([
-  ...["Phone", "Phone 2", "Address", "City", "Province", "Postal code", "Country"],
+  "Phone",
+  "Phone 2",
+  "Address",
+  "City",
+  "Province",
+  "Postal code",
+  "Country",
 ]);
 
 export function plainHeader(header: string): string {

@@ -18,8 +18,8 @@ const MOST_ARRIVING = 300 * MEGABYTE;
 /** Of one caller who isn't signed in, who may also take only so long. */
 const MOST_OF_STRANGER = 30 * MEGABYTE;
 const LONGEST_OF_STRANGER = 120_000;
-/** As long as the port itself waits. */
-const LONGEST_REQUEST = 60 * 60_000;
+/** A backup of gigabytes comes in over a home's line. */
+export const LONGEST_REQUEST = 60 * 60_000;
 /** How much of unfinished requests is kept, by whose they are. */
 const arriving = new Map<string, number>();
 /** Beyond it, only requests of the usual size are read. */

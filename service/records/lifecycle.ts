@@ -86,7 +86,10 @@ function lastDeletion(tx: Tx, kind: RecordKind, ids: string[], first?: string): 
   return { deleted: gone.length, ids: gone, deleted_at: isSame ? stamp : undefined };
 }
 
-/** Restores records by their ids, or those of one delete by its stamp, a thousand at a time. Answers the ids of those that came back. */
+/**
+ * Restores records by their ids, or those of one delete by its stamp, a thousand at a time. Answers the ids of those that
+ * came back.
+ */
 export function restoreRecords(
   tx: Tx,
   kind: RecordKind,
