@@ -2,6 +2,7 @@
 import { Calendar, MessageCircle, Receipt } from "lucide-react";
 import { type ReactNode, useEffect } from "react";
 import { Link } from "react-router";
+import type { Contact } from "../../domain/api/contacts.ts";
 import type { ProjectedOccurrence, Task } from "../../domain/api/tasks.ts";
 import { formatMoneyMinor } from "../../domain/money.ts";
 import { apiClient } from "../api/client.ts";
@@ -24,23 +25,29 @@ import { useLoad } from "../ui/use-load.ts";
 const AHEAD_MS = 90 * 24 * 60 * 60 * 1000;
 const MOST_TAGS = 6;
 
-export const ContactSideCard = ({ contactId }: { contactId: string }) => (
-  <aside
-    aria-label="About this contact"
-    className="flex w-[calc(250px+var(--content-inset))] shrink-0 flex-col gap-4 overflow-y-auto py-5 pr-(--content-inset) max-[1279px]:hidden"
-  >
-    <Person contactId={contactId} />
-    <Appointments contactId={contactId} />
-    <Billing contactId={contactId} />
-    <Texting contactId={contactId} />
-  </aside>
-);
-
-function Person({ contactId }: { contactId: string }) {
+export function ContactSideCard({ contactId }: { contactId: string }) {
   const load = useLoad(() => apiClient.contacts.get(contactId), []);
   useCreateSubject({ initialContactId: contactId });
   useEffect(() => listCache.onInvalidate("contacts", load.reload), [load.reload]);
   const contact = load.state === "there" ? load.value : null;
+  return (
+    <aside
+      aria-label="About this contact"
+      className="flex w-[calc(250px+var(--content-inset))] shrink-0 flex-col gap-4 overflow-y-auto py-5 pr-(--content-inset) max-[1279px]:hidden"
+    >
+      <Person contactId={contactId} contact={contact} />
+      <Appointments contactId={contactId} />
+      <Billing contactId={contactId} />
+      {/* Whoever opted out has taken back what they agreed to before. */}
+      <Texting
+        contactId={contactId}
+        hasLeft={contact?.unsubscribed_channels.includes("sms") ?? false}
+      />
+    </aside>
+  );
+}
+
+function Person({ contactId, contact }: { contactId: string; contact: Contact | null }) {
   return (
     <Card className="gap-3 p-4">
       <div className="flex items-center gap-3">
@@ -182,25 +189,16 @@ function Billing({ contactId }: { contactId: string }) {
   );
 }
 
-function Texting({ contactId }: { contactId: string }) {
-  const load = useLoad(
-    () =>
-      Promise.all([apiClient.contacts.consent.get(contactId), apiClient.contacts.get(contactId)]),
-    [],
-  );
-  const [{ sms: consent }, contact] = load.state === "there" ? load.value : [{}];
-  // Whoever opted out has taken back what they agreed to before.
-  const hasLeft = contact?.unsubscribed_channels.includes("sms");
+function Texting({ contactId, hasLeft }: { contactId: string; hasLeft: boolean }) {
+  const load = useLoad(() => apiClient.contacts.consent.get(contactId), []);
+  const consent = load.state === "there" ? load.value.sms : undefined;
+  const agreed = consent
+    ? `Agreed ${formatDateText(consent.given_at)}${consent.source === "form" ? ", on a form" : ""}`
+    : { loading: "…", failed: "Couldn't load", there: "Not recorded" }[load.state];
   return (
     <Card title="Texting" icon={MessageCircle} tile="green">
       <Facts>
-        <SideCardFact label="Consent">
-          {hasLeft
-            ? "Opted out"
-            : consent
-              ? `Agreed ${formatDateText(consent.given_at)}${consent.source === "form" ? ", on a form" : ""}`
-              : "Not recorded"}
-        </SideCardFact>
+        <SideCardFact label="Consent">{hasLeft ? "Opted out" : agreed}</SideCardFact>
       </Facts>
     </Card>
   );

@@ -29,6 +29,7 @@ async function openTexts(threads: () => SmsThread[], sms: StubApi = {}) {
           id,
           first_name: "{{cf.secret}}",
           tags: [],
+          unsubscribed_channels: [],
           preferred_twilio_number_id: "n2",
         }),
       },
