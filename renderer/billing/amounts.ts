@@ -6,17 +6,15 @@ import {
   parseDecimal,
   toMinor,
 } from "../../domain/money.ts";
+import { writesCommaFractions } from "../ui/money.ts";
 
 /** The account service takes no more. */
 const MOST_OF_ONE = 1e9;
 
-/** Where "1,5" is one and a half, "1,500" could be either: only the user knows. */
-const isCommaFraction = (): boolean =>
-  new Intl.NumberFormat().formatToParts(1.5).some(({ value }) => value === ",");
-
 function numberFault(text: string, example = "1234.50"): string | null {
   if (!text.trim()) return null;
-  if (text.includes(",") && (isCommaFraction() || !parseDecimal(text))) {
+  // Where "1,5" is one and a half, "1,500" could be either: only the user knows.
+  if (text.includes(",") && (writesCommaFractions() || !parseDecimal(text))) {
     return `Write it with a point and no commas, such as ${example}`;
   }
   return parseDecimal(text) ? null : `Not a number such as ${example}`;

@@ -2,6 +2,7 @@
 import type { Deal, DealFields } from "../../../domain/api/deals.ts";
 import type { RecordTag } from "../../../domain/api/tags.ts";
 import { readAmount, readNumber } from "../../../domain/import/values.ts";
+import { writesCommaFractions } from "../../ui/money.ts";
 import type { PickedRecord } from "../record-picker.tsx";
 
 export interface DealValues {
@@ -45,16 +46,15 @@ export function dealValues(deal: Deal): DealValues {
   };
 }
 
-const writesCommaFractions = (): boolean =>
-  new Intl.NumberFormat().formatToParts(1.5).some(({ value }) => value === ",");
-
 /** "8,500.00" and "8.500,00" alike; null for what is no amount. "8.500" is what the user's language makes of it. */
 export function typedCents(text: string): number | null {
   if (!text.trim()) return 0;
-  if (writesCommaFractions()) return readAmount(text);
   const value = readNumber(text);
+  if (value === null || value < 0) return null;
   // 1.005 × 100 is a little less than 100.5.
-  return value === null ? null : Math.round(Number((value * 100).toPrecision(15)));
+  return writesCommaFractions()
+    ? readAmount(text)
+    : Math.round(Number((value * 100).toPrecision(15)));
 }
 
 /** Only what was changed. */
@@ -62,7 +62,7 @@ export function dealFields(values: DealValues, changed: Partial<DealValues> = va
   const fields: DealFields = {};
   if ("title" in changed) fields.title = values.title.trim();
   if ("stage_id" in changed) fields.stage_id = values.stage_id;
-  if ("value" in changed) fields.value_cents = Math.max(0, typedCents(values.value) ?? 0);
+  if ("value" in changed) fields.value_cents = typedCents(values.value) ?? 0;
   if ("contact" in changed) fields.contact_id = values.contact?.id ?? null;
   if ("company" in changed) fields.company_id = values.company?.id ?? null;
   if ("close_date" in changed) fields.close_date = values.close_date || null;
