@@ -55,6 +55,11 @@ export function Combobox<Option extends ComboboxOption>(props: ComboboxProps<Opt
   // Where only an entry will do, Enter takes the first at once.
   const at = Math.min(marked.at ?? (allowsOther ? -1 : 0), options.length - 1);
   const isShown = open && (options.length > 0 || Boolean(none));
+  /** A page that begins in this field isn't covered at once by what could be chosen. */
+  const isThere = useRef(false);
+  useEffect(() => {
+    isThere.current = true;
+  }, []);
 
   function show(isOpen: boolean) {
     setOpen(isOpen);
@@ -107,8 +112,7 @@ export function Combobox<Option extends ComboboxOption>(props: ComboboxProps<Opt
         }}
         onFocus={(event) => {
           props.onFocus?.(event);
-          // A page that has just opened isn't covered by what could be chosen.
-          if (!props.value && !props.autoFocus) show(true);
+          if (!props.value && isThere.current) show(true);
         }}
         onClick={() => show(true)}
         onBlur={(event) => {
