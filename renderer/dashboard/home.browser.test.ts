@@ -241,4 +241,12 @@ test("a window left open goes on to the next day, and shows who has written sinc
   figures = { ...NO_FIGURES, replies: [text] } as DashboardFigures;
   await page.clock.fastForward("01:01");
   await page.getByText("Ada texted “Open today?”").waitFor();
+
+  // A return to the window is noticed in two ways, and asks once.
+  await page.clock.fastForward("00:31");
+  const before = asked.length;
+  figures = NO_FIGURES;
+  await page.evaluate(() => window.dispatchEvent(new Event("focus")));
+  await page.getByText("Ada texted “Open today?”").waitFor({ state: "detached" });
+  expect(asked.length - before).toBe(1);
 });

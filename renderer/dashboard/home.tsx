@@ -47,8 +47,7 @@ export function HomeDashboard() {
   const load = useLoad(dashboard.next, [pass, startOfDay(now).getTime()], { keep: true, last });
   const { reload } = load;
   // Many leave this screen open all day.
-  usePoll(reload, 60_000);
-  useReturn(reload);
+  useReturn(usePoll(reload, 60_000));
   // What was begun over this screen belongs on its cards.
   useEffect(
     () =>

@@ -104,8 +104,9 @@ export function PageAwaited({ load }: PageAwaitedProps) {
 }
 
 /** A connection that was lost comes back without its user's doing. */
-export const useRetry = (isFailed: boolean, retry: () => void): void =>
+export function useRetry(isFailed: boolean, retry: () => void): void {
   usePoll(() => isFailed && retry(), RETRY_MS);
+}
 
 interface LoadFailureBannerProps {
   failed: readonly string[];

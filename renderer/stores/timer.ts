@@ -81,9 +81,8 @@ forgetWithSession(useTimerStore);
 export function useTimerRefresh(): void {
   const refresh = () => void useTimerStore.getState().refresh();
   useEffect(refresh, []);
-  usePoll(refresh, 60_000);
-  // The entries beside it are read anew then, too.
-  useReturn(refresh);
+  // The entries beside it are read anew on a return, too.
+  useReturn(usePoll(refresh, 60_000));
 }
 
 /** Draws the component again every second while `on`. */

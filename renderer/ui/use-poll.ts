@@ -1,23 +1,21 @@
 /** Asks again and again while somebody can see the answer, and at once when they come back to the window. */
-import { useEffect, useRef } from "react";
+import { useCallback, useEffect, useRef } from "react";
 
 /** Whoever comes back mostly brings two events along. */
 const ONCE_MS = 1_000;
 
-export function usePoll(poll: () => void, everyMs: number): void {
+/** Answers what `useReturn` can call: it asks at once, unless the same return has done so already. */
+export function usePoll(poll: () => void, everyMs: number): () => void {
   const latest = useRef(poll);
   latest.current = poll;
+  const cameBack = useRef(0);
+  const comeBack = useCallback(() => {
+    if (document.hidden || Date.now() - cameBack.current < ONCE_MS) return;
+    cameBack.current = Date.now();
+    latest.current();
+  }, []);
   useEffect(() => {
-    let cameBack = 0;
-    const ask = () => {
-      if (!document.hidden) latest.current();
-    };
-    const comeBack = () => {
-      if (document.hidden || Date.now() - cameBack < ONCE_MS) return;
-      cameBack = Date.now();
-      ask();
-    };
-    const timer = setInterval(ask, everyMs);
+    const timer = setInterval(() => !document.hidden && latest.current(), everyMs);
     document.addEventListener("visibilitychange", comeBack);
     // Where another window lay beside this one, it was never hidden.
     window.addEventListener("focus", comeBack);
@@ -26,5 +24,6 @@ export function usePoll(poll: () => void, everyMs: number): void {
       document.removeEventListener("visibilitychange", comeBack);
       window.removeEventListener("focus", comeBack);
     };
-  }, [everyMs]);
+  }, [everyMs, comeBack]);
+  return comeBack;
 }
