@@ -35,6 +35,10 @@ export function formatPhone(stored: string | null | undefined): string {
   return number?.isPossible() && number.number === stored ? number.formatInternational() : stored;
 }
 
+/** "06 12 34 56 78" for a stored number of France, as its people write it. Empty for one of North America, and other text. */
+export const nationalForm = (stored: string): string =>
+  (/^\+[2-9]/.test(stored) && parsePhoneNumberFromString(stored)?.formatNational()) || "";
+
 interface PhoneOwner {
   phone?: string | null;
   phone_secondary?: string | null;

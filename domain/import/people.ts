@@ -3,7 +3,7 @@
  * number alone without a name, by the name alone without a number. A family may have one address: its members are told
  * apart by their first names.
  */
-import { normalizePhone } from "../phone.ts";
+import { nationalForm, normalizePhone, phoneKey } from "../phone.ts";
 import { foldText } from "../text.ts";
 import { type ImportContactRow, normalizeImportEmail } from "./contacts.ts";
 
@@ -13,7 +13,7 @@ export interface Person {
   name: string;
   /** The first name by itself, where somebody gave one. */
   first: string;
-  /** The last ten digits of each. */
+  /** The last ten digits of each, also as it is written within its own country. */
   phones: string[];
   isNameless: boolean;
 }
@@ -108,7 +108,10 @@ export function firstNameOf(
   return !last_name && letters(email?.replace(/@.*/, "")) === first ? "" : first;
 }
 
-function personOf(row: ImportContactRow): Person | null {
+type Told = "first_name" | "last_name" | "email" | "phone" | "phone_secondary";
+
+/** Null where too little is told to know anybody by. */
+export function personOf(row: Pick<ImportContactRow, Told>): Person | null {
   const email = normalizeImportEmail(row.email);
   const phones = [row.phone, row.phone_secondary].flatMap((phone) => lastDigits(phone ?? ""));
   if (!row.first_name && !email && phones.length === 0) return null;
@@ -118,6 +121,6 @@ function personOf(row: ImportContactRow): Person | null {
 }
 
 function lastDigits(phone: string): string[] {
-  const digits = (normalizePhone(phone) || phone).replace(/\D/g, "").slice(-10);
-  return digits ? [digits] : [];
+  const stored = normalizePhone(phone) || phone;
+  return [...new Set([stored, nationalForm(stored)].map(phoneKey))].filter(Boolean);
 }

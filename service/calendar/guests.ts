@@ -1,6 +1,6 @@
 /** Who books, as a contact of the account. */
 
-import { firstNameOf } from "../../domain/import/people.ts";
+import { personOf } from "../../domain/import/people.ts";
 import { normalizePhone, smsPhoneOf } from "../../domain/phone.ts";
 import { foldText } from "../../domain/text.ts";
 import { contactById, createContact, fullName } from "../contacts/contacts.ts";
@@ -26,15 +26,13 @@ export function contactOfGuest(
   const { email, phone } = guest;
   const [first_name = "", ...rest] = guest.name.split(/\s+/);
   const last_name = rest.join(" ") || null;
-  const digits = (phone && (normalizePhone(phone) || phone).replace(/\D/g, "").slice(-10)) || "";
-  const name = foldText(first_name, last_name);
-  const first = firstNameOf({ first_name, last_name }, email);
-  const person = { email, name, first, phones: digits ? [digits] : [], isNameless: !name };
+  const person = personOf({ first_name, last_name, email, phone, phone_secondary: null });
+  const isWhole = person?.name && person.phones.length > 0;
   // Of a family with one address the one of that name, else whoever has it, else who has both name and number.
   const known =
-    findPerson(tx, [person]) ??
+    (person && findPerson(tx, [person])) ??
     (email ? findByEmail(tx, email) : undefined) ??
-    (name && digits ? findPerson(tx, [{ ...person, email: null }]) : undefined);
+    (isWhole ? findPerson(tx, [{ ...person, email: null }]) : undefined);
   if (known) return { id: known, isNew: false };
   const status_id = presentStatus(tx, status);
   const fields = { first_name, last_name, email, phone, ...(status_id && { status_id }) };

@@ -133,6 +133,15 @@ test("who was known by a number alone gets the address that a file brings", asyn
   expect(people(client).map(({ email }) => email)).toEqual(["ada@long.test", "ada@other.test"]);
 });
 
+test("who was written down without a country code is found by the number that has one", async () => {
+  const client = await testService().signUp();
+  const ines = { first_name: "Inès", last_name: "Roy" };
+  await client.call("POST", "/contacts", { ...ines, phone: "06 12 34 56 78" });
+  const later = { ...ines, phone: "+33612345678" };
+  expect(await importRows(client, [later])).toMatchObject({ created: 0, updated: 1 });
+  expect(await importRows(client, [later])).toMatchObject({ created: 0, updated: 1 });
+});
+
 test("an import keeps what the file doesn't say, and never lifts an opt-out", async () => {
   const client = await testService().signUp();
   await importRows(client, [

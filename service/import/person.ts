@@ -67,15 +67,13 @@ const isCalled = (name: string) => (other: Named) =>
 
 /** Of that name, unless the file doesn't tell it. */
 function findByNumber(db: Db, { name, phones }: Person, hasNoEmail = false): string | undefined {
-  const [first, second = first] = phones;
   // One search by each index; a single condition with OR would read every contact.
   const reachedBy = (column: string) =>
     `SELECT id, first_name, last_name, created_at FROM contacts
-     WHERE deleted_at IS NULL AND substr(${column}, -10) IN (?1, ?2) ${hasNoEmail ? "AND email IS NULL" : ""}`;
+     WHERE deleted_at IS NULL AND substr(${column}, -10) IN (SELECT value FROM json_each(?1)) ${hasNoEmail ? "AND email IS NULL" : ""}`;
   const reached = db.all<Named & { id: string }>(
     `${reachedBy("phone_digits")} UNION ${reachedBy("phone_secondary_digits")} ORDER BY created_at, id`,
-    first,
-    second,
+    JSON.stringify(phones),
   );
   return (name ? reached.find(isCalled(name)) : reached[0])?.id;
 }
