@@ -48,12 +48,14 @@ export function dealValues(deal: Deal): DealValues {
 
 /** "8,500.00" and "8.500,00" alike; null for what is no amount. "8.500" is what the user's language makes of it. */
 export function typedCents(text: string): number | null {
-  if (!text.trim()) return 0;
-  const value = readNumber(text);
+  // "8500." is on its way to "8500.50".
+  const typed = text.trim().replace(/[.,]$/, "");
+  if (!typed) return 0;
+  const value = readNumber(typed);
   if (value === null || value < 0) return null;
   // 1.005 × 100 is a little less than 100.5.
   return writesCommaFractions()
-    ? readAmount(text)
+    ? readAmount(typed)
     : Math.round(Number((value * 100).toPrecision(15)));
 }
 
