@@ -109,6 +109,7 @@ export const answers: Answers<Bridge> = {
     findDuplicates: () => [],
     duplicateGroups: () => records.duplicateGroups,
   },
+  contactConsent: { get: () => ({}) },
   contactAddresses: nothing,
   companies: {
     list: () => records.companies,
