@@ -1,7 +1,7 @@
 /**
  * Whom the rows of a contact file are about. People are told apart by e-mail address, else by name and number, by the
- * number alone without a name, by the name alone without a number. A family may have one address: its members are told
- * apart by their first names.
+ * number alone without a name, by the name alone without a number. A family may have one address, and so may all of whom
+ * somebody had to write one down, such as none@none.com: they are told apart by their names.
  */
 import { nationalForm, normalizePhone, phoneKey } from "../phone.ts";
 import { foldText } from "../text.ts";
@@ -11,11 +11,16 @@ export interface Person {
   email: string | null;
   /** Folded; empty for one who is known only by a number. */
   name: string;
-  /** The first name by itself, where somebody gave one. */
-  first: string;
+  called: Called;
   /** The last ten digits of each, also as it is written within its own country. */
   phones: string[];
   isNameless: boolean;
+}
+
+/** In letters alone. The first name is empty where nobody gave one. */
+interface Called {
+  first: string;
+  last: string;
 }
 
 export interface PersonRow {
@@ -24,6 +29,9 @@ export interface PersonRow {
   /** In the file. */
   place: number;
 }
+
+/** More people have no address in common, but one that was typed for none: only those of the same name are one. */
+export const LARGEST_FAMILY = 50;
 
 interface Group {
   email: string | null;
@@ -43,21 +51,21 @@ export function groupByPerson(rows: ImportContactRow[]): PersonRow[][] {
   });
   const groups: Group[] = [];
   const known = new Map<string, Group>();
-  const families = new Map<string, string[]>();
+  const families = new Map<string, Called[]>();
   /** The same for all rows of one person. */
-  function keyAt(email: string, first: string): string {
+  function keyAt(email: string, called: Called): string {
     const members = families.get(email) ?? [];
     families.set(email, members);
-    const member = members.find((other) => mayBeSame(first, other));
-    if (member === undefined) members.push(first);
-    return `${email} ${member ?? first}`;
+    const member = members.find((other) => mayBeSame(called, other)) ?? called;
+    if (member === called && members.length < LARGEST_FAMILY) members.push(called);
+    return `${email} ${member.first} ${member.last}`;
   }
   // Whoever says less may be somebody who says more further down.
-  for (const one of said.toSorted((a, b) => vagueness(a.person) - vagueness(b.person))) {
-    const { email, name, first, phones } = one.person;
+  for (const one of said.toSorted((a, b) => byVagueness(a.person, b.person))) {
+    const { email, name, called, phones } = one.person;
     const named = phones.map((phone) => `${name} ${phone}`);
     const numbers = name ? named : phones;
-    const keys = email ? [keyAt(email, first)] : numbers.length > 0 ? numbers : [name];
+    const keys = email ? [keyAt(email, called)] : numbers.length > 0 ? numbers : [name];
 
     const found = keys.flatMap((key) => latest(known.get(key)) ?? []);
     const group = found.find((other) => other.email) ?? found[0] ?? { email, rows: [] };
@@ -91,21 +99,26 @@ function latest(group: Group | undefined): Group | undefined {
 
 const byPlace = (a: PersonRow, b: PersonRow) => a.place - b.place;
 /** Of "J.", Jane and John at one address, the first is one of the others, and these are two. */
-const vagueness = ({ email, first, isNameless }: Person) =>
-  email ? 1 / (1 + first.length) : isNameless ? 3 : 2;
+const vagueness = ({ email, called, isNameless }: Person) =>
+  email ? 1 / (1 + called.first.length + called.last.length) : isNameless ? 3 : 2;
+/** Who says most comes first. */
+export const byVagueness = (a: Person, b: Person) => vagueness(a) - vagueness(b);
 
-/** "Chris" is Christopher, and "J." may be Jane. */
-export const mayBeSame = (first: string, other: string): boolean =>
-  first.startsWith(other) || other.startsWith(first);
+/** "Chris" is Christopher, "J." may be Jane, and who gives no last name may have any. */
+export const mayBeSame = (one: Called, other: Called): boolean =>
+  eitherBegins(one.first, other.first) && eitherBegins(one.last, other.last);
 
-/** Empty for who is only called by the first part of their address, having no name. */
-export function firstNameOf(
-  { first_name, last_name }: Pick<ImportContactRow, "first_name" | "last_name">,
+const eitherBegins = (one: string, other: string) => one.startsWith(other) || other.startsWith(one);
+
+/** Who has no name is called by the first part of their address. */
+export function calledAt(
   email: string | null,
-): string {
+  { first_name, last_name }: Pick<ImportContactRow, "first_name" | "last_name">,
+): Called {
   const letters = (text: string | null | undefined) => foldText(text).replace(/[^\p{L}]/gu, "");
-  const first = letters(first_name);
-  return !last_name && letters(email?.replace(/@.*/, "")) === first ? "" : first;
+  const [first, last] = [letters(first_name), letters(last_name)];
+  const isStandIn = !last && letters(email?.replace(/@.*/, "")) === first;
+  return { first: isStandIn ? "" : first, last };
 }
 
 type Told = "first_name" | "last_name" | "email" | "phone" | "phone_secondary";
@@ -116,8 +129,7 @@ export function personOf(row: Pick<ImportContactRow, Told>): Person | null {
   const phones = [row.phone, row.phone_secondary].flatMap((phone) => lastDigits(phone ?? ""));
   if (!row.first_name && !email && phones.length === 0) return null;
   const name = foldText(row.first_name, row.last_name);
-  const first = firstNameOf(row, email);
-  return { email, name, first, phones, isNameless: !email && !name };
+  return { email, name, called: calledAt(email, row), phones, isNameless: !email && !name };
 }
 
 function lastDigits(phone: string): string[] {

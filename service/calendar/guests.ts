@@ -27,6 +27,8 @@ export function contactOfGuest(
   const [first_name = "", ...rest] = guest.name.split(/\s+/);
   const last_name = rest.join(" ") || null;
   const person = personOf({ first_name, last_name, email, phone, phone_secondary: null });
+  // Who has married since is still known by the first name.
+  if (person) person.called.last = "";
   const isWhole = person?.name && person.phones.length > 0;
   // Of a family with one address the one of that name, else whoever has it, else who has both name and number.
   const known =

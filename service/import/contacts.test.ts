@@ -98,6 +98,9 @@ test("a family with one address stays as many people, also when its file comes a
     expect(await importRows(client, family)).toMatchObject({ created });
     expect(people(client).map(({ first_name }) => first_name)).toEqual(["Mira", "Chris", "Kai"]);
   }
+  // A row without a name is about whoever the next one names.
+  await importRows(client, [{ email: at.email }, { ...at, first_name: "Christoph" }]);
+  expect(people(client).map(({ first_name }) => first_name)).toEqual(["Mira", "Christoph", "Kai"]);
   expect(await importRows(client, [{ ...at, first_name: "Ida" }])).toMatchObject({ created: 1 });
 });
 
@@ -106,6 +109,15 @@ test("who is named by a letter alone is one of the family, and the others stay w
   const named = (first_name: string) => ({ first_name, last_name: "Olsen", email: "j@fam.test" });
   await importRows(client, ["J.", "Jane", "John"].map(named));
   expect(people(client).map(({ first_name }) => first_name)).toEqual(["Jane", "John"]);
+});
+
+test("people for whom one address was typed in place of none stay apart, also when their file comes again", async () => {
+  const client = await testService().signUp();
+  const named = (last_name: string) => ({ first_name: "John", last_name, email: "none@none.com" });
+  const file = ["Smith", "Doe"].map(named);
+  await importRows(client, file);
+  expect(await importRows(client, file)).toMatchObject({ created: 0, updated: 2 });
+  expect(people(client).map(({ last_name }) => last_name)).toEqual(["Smith", "Doe"]);
 });
 
 test("somebody who has an address alone is found by it under a new first name", async () => {

@@ -1,30 +1,54 @@
 /** Who in the account a person of an imported file is. */
-import { firstNameOf, mayBeSame, type Person } from "../../domain/import/people.ts";
+import {
+  byVagueness,
+  calledAt,
+  LARGEST_FAMILY,
+  mayBeSame,
+  type Person,
+} from "../../domain/import/people.ts";
 import { foldText } from "../../domain/text.ts";
 import type { Db } from "../store/sqlite.ts";
 
 /**
- * By all that the file's rows say of the person. Who has an e-mail address is found by it, also under a new first name,
- * unless file or account know several people who have it: they are told apart by their first names. Else whoever has no
- * address yet is found by name and number.
+ * By all that the file's rows say of the person. Who has an e-mail address is found by it, also under a new name, unless
+ * file or account know several people who have it: they are told apart by their names. Else whoever has no address yet is
+ * found by name and number.
  */
 export function findPerson(db: Db, said: Person[], isFamily = false): string | undefined {
   const email = said.find((person) => person.email)?.email;
+  // The last numbers are those that an earlier import of the file has left.
+  const latest = said.toReversed().sort(byVagueness);
   if (email) {
-    const first = said.find((person) => person.first)?.first;
-    const isWhole = ({ name, phones }: Person) => name && phones.length > 0;
-    const byNumber = () => said.filter(isWhole).map((person) => findByNumber(db, person, true));
     const family = withEmail(db, email);
+    const isMember = ({ called }: Person) =>
+      family.find((one) => mayBeSame(called, calledAt(email, one)))?.id;
     return (
-      memberCalled(family, email, first) ??
-      byNumber().find(Boolean) ??
+      firstFound(latest, ({ name }) => name && findByName(db, name, "lower(+email) = ?", email)) ??
+      firstFound(latest, isMember) ??
+      firstFound(
+        latest,
+        (one) => one.name && one.phones.length > 0 && findByNumber(db, one, true),
+      ) ??
       (isFamily || family.length > 1 ? undefined : family[0]?.id)
     );
   }
-  // The last numbers are those that an earlier import of the file has left.
-  const latest = said.toReversed().sort((a, b) => Number(a.isNameless) - Number(b.isNameless));
-  for (const person of latest) {
-    const id = person.phones.length > 0 ? findByNumber(db, person) : findByName(db, person);
+  return firstFound(latest, (person) =>
+    person.phones.length > 0
+      ? findByNumber(db, person)
+      : findByName(
+          db,
+          person.name,
+          "email IS NULL AND coalesce(phone_digits, phone_secondary_digits) IS NULL",
+        ),
+  );
+}
+
+function firstFound(
+  said: Person[],
+  find: (person: Person) => string | false | undefined,
+): string | undefined {
+  for (const person of said) {
+    const id = find(person);
     if (id) return id;
   }
   return undefined;
@@ -33,33 +57,31 @@ export function findPerson(db: Db, said: Person[], isFamily = false): string | u
 export const findByEmail = (db: Db, email: string): string | undefined =>
   withEmail(db, email)[0]?.id;
 
-type Member = Named & { id: string };
-
-const withEmail = (db: Db, email: string): Member[] =>
-  db.all<Member>(
-    `SELECT id, first_name, last_name FROM contacts WHERE lower(email) = ? AND deleted_at IS NULL
-     ORDER BY created_at, id`,
-    email.toLowerCase(),
-  );
-
-function memberCalled(family: Member[], email: string, first = ""): string | undefined {
-  const whose = (isIt: (name: string) => boolean) =>
-    family.find((one) => isIt(firstNameOf(one, email)))?.id;
-  return whose((name) => name === first) ?? whose((name) => mayBeSame(first, name));
-}
-
-/** What is searched begins with the name, so that an index leads to few. */
-function findByName(db: Db, { name }: Person): string | undefined {
-  const sql = `SELECT id, first_name, last_name FROM contacts
-    WHERE searchable_text >= ? AND searchable_text < ? AND deleted_at IS NULL
-      AND email IS NULL AND phone_digits IS NULL AND phone_secondary_digits IS NULL
-    ORDER BY created_at, id`;
-  return db.all<Named & { id: string }>(sql, name, `${name}\u{10FFFF}`).find(isCalled(name))?.id;
-}
-
 interface Named {
   first_name: string;
   last_name: string | null;
+}
+
+const withEmail = (db: Db, email: string) =>
+  db.all<Named & { id: string }>(
+    `SELECT id, first_name, last_name FROM contacts WHERE lower(email) = ? AND deleted_at IS NULL
+     ORDER BY created_at, id LIMIT ${LARGEST_FAMILY}`,
+    email.toLowerCase(),
+  );
+
+/** What is searched begins with the name, so that an index leads to few. */
+function findByName(
+  db: Db,
+  name: string,
+  condition: string,
+  ...args: string[]
+): string | undefined {
+  const sql = `SELECT id, first_name, last_name FROM contacts
+    WHERE searchable_text >= ? AND searchable_text < ? AND deleted_at IS NULL AND ${condition}
+    ORDER BY created_at, id`;
+  return db
+    .all<Named & { id: string }>(sql, name, `${name}\u{10FFFF}`, ...args)
+    .find(isCalled(name))?.id;
 }
 
 const isCalled = (name: string) => (other: Named) =>
