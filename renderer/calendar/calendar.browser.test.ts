@@ -319,6 +319,23 @@ test("what loses its date says where it stands from then on", async () => {
   await page.getByText("Without a date it stands in the agenda, under “No date”.").waitFor();
 });
 
+test("nothing is saved without the day that was meant and can't be read", async () => {
+  const { page, chip, writes } = await openCalendar([
+    entry("a", "Course", "2027-03-10T09:00", "2027-03-10T17:00"),
+  ]);
+  await chip("Course").first().click();
+  const starts = page.getByLabel("Starts");
+  await starts.fill("");
+  await starts.press("Enter");
+  await starts.fill("tomorow");
+  await page.getByRole("button", { name: "Save changes" }).click();
+  await expect.poll(() => starts.getAttribute("aria-invalid")).toBe("true");
+  await starts.fill("Mar 10 8am");
+  await starts.press("Enter");
+  await page.getByRole("button", { name: "Save changes" }).click();
+  await expect.poll(() => writes).toMatchObject([{ id: "a", due_at: at("2027-03-10T08:00") }]);
+});
+
 test("an appointment that a colleague has moved meanwhile is moved on only when asked for again", async () => {
   const visit = entry("a", "Site visit", "2027-03-10T10:15", "2027-03-10T12:15");
   const { page, chip, writes, stored } = await openCalendar([visit]);

@@ -5,13 +5,13 @@ import { foldText } from "../../domain/text.ts";
 import { Avatar } from "../ui/avatar.tsx";
 import { classes } from "../ui/classes.ts";
 import { focusNextField } from "../ui/focus.ts";
+import { HeldNote, useHeldForm } from "../ui/held-form.tsx";
 import { FIELD_CLASS, TextInput } from "../ui/input.tsx";
 import { MENU_ROW_CLASS, Suggestions } from "../ui/menu.tsx";
 import { nameInitials } from "../ui/names.ts";
 import { useLater } from "../ui/use-later.ts";
 import { useLoad } from "../ui/use-load.ts";
 import { CompanyAvatar } from "./company-avatar.tsx";
-import { HeldNote, useHeldForm } from "./held-form.tsx";
 
 export interface PickedRecord {
   /** Empty for one that is made once the form is saved. */

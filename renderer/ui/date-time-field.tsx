@@ -13,6 +13,7 @@ import {
 import { classes } from "./classes.ts";
 import { atTime, DateTimePickerPanel, focusCalendar, timeOf } from "./date-time-picker.tsx";
 import { isWholeDay } from "./dates.ts";
+import { useHeldForm } from "./held-form.tsx";
 import { TextInput } from "./input.tsx";
 import { FLOAT_CLASS } from "./menu.tsx";
 import { readTypedDate } from "./typed-date.ts";
@@ -94,11 +95,9 @@ function PickerField(props: PickerFieldProps) {
   const [open, setOpen] = useState(false);
   /** Null while nothing is being typed. */
   const [typed, setTyped] = useState<string | null>(null);
-  /** What was typed could not be taken when the field was left. */
+  /** What was typed could not be taken when the field was left, or its form sent. */
   const [isRefused, setRefused] = useState(false);
-  const field = useRef<HTMLInputElement>(null);
   const panel = useRef<HTMLDivElement>(null);
-  const { anchor, side, findSide } = usePlace(field);
 
   const read = typed ? readTypedDate(typed) : null;
   // Where a day alone isn't enough, the time that stood there goes on to hold.
@@ -108,7 +107,10 @@ function PickerField(props: PickerFieldProps) {
   const isAllowed =
     readValue && !(min && readValue < min) && !(max && startOfDay(readValue) > startOfDay(max));
   const canTake = typed === "" ? !required : isAllowed;
-  const isUnclear = Boolean(typed?.trim()) && !canTake;
+  const unclear = canTake ? "" : (typed?.trim() ?? "");
+  const isUnclear = unclear !== "";
+  const { input: field } = useHeldForm(unclear, () => setRefused(true));
+  const { anchor, side, findSide } = usePlace(field);
   useEffect(() => {
     onUnclear?.(isUnclear);
     return () => onUnclear?.(false);

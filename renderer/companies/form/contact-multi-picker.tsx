@@ -1,9 +1,9 @@
 /** The people of a company: those chosen as chips, others found by typing. */
 import { useState } from "react";
-import { HeldNote, useHeldForm } from "../../records/held-form.tsx";
 import { findContacts, type PickedContact } from "../../records/picks.ts";
 import { Avatar } from "../../ui/avatar.tsx";
 import { classes } from "../../ui/classes.ts";
+import { HeldNote, useHeldForm } from "../../ui/held-form.tsx";
 import { TextInput } from "../../ui/input.tsx";
 import { MENU_ROW_CLASS, Suggestions } from "../../ui/menu.tsx";
 import { nameInitials } from "../../ui/names.ts";

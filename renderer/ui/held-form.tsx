@@ -1,4 +1,4 @@
-/** A form waits while a name in it is typed and not chosen: it would be lost without a word. */
+/** A form waits while something typed in it, such as a name that isn't chosen yet, would be lost without a word. */
 import { useEffect, useRef, useState } from "react";
 
 /** `input` is the field's `ref`. While the form is held, `HeldNote` says what to do. */
