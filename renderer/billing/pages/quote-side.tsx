@@ -4,18 +4,21 @@ import type { Quote } from "../../../domain/api/billing/quotes.ts";
 import type { Reach } from "../../../domain/api/calendar.ts";
 import { quoteDaysLeft } from "../../../domain/invoices.ts";
 import { priced } from "../../../domain/papers.ts";
-import { apiClient } from "../../api/client.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { SideCard } from "../../ui/card.tsx";
 import { countOf } from "../../ui/counts.ts";
 import { formatDateText } from "../../ui/dates.ts";
 import { reachWords } from "../../ui/reach-note.tsx";
-import { useLoad } from "../../ui/use-load.ts";
 import { AnswerDialog } from "./answer-dialog.tsx";
 
-export function QuoteSide({ quote, reload }: { quote: Quote; reload: () => void }) {
-  const site = useLoad(apiClient.documents.site, []);
-  const reach = site.state === "there" ? site.value.reach : "everybody";
+interface QuoteSideProps {
+  quote: Quote;
+  /** Who can open the page where its customer accepts. */
+  reach: Reach;
+  reload: () => void;
+}
+
+export function QuoteSide({ quote, reach, reload }: QuoteSideProps) {
   const { title, text } = standing(quote, reach);
   return (
     <>

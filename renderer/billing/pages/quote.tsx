@@ -28,6 +28,8 @@ export function QuoteDetailPage() {
 function QuoteOf({ id }: { id: string }) {
   const load = useLoad(() => orAbsent(apiClient.quotes.get(id)), []);
   useReturn(load.reload);
+  const site = useLoad(apiClient.documents.site, []);
+  const reach = site.state === "there" ? site.value.reach : "everybody";
   const actions = useActions(load.reload);
   const share = useShare("quotes", id);
   const [isSending, setSending] = useState(false);
@@ -75,7 +77,7 @@ function QuoteOf({ id }: { id: string }) {
         paper={quotePaper(quote)}
         addressed="Prepared for"
         isLate={effective_status === "expired"}
-        side={<QuoteSide quote={quote} reload={load.reload} />}
+        side={<QuoteSide quote={quote} reach={reach} reload={load.reload} />}
       />
       {isSending && (
         <SendDialog
