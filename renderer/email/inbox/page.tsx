@@ -192,10 +192,8 @@ function NotConnected({ onConnected }: { onConnected: () => void }) {
   const navigate = useNavigate();
   // Who opens this page while a new mailbox is still being tried is shown its mail as soon as it is there.
   const isConnected = useAppStore((state) => state.emailConfigured);
-  const latest = useRef(onConnected);
-  latest.current = onConnected;
   useEffect(() => {
-    if (isConnected) latest.current();
+    if (isConnected) onConnected();
   }, [isConnected]);
   return (
     <ListPage>
