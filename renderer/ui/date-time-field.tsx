@@ -109,7 +109,10 @@ function PickerField(props: PickerFieldProps) {
   const canTake = typed === "" ? !required : isAllowed;
   const unclear = canTake ? "" : (typed?.trim() ?? "");
   const isUnclear = unclear !== "";
-  const { input: field } = useHeldForm(unclear, () => setRefused(true));
+  const { input: field } = useHeldForm(unclear, () => {
+    setRefused(true);
+    show();
+  });
   const { anchor, side, findSide } = usePlace(field);
   useEffect(() => {
     onUnclear?.(isUnclear);
