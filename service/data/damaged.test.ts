@@ -1,4 +1,5 @@
 import { readFileSync, writeFileSync } from "node:fs";
+import { DatabaseSync } from "node:sqlite";
 import { expect, test } from "vitest";
 import { visit } from "../calendar/testing.ts";
 import { insert } from "../store/account.ts";
@@ -26,16 +27,27 @@ const DAMAGES: [table: string, column: string, value: unknown, fault: string][] 
   ["sms_messages", "media_json", "{}", "a list of pictures"],
 ];
 
+/** Makes the page unreadable on which the table has this text. Indexes have it too. */
+function damagePage(path: string, table: string, text: string): void {
+  const db = new DatabaseSync(path);
+  const ofTable = "SELECT pgoffset, pgsize FROM dbstat WHERE name = ? AND pagetype = 'leaf'";
+  const pages = db.prepare(ofTable).all(table) as { pgoffset: number; pgsize: number }[];
+  db.close();
+  const content = readFileSync(path);
+  const page = pages.find(({ pgoffset, pgsize }) =>
+    content.subarray(pgoffset, pgoffset + pgsize).includes(text),
+  );
+  if (!page) throw new Error(`No page of ${table} has "${text}".`);
+  content[page.pgoffset] = 0x77;
+  writeFileSync(path, content);
+}
+
 test("of a damaged account it holds what can be read, and says how much is missing", async () => {
   const { tests, client } = await accountWithRecords();
   const rows = Array.from({ length: 500 }, (_, i) => ({ first_name: `Person ${i}` }));
   await client.call("POST", "/import/contacts", { rows, custom_name: "list" });
   tests.service.close();
-  const content = readFileSync(client.account.path);
-  const pageSize = content.readUInt16BE(16);
-  const at = content.indexOf("Person 250");
-  content[at - (at % pageSize)] = 0x77;
-  writeFileSync(client.account.path, content);
+  damagePage(client.account.path, "contacts", "Person 250");
   tests.restart();
 
   const { tables = {}, missing = {} } = await backupOf(client);
