@@ -325,14 +325,15 @@ test("nothing is saved without the day that was meant and can't be read", async 
   ]);
   await chip("Course").first().click();
   const starts = page.getByLabel("Starts");
-  await starts.fill("");
-  await starts.press("Enter");
   await starts.fill("tomorow");
   await page.getByRole("button", { name: "Save changes" }).click();
   await expect.poll(() => starts.getAttribute("aria-invalid")).toBe("true");
-  await starts.fill("Mar 10 8am");
+  await starts.fill("");
   await starts.press("Enter");
-  await page.getByRole("button", { name: "Save changes" }).click();
+  // One press is enough, though the form is lower with a day.
+  await starts.click();
+  await page.keyboard.type("Mar 10 8am");
+  await page.getByRole("button", { name: "Save changes" }).click({ delay: 100 });
   await expect.poll(() => writes).toMatchObject([{ id: "a", due_at: at("2027-03-10T08:00") }]);
 });
 

@@ -10,6 +10,7 @@ import {
   useRef,
   useState,
 } from "react";
+import { flushSync } from "react-dom";
 import { classes } from "./classes.ts";
 import { atTime, DateTimePickerPanel, focusCalendar, timeOf } from "./date-time-picker.tsx";
 import { isWholeDay } from "./dates.ts";
@@ -136,10 +137,18 @@ function PickerField(props: PickerFieldProps) {
   function onBlur({ relatedTarget }: FocusEvent) {
     // There the typed day can still be changed or dropped.
     if (panel.current?.contains(relatedTarget)) return;
+    const isSending = sends(relatedTarget, field.current);
     // Where no other day comes back in its place, it would vanish unseen.
-    if (isUnclear && !value) setRefused(true);
-    else take();
+    if (isUnclear && (!value || isSending)) setRefused(true);
+    else if (!isSending) take();
   }
+  // Taken before that, it could change the form's height, and the press would miss its button.
+  useEffect(() => {
+    const form = typed !== null && canTake ? field.current?.form : null;
+    const takeAlong = () => flushSync(take);
+    form?.addEventListener("submit", takeAlong);
+    return () => form?.removeEventListener("submit", takeAlong);
+  });
   function onKeyDown(event: KeyboardEvent) {
     if (event.key === "ArrowDown") {
       event.preventDefault();
@@ -202,9 +211,10 @@ function PickerField(props: PickerFieldProps) {
           onOpenAutoFocus={(event) => event.preventDefault()}
           onCloseAutoFocus={(event) => {
             event.preventDefault();
-            if (document.activeElement === field.current) return;
+            const focused = document.activeElement;
+            if (focused === field.current || sends(focused, field.current)) return;
             if (!isRefused) setTyped(null);
-            if (document.activeElement === document.body) field.current?.focus();
+            if (focused === document.body) field.current?.focus();
           }}
           onEscapeKeyDown={() => setTyped(null)}
           onInteractOutside={(event) => {
@@ -229,6 +239,12 @@ function PickerField(props: PickerFieldProps) {
     </Popover.Root>
   );
 }
+
+/** Whether it is the button that sends the form around the field. */
+const sends = (target: Element | null, field: HTMLInputElement | null): boolean =>
+  target instanceof HTMLButtonElement &&
+  target.type === "submit" &&
+  target.form?.contains(field) === true;
 
 /** The panel's width with its distance from the dialog and from the window's edge. */
 const ROOM = 314;
