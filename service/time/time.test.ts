@@ -121,7 +121,9 @@ test("one timer runs: starting another stops and keeps the first, on whichever c
   const first = await start({ description: "Quote" });
   expect(first).toMatchObject({ stopped: null, running: { running: true, amount: null } });
   service.setTime(30 * MINUTE);
-  const [second, third] = await Promise.all([start(), start()]);
+  const both = await Promise.all([start(), start()]);
+  // Either may come first.
+  const [second, third] = both[0].stopped?.id === first.running.id ? both : [both[1], both[0]];
   expect(second.stopped).toMatchObject({
     id: first.running.id,
     duration_sec: 1800,
