@@ -1,5 +1,5 @@
 /** The real service in a folder of its own, without a port, with a clock that tests move. */
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, readdirSync, readlinkSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { onTestFinished } from "vitest";
@@ -49,6 +49,19 @@ export function slowRequest(url: string, type: string, body: string) {
   const headers = { "content-type": type };
   const request = new Request(url, { method: "POST", headers, body: stream, duplex: "half" });
   return { request, end: resolve };
+}
+
+/** What this process holds open in a folder, on Linux. */
+export function openFiles(folder: string): string[] {
+  return readdirSync("/proc/self/fd").flatMap((fd) => {
+    try {
+      const path = readlinkSync(`/proc/self/fd/${fd}`);
+      return path.startsWith(folder) ? [path] : [];
+    } catch {
+      // It was closed meanwhile.
+      return [];
+    }
+  });
 }
 
 let people = 0;

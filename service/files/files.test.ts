@@ -8,7 +8,7 @@ import type {
   RecordFileReply,
   RecordFilesReply,
 } from "../../domain/api/files.ts";
-import { type Client, testService } from "../testing.ts";
+import { type Client, openFiles, testService } from "../testing.ts";
 import { contentType } from "./content.ts";
 
 const JPEG = Buffer.from("\xff\xd8\xff\xe0 a picture", "latin1");
@@ -45,6 +45,23 @@ const list = async ({ call }: Client, id: string) =>
   (await call<RecordFilesReply>("GET", `/record-files?entity_type=contact&entity_id=${id}`)).body;
 
 const onDisk = ({ account }: Client) => readdirSync(`${account.path}-files`);
+
+const isLinux = process.platform === "linux";
+test.runIf(isLinux)("a file that is asked for and never fetched isn't open", async () => {
+  const { tests, client } = await start();
+  const { body } = await attach(client, await contact(client));
+  const url = `http://service/record-files/${body.file.id}/view`;
+  const headers = { authorization: `Bearer ${client.token}` };
+  expect((await tests.service.fetch(new Request(url, { headers, method: "HEAD" }))).status).toBe(
+    200,
+  );
+  const left = await tests.service.fetch(new Request(url, { headers }));
+  expect(openFiles(`${client.account.path}-files`)).toEqual([]);
+  const reader = left.body?.getReader();
+  expect((await reader?.read())?.value?.length).toBe(JPEG.length);
+  await reader?.cancel();
+  await expect.poll(() => openFiles(`${client.account.path}-files`)).toEqual([]);
+});
 
 test("a file of a record is listed, shown, renamed and deleted for good", async () => {
   const { client, bytes } = await start();

@@ -202,5 +202,5 @@ async function sent(account: Account, file: string, type: string): Promise<Respo
     "content-disposition": "attachment",
     "x-content-type-options": "nosniff",
   };
-  return new Response(await fileStream(account, file), { headers });
+  return new Response(fileStream(account, file), { headers });
 }

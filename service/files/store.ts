@@ -5,7 +5,7 @@
  *   await storeFile(account, bytes, (tx, photo) => insert(tx, "visits", { photo, size_bytes: bytes.length }));
  */
 import { randomUUID } from "node:crypto";
-import { existsSync, mkdirSync, readdirSync, rmSync, statSync } from "node:fs";
+import { createReadStream, existsSync, mkdirSync, readdirSync, rmSync, statSync } from "node:fs";
 import { open, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
@@ -71,19 +71,20 @@ export function hasFile(account: Account, id: string): boolean {
 }
 
 export async function readFile(account: Account, id: string): Promise<Uint8Array> {
-  return new Response(await fileStream(account, id)).bytes();
+  return new Response(fileStream(account, id)).bytes();
 }
 
 /** Its content, read while it is sent. */
-export async function fileStream(
-  account: Account,
-  id: string,
-): Promise<ReadableStream<Uint8Array>> {
+export function fileStream(account: Account, id: string): ReadableStream<Uint8Array> {
   if (!hasFile(account, id)) {
     throw refuse("NOT_FOUND", "The content of this file is no longer there.");
   }
-  const file = await open(pathOf(account, id));
-  return streamOf(file.createReadStream());
+  return streamOf(contentOf(pathOf(account, id)));
+}
+
+/** Opens the file for its first piece only: not everybody who asks for it fetches it. */
+async function* contentOf(path: string): AsyncGenerator<Uint8Array> {
+  yield* createReadStream(path);
 }
 
 /** Deletes those of the files that no row names any more. To be called after the rows went. */

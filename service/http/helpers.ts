@@ -5,6 +5,7 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { join } from "node:path";
+import { refuse } from "../refusal.ts";
 import { atMost } from "../workshop/at-most.ts";
 import { type Hand, startCrew } from "../workshop/crew.ts";
 import { received } from "./received.ts";
@@ -24,6 +25,7 @@ interface Errand {
 
 const ENTRY = join(import.meta.dirname, "../helper.ts");
 const HEAVY = /^\/(import|export|backup)\//;
+const STOPPED = "This was stopped halfway. Nothing was saved. Try again.";
 /** Of one account, each with a file of its own. */
 const MOST_REQUESTS = 4;
 /** Bytes of a reply that wait here for who fetches slowly, so that others get the process sooner. */
@@ -41,7 +43,7 @@ export function startHelpers(dataDir: string): Helpers {
   const crew = startCrew<Errand>({
     hire: (done) => hire(dataDir, done),
     fail: ({ reject }, refusal) => reject(refusal),
-    stopped: "This was stopped halfway. Nothing was saved. Try again.",
+    stopped: STOPPED,
     most: 8,
     // Two would write in the same file.
     mostForOne: 1,
@@ -55,9 +57,18 @@ export function startHelpers(dataDir: string): Helpers {
         const body = request.body && (await received(request.body, dataDir));
         const { promise, resolve, reject } = Promise.withResolvers<Response>();
         const errand = { account, request, body, resolve, reject };
-        request.signal.addEventListener("abort", () => crew.drop(errand));
-        crew.send(errand);
-        return promise;
+        const leave = () => {
+          crew.drop(errand);
+          reject(refuse("STOPPED", STOPPED));
+        };
+        request.signal.addEventListener("abort", leave);
+        if (request.signal.aborted) leave();
+        else crew.send(errand);
+        // What nobody has begun to read stays open else.
+        return promise.catch(async (refusal) => {
+          if (!body?.locked) await body?.cancel();
+          throw refusal;
+        });
       }),
     close: crew.close,
   };

@@ -57,6 +57,21 @@ export function createAccount(
   }
 }
 
+/** As if for the first time: whoever did it before may not keep the address from its owner. */
+export function signUpAgain(
+  service: Service,
+  id: string,
+  { passwordHash, ...names }: Pick<NewAccount, "passwordHash" | "display_name">,
+): ServiceUser {
+  service.directory.run(
+    "UPDATE identities SET password_hash = ?, created_at = ? WHERE id = ? AND email_verified_at IS NULL",
+    passwordHash,
+    service.now().toISOString(),
+    id,
+  );
+  return updateUser(service, id, names);
+}
+
 /**
  * Nobody has ever worked in an account whose address wasn't confirmed. Whoever signs up in thousands would else fill the
  * disk for good, and keep others from their own addresses.

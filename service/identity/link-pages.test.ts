@@ -54,9 +54,25 @@ test("an address is confirmed by the press of a button, once, before the first s
   const [link = ""] = service.linksTo(email);
   expect((await service.open(link)).text).toContain(`Is ${email} your address?`);
   expect((await service.signIn()).body.error).toBe("EMAIL_NOT_VERIFIED");
-  expect((await service.press(link)).status).toBe(200);
-  expect((await service.press(link)).status).toBe(410);
+  expect((await service.press(link, { password })).status).toBe(200);
+  expect((await service.press(link, { password })).status).toBe(410);
   expect((await service.signIn()).status).toBe(200);
+});
+
+test("who signed up with somebody else's address never gets in, nor keeps them out", async () => {
+  const service = sharedService();
+  await service.call("POST", "/signup", { email, password: "a stranger's" });
+  const own = { email, password, display_name: "Maya" };
+  const again = await service.call("POST", "/signup", own);
+  expect(again).toMatchObject({ status: 200, body: { ok: true, user: { display_name: "Maya" } } });
+  expect(service.linksTo(email)).toHaveLength(2);
+  await service.call("POST", "/signup", { email, password: "a stranger's" });
+  const [link = ""] = service.linksTo(email);
+  expect((await service.press(link)).status).toBe(400);
+  expect((await service.press(link, { password })).status).toBe(200);
+  expect((await service.signIn("a stranger's")).status).toBe(401);
+  expect((await service.signIn()).status).toBe(200);
+  expect((await service.call("POST", "/signup", own)).body.error).toBe("EMAIL_TAKEN");
 });
 
 test("mails without a server are for their owner only, and the log has no link to a password", async () => {
@@ -90,7 +106,7 @@ test("a mail that no server takes is not called sent", async () => {
 test("a forgotten password is set anew by mail, which ends all sessions", async () => {
   const service = sharedService();
   await service.call("POST", "/signup", { email, password });
-  await service.press(service.linksTo(email)[0] ?? "");
+  await service.press(service.linksTo(email)[0] ?? "", { password });
   const { token } = (await service.signIn()).body;
   expect((await service.as(token)("GET", "/me")).status).toBe(200);
 
@@ -125,7 +141,7 @@ test("a forgotten password is set anew by mail, which ends all sessions", async 
 test("the login moves to a new address when its link is followed within a day", async () => {
   const service = sharedService();
   await service.call("POST", "/signup", { email, password });
-  await service.press(service.linksTo(email)[0] ?? "");
+  await service.press(service.linksTo(email)[0] ?? "", { password });
   const maya = service.as((await service.signIn()).body.token);
   const change = () => maya("POST", "/me/email-change", { new_email: "new@shop.test", password });
 

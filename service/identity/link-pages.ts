@@ -28,10 +28,13 @@ interface LinkPage {
 const PAGES: Record<LinkPurpose, LinkPage> = {
   "confirm-email": {
     title: "Confirm your email",
-    text: (email) => `Is ${email} your address?`,
+    text: (email) =>
+      `Is ${email} your address? Then choose the password that you will sign in with.`,
     button: "Yes, confirm it",
-    act: confirmEmail,
-    done: "Your address is confirmed. Go back to Halvery and sign in.",
+    // Whoever signed up with the address may have been somebody else: the password from then counts no more.
+    password: true,
+    act: setPassword,
+    done: "Your address is confirmed. Go back to Halvery and sign in with this password.",
   },
   "change-email": {
     title: "Change your login email",
@@ -46,18 +49,7 @@ const PAGES: Record<LinkPurpose, LinkPage> = {
     text: (email) => `For ${email}. You will be signed out everywhere.`,
     button: "Save password",
     password: true,
-    async act(service, link, password) {
-      const hash = await hashPassword(password);
-      service.directory.run(
-        "UPDATE identities SET password_hash = ? WHERE id = ?",
-        hash,
-        link.user_id,
-      );
-      confirmEmail(service, link);
-      endSessions(service, link.user_id);
-      // Who came here has often guessed at the old one until that was refused.
-      forgetTries(service, `login:${link.email}`);
-    },
+    act: setPassword,
     done: "Your password is changed. Go back to Halvery and sign in.",
   },
 };
@@ -100,13 +92,19 @@ export function serveLinkPages(app: Hono, service: Service): void {
   }
 }
 
-function confirmEmail({ directory, now }: Service, { user_id, email }: Link): void {
-  directory.run(
-    "UPDATE identities SET email_verified_at = coalesce(email_verified_at, ?) WHERE id = ? AND email = ?",
-    now().toISOString(),
-    user_id,
-    email,
+/** Reading mail to the address proves it, too. */
+async function setPassword(service: Service, link: Link, password: string): Promise<void> {
+  service.directory.run(
+    `UPDATE identities SET password_hash = ?, email_verified_at = coalesce(email_verified_at, ?)
+     WHERE id = ? AND email = ?`,
+    await hashPassword(password),
+    service.now().toISOString(),
+    link.user_id,
+    link.email,
   );
+  endSessions(service, link.user_id);
+  // Who came here has often guessed at the old one until that was refused.
+  forgetTries(service, `login:${link.email}`);
 }
 
 /** With the address beside it, so that password managers know whose it is. */

@@ -18,7 +18,9 @@ export async function sendConfirmation(
   await sendOwnMail(service, {
     to: email,
     subject: "Confirm your email address",
-    text: ["Welcome to Halvery. Confirm your email address, then sign in."],
+    text: [
+      "Welcome to Halvery. Confirm your email address and choose your password, then sign in.",
+    ],
     link: {
       label: "Confirm email address",
       url: makeLink(service, "confirm-email", { user_id: id, email }),

@@ -9,7 +9,7 @@ import { googleSignIn } from "../providers/google.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { userOf } from "../settings/profile.ts";
-import { createAccount } from "./accounts.ts";
+import { createAccount, signUpAgain } from "./accounts.ts";
 import { type Identity, identityByEmail } from "./directory.ts";
 import { type KnownComputer, proofOfComputer, readComputer } from "./known-computers.ts";
 import { sendConfirmation, sendPasswordReset } from "./mails.ts";
@@ -53,12 +53,13 @@ export function serveSignIn(app: Hono, service: Service): void {
   app.post("/signup", async (c) => {
     const { email, password, display_name } = await readBody(c, signUp, SHORT);
     if (!service.ownComputer) await slowDown(service, `signup:${callerOf(c)}`);
-    const user = createAccount(service, {
-      email,
-      passwordHash: await hashPassword(password),
-      confirmed: service.ownComputer,
-      display_name: display_name || undefined,
-    });
+    const passwordHash = await hashPassword(password);
+    const names = { display_name: display_name || undefined };
+    const known = identityByEmail(service.directory, email);
+    const user =
+      known && !known.email_verified_at
+        ? signUpAgain(service, known.id, { passwordHash, ...names })
+        : createAccount(service, { email, passwordHash, confirmed: service.ownComputer, ...names });
     if (service.ownComputer) {
       const token = await startSession(service, user.id, c.req.header("user-agent"));
       return c.json({ ok: true, user, token } satisfies SignUpReply);

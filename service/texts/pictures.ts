@@ -208,5 +208,5 @@ async function sent(account: Account, { file, content_type }: Medium): Promise<R
     "content-disposition": "attachment",
     "x-content-type-options": "nosniff",
   };
-  return new Response(await fileStream(account, file ?? ""), { headers });
+  return new Response(fileStream(account, file ?? ""), { headers });
 }

@@ -47,7 +47,7 @@ export function publicImageRoutes(app: Hono, service: Service): void {
     const account = accountNamed(service, accountId);
     if (!account) throw noImage();
     const { file, content_type } = imageById(account, id);
-    return c.body(await fileStream(account, file), 200, {
+    return c.body(fileStream(account, file), 200, {
       "content-type": content_type,
       "content-security-policy": "default-src 'none'",
       "x-content-type-options": "nosniff",
