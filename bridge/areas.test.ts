@@ -16,7 +16,12 @@ const areas = namesIn("bridge/contract");
 const LAYERS: [layer: string, names: string[], shared: string][] = [
   ["domain/api", namesIn("domain/api"), ""],
   ["main/ipc", namesIn("main/ipc"), "endpoint given pass-on result testing"],
-  ["service", foldersIn("service"), "guests http jobs mail paper providers sending store workshop"],
+  ["service", foldersIn("service"), "ground"],
+  [
+    "service/ground",
+    foldersIn("service/ground"),
+    "guests http jobs mail paper providers sending store workshop",
+  ],
   [
     "renderer",
     foldersIn("renderer"),

@@ -18,7 +18,7 @@ const OTHERS = new RegExp(`[${SPELLED}'’‘ʼ]`, "g");
 
 /**
  * Lower case without accents; the values joined by one blank, empty ones left out. It is also stored beside records: who
- * changes it lets `foldAnew` (`service/store/folded.ts`) run in a further step.
+ * changes it lets `foldAnew` (`service/ground/store/folded.ts`) run in a further step.
  */
 export function foldText(...values: (string | null | undefined)[]): string {
   const text = values.filter(Boolean).join(" ");

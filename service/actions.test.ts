@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { act } from "./actions.ts";
-import type { Actor } from "./store/account.ts";
+import type { Actor } from "./ground/store/account.ts";
 import { testService } from "./testing.ts";
 
 const by: Actor = { kind: "workflow", id: "w", name: "Welcome" };

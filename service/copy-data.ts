@@ -1,9 +1,9 @@
 /** Copies all that the service keeps, also while it works: files that are being written can't simply be copied. */
 import { chmodSync, cpSync, existsSync, mkdirSync, readdirSync } from "node:fs";
 import { join } from "node:path";
-import { isAway } from "./data-folder.ts";
-import { FILES_END } from "./files/store.ts";
-import { copyDatabase } from "./store/copies.ts";
+import { isAway } from "./ground/data-folder.ts";
+import { FILES_END } from "./ground/files/store.ts";
+import { copyDatabase } from "./ground/store/copies.ts";
 
 export async function copyData(dataDir: string, target: string): Promise<void> {
   if (isAway(join(dataDir, "directory.db"))) {

@@ -4,25 +4,25 @@
  */
 import { setTimeout as pause } from "node:timers/promises";
 import { Hono } from "hono";
-import { openAccounts } from "./accounts.ts";
 import { keepFailures } from "./admin/failures.ts";
-import type { App, Area } from "./area.ts";
 import { areas } from "./areas.ts";
-import { prepareFolder } from "./data-folder.ts";
-import { replyToFailure } from "./http/failure.ts";
-import { isHeavy, startHelpers } from "./http/helpers.ts";
-import { SQL_PATH } from "./http/sql-proxy.ts";
-import { startSqlWorkers } from "./http/sql-workers.ts";
-import { identityById, openDirectory } from "./identity/directory.ts";
-import { assertLasts, sessionOf } from "./identity/sessions.ts";
-import { refuse } from "./refusal.ts";
-import type { Service } from "./service.ts";
-import type { Clock } from "./store/account.ts";
-import { opened } from "./store/opened.ts";
-import { openSecrets } from "./store/secrets.ts";
-import { unlocked } from "./store/unlocked.ts";
-import { startUpdates } from "./updates.ts";
-import { startWorkshop } from "./workshop/workshop.ts";
+import { openAccounts } from "./ground/accounts.ts";
+import type { App, Area } from "./ground/area.ts";
+import { prepareFolder } from "./ground/data-folder.ts";
+import { replyToFailure } from "./ground/http/failure.ts";
+import { isHeavy, startHelpers } from "./ground/http/helpers.ts";
+import { SQL_PATH } from "./ground/http/sql-proxy.ts";
+import { startSqlWorkers } from "./ground/http/sql-workers.ts";
+import { identityById, openDirectory } from "./ground/identity/directory.ts";
+import { assertLasts, sessionOf } from "./ground/identity/sessions.ts";
+import { refuse } from "./ground/refusal.ts";
+import type { Service } from "./ground/service.ts";
+import type { Clock } from "./ground/store/account.ts";
+import { opened } from "./ground/store/opened.ts";
+import { openSecrets } from "./ground/store/secrets.ts";
+import { unlocked } from "./ground/store/unlocked.ts";
+import { startUpdates } from "./ground/updates.ts";
+import { startWorkshop } from "./ground/workshop/workshop.ts";
 
 const TIME_TO_LEAVE = 10_000;
 

@@ -2,7 +2,7 @@
 import type { AddressInfo } from "node:net";
 import { createAdaptorServer } from "@hono/node-server";
 import { createService } from "./create-service.ts";
-import { isHeavy } from "./http/helpers.ts";
+import { isHeavy } from "./ground/http/helpers.ts";
 
 const [dataDir = ""] = process.argv.slice(2);
 const service = createService({ dataDir, env: process.env, isHelper: true });

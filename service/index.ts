@@ -23,13 +23,13 @@ import { setTimeout as pause } from "node:timers/promises";
 import { isDamaged, isDiskFull } from "../domain/storage-faults.ts";
 import { copyData } from "./copy-data.ts";
 import { createService } from "./create-service.ts";
-import { assertOwnName, proxyWatch } from "./http/caller.ts";
-import { replyToFailure } from "./http/failure.ts";
-import { turns } from "./http/turns.ts";
-import { changeStaff, dropTwoFactor } from "./identity/commands.ts";
-import { watchClock } from "./jobs/steady.ts";
-import { listen } from "./listen.ts";
-import { lockFolder } from "./lock.ts";
+import { assertOwnName, proxyWatch } from "./ground/http/caller.ts";
+import { replyToFailure } from "./ground/http/failure.ts";
+import { turns } from "./ground/http/turns.ts";
+import { changeStaff, dropTwoFactor } from "./ground/identity/commands.ts";
+import { watchClock } from "./ground/jobs/steady.ts";
+import { listen } from "./ground/listen.ts";
+import { lockFolder } from "./ground/lock.ts";
 
 const COMMANDS = `  npm run service
   npm run service -- staff ADDRESS [off]

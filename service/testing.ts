@@ -4,8 +4,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { onTestFinished } from "vitest";
 import { createService, type ServiceOptions } from "./create-service.ts";
-import type { Service } from "./service.ts";
-import type { Account } from "./store/account.ts";
+import type { Service } from "./ground/service.ts";
+import type { Account } from "./ground/store/account.ts";
 
 export interface TestService {
   service: Service;

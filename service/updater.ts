@@ -1,6 +1,7 @@
 /** Brings accounts' files up to date, one after another; `updates.ts` starts it. It ends with the service. */
-import { openUpToDate } from "./account-files.ts";
+
 import { areas } from "./areas.ts";
+import { openUpToDate } from "./ground/account-files.ts";
 
 const steps = areas.flatMap((area) => area.steps ?? []);
 

@@ -2,7 +2,7 @@
  * What runs outside of the service's own process (`workshop/workshop.ts`), since it may take long or never end: each is
  * a function of its input alone. Only that process loads its module, which imports as little as it can.
  */
-import type { Work } from "./workshop/workshop.ts";
+import type { Work } from "./ground/workshop/workshop.ts";
 
 export const works = {
   "email.read": {
@@ -11,7 +11,7 @@ export const works = {
     megabytes: 512,
   },
   "paper.set": {
-    load: async () => (await import("./paper/typeset.ts")).setPaper,
+    load: async () => (await import("./ground/paper/typeset.ts")).setPaper,
     seconds: 20,
     megabytes: 1_024,
   },

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { CAMPAIGN_TOO_LATE } from "../../domain/api/campaigns/campaigns.ts";
 import { EMAIL_TOO_LATE } from "../../domain/api/email.ts";
-import { insert } from "../../service/store/account.ts";
+import { insert } from "../../service/ground/store/account.ts";
 import type { Shell } from "../../shell/shell.ts";
 import { testDesktop } from "../ipc/testing.ts";
 import { getDb, initDb } from "../store/db.ts";

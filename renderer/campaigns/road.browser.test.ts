@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { newDataDir, signUp, startProgram } from "../../main/app/testing.ts";
-import { resendStandIn } from "../../service/providers/resend-testing.ts";
+import { resendStandIn } from "../../service/ground/providers/resend-testing.ts";
 
 test("a letter goes out as it stands on the page, is followed there, and comes back for who didn't open it", async () => {
   const resend = await resendStandIn(() => Date.now());

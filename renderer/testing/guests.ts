@@ -1,6 +1,6 @@
 /** A window in which the service's own pages open, as its guests see them, at whatever address. */
 import type { Page } from "playwright-core";
-import type { Service } from "../../service/service.ts";
+import type { Service } from "../../service/ground/service.ts";
 import { openPage, type PageOptions } from "./browser.ts";
 
 export async function guestWindow(

@@ -6,9 +6,9 @@ import { createInvoice, issueInvoice } from "../../service/billing/invoices.ts";
 import { createQuote } from "../../service/billing/quotes/quotes.ts";
 import { companySearch } from "../../service/companies/companies.ts";
 import { contactKind, contactSearch } from "../../service/contacts/contacts.ts";
-import { deleteRecords } from "../../service/records/lifecycle.ts";
-import { refreshSearch } from "../../service/records/search.ts";
-import { type Account, insert, type Tx } from "../../service/store/account.ts";
+import { deleteRecords } from "../../service/ground/records/lifecycle.ts";
+import { refreshSearch } from "../../service/ground/records/search.ts";
+import { type Account, insert, type Tx } from "../../service/ground/store/account.ts";
 import { receive } from "./email.ts";
 
 export const SIZE = {

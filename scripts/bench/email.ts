@@ -6,7 +6,7 @@ import { createService } from "../../service/create-service.ts";
 import { fileMessage } from "../../service/email/file-message.ts";
 import { messagesOf } from "../../service/email/reading.ts";
 import { listThreads } from "../../service/email/thread-list.ts";
-import type { Tx } from "../../service/store/account.ts";
+import type { Tx } from "../../service/ground/store/account.ts";
 import type { Figure } from "../bench.ts";
 
 const MESSAGES = 20_000;

@@ -1,14 +1,14 @@
 /** What staff may do about an account. Each action is kept. */
 import type { AdminMailReply, DeletedAccountReply } from "../../domain/api/admin.ts";
-import { deleteAccount } from "../identity/accounts.ts";
-import { type Identity, identityById } from "../identity/directory.ts";
-import { sendConfirmation } from "../identity/mails.ts";
-import { sendOwnMail, withoutMailServer } from "../mail/mail.ts";
+import { deleteAccount } from "../ground/identity/accounts.ts";
+import { type Identity, identityById } from "../ground/identity/directory.ts";
+import { sendConfirmation } from "../ground/identity/mails.ts";
+import { sendOwnMail, withoutMailServer } from "../ground/mail/mail.ts";
+import { refuse } from "../ground/refusal.ts";
+import { type Channel, isSuspended, suspend } from "../ground/sending/suspended.ts";
+import type { Service } from "../ground/service.ts";
+import { userOf } from "../ground/settings/profile.ts";
 import { answerAnew } from "../phone/answering/renewal.ts";
-import { refuse } from "../refusal.ts";
-import { type Channel, isSuspended, suspend } from "../sending/suspended.ts";
-import type { Service } from "../service.ts";
-import { userOf } from "../settings/profile.ts";
 import { noteFiguresNow } from "./figures.ts";
 import { noteHappening } from "./happenings.ts";
 

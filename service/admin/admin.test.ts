@@ -8,7 +8,7 @@ import type {
   AdminUserRow,
   ErrorBucket,
 } from "../../domain/api/admin.ts";
-import { mailSink } from "../mail/testing.ts";
+import { mailSink } from "../ground/mail/testing.ts";
 import { ADA, callShop, OWN } from "../phone/testing.ts";
 import { type Client, type TestService, testService } from "../testing.ts";
 import { step, workflowsOf } from "../workflows/testing.ts";

@@ -2,9 +2,9 @@
 import type { MiddlewareHandler } from "hono";
 import { routePath } from "hono/route";
 import type { ErrorBucket } from "../../domain/api/admin.ts";
-import type { Session } from "../identity/sessions.ts";
-import type { Service } from "../service.ts";
-import type { Db } from "../store/sqlite.ts";
+import type { Session } from "../ground/identity/sessions.ts";
+import type { Service } from "../ground/service.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 import { DAYS_KEPT, daysAgo, noteHappening } from "./happenings.ts";
 
 const LONGEST_MESSAGE = 300;

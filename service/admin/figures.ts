@@ -2,9 +2,9 @@
  * What the console lists of each account is kept in the directory: while the account is at work it is looked at once a
  * minute, and written down where something has changed.
  */
-import type { Service } from "../service.ts";
-import type { Account } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
+import type { Service } from "../ground/service.ts";
+import type { Account } from "../ground/store/account.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 import { daysAgo, noteHappening } from "./happenings.ts";
 import { failedByDay, queued } from "./sends.ts";
 

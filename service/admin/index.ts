@@ -1,12 +1,12 @@
 /** The console of those who run the service. */
 import type { Context } from "hono";
 import { z } from "zod";
-import type { App, Area } from "../area.ts";
-import { count, readBody, readQuery, text } from "../http/read.ts";
-import { type Identity, identityByEmail, identityById } from "../identity/directory.ts";
-import { emailAddress } from "../identity/sign-in.ts";
-import { refuse } from "../refusal.ts";
-import type { Service } from "../service.ts";
+import type { App, Area } from "../ground/area.ts";
+import { count, readBody, readQuery, text } from "../ground/http/read.ts";
+import { type Identity, identityByEmail, identityById } from "../ground/identity/directory.ts";
+import { emailAddress } from "../ground/identity/sign-in.ts";
+import { refuse } from "../ground/refusal.ts";
+import type { Service } from "../ground/service.ts";
 import { confirmAgain, keepAction, removeUser, suspendSending, writeToUser } from "./accounts.ts";
 import { failuresByDay } from "./failures.ts";
 import { stepsOf } from "./figures.ts";

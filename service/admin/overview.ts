@@ -1,7 +1,7 @@
 /** What the console shows of all accounts together. It comes from the directory alone, however many there are. */
 import type { AdminOverview, TenantSchemaStatus } from "../../domain/api/admin.ts";
-import type { Service } from "../service.ts";
-import type { Db } from "../store/sqlite.ts";
+import type { Service } from "../ground/service.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 import { failuresSince } from "./failures.ts";
 import { daysAgo } from "./happenings.ts";
 

@@ -1,6 +1,6 @@
 /** How sending goes in one account. */
 import type { SendFigures } from "../../domain/api/admin.ts";
-import type { Db } from "../store/sqlite.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 
 type Kind = "sms" | "email";
 

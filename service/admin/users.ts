@@ -1,6 +1,6 @@
 /** The accounts as the console lists them. They come from the directory alone, however many there are. */
 import type { AdminUserRow, UserQuery } from "../../domain/api/admin.ts";
-import type { Db } from "../store/sqlite.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 
 interface Row extends Omit<AdminUserRow, "email_verified"> {
   email_verified: number;

@@ -1,10 +1,10 @@
 /** Credit notes lower what is owed on an issued invoice, with the taxes that were charged on it. */
 import type { CreditNote, CreditNoteBody } from "../../domain/api/billing/payments.ts";
 import { moneyValue } from "../../domain/money.ts";
-import { faulty, refuse } from "../refusal.ts";
-import { insert, type Tx, update } from "../store/account.ts";
-import { change } from "../store/change.ts";
-import type { Db } from "../store/sqlite.ts";
+import { faulty, refuse } from "../ground/refusal.ts";
+import { insert, type Tx, update } from "../ground/store/account.ts";
+import { change } from "../ground/store/change.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 import { accountDay } from "../tasks/dates.ts";
 import { minorOf } from "./documents.ts";
 import { aboutDocument, invoiceById, settle } from "./invoices.ts";

@@ -1,5 +1,5 @@
 /** Whom a document bills, and what is kept of how they are billed. */
-import type { Db } from "../store/sqlite.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 import type { BilledTo, Customer } from "./rows.ts";
 
 export interface Billed extends Customer {

@@ -1,7 +1,7 @@
 /** Drafts change with what their users type, and with what was changed about their customer. */
-import { changesOf } from "../records/changes.ts";
-import { refuse } from "../refusal.ts";
-import { type Tx, update } from "../store/account.ts";
+import { changesOf } from "../ground/records/changes.ts";
+import { refuse } from "../ground/refusal.ts";
+import { type Tx, update } from "../ground/store/account.ts";
 import { customerOf } from "./customers.ts";
 import { reckon } from "./reckoning.ts";
 import { type BilledTo, columnsFor, type DocumentFields, readRow } from "./rows.ts";

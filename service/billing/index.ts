@@ -9,8 +9,8 @@
  * Papers: `domain/papers.ts` says what stands on an invoice or quote; window, PDF and the page behind the link draw it.
  * A document counts as sent once a server has taken its mail (`mails/noted.ts`).
  */
-import type { Area } from "../area.ts";
-import type { JobHandlers } from "../jobs/jobs.ts";
+import type { Area } from "../ground/area.ts";
+import type { JobHandlers } from "../ground/jobs/jobs.ts";
 import { leaveStripe } from "./cards/checkouts.ts";
 import { serveConnectPage } from "./cards/connect-page.ts";
 import { cardsJob, serveCardEvents } from "./cards/events.ts";

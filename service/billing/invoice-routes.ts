@@ -12,11 +12,11 @@ import type {
   LedgerReply,
   PaymentReply,
 } from "../../domain/api/billing/payments.ts";
-import type { App } from "../area.ts";
-import { flag, readBody, readQuery } from "../http/read.ts";
-import type { Service } from "../service.ts";
-import type { Account } from "../store/account.ts";
-import { once } from "../store/once.ts";
+import type { App } from "../ground/area.ts";
+import { flag, readBody, readQuery } from "../ground/http/read.ts";
+import type { Service } from "../ground/service.ts";
+import type { Account } from "../ground/store/account.ts";
+import { once } from "../ground/store/once.ts";
 import {
   creditNoteById,
   creditNotesOf,

@@ -3,11 +3,11 @@ import type { Invoice, InvoiceStatus } from "../../domain/api/billing/invoices.t
 import type { EventPayloads } from "../../domain/events.ts";
 import { moneyValue } from "../../domain/money.ts";
 import { priced } from "../../domain/papers.ts";
-import { changesOf } from "../records/changes.ts";
-import { refuse } from "../refusal.ts";
-import { insert, softDelete, type Tx, update } from "../store/account.ts";
-import { change } from "../store/change.ts";
-import type { Db } from "../store/sqlite.ts";
+import { changesOf } from "../ground/records/changes.ts";
+import { refuse } from "../ground/refusal.ts";
+import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
+import { change } from "../ground/store/change.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 import { customerOf } from "./customers.ts";
 import { documentById, draftFields, issuedFields, readDraft, shownDocument } from "./documents.ts";
 import { changeDraft } from "./drafts.ts";

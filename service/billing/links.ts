@@ -1,10 +1,10 @@
 /** The links that open an invoice or a quote to a customer without an account, until the user takes them back. */
-import { newKey, openPrivateToken, privateToken } from "../guests/private-links.ts";
-import { siteAddress } from "../guests/shop.ts";
-import { publicAddress } from "../http/public-address.ts";
-import { refuse } from "../refusal.ts";
-import type { Service } from "../service.ts";
-import type { Account, Tx } from "../store/account.ts";
+import { newKey, openPrivateToken, privateToken } from "../ground/guests/private-links.ts";
+import { siteAddress } from "../ground/guests/shop.ts";
+import { publicAddress } from "../ground/http/public-address.ts";
+import { refuse } from "../ground/refusal.ts";
+import type { Service } from "../ground/service.ts";
+import type { Account, Tx } from "../ground/store/account.ts";
 import { documentById } from "./documents.ts";
 
 export type Shared = "invoice" | "quote";

@@ -3,9 +3,9 @@
  * is missing, however many issue at the same moment and whenever the service ends.
  */
 import type { InvoiceNumbering } from "../../domain/api/billing/settings.ts";
-import { refuse } from "../refusal.ts";
-import { insert, type Tx, update } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
+import { refuse } from "../ground/refusal.ts";
+import { insert, type Tx, update } from "../ground/store/account.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 
 const SERIES = {
   invoice: { prefix: "INV-", taken: "SELECT 1 FROM invoices WHERE number = ?" },

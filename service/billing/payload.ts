@@ -2,7 +2,7 @@
 import { z } from "zod";
 import { normalizeTaxRate } from "../../domain/invoices.ts";
 import { parseDecimal } from "../../domain/money.ts";
-import { count, name, prose, text } from "../http/read.ts";
+import { count, name, prose, text } from "../ground/http/read.ts";
 
 const MOST_LINES = 1_000;
 const MOST_TAXES = 20;

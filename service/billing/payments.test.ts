@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { insert } from "../store/account.ts";
+import { insert } from "../ground/store/account.ts";
 import { documentById, draftFields, readDraft } from "./documents.ts";
 import { invoiceBody } from "./payload.ts";
 import { recordDeposit, recordPayment, takeDeposits } from "./payments.ts";

@@ -5,10 +5,10 @@
 import type { InvoicePayment, LedgerReply } from "../../domain/api/billing/payments.ts";
 import { isStripeCardPayment } from "../../domain/invoices.ts";
 import { moneyValue } from "../../domain/money.ts";
-import { refuse } from "../refusal.ts";
-import { insert, type Tx, update } from "../store/account.ts";
-import { change } from "../store/change.ts";
-import type { Db } from "../store/sqlite.ts";
+import { refuse } from "../ground/refusal.ts";
+import { insert, type Tx, update } from "../ground/store/account.ts";
+import { change } from "../ground/store/change.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 import { accountDay } from "../tasks/dates.ts";
 import { aboutDocument, invoiceById, settle } from "./invoices.ts";
 import type { QuoteRow } from "./rows.ts";

@@ -1,7 +1,7 @@
 /** What a document comes to, by the same rules as the editor's preview (`domain/totals.ts`). */
 import { fromMinorPreview, MOST_CENTS } from "../../domain/money.ts";
 import { previewTotals } from "../../domain/totals.ts";
-import { refuse } from "../refusal.ts";
+import { refuse } from "../ground/refusal.ts";
 import type { Content, Line, Sums, Tax, Taxed } from "./rows.ts";
 
 /** Customers who are exempt keep their taxes on the document, and are charged none. */

@@ -1,8 +1,8 @@
 /** The tables of money: documents, what was paid on them, and what is kept for further ones. */
 import { z } from "zod";
-import { recordTable, type Step } from "../store/steps.ts";
-import { goesWith, outlives, type Tables } from "../store/tables.ts";
-import { day, jsonOf, oneOf } from "../store/values.ts";
+import { recordTable, type Step } from "../ground/store/steps.ts";
+import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
+import { day, jsonOf, oneOf } from "../ground/store/values.ts";
 import {
   businessShape,
   chargeShape,

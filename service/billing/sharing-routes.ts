@@ -1,14 +1,14 @@
 /** How documents reach customers: as PDF, by mail, and behind a link. */
 import type { EmailDefaults, PublicLink, SendReply } from "../../domain/api/billing/documents.ts";
 import { pdfName } from "../../domain/papers.ts";
-import type { App } from "../area.ts";
-import { pdfReply } from "../http/pdf-reply.ts";
-import { reachOf } from "../http/public-address.ts";
-import { readBody } from "../http/read.ts";
-import { senderAddress, withoutMailServer } from "../mail/mail.ts";
-import { refuse } from "../refusal.ts";
-import type { Service } from "../service.ts";
-import type { Account } from "../store/account.ts";
+import type { App } from "../ground/area.ts";
+import { pdfReply } from "../ground/http/pdf-reply.ts";
+import { reachOf } from "../ground/http/public-address.ts";
+import { readBody } from "../ground/http/read.ts";
+import { senderAddress, withoutMailServer } from "../ground/mail/mail.ts";
+import { refuse } from "../ground/refusal.ts";
+import type { Service } from "../ground/service.ts";
+import type { Account } from "../ground/store/account.ts";
 import { type Shared, shareDocument, stopSharing } from "./links.ts";
 import { sendBody, sendDocument } from "./mails/send.ts";
 import { letterFor } from "./mails/wording.ts";

@@ -1,8 +1,8 @@
 import { DatabaseSync } from "node:sqlite";
 import { setTimeout as pause, setImmediate } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
-import { fakeTwilio } from "../providers/twilio-testing.ts";
-import { insert } from "../store/account.ts";
+import { fakeTwilio } from "../ground/providers/twilio-testing.ts";
+import { insert } from "../ground/store/account.ts";
 import { addEvent, type Booked, mailServer, shop } from "./testing.ts";
 
 test("a stranger books an open time; nobody else gets it, nor who presses twice a second one", async () => {

@@ -4,10 +4,10 @@
  */
 import type { BookingConflict, IntakeQuestion, MeetingType } from "../../domain/api/calendar.ts";
 import { MEETING_LOCATIONS, makesOwnLink } from "../../domain/meetings.ts";
-import { refuse } from "../refusal.ts";
-import { insert, type Tx, update } from "../store/account.ts";
-import { change } from "../store/change.ts";
-import type { Db } from "../store/sqlite.ts";
+import { refuse } from "../ground/refusal.ts";
+import { insert, type Tx, update } from "../ground/store/account.ts";
+import { change } from "../ground/store/change.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 import { deleteTask } from "../tasks/deletion.ts";
 import { shownTask, taskById } from "../tasks/rows.ts";
 import { createTask, updateTask } from "../tasks/tasks.ts";

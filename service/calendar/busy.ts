@@ -1,7 +1,7 @@
 /** What stands in the calendar already, so that nobody books over it. */
 import { wholeDaysOf } from "../../domain/whole-days.ts";
 import { zonedTimeToInstant } from "../../domain/zones.ts";
-import type { Db } from "../store/sqlite.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 import { accountZone } from "../tasks/dates.ts";
 import { projectDates } from "../tasks/projection.ts";
 import type { Span } from "./open-times.ts";

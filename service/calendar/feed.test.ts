@@ -1,7 +1,7 @@
 import { setImmediate } from "node:timers/promises";
 import ICAL from "ical.js";
 import { expect, test } from "vitest";
-import { insert } from "../store/account.ts";
+import { insert } from "../ground/store/account.ts";
 import { addEvent, shop } from "./testing.ts";
 
 test("any calendar program reads the feed: series with their exceptions, whole days, long and odd titles", async () => {

@@ -11,7 +11,7 @@ import {
   validateIntakeQuestions,
 } from "../../domain/meetings.ts";
 import { isZone } from "../../domain/zones.ts";
-import { line, name, prose, text } from "../http/read.ts";
+import { line, name, prose, text } from "../ground/http/read.ts";
 
 /** The inputs of the editor leave a time that isn't given empty. */
 const clock = z

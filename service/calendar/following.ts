@@ -1,8 +1,8 @@
 /** What the owner does in the calendar, or with a contact, reaches the guests of meetings, too. */
 import type { RecordEvent } from "../../domain/events.ts";
-import { type EventOf, type Listener, listen } from "../jobs/events.ts";
-import { insert, type Tx, update } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
+import { type EventOf, type Listener, listen } from "../ground/jobs/events.ts";
+import { insert, type Tx, update } from "../ground/store/account.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 import { deleteTask } from "../tasks/deletion.ts";
 import { busyTimes } from "./busy.ts";
 import { invited, isSamePerson } from "./guests.ts";

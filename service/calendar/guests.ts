@@ -5,9 +5,9 @@ import { normalizePhone, smsPhoneOf } from "../../domain/phone.ts";
 import { foldText } from "../../domain/text.ts";
 import { contactById, createContact, fullName } from "../contacts/contacts.ts";
 import { contactWith } from "../email/partner.ts";
+import type { insert, Tx } from "../ground/store/account.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 import { findByEmail, findPerson } from "../import/person.ts";
-import type { insert, Tx } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
 import { accountZone } from "../tasks/dates.ts";
 import type { Booking } from "./rows.ts";
 

@@ -2,7 +2,7 @@
  * What another program has booked stands in the user's calendar elsewhere, too, where that program has put it. Both are
  * one meeting here, whichever came in first, and no copy goes there.
  */
-import type { Db } from "../store/sqlite.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 
 const IMPORTED = `EXISTS (
   SELECT 1 FROM bookings b WHERE b.task_id = t.id AND b.import_key IS NOT NULL AND b.deleted_at IS NULL)`;

@@ -1,6 +1,6 @@
-import { privateToken } from "../guests/private-links.ts";
-import { siteAddress } from "../guests/shop.ts";
-import type { Service } from "../service.ts";
+import { privateToken } from "../ground/guests/private-links.ts";
+import { siteAddress } from "../ground/guests/shop.ts";
+import type { Service } from "../ground/service.ts";
 
 /** Where the guest of a booking can move or cancel it. */
 export function manageAddress(service: Service, accountId: string, bookingId: string): string {

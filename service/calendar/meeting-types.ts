@@ -2,11 +2,11 @@
 import type { MeetingType, MeetingTypeFields } from "../../domain/api/calendar.ts";
 import { makesOwnLink } from "../../domain/meetings.ts";
 import { columnList, columnsOf } from "../../domain/rows/sql.ts";
-import { checkLinks } from "../records/links.ts";
-import { carryName } from "../records/renaming.ts";
-import { refuse } from "../refusal.ts";
-import { insert, softDelete, type Tx, update } from "../store/account.ts";
-import type { Db, Value } from "../store/sqlite.ts";
+import { checkLinks } from "../ground/records/links.ts";
+import { carryName } from "../ground/records/renaming.ts";
+import { refuse } from "../ground/refusal.ts";
+import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
+import type { Db, Value } from "../ground/store/sqlite.ts";
 import type { NewMeetingType } from "./fields.ts";
 import { renameBooked } from "./titles.ts";
 

@@ -1,10 +1,10 @@
 /** What guests are told of their bookings, by mail and by text, in their own time. */
 
-import { shopOf } from "../guests/shop.ts";
-import { reachOf } from "../http/public-address.ts";
-import type { OwnMail } from "../mail/mail.ts";
-import type { Service } from "../service.ts";
-import type { Account } from "../store/account.ts";
+import { shopOf } from "../ground/guests/shop.ts";
+import { reachOf } from "../ground/http/public-address.ts";
+import type { OwnMail } from "../ground/mail/mail.ts";
+import type { Service } from "../ground/service.ts";
+import type { Account } from "../ground/store/account.ts";
 import { subjectFor } from "./guests.ts";
 import { manageAddress } from "./manage-address.ts";
 import type { Booking } from "./rows.ts";

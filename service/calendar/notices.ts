@@ -2,10 +2,10 @@
  * Tells who comes to a meeting, by mail and by text, what has changed since the last time: that it is booked, moved or
  * cancelled. So it doesn't matter who changed it, or how often before the message left.
  */
-import { type JobHandler, type JobHandlers, schedule } from "../jobs/jobs.ts";
-import { type Tx, update } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
-import { timeAfter } from "../store/times.ts";
+import { type JobHandler, type JobHandlers, schedule } from "../ground/jobs/jobs.ts";
+import { type Tx, update } from "../ground/store/account.ts";
+import type { Db } from "../ground/store/sqlite.ts";
+import { timeAfter } from "../ground/store/times.ts";
 import { presentGuest } from "./guests.ts";
 import { datesMessage, newsMessage, reminderMessage } from "./messages.ts";
 import { followMeeting, makeLink } from "./outside/links.ts";

@@ -4,8 +4,8 @@
  */
 import { setImmediate } from "node:timers/promises";
 import type { MeetingType } from "../../domain/api/calendar.ts";
-import { LONGEST_TURN, turns } from "../http/turns.ts";
-import type { Account } from "../store/account.ts";
+import { LONGEST_TURN, turns } from "../ground/http/turns.ts";
+import type { Account } from "../ground/store/account.ts";
 import { openStarts } from "./bookings.ts";
 import { addDays, bookableDays, type Days } from "./open-times.ts";
 

@@ -1,5 +1,5 @@
 /** Bookings as they are read: who comes to a meeting, and the meeting as it is now. */
-import type { Db } from "../store/sqlite.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 
 export interface Booking {
   id: string;

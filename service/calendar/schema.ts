@@ -1,8 +1,8 @@
 import { z } from "zod";
 import { isZone } from "../../domain/zones.ts";
-import { recordTable, type Step } from "../store/steps.ts";
-import { goesWith, outlives, type Tables } from "../store/tables.ts";
-import { instant, jsonOf } from "../store/values.ts";
+import { recordTable, type Step } from "../ground/store/steps.ts";
+import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
+import { instant, jsonOf } from "../ground/store/values.ts";
 import {
   availability,
   buffer_min,

@@ -3,17 +3,17 @@
  * choose one of the addresses for good; when that stops working, the service writes.
  */
 import { z } from "zod";
-import type { App } from "../area.ts";
 import { resendAccount } from "../campaigns/resend/connection.ts";
 import type { ChosenSender } from "../email/customers.ts";
 import { mailboxes } from "../email/mailboxes.ts";
-import { readBody, text } from "../http/read.ts";
-import { withoutMailServer } from "../mail/mail.ts";
+import type { App } from "../ground/area.ts";
+import { readBody, text } from "../ground/http/read.ts";
+import { withoutMailServer } from "../ground/mail/mail.ts";
+import type { Service } from "../ground/service.ts";
+import { readStored, store } from "../ground/settings/stored.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 import { mainAccount } from "../phone/connection.ts";
 import { senderFor } from "../phone/numbers.ts";
-import type { Service } from "../service.ts";
-import { readStored, store } from "../settings/stored.ts";
-import type { Db } from "../store/sqlite.ts";
 
 const KEY = "booking_sender";
 const choice = z.object({

@@ -1,10 +1,10 @@
 /** Hands a message for a guest to whoever writes: the owner's mailbox and number, or the service on their behalf. */
 import { writeToCustomer } from "../email/customers.ts";
-import type { Finish, Work } from "../jobs/jobs.ts";
-import { bodyOf } from "../mail/mail.ts";
-import { Refusal, refuse } from "../refusal.ts";
-import { mayWriteToStranger } from "../sending/gate.ts";
-import type { Tx } from "../store/account.ts";
+import type { Finish, Work } from "../ground/jobs/jobs.ts";
+import { bodyOf } from "../ground/mail/mail.ts";
+import { Refusal, refuse } from "../ground/refusal.ts";
+import { mayWriteToStranger } from "../ground/sending/gate.ts";
+import type { Tx } from "../ground/store/account.ts";
 import { writeText } from "../texts/composing.ts";
 import { reachedContact } from "./guests.ts";
 import type { Message } from "./messages.ts";

@@ -2,8 +2,8 @@
  * The dates of a meeting that repeats, as its guest knows them: who was told of a series hears when a date is moved or
  * deleted, and of nothing else.
  */
-import type { Db } from "../store/sqlite.ts";
-import { timeAfter } from "../store/times.ts";
+import type { Db } from "../ground/store/sqlite.ts";
+import { timeAfter } from "../ground/store/times.ts";
 import { projectDates } from "../tasks/projection.ts";
 import type { Booking } from "./rows.ts";
 

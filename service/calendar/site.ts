@@ -1,10 +1,10 @@
 /** What the owner of bookings is told about the service that takes them. */
 import type { BookingSite } from "../../domain/api/calendar.ts";
-import { siteAddress } from "../guests/shop.ts";
-import { reachOf } from "../http/public-address.ts";
-import { senderAddress, withoutMailServer } from "../mail/mail.ts";
-import type { Service } from "../service.ts";
-import type { Db } from "../store/sqlite.ts";
+import { siteAddress } from "../ground/guests/shop.ts";
+import { reachOf } from "../ground/http/public-address.ts";
+import { senderAddress, withoutMailServer } from "../ground/mail/mail.ts";
+import type { Service } from "../ground/service.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 import { sendsMail } from "./sender.ts";
 
 export const siteOf = (service: Service, db: Db): BookingSite => ({

@@ -1,6 +1,6 @@
 /** Times as customers read them. */
 import { endAfterMove, wholeDaysOf } from "../../domain/whole-days.ts";
-import type { Db } from "../store/sqlite.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 import { accountZone } from "../tasks/dates.ts";
 import type { Booking } from "./rows.ts";
 

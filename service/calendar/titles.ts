@@ -1,6 +1,6 @@
 /** What booked meetings are called in their owner's calendar. */
 import type { MeetingType } from "../../domain/api/calendar.ts";
-import { type Tx, update } from "../store/account.ts";
+import { type Tx, update } from "../ground/store/account.ts";
 import { updateTask } from "../tasks/tasks.ts";
 
 /** Where the contact's name stands beside it, screens leave the end out. */

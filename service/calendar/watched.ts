@@ -1,8 +1,8 @@
 /** What became of a mail to a guest: where it may not have arrived, its owner reads so in the meeting. */
 import { MAYBE_SENT } from "../email/sending.ts";
 import { sendAgain } from "../email/write.ts";
-import { type JobHandler, schedule } from "../jobs/jobs.ts";
-import type { Tx } from "../store/account.ts";
+import { type JobHandler, schedule } from "../ground/jobs/jobs.ts";
+import type { Tx } from "../ground/store/account.ts";
 import { note } from "./bookings.ts";
 import { bookingById } from "./rows.ts";
 

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
-import { fakeTwilio } from "../providers/twilio-testing.ts";
-import { insert } from "../store/account.ts";
+import { fakeTwilio } from "../ground/providers/twilio-testing.ts";
+import { insert } from "../ground/store/account.ts";
 import { mailServer, shop } from "./testing.ts";
 
 const MINUTE = 60_000;

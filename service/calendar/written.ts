@@ -4,9 +4,9 @@
  */
 
 import { takeBackEmail } from "../email/write.ts";
-import { type JobHandler, schedule } from "../jobs/jobs.ts";
-import { Refusal } from "../refusal.ts";
-import { insert, type Tx, update } from "../store/account.ts";
+import { type JobHandler, schedule } from "../ground/jobs/jobs.ts";
+import { Refusal } from "../ground/refusal.ts";
+import { insert, type Tx, update } from "../ground/store/account.ts";
 import { cancelText } from "../texts/waiting.ts";
 
 export interface About {

@@ -2,8 +2,8 @@
 import { z } from "zod";
 import type { CampaignBody, MessageContent } from "../../domain/api/campaigns/campaigns.ts";
 import { BLOCK_TYPES } from "../../domain/letter/letter.ts";
-import { idList, name, text } from "../http/read.ts";
-import { sendWindow } from "../sending/gate.ts";
+import { idList, name, text } from "../ground/http/read.ts";
+import { sendWindow } from "../ground/sending/gate.ts";
 
 const DEEPEST = 12;
 const MOST_BLOCKS = 1_000;

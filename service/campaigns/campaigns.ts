@@ -13,11 +13,11 @@ import type {
 } from "../../domain/api/campaigns/campaigns.ts";
 import { EDITABLE_STATUSES } from "../../domain/api/campaigns/campaigns.ts";
 import { foldText } from "../../domain/text.ts";
-import { keepOthersChanges } from "../records/changes.ts";
-import { carryName } from "../records/renaming.ts";
-import { refuse } from "../refusal.ts";
-import { insert, softDelete, type Tx, update } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
+import { keepOthersChanges } from "../ground/records/changes.ts";
+import { carryName } from "../ground/records/renaming.ts";
+import { refuse } from "../ground/refusal.ts";
+import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 import { totalsOf } from "./totals.ts";
 
 type Json = "content" | "steps" | "ab_test_config" | "audience_filter" | "sending_window";

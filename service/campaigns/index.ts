@@ -9,7 +9,7 @@
  * Letters (`domain/letter/`) are trees of blocks. The canvas, the preview and the mail that goes out draw them by the
  * same code (`html/`), and `fillLetter` fills them in for one recipient.
  */
-import type { Area } from "../area.ts";
+import type { Area } from "../ground/area.ts";
 import { serveForms } from "./forms/public.ts";
 import { formRoutes } from "./forms/routes.ts";
 import { formSteps, formTables } from "./forms/schema.ts";

@@ -5,11 +5,11 @@ import type {
   CampaignReply,
   CampaignTemplatesReply,
 } from "../../domain/api/campaigns/campaigns.ts";
-import type { App } from "../area.ts";
-import { count, idList, name, readBody, readQuery, text } from "../http/read.ts";
-import { refuse } from "../refusal.ts";
-import type { Service } from "../service.ts";
-import type { Tx } from "../store/account.ts";
+import type { App } from "../ground/area.ts";
+import { count, idList, name, readBody, readQuery, text } from "../ground/http/read.ts";
+import { refuse } from "../ground/refusal.ts";
+import type { Service } from "../ground/service.ts";
+import type { Tx } from "../ground/store/account.ts";
 import { enrolAnew } from "./audience/enrol.ts";
 import { addByName } from "./audience/named.ts";
 import { previewAudience } from "./audience/reach.ts";

@@ -1,8 +1,8 @@
 /** The tables of campaigns and of what their mail goes out through. Those of forms stand beside the forms. */
 import { z } from "zod";
-import { recordTable, type Step } from "../store/steps.ts";
-import { goesWith, outlives, type Tables } from "../store/tables.ts";
-import { jsonOf, oneOf } from "../store/values.ts";
+import { recordTable, type Step } from "../ground/store/steps.ts";
+import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
+import { jsonOf, oneOf } from "../ground/store/values.ts";
 
 export const campaignSteps: Step[] = [
   {

@@ -1,8 +1,8 @@
 /** An account that can send campaigns: with a business, a Resend account and contacts. */
 import { changeSettings } from "../billing/settings.ts";
 import type { ServiceOptions } from "../create-service.ts";
-import { resendStandIn } from "../providers/resend-testing.ts";
-import { insert } from "../store/account.ts";
+import { resendStandIn } from "../ground/providers/resend-testing.ts";
+import { insert } from "../ground/store/account.ts";
 import { testService } from "../testing.ts";
 
 const PUBLIC = "https://shop.halvery.example";

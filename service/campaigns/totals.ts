@@ -1,8 +1,8 @@
 /** How many of a campaign's recipients got it, opened it, and so on. */
 import type { CampaignTotals } from "../../domain/api/campaigns/campaigns.ts";
 import type { CampaignAnalytics, CampaignCounts } from "../../domain/api/campaigns/recipients.ts";
-import type { Tx } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
+import type { Tx } from "../ground/store/account.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 
 interface Counted extends CampaignCounts {
   opened: number;

@@ -3,15 +3,20 @@ import type { Company, CompanyFields, CompanyRecord } from "../../domain/api/com
 import { COMPANY_FIELDS } from "../../domain/fields/companies.ts";
 import { keysOf } from "../../domain/fields/table.ts";
 import { COMPANY_ROWS } from "../../domain/rows/companies.ts";
-import type { AddressOwner } from "../records/addresses.ts";
-import { changesOf, keepOthersChanges } from "../records/changes.ts";
-import type { RecordKind } from "../records/lifecycle.ts";
-import { isSearched, refreshSearch, type Searchable, searchColumns } from "../records/search.ts";
-import { shown } from "../records/shown.ts";
-import { refuse } from "../refusal.ts";
-import { insert, type Tx, update } from "../store/account.ts";
-import { change } from "../store/change.ts";
-import type { Db } from "../store/sqlite.ts";
+import type { AddressOwner } from "../ground/records/addresses.ts";
+import { changesOf, keepOthersChanges } from "../ground/records/changes.ts";
+import type { RecordKind } from "../ground/records/lifecycle.ts";
+import {
+  isSearched,
+  refreshSearch,
+  type Searchable,
+  searchColumns,
+} from "../ground/records/search.ts";
+import { shown } from "../ground/records/shown.ts";
+import { refuse } from "../ground/refusal.ts";
+import { insert, type Tx, update } from "../ground/store/account.ts";
+import { change } from "../ground/store/change.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 import { setCustomFieldValues } from "../tags/custom-fields.ts";
 
 /** Its people, deals and tasks stay: they show no company until it comes back. */

@@ -1,5 +1,5 @@
 /** What requests about companies may hold. */
 import { COMPANY_FIELDS } from "../../domain/fields/companies.ts";
-import { bodiesOf } from "../records/bodies.ts";
+import { bodiesOf } from "../ground/records/bodies.ts";
 
 export const { created: newCompany, patch: companyPatch } = bodiesOf(COMPANY_FIELDS);

@@ -1,5 +1,5 @@
-import { addressTable, recordTable, type Step } from "../store/steps.ts";
-import { goesWith, type Tables } from "../store/tables.ts";
+import { addressTable, recordTable, type Step } from "../ground/store/steps.ts";
+import { goesWith, type Tables } from "../ground/store/tables.ts";
 
 export const companySteps: Step[] = [
   {

@@ -6,7 +6,7 @@
  * besides stands in `assistants/tools.ts`. Who signs in there (`assistants/oauth/`) gets a grant, and revoking its key
  * ends the grant.
  */
-import type { Area } from "../area.ts";
+import type { Area } from "../ground/area.ts";
 import { serveAssistants } from "./assistants/public.ts";
 import { keyRoutes } from "./assistants/routes.ts";
 import { serveLinks } from "./incoming/public.ts";

@@ -1,6 +1,6 @@
 /** The tables of webhooks and of the keys with which assistants come. */
-import { recordTable, type Step } from "../store/steps.ts";
-import { goesWith, type Tables } from "../store/tables.ts";
+import { recordTable, type Step } from "../ground/store/steps.ts";
+import { goesWith, type Tables } from "../ground/store/tables.ts";
 
 export const connectionSteps: Step[] = [
   {

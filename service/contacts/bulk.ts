@@ -1,6 +1,6 @@
 /** One value for one field of many contacts. It starts no workflow. */
 import type { BulkChange, BulkUpdateReply, ContactFields } from "../../domain/api/contacts.ts";
-import type { Tx } from "../store/account.ts";
+import type { Tx } from "../ground/store/account.ts";
 import { updateContact } from "./contacts.ts";
 
 export function updateContacts(tx: Tx, ids: string[], change: BulkChange): BulkUpdateReply {

@@ -1,8 +1,8 @@
 /** What people agreed to: by e-mail and by text, since when, and in which words. */
 import type { Consent, ConsentChannel, ConsentMap } from "../../domain/api/contacts.ts";
-import { faulty } from "../refusal.ts";
-import { insert, type Tx } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
+import { faulty } from "../ground/refusal.ts";
+import { insert, type Tx } from "../ground/store/account.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 import { contactById } from "./contacts.ts";
 
 const DAY = 86_400_000;

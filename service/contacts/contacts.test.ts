@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import type { ContactRecord, DuplicateGroup } from "../../domain/api/contacts.ts";
 import type { AddressesReply } from "../../domain/api/records.ts";
-import { insert } from "../store/account.ts";
-import { tablesWhere } from "../store/tables.ts";
+import { insert } from "../ground/store/account.ts";
+import { tablesWhere } from "../ground/store/tables.ts";
 import { type Client, testService } from "../testing.ts";
 import { contactById } from "./contacts.ts";
 

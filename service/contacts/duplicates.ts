@@ -1,6 +1,6 @@
 /** Contacts that may be the same person twice: they share an e-mail address or a phone number. */
 import type { DuplicateGroup } from "../../domain/api/contacts.ts";
-import type { Db } from "../store/sqlite.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 import { MOST_MERGED } from "./fields.ts";
 
 const MOST_GROUPS = 500;

@@ -2,8 +2,8 @@
 import { z } from "zod";
 import { BULK_FIELDS, CONSENT_CHANNELS } from "../../domain/api/contacts.ts";
 import { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
-import { idList, line, text } from "../http/read.ts";
-import { bodiesOf } from "../records/bodies.ts";
+import { idList, line, text } from "../ground/http/read.ts";
+import { bodiesOf } from "../ground/records/bodies.ts";
 
 const id = text(100);
 

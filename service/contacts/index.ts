@@ -10,11 +10,11 @@ import {
   type DuplicateGroupsReply,
   type MergeReply,
 } from "../../domain/api/contacts.ts";
-import type { App, Area } from "../area.ts";
 import { followRestored } from "../calendar/following.ts";
-import { count, readBody, readQuery, text } from "../http/read.ts";
-import { addressRoutes } from "../records/addresses.ts";
-import { recycleRoutes } from "../records/routes.ts";
+import type { App, Area } from "../ground/area.ts";
+import { count, readBody, readQuery, text } from "../ground/http/read.ts";
+import { addressRoutes } from "../ground/records/addresses.ts";
+import { recycleRoutes } from "../ground/records/routes.ts";
 import { customFieldValuesOf } from "../tags/custom-fields.ts";
 import { updateContacts } from "./bulk.ts";
 import { clearConsent, consentOf, recordConsent } from "./consent.ts";

@@ -1,10 +1,10 @@
 import { CONSENT_CHANNELS } from "../../domain/api/contacts.ts";
 import { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
 import { foldText } from "../../domain/text.ts";
-import { columnValues } from "../records/bodies.ts";
-import { addressTable, recordTable, type Step } from "../store/steps.ts";
-import { goesWith, outlives, type Tables } from "../store/tables.ts";
-import { oneOf } from "../store/values.ts";
+import { columnValues } from "../ground/records/bodies.ts";
+import { addressTable, recordTable, type Step } from "../ground/store/steps.ts";
+import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
+import { oneOf } from "../ground/store/values.ts";
 
 export const contactSteps: Step[] = [
   {

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { DashboardFigures } from "../../domain/api/dashboard.ts";
 import type { DealReply } from "../../domain/api/deals.ts";
 import { pipelines, stagesOf } from "../deals/stages.ts";
-import { insert } from "../store/account.ts";
+import { insert } from "../ground/store/account.ts";
 import { testService } from "../testing.ts";
 import { addText } from "../texts/texts.ts";
 

@@ -7,7 +7,7 @@ import {
   type StageFigures,
 } from "../../domain/api/dashboard.ts";
 import { DEAL_CLOSED } from "../../domain/rows/deals.ts";
-import type { Account } from "../store/account.ts";
+import type { Account } from "../ground/store/account.ts";
 import { dayCounts, firstDate, type MinuteCount } from "./day-counts.ts";
 import { unreadTexts, waitingReplies } from "./replies.ts";
 

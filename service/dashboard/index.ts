@@ -2,8 +2,8 @@
 import { z } from "zod";
 import type { DashboardFigures } from "../../domain/api/dashboard.ts";
 import { isZone } from "../../domain/zones.ts";
-import type { Area } from "../area.ts";
-import { readQuery, text } from "../http/read.ts";
+import type { Area } from "../ground/area.ts";
+import { readQuery, text } from "../ground/http/read.ts";
 import { dashboardFigures } from "./figures.ts";
 
 /** Where the user sees the days begin and end. */

@@ -2,7 +2,7 @@
 import { LONGEST_TEXT_SHOWN, type WaitingReply } from "../../domain/api/dashboard.ts";
 import { formatPhone } from "../../domain/phone.ts";
 import { listThreads } from "../email/thread-list.ts";
-import type { Db } from "../store/sqlite.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 import { isKeyword } from "../texts/opt-outs.ts";
 
 /** As in the index that answers it. */

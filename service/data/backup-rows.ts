@@ -1,8 +1,8 @@
 /** Stores the rows of a backup, one by one, and counts what became of them. */
 import type { RestoreReply } from "../../domain/api/data.ts";
-import type { Tx } from "../store/account.ts";
-import type { Value } from "../store/sqlite.ts";
-import { linksTo } from "../store/tables.ts";
+import type { Tx } from "../ground/store/account.ts";
+import type { Value } from "../ground/store/sqlite.ts";
+import { linksTo } from "../ground/store/tables.ts";
 import { nameOfRow, rowCheck } from "./row-check.ts";
 
 /** The row as JSON. */

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { Backup } from "../../domain/api/data.ts";
 import { visit } from "../calendar/testing.ts";
-import { insert } from "../store/account.ts";
+import { insert } from "../ground/store/account.ts";
 import { accountWithRecords, backupOf, names, password, restore } from "./testing.ts";
 
 test("a backup is written as two-space JSON, without the secrets and the deleted", async () => {

@@ -2,7 +2,7 @@ import { readFileSync, writeFileSync } from "node:fs";
 import { DatabaseSync } from "node:sqlite";
 import { expect, test } from "vitest";
 import { visit } from "../calendar/testing.ts";
-import { insert } from "../store/account.ts";
+import { insert } from "../ground/store/account.ts";
 import { accountWithRecords, backupOf, restore } from "./testing.ts";
 
 const DAMAGES: [table: string, column: string, value: unknown, fault: string][] = [

@@ -1,5 +1,5 @@
 /** The account as a whole: backup, restore and reset. */
-import type { Area } from "../area.ts";
+import type { Area } from "../ground/area.ts";
 import { backupRoutes } from "./backup-routes.ts";
 import { dataSteps, dataTables } from "./schema.ts";
 import { snapshotJobs } from "./snapshot.ts";

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { storeHtml } from "../email/file-message.ts";
 import { htmlOf } from "../email/outgoing.ts";
-import { insert } from "../store/account.ts";
+import { insert } from "../ground/store/account.ts";
 import { accountWithRecords, backupOf, names, password, restore } from "./testing.ts";
 
 test("a merge adds what is missing, also to another account, and tells what it can't store", async () => {

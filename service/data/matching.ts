@@ -1,7 +1,7 @@
 /** What a backup brings and the account has already, under whatever id. */
-import type { Tx } from "../store/account.ts";
-import type { Value } from "../store/sqlite.ts";
-import type { TableChoice } from "../store/tables.ts";
+import type { Tx } from "../ground/store/account.ts";
+import type { Value } from "../ground/store/sqlite.ts";
+import type { TableChoice } from "../ground/store/tables.ts";
 import type { Translate } from "./backup-rows.ts";
 
 /** The one that is marked so already stays the one. */

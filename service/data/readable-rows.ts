@@ -1,7 +1,7 @@
 /** What can still be read of a table, also where a part of its file is damaged. */
 import type { DatabaseSync } from "node:sqlite";
 import { isDamaged } from "../../domain/storage-faults.ts";
-import type { Row } from "../store/sqlite.ts";
+import type { Row } from "../ground/store/sqlite.ts";
 
 /** More than any damaged page hides. */
 const MOST_TRIES = 100_000;

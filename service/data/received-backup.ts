@@ -6,8 +6,8 @@ import { randomUUID } from "node:crypto";
 import { appendFileSync, closeSync, openSync, readSync, rmSync } from "node:fs";
 import { setImmediate } from "node:timers/promises";
 import { rowReader } from "../../domain/json-rows.ts";
-import { refuse } from "../refusal.ts";
-import type { Account } from "../store/account.ts";
+import { refuse } from "../ground/refusal.ts";
+import type { Account } from "../ground/store/account.ts";
 import type { BackupRow } from "./backup-rows.ts";
 
 export interface ReceivedBackup {

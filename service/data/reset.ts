@@ -1,6 +1,6 @@
 /** Empties an account of its records and leaves how it is set up. */
-import { insert, type Tx } from "../store/account.ts";
-import { tablesWhere } from "../store/tables.ts";
+import { insert, type Tx } from "../ground/store/account.ts";
+import { tablesWhere } from "../ground/store/tables.ts";
 
 export function resetRecords(tx: Tx): void {
   keepStoppedNumbers(tx);

@@ -1,5 +1,5 @@
-import type { Step } from "../store/steps.ts";
-import type { Tables } from "../store/tables.ts";
+import type { Step } from "../ground/store/steps.ts";
+import type { Tables } from "../ground/store/tables.ts";
 
 export const dataSteps: Step[] = [
   {

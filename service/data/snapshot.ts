@@ -1,8 +1,8 @@
 /** A copy of an account's file from before something that changes much at once; kept for a month, or until the next. */
 import { renameSync, rmSync } from "node:fs";
-import { type JobHandler, type JobHandlers, schedule } from "../jobs/jobs.ts";
-import type { Account, Tx } from "../store/account.ts";
-import { copyDatabase, SNAPSHOT_END } from "../store/copies.ts";
+import { type JobHandler, type JobHandlers, schedule } from "../ground/jobs/jobs.ts";
+import type { Account, Tx } from "../ground/store/account.ts";
+import { copyDatabase, SNAPSHOT_END } from "../ground/store/copies.ts";
 
 const FORGET = "data.forget-snapshot";
 const DAY = 24 * 3_600_000;

@@ -1,5 +1,5 @@
 /** What requests about deals may hold. */
 import { DEAL_FIELDS } from "../../domain/fields/deals.ts";
-import { bodiesOf } from "../records/bodies.ts";
+import { bodiesOf } from "../ground/records/bodies.ts";
 
 export const { created: newDeal, patch: dealPatch } = bodiesOf(DEAL_FIELDS);

@@ -1,9 +1,9 @@
 /** The endpoints of deals; those of stages, pipelines and contact statuses stand beside it. */
 import type { DealDetailReply, DealReply } from "../../domain/api/deals.ts";
-import type { App, Area } from "../area.ts";
 import { followRestored } from "../calendar/following.ts";
-import { readBody } from "../http/read.ts";
-import { recycleRoutes } from "../records/routes.ts";
+import type { App, Area } from "../ground/area.ts";
+import { readBody } from "../ground/http/read.ts";
+import { recycleRoutes } from "../ground/records/routes.ts";
 import { customFieldValuesOf } from "../tags/custom-fields.ts";
 import { createDeal, dealKind, placeRestoredDeals, shownDeal, updateDeal } from "./deals.ts";
 import { dealPatch, newDeal } from "./fields.ts";

@@ -1,8 +1,8 @@
 import { DEAL_FIELDS } from "../../domain/fields/deals.ts";
-import { columnValues } from "../records/bodies.ts";
-import { recordTable, type Step } from "../store/steps.ts";
-import { goesWith, outlives, type Tables } from "../store/tables.ts";
-import { instant } from "../store/values.ts";
+import { columnValues } from "../ground/records/bodies.ts";
+import { recordTable, type Step } from "../ground/store/steps.ts";
+import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
+import { instant } from "../ground/store/values.ts";
 
 export const dealSteps: Step[] = [
   {

@@ -2,10 +2,10 @@
 import { z } from "zod";
 import type { DealStageReply, PipelineReply, PipelinesReply } from "../../domain/api/deals.ts";
 import { tradeOf } from "../../domain/trades.ts";
-import type { App } from "../area.ts";
-import { color, idList, name, readBody, text } from "../http/read.ts";
-import { carryName } from "../records/renaming.ts";
-import { update } from "../store/account.ts";
+import type { App } from "../ground/area.ts";
+import { color, idList, name, readBody, text } from "../ground/http/read.ts";
+import { carryName } from "../ground/records/renaming.ts";
+import { update } from "../ground/store/account.ts";
 import { moveDeals } from "./deals.ts";
 import {
   createPipeline,

@@ -1,10 +1,10 @@
 /** Pipelines and their stages. No stage is ever without a pipeline. */
 import type { DealStageRecord, PipelineRecord } from "../../domain/api/deals.ts";
 import { planStages, type StagePlan, stageKind, TRADES, tradeOf } from "../../domain/trades.ts";
-import { carryName } from "../records/renaming.ts";
-import { refuse } from "../refusal.ts";
-import { insert, softDelete, type Tx, update } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
+import { carryName } from "../ground/records/renaming.ts";
+import { refuse } from "../ground/refusal.ts";
+import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 
 type StageFields = Partial<
   Pick<

@@ -7,13 +7,13 @@ import type {
   ContactStatusReply,
 } from "../../domain/api/deals.ts";
 import { tradeOf } from "../../domain/trades.ts";
-import type { App } from "../area.ts";
-import { color, idList, name, readBody, text } from "../http/read.ts";
-import { carryName } from "../records/renaming.ts";
-import { refuse } from "../refusal.ts";
-import { insert, softDelete, type Tx, update } from "../store/account.ts";
-import { once } from "../store/once.ts";
-import type { Db } from "../store/sqlite.ts";
+import type { App } from "../ground/area.ts";
+import { color, idList, name, readBody, text } from "../ground/http/read.ts";
+import { carryName } from "../ground/records/renaming.ts";
+import { refuse } from "../ground/refusal.ts";
+import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
+import { once } from "../ground/store/once.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 import { createPipeline, pipelines } from "./stages.ts";
 
 const DEFAULT_COLOR = "#0EA5E9";

@@ -1,8 +1,8 @@
 /** A deal's value as people write amounts, also with a sign of money before it: in cents. */
 import { toMinor } from "../../domain/money.ts";
 import { ownCurrency } from "../billing/settings.ts";
-import { refuse } from "../refusal.ts";
-import type { Db } from "../store/sqlite.ts";
+import { refuse } from "../ground/refusal.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 
 export function typedValue(db: Db, typed: string): number {
   const minor = toMinor(typed.replace(/^\p{Sc}\s*/u, ""), ownCurrency(db));

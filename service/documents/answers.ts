@@ -1,7 +1,7 @@
 /** What people fill in, and how it stands on the page. */
 import { z } from "zod";
 import type { SigningField } from "../../domain/api/documents.ts";
-import { refuse } from "../refusal.ts";
+import { refuse } from "../ground/refusal.ts";
 import { called, isSignature } from "./fields.ts";
 import type { Mark } from "./pdf/stamp.ts";
 

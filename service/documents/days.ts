@@ -1,9 +1,9 @@
 /** What happens by itself while a document waits: each morning its signers may be reminded, and one day it expires. */
 import { nextTime } from "../../domain/due-times.ts";
-import { type JobHandler, schedule } from "../jobs/jobs.ts";
-import { type Tx, update } from "../store/account.ts";
-import { restoredAt } from "../store/restored.ts";
-import type { Db } from "../store/sqlite.ts";
+import { type JobHandler, schedule } from "../ground/jobs/jobs.ts";
+import { type Tx, update } from "../ground/store/account.ts";
+import { restoredAt } from "../ground/store/restored.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 import { accountZone } from "../tasks/dates.ts";
 import { canInvite, remindersTo } from "./letters.ts";
 import { takeBackMails } from "./mailed.ts";

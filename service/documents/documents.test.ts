@@ -7,8 +7,8 @@ import type {
   SigningTemplateReply,
 } from "../../domain/api/documents.ts";
 import { backupOf, restore } from "../data/testing.ts";
-import { mailSink } from "../mail/testing.ts";
-import { fakeTwilio } from "../providers/twilio-testing.ts";
+import { mailSink } from "../ground/mail/testing.ts";
+import { fakeTwilio } from "../ground/providers/twilio-testing.ts";
 import { slowRequest } from "../testing.ts";
 import { client, field, me, second, signingAccount, somePdf } from "./testing.ts";
 

@@ -5,8 +5,8 @@
  * programs agree on their boxes. Fields are fractions of the page as people see it; what is filled in is typeset and
  * laid over it (`pdf/stamp.ts`).
  */
-import type { Area } from "../area.ts";
-import type { JobHandlers } from "../jobs/jobs.ts";
+import type { Area } from "../ground/area.ts";
+import type { JobHandlers } from "../ground/jobs/jobs.ts";
 import { dayJob } from "./days.ts";
 import { notingMails } from "./mailed.ts";
 import { serveSigningPages } from "./pages/pages.ts";

@@ -3,12 +3,12 @@
  * time; `write` then puts the mail down in the transaction that makes it necessary. What became of it is in `mailed.ts`.
  */
 import { assertFewHosted, type KeptFile, writeToCustomer } from "../email/customers.ts";
-import { shopOf } from "../guests/shop.ts";
-import { publicAddress } from "../http/public-address.ts";
-import { bodyOf } from "../mail/mail.ts";
-import { Refusal, refuse } from "../refusal.ts";
-import type { Service } from "../service.ts";
-import { type Account, insert, type Tx } from "../store/account.ts";
+import { shopOf } from "../ground/guests/shop.ts";
+import { publicAddress } from "../ground/http/public-address.ts";
+import { bodyOf } from "../ground/mail/mail.ts";
+import { Refusal, refuse } from "../ground/refusal.ts";
+import type { Service } from "../ground/service.ts";
+import { type Account, insert, type Tx } from "../ground/store/account.ts";
 import { signingAddress } from "./links.ts";
 import { atPresentAddress } from "./people.ts";
 import { note, type RequestRow, type SignerRow } from "./rows.ts";

@@ -1,8 +1,8 @@
 /** The address of each signer's own page. */
-import { openPrivateToken, privateToken } from "../guests/private-links.ts";
-import { siteAddress } from "../guests/shop.ts";
-import type { Service } from "../service.ts";
-import type { Account } from "../store/account.ts";
+import { openPrivateToken, privateToken } from "../ground/guests/private-links.ts";
+import { siteAddress } from "../ground/guests/shop.ts";
+import type { Service } from "../ground/service.ts";
+import type { Account } from "../ground/store/account.ts";
 import { findRequest, type RequestRow, type SignerRow, signersOf } from "./rows.ts";
 
 export const signingAddress = (

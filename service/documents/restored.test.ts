@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { backupOf, password, restore } from "../data/testing.ts";
-import { mailSink } from "../mail/testing.ts";
+import { mailSink } from "../ground/mail/testing.ts";
 import { signingAccount } from "./testing.ts";
 
 test("who has signed since the backup isn't reminded by itself after it was put back", async () => {

@@ -1,7 +1,7 @@
 import { z } from "zod";
-import { recordTable, type Step } from "../store/steps.ts";
-import { goesWith, outlives, type Tables } from "../store/tables.ts";
-import { instant, jsonOf, oneOf } from "../store/values.ts";
+import { recordTable, type Step } from "../ground/store/steps.ts";
+import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
+import { instant, jsonOf, oneOf } from "../ground/store/values.ts";
 import { fieldShape, roleShape, sizeShape } from "./fields.ts";
 
 export const documentSteps: Step[] = [

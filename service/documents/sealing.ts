@@ -4,12 +4,12 @@
  */
 import { paperSizeAt } from "../../domain/paper.ts";
 import { keepFile } from "../email/customers.ts";
-import { saveFile } from "../files/store.ts";
-import { shopOf } from "../guests/shop.ts";
-import { type JobHandler, schedule } from "../jobs/jobs.ts";
-import type { Service } from "../service.ts";
-import { type Account, type Tx, update } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
+import { saveFile } from "../ground/files/store.ts";
+import { shopOf } from "../ground/guests/shop.ts";
+import { type JobHandler, schedule } from "../ground/jobs/jobs.ts";
+import type { Service } from "../ground/service.ts";
+import { type Account, type Tx, update } from "../ground/store/account.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 import { accountZone } from "../tasks/dates.ts";
 import { marksOf } from "./answers.ts";
 import { historyOf } from "./history.ts";

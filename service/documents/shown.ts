@@ -6,11 +6,11 @@ import type {
   SigningRequestsReply,
 } from "../../domain/api/documents.ts";
 import { foldText } from "../../domain/text.ts";
-import { reachOf } from "../http/public-address.ts";
-import { count, text } from "../http/read.ts";
-import type { Service } from "../service.ts";
-import type { Account } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
+import { reachOf } from "../ground/http/public-address.ts";
+import { count, text } from "../ground/http/read.ts";
+import type { Service } from "../ground/service.ts";
+import type { Account } from "../ground/store/account.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 import { historyOf, inWords } from "./history.ts";
 import { signingAddress } from "./links.ts";
 import { failingMails } from "./mailed.ts";

@@ -1,8 +1,8 @@
 /** What a signer does, and what follows: the next one's invitation, or the signed copy. */
 
-import { type JobHandler, schedule } from "../jobs/jobs.ts";
-import { refuse } from "../refusal.ts";
-import { type Tx, update } from "../store/account.ts";
+import { type JobHandler, schedule } from "../ground/jobs/jobs.ts";
+import { refuse } from "../ground/refusal.ts";
+import { type Tx, update } from "../ground/store/account.ts";
 import { accountDay } from "../tasks/dates.ts";
 import { type Answers, readAnswers } from "./answers.ts";
 import { canInvite, letterTo } from "./letters.ts";

@@ -6,16 +6,16 @@ import type {
   SigningTemplateReply,
   SigningTemplatesReply,
 } from "../../domain/api/documents.ts";
-import type { App } from "../area.ts";
-import { assertRoom } from "../files/record-files.ts";
-import { dropFiles, readFile, saveFile } from "../files/store.ts";
-import { pdfReply } from "../http/pdf-reply.ts";
-import { name, prose, readBody, text } from "../http/read.ts";
-import { refuse } from "../refusal.ts";
-import type { Service } from "../service.ts";
-import { insert, softDelete, type Tx, update } from "../store/account.ts";
-import { once } from "../store/once.ts";
-import type { Db } from "../store/sqlite.ts";
+import type { App } from "../ground/area.ts";
+import { assertRoom } from "../ground/files/record-files.ts";
+import { dropFiles, readFile, saveFile } from "../ground/files/store.ts";
+import { pdfReply } from "../ground/http/pdf-reply.ts";
+import { name, prose, readBody, text } from "../ground/http/read.ts";
+import { refuse } from "../ground/refusal.ts";
+import type { Service } from "../ground/service.ts";
+import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
+import { once } from "../ground/store/once.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 import { checkAsked, fieldList, roleList } from "./fields.ts";
 import { PDF_BODY, takeInPdf, uploadedPdf } from "./pdfs.ts";
 

@@ -1,9 +1,9 @@
 /** What others learn of a document: its line in the activity log, and its event. */
 import type { SigningRequest } from "../../domain/api/documents.ts";
 import type { DocumentTold } from "../../domain/events.ts";
-import type { Tx } from "../store/account.ts";
-import { change } from "../store/change.ts";
-import type { Db } from "../store/sqlite.ts";
+import type { Tx } from "../ground/store/account.ts";
+import { change } from "../ground/store/change.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 import { type RequestRow, requestById, type SignerRow, signersOf } from "./rows.ts";
 
 export function listed(request: RequestRow, signers: SignerRow[]): SigningRequest {

@@ -1,9 +1,9 @@
 /** Signing in to the servers of a mailbox. */
 import type { MailLogin } from "../../domain/mail-servers.ts";
-import { type ImapFlow, withImap } from "../providers/mail-servers.ts";
-import { refuse } from "../refusal.ts";
-import type { Service } from "../service.ts";
-import type { Account } from "../store/account.ts";
+import { type ImapFlow, withImap } from "../ground/providers/mail-servers.ts";
+import { refuse } from "../ground/refusal.ts";
+import type { Service } from "../ground/service.ts";
+import type { Account } from "../ground/store/account.ts";
 import { type Mailbox, secretOf } from "./mailboxes.ts";
 import { microsoftToken } from "./microsoft-token.ts";
 

@@ -1,6 +1,6 @@
 /** The formatted text of messages in backups. */
-import type { Tx } from "../store/account.ts";
-import type { Db, Value } from "../store/sqlite.ts";
+import type { Tx } from "../ground/store/account.ts";
+import type { Db, Value } from "../ground/store/sqlite.ts";
 import { storeHtml } from "./file-message.ts";
 import { unpackHtml } from "./html.ts";
 

@@ -2,9 +2,9 @@
 import { randomUUID } from "node:crypto";
 import type { EmailAddress } from "../../domain/api/email.ts";
 import { isEmailAddress, plainTextToHtml } from "../../domain/email-text.ts";
-import { faulty } from "../refusal.ts";
-import { insert, type Tx, update } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
+import { faulty } from "../ground/refusal.ts";
+import { insert, type Tx, update } from "../ground/store/account.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 import { storeHtml } from "./file-message.ts";
 import { type Mailbox, senderOf } from "./mailboxes.ts";
 import { contactWith } from "./partner.ts";

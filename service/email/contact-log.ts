@@ -1,9 +1,9 @@
 /** How a message becomes known: in its contact's history, and to workflows and webhooks. */
 import type { EmailEvent } from "../../domain/events.ts";
 import { noteContacted, partnerDetails } from "../contacts/contacts.ts";
-import { insert, type Tx } from "../store/account.ts";
-import { change } from "../store/change.ts";
-import type { Db } from "../store/sqlite.ts";
+import { insert, type Tx } from "../ground/store/account.ts";
+import { change } from "../ground/store/change.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 
 const PREVIEW = 200;
 

@@ -1,11 +1,11 @@
 /** The whole text of a message and what is attached to it, read from the mail server where it lies only there. */
 import type { MessageBody } from "../../domain/api/email.ts";
 import { isPicture } from "../../domain/email-text.ts";
-import { readFile, saveFile } from "../files/store.ts";
-import type { ImapFlow } from "../providers/mail-servers.ts";
-import { refuse } from "../refusal.ts";
-import type { Service } from "../service.ts";
-import { type Account, update } from "../store/account.ts";
+import { readFile, saveFile } from "../ground/files/store.ts";
+import type { ImapFlow } from "../ground/providers/mail-servers.ts";
+import { refuse } from "../ground/refusal.ts";
+import type { Service } from "../ground/service.ts";
+import { type Account, update } from "../ground/store/account.ts";
 import { accessTo } from "./access.ts";
 import { fetchMails, mailReader } from "./fetch.ts";
 import { LARGEST_ATTACHMENT, storeHtml } from "./file-message.ts";

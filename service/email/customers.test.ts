@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { campaignAccount } from "../campaigns/testing.ts";
-import { bodyOf } from "../mail/mail.ts";
-import { mailSink } from "../mail/testing.ts";
+import { bodyOf } from "../ground/mail/mail.ts";
+import { mailSink } from "../ground/mail/testing.ts";
 import { testService } from "../testing.ts";
 import { keepFile, writeToCustomer } from "./customers.ts";
 import { sent } from "./sending.ts";

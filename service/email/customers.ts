@@ -11,15 +11,15 @@
  */
 import type { EmailAddress } from "../../domain/api/email.ts";
 import { connectedResend, resendAccount } from "../campaigns/resend/connection.ts";
-import { saveFile } from "../files/store.ts";
-import { shopOf } from "../guests/shop.ts";
-import { senderAddress, withoutMailServer } from "../mail/mail.ts";
-import { refuse } from "../refusal.ts";
-import { admitEmail } from "../sending/gate.ts";
-import type { Service } from "../service.ts";
-import { type Account, type Tx, update } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
-import { timeAfter } from "../store/times.ts";
+import { saveFile } from "../ground/files/store.ts";
+import { shopOf } from "../ground/guests/shop.ts";
+import { senderAddress, withoutMailServer } from "../ground/mail/mail.ts";
+import { refuse } from "../ground/refusal.ts";
+import { admitEmail } from "../ground/sending/gate.ts";
+import type { Service } from "../ground/service.ts";
+import { type Account, type Tx, update } from "../ground/store/account.ts";
+import type { Db } from "../ground/store/sqlite.ts";
+import { timeAfter } from "../ground/store/times.ts";
 import { addUnsent } from "./compose.ts";
 import { addAttachment } from "./file-message.ts";
 import { type Mailbox, mailboxes, senderOf } from "./mailboxes.ts";

@@ -3,9 +3,9 @@
  * a mailbox of gigabytes takes a fraction of that.
  */
 import type { FetchMessageObject } from "imapflow";
-import type { ImapFlow } from "../providers/mail-servers.ts";
-import type { Service } from "../service.ts";
-import type { Account } from "../store/account.ts";
+import type { ImapFlow } from "../ground/providers/mail-servers.ts";
+import type { Service } from "../ground/service.ts";
+import type { Account } from "../ground/store/account.ts";
 import { isCut, LONGEST_PART, type Node, partsOf, placeOf, sizeOf, withTexts } from "./parts.ts";
 import type { ReceivedAttachment, ReceivedMail } from "./read-mail.ts";
 

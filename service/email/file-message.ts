@@ -1,7 +1,7 @@
 /** Puts messages that came from a mail server among the user's mail: each once, in its conversation, with its contact. */
 import type { EmailFolder } from "../../domain/api/email.ts";
-import { insert, type Tx } from "../store/account.ts";
-import { tellingOf } from "../store/restored.ts";
+import { insert, type Tx } from "../ground/store/account.ts";
+import { tellingOf } from "../ground/store/restored.ts";
 import { logOnContact, tell } from "./contact-log.ts";
 import { packHtml } from "./html.ts";
 import { contactWith } from "./partner.ts";

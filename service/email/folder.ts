@@ -1,9 +1,9 @@
 /** How far a folder of a mail server has been read, and reading on from there. */
 import { setImmediate } from "node:timers/promises";
 import type { MailboxObject, StatusObject } from "imapflow";
-import type { ImapFlow } from "../providers/mail-servers.ts";
-import { type Account, insert, type Tx, update } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
+import type { ImapFlow } from "../ground/providers/mail-servers.ts";
+import { type Account, insert, type Tx, update } from "../ground/store/account.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 import { type FetchedMail, fetchMails, type MailReader } from "./fetch.ts";
 import { type Found, fileMessage } from "./file-message.ts";
 import { ownAddresses } from "./mailboxes.ts";

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { workFor } from "../../domain/testing.ts";
-import { refuse } from "../refusal.ts";
+import { refuse } from "../ground/refusal.ts";
 import { htmlToText } from "./html.ts";
 import { withTexts } from "./parts.ts";
 import { readMail } from "./read-mail.ts";

@@ -1,6 +1,6 @@
 /** The user's mail: mailboxes kept equal with their servers, conversations, sending, and who is never written to. */
-import type { Area } from "../area.ts";
-import type { JobHandler } from "../jobs/jobs.ts";
+import type { Area } from "../ground/area.ts";
+import type { JobHandler } from "../ground/jobs/jobs.ts";
 import { spreadJob } from "./bulk.ts";
 import { mailboxRoutes } from "./mailbox-routes.ts";
 import { messageRoutes } from "./message-routes.ts";

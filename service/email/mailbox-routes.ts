@@ -7,10 +7,10 @@ import type {
   SendAsRecord,
   SendAsReply,
 } from "../../domain/api/email.ts";
-import type { App } from "../area.ts";
-import { readBody, readQuery, text } from "../http/read.ts";
-import type { Service } from "../service.ts";
-import type { Db } from "../store/sqlite.ts";
+import type { App } from "../ground/area.ts";
+import { readBody, readQuery, text } from "../ground/http/read.ts";
+import type { Service } from "../ground/service.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 import {
   connectMailbox,
   disconnectMailbox,

@@ -1,10 +1,10 @@
 /** The user's mailboxes: their servers, who may stand as the sender, and the sealed way to sign in. */
 import type { MailboxBody, MailboxRecord, SignatureFields } from "../../domain/api/email.ts";
 import { columnList, columnsOf } from "../../domain/rows/sql.ts";
-import { refuse } from "../refusal.ts";
-import { type Account, deletionStamp, insert, type Tx, update } from "../store/account.ts";
-import type { Secrets } from "../store/secrets.ts";
-import type { Db } from "../store/sqlite.ts";
+import { refuse } from "../ground/refusal.ts";
+import { type Account, deletionStamp, insert, type Tx, update } from "../ground/store/account.ts";
+import type { Secrets } from "../ground/store/secrets.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 
 /** What the service needs to sign in: the password, or what Microsoft gave after the user signed in there. */
 export type MailSecret = { password: string } | { refresh_token: string };

@@ -2,15 +2,15 @@
 
 import { z } from "zod";
 import type { SentNowReply, SentReply } from "../../domain/api/email.ts";
-import type { App } from "../area.ts";
-import { saveFile } from "../files/store.ts";
-import { readBody, text } from "../http/read.ts";
-import { time } from "../records/bodies.ts";
-import { refuse } from "../refusal.ts";
-import { admitEmail } from "../sending/gate.ts";
-import type { Service } from "../service.ts";
-import type { Account } from "../store/account.ts";
-import { once } from "../store/once.ts";
+import type { App } from "../ground/area.ts";
+import { saveFile } from "../ground/files/store.ts";
+import { readBody, text } from "../ground/http/read.ts";
+import { time } from "../ground/records/bodies.ts";
+import { refuse } from "../ground/refusal.ts";
+import { admitEmail } from "../ground/sending/gate.ts";
+import type { Service } from "../ground/service.ts";
+import type { Account } from "../ground/store/account.ts";
+import { once } from "../ground/store/once.ts";
 import { sendBulk } from "./bulk.ts";
 import {
   addUnsent,

@@ -1,8 +1,8 @@
 /** The passing key to a mailbox at Microsoft. */
-import { microsoft } from "../providers/microsoft.ts";
-import { refuse } from "../refusal.ts";
-import type { Service } from "../service.ts";
-import type { Account } from "../store/account.ts";
+import { microsoft } from "../ground/providers/microsoft.ts";
+import { refuse } from "../ground/refusal.ts";
+import type { Service } from "../ground/service.ts";
+import type { Account } from "../ground/store/account.ts";
 import { keepSecret, type Mailbox, mailboxById } from "./mailboxes.ts";
 
 export const MICROSOFT_MAIL_SCOPES = [

@@ -1,10 +1,10 @@
 /** Mailboxes at Microsoft, which take no passwords from programs any more: the user signs in there. */
 import type { ConnectUrlReply, MicrosoftMailReply } from "../../domain/api/email.ts";
-import type { App } from "../area.ts";
-import { startConnecting } from "../providers/connecting.ts";
-import { microsoft } from "../providers/microsoft.ts";
-import { refuse } from "../refusal.ts";
-import type { Service } from "../service.ts";
+import type { App } from "../ground/area.ts";
+import { startConnecting } from "../ground/providers/connecting.ts";
+import { microsoft } from "../ground/providers/microsoft.ts";
+import { refuse } from "../ground/refusal.ts";
+import type { Service } from "../ground/service.ts";
 import { connectMailbox } from "./mailboxes.ts";
 import { MICROSOFT_MAIL_SCOPES } from "./microsoft-token.ts";
 import { startSyncing } from "./sync.ts";

@@ -1,11 +1,11 @@
 /** A stored message as it goes out: to the server that sends it, and into the folder of what was sent. */
 import type { SendMailOptions } from "nodemailer";
 import type { EmailAddress } from "../../domain/api/email.ts";
-import { pathOf } from "../files/store.ts";
-import { loadMailer } from "../mail/smtp.ts";
-import type { Service } from "../service.ts";
-import type { Account } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
+import { pathOf } from "../ground/files/store.ts";
+import { loadMailer } from "../ground/mail/smtp.ts";
+import type { Service } from "../ground/service.ts";
+import type { Account } from "../ground/store/account.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 import { referencesOf } from "./compose.ts";
 import { unpackHtml } from "./html.ts";
 import { tracked } from "./tracking.ts";

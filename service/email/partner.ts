@@ -1,7 +1,7 @@
 /** Whom a message was exchanged with, and the contact that they are. */
-import { listen } from "../jobs/events.ts";
-import type { Tx } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
+import { listen } from "../ground/jobs/events.ts";
+import type { Tx } from "../ground/store/account.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 import { logOnContact } from "./contact-log.ts";
 import { PARTNER } from "./schema.ts";
 

@@ -1,9 +1,9 @@
 /** People in the user's mail who are no contacts yet. */
 import { z } from "zod";
 import type { EmailPeopleList, EmailPerson } from "../../domain/api/email.ts";
-import type { App } from "../area.ts";
-import { readBody, text } from "../http/read.ts";
-import type { Db } from "../store/sqlite.ts";
+import type { App } from "../ground/area.ts";
+import { readBody, text } from "../ground/http/read.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 import { ownAddresses } from "./mailboxes.ts";
 import { linkPast } from "./partner.ts";
 

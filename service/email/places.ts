@@ -2,9 +2,9 @@
  * Where messages lie on the mail server. One may have copies in several folders, as all mail of some providers has, so it
  * is only gone from the server when the last of them is.
  */
-import type { ImapFlow } from "../providers/mail-servers.ts";
-import { insert, type Tx } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
+import type { ImapFlow } from "../ground/providers/mail-servers.ts";
+import { insert, type Tx } from "../ground/store/account.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 
 export interface Place {
   folder_id: string;

@@ -1,8 +1,8 @@
 /** What a person has planned for later: it goes to whom it concerns then, and not unasked when its time has long passed. */
 import { EMAIL_TOO_LATE, type EmailAddress } from "../../domain/api/email.ts";
-import { isTooLate } from "../sending/late.ts";
-import { type Account, type Tx, update } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
+import { isTooLate } from "../ground/sending/late.ts";
+import { type Account, type Tx, update } from "../ground/store/account.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 import { type Outgoing, outgoingById } from "./outgoing.ts";
 import { type Queued, queue } from "./queue.ts";
 

@@ -1,6 +1,6 @@
 /** What waits to be sent. */
-import { schedule, unschedule } from "../jobs/jobs.ts";
-import { type Account, type Tx, update } from "../store/account.ts";
+import { schedule, unschedule } from "../ground/jobs/jobs.ts";
+import { type Account, type Tx, update } from "../ground/store/account.ts";
 
 export const BULK_PER_MINUTE = 120;
 

@@ -1,6 +1,6 @@
 /** Which messages are read, on the server and here. */
-import type { ImapFlow } from "../providers/mail-servers.ts";
-import type { Account } from "../store/account.ts";
+import type { ImapFlow } from "../ground/providers/mail-servers.ts";
+import type { Account } from "../ground/store/account.ts";
 import { isNumberedAs, type Numbered, takeMark } from "./places.ts";
 
 interface Mark extends Numbered {

@@ -1,8 +1,8 @@
 /** The messages of a conversation, and what the user does with it. */
 import type { MessageRecord, SnippetsReply, ThreadPatch } from "../../domain/api/email.ts";
-import { refuse } from "../refusal.ts";
-import { deletionStamp, type Tx } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
+import { refuse } from "../ground/refusal.ts";
+import { deletionStamp, type Tx } from "../ground/store/account.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 import { previewOf } from "./contact-log.ts";
 
 const MESSAGE = `id, account_id, header_id AS message_id, thread_id, direction, folder, from_address, from_name, to_json,

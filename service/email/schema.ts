@@ -1,7 +1,7 @@
 import { z } from "zod";
-import { recordTable, type Step } from "../store/steps.ts";
-import { goesWith, outlives, type Tables } from "../store/tables.ts";
-import { jsonOf, listOfTexts, oneOf } from "../store/values.ts";
+import { recordTable, type Step } from "../ground/store/steps.ts";
+import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
+import { jsonOf, listOfTexts, oneOf } from "../ground/store/values.ts";
 
 /** Whom a message was exchanged with (`partner.ts`). A landed step stands on it, so it never changes. */
 export const PARTNER =

@@ -1,5 +1,5 @@
 /** Puts a copy of what was sent into the folder for that on the mail server, unless the provider has done it. */
-import type { JobHandler } from "../jobs/jobs.ts";
+import type { JobHandler } from "../ground/jobs/jobs.ts";
 import { accessTo } from "./access.ts";
 import { mailboxes } from "./mailboxes.ts";
 import { mailOf, outgoingById, rawOf } from "./outgoing.ts";

@@ -7,10 +7,10 @@ import type {
   SuppressionsReply,
 } from "../../domain/api/email.ts";
 import { isEmailAddress } from "../../domain/email-text.ts";
-import type { App } from "../area.ts";
-import { readBody, text } from "../http/read.ts";
-import { insert, type Tx } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
+import type { App } from "../ground/area.ts";
+import { readBody, text } from "../ground/http/read.ts";
+import { insert, type Tx } from "../ground/store/account.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 
 type Source = "manual" | "imported" | "unsubscribed" | "bounced";
 

@@ -4,12 +4,12 @@
  */
 import type { ListResponse } from "imapflow";
 import { noteHappening } from "../admin/happenings.ts";
-import { type JobHandler, schedule } from "../jobs/jobs.ts";
-import type { ImapFlow } from "../providers/mail-servers.ts";
-import { Refusal } from "../refusal.ts";
-import type { Service } from "../service.ts";
-import { type Account, type Tx, update } from "../store/account.ts";
-import { timeAfter } from "../store/times.ts";
+import { type JobHandler, schedule } from "../ground/jobs/jobs.ts";
+import type { ImapFlow } from "../ground/providers/mail-servers.ts";
+import { Refusal } from "../ground/refusal.ts";
+import type { Service } from "../ground/service.ts";
+import { type Account, type Tx, update } from "../ground/store/account.ts";
+import { timeAfter } from "../ground/store/times.ts";
 import { accessTo } from "./access.ts";
 import { mailReader } from "./fetch.ts";
 import {

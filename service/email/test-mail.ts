@@ -1,10 +1,10 @@
 /** E-mails that a test hands in (`http/test-door.ts`), as if a mail server had them. */
 import { z } from "zod";
-import { saveFile } from "../files/store.ts";
-import { check } from "../http/read.ts";
-import { identityByEmail } from "../identity/directory.ts";
-import { refuse } from "../refusal.ts";
-import type { Service } from "../service.ts";
+import { saveFile } from "../ground/files/store.ts";
+import { check } from "../ground/http/read.ts";
+import { identityByEmail } from "../ground/identity/directory.ts";
+import { refuse } from "../ground/refusal.ts";
+import type { Service } from "../ground/service.ts";
 import { fileMessage } from "./file-message.ts";
 import { mailboxById, mailboxes } from "./mailboxes.ts";
 import { rawOf } from "./outgoing.ts";

@@ -1,6 +1,6 @@
 /** Conversations as the inbox lists them: by their latest message, found by words, page after page. */
 import type { EmailThread, ThreadsReply } from "../../domain/api/email.ts";
-import type { Db } from "../store/sqlite.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 
 export interface ThreadQuery {
   search?: string;

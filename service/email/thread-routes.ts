@@ -1,9 +1,9 @@
 /** The endpoints of conversations, and of what stands in messages. */
 import { z } from "zod";
 import type { MessagesReply } from "../../domain/api/email.ts";
-import type { App } from "../area.ts";
-import { count, idList, readBody, readQuery, text } from "../http/read.ts";
-import type { Service } from "../service.ts";
+import type { App } from "../ground/area.ts";
+import { count, idList, readBody, readQuery, text } from "../ground/http/read.ts";
+import type { Service } from "../ground/service.ts";
 import { attachmentContent, bodyOf } from "./content.ts";
 import { deleteThread, messagesOf, patchThread, snippetsOf } from "./reading.ts";
 import { syncSoon } from "./sync.ts";

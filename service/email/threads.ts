@@ -3,7 +3,7 @@
  * a reply is often there before what it replies to.
  */
 import { randomUUIDv7 } from "node:crypto";
-import type { Tx } from "../store/account.ts";
+import type { Tx } from "../ground/store/account.ts";
 
 export interface Place {
   account_id: string;

@@ -3,10 +3,10 @@
  * one nothing is tracked, and nothing is claimed.
  */
 import type { Hono } from "hono";
-import { publicAddress } from "../http/public-address.ts";
-import type { Service } from "../service.ts";
-import type { Account } from "../store/account.ts";
-import { unlocked } from "../store/unlocked.ts";
+import { publicAddress } from "../ground/http/public-address.ts";
+import type { Service } from "../ground/service.ts";
+import type { Account } from "../ground/store/account.ts";
+import { unlocked } from "../ground/store/unlocked.ts";
 
 /** One clear point. */
 const PIXEL = Buffer.from("R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7", "base64");

@@ -6,10 +6,10 @@
  *
  * It goes out at its time, however often the service ends in between, and stands under Scheduled until then.
  */
-import { refuse } from "../refusal.ts";
-import { admitEmail } from "../sending/gate.ts";
-import { type Tx, update } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
+import { refuse } from "../ground/refusal.ts";
+import { admitEmail } from "../ground/sending/gate.ts";
+import { type Tx, update } from "../ground/store/account.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 import { addUnsent, type Written } from "./compose.ts";
 import { mailboxById } from "./mailboxes.ts";
 import { outgoingById } from "./outgoing.ts";

@@ -1,8 +1,9 @@
 /** What the phone has to know of the receptionist: how calls are handed over to her, and which she took. */
+
+import { elevenLabsUrl } from "../ground/providers/elevenlabs.ts";
+import type { Service } from "../ground/service.ts";
+import type { Account } from "../ground/store/account.ts";
 import type { ReceptionistRules } from "../phone/answering/function.ts";
-import { elevenLabsUrl } from "../providers/elevenlabs.ts";
-import type { Service } from "../service.ts";
-import type { Account } from "../store/account.ts";
 import { keyOf, storedAgent } from "./agent/account.ts";
 import type { CallVariables } from "./agent/prompt.ts";
 import { isAnswering, isOn } from "./agent/readiness.ts";

@@ -2,9 +2,9 @@ import { expect, test } from "vitest";
 import type { FrontdeskModeSettings } from "../../domain/api/frontdesk.ts";
 import type { CallsPage } from "../../domain/api/phone/calls.ts";
 import type { Task } from "../../domain/api/tasks.ts";
+import type { FakeConversation } from "../ground/providers/elevenlabs-testing.ts";
+import { suspend } from "../ground/sending/suspended.ts";
 import { ADA, OWN } from "../phone/testing.ts";
-import type { FakeConversation } from "../providers/elevenlabs-testing.ts";
-import { suspend } from "../sending/suspended.ts";
 import { testService } from "../testing.ts";
 import { deskShop } from "./testing.ts";
 

@@ -5,7 +5,7 @@
  * function at Twilio hands calls over to her. Whoever has her call somebody plans it (`planCall`,
  * `scripts/scheduled.ts`). What follows from a call begins when it is settled, once (`calls/settling.ts`).
  */
-import type { Area } from "../area.ts";
+import type { Area } from "../ground/area.ts";
 import { removeAgent } from "./agent/keeping.ts";
 import { agentRoutes } from "./agent/routes.ts";
 import { followupRoutes } from "./calls/followups.ts";

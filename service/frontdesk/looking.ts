@@ -1,9 +1,9 @@
 /** What is done every so often: the agent is kept up to date, and her calls are asked for. */
-import { type JobHandler, schedule } from "../jobs/jobs.ts";
+import { type JobHandler, schedule } from "../ground/jobs/jobs.ts";
+import { isGone } from "../ground/providers/elevenlabs.ts";
+import { Refusal } from "../ground/refusal.ts";
+import { update } from "../ground/store/account.ts";
 import { numbersOf } from "../phone/numbers.ts";
-import { isGone } from "../providers/elevenlabs.ts";
-import { Refusal } from "../refusal.ts";
-import { update } from "../store/account.ts";
 import { keyOf, storedAgent } from "./agent/account.ts";
 import { keepAgent } from "./agent/keeping.ts";
 import { askForConversations } from "./calls/asking.ts";

@@ -1,14 +1,14 @@
 /** Who answers when: the user's hours, and what they chose until a time. */
 import { z } from "zod";
 import type { FrontdeskModeSettings } from "../../domain/api/frontdesk.ts";
-import type { App } from "../area.ts";
-import { readBody } from "../http/read.ts";
+import type { App } from "../ground/area.ts";
+import { readBody } from "../ground/http/read.ts";
+import { refuse } from "../ground/refusal.ts";
+import { forget, readStored, store } from "../ground/settings/stored.ts";
+import type { Tx } from "../ground/store/account.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 import { type AnsweringHours, modeAt } from "../phone/answering/function.ts";
 import { answerAnew } from "../phone/answering/renewal.ts";
-import { refuse } from "../refusal.ts";
-import { forget, readStored, store } from "../settings/stored.ts";
-import type { Tx } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
 import { accountZone } from "../tasks/dates.ts";
 import { isAnswering } from "./agent/readiness.ts";
 

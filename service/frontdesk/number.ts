@@ -7,16 +7,16 @@ import type {
 } from "../../domain/api/frontdesk.ts";
 import { currencyAt } from "../../domain/currencies.ts";
 import { formatPhone } from "../../domain/phone.ts";
-import type { App } from "../area.ts";
-import { readBody, readQuery } from "../http/read.ts";
+import type { App } from "../ground/area.ts";
+import { readBody, readQuery } from "../ground/http/read.ts";
+import { refuse } from "../ground/refusal.ts";
+import type { Service } from "../ground/service.ts";
+import { type Account, update } from "../ground/store/account.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 import { answerAnew } from "../phone/answering/renewal.ts";
 import { connectedTwilio, isGone, twilioFor } from "../phone/connection.ts";
 import { buy } from "../phone/number-routes.ts";
 import { letGo, lineOf, numbersOf } from "../phone/numbers.ts";
-import { refuse } from "../refusal.ts";
-import type { Service } from "../service.ts";
-import { type Account, update } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
 import { accountZone } from "../tasks/dates.ts";
 import { isOn } from "./agent/readiness.ts";
 

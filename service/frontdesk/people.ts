@@ -4,9 +4,9 @@
  */
 import { phoneKey } from "../../domain/phone.ts";
 import { foldText } from "../../domain/text.ts";
+import type { Account } from "../ground/store/account.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 import type { KnownPeople } from "../phone/answering/function.ts";
-import type { Account } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
 import { accountDay, accountZone } from "../tasks/dates.ts";
 import { isAnswering } from "./agent/readiness.ts";
 

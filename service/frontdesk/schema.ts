@@ -1,7 +1,7 @@
 import { z } from "zod";
-import { recordTable, type Step } from "../store/steps.ts";
-import { goesWith, outlives, type Tables } from "../store/tables.ts";
-import { json, jsonOf } from "../store/values.ts";
+import { recordTable, type Step } from "../ground/store/steps.ts";
+import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
+import { json, jsonOf } from "../ground/store/values.ts";
 
 export const frontdeskSteps: Step[] = [
   {

@@ -1,7 +1,7 @@
 /** A shop whose first number the receptionist answers, with its accounts at Twilio and ElevenLabs. */
 import type { AiCall, FrontdeskBriefReply } from "../../domain/api/frontdesk.ts";
+import { ELEVENLABS_KEY, fakeElevenLabs } from "../ground/providers/elevenlabs-testing.ts";
 import { ADA, callShop, OWN } from "../phone/testing.ts";
-import { ELEVENLABS_KEY, fakeElevenLabs } from "../providers/elevenlabs-testing.ts";
 
 export async function deskShop() {
   const holder: { now: () => Date } = { now: () => new Date() };

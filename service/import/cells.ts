@@ -9,8 +9,8 @@ import {
   type Values,
 } from "../../domain/fields/table.ts";
 import { hasDayFirst, readAmount, readDay, readNumber } from "../../domain/import/values.ts";
-import { columnValues } from "../records/bodies.ts";
-import type { Db } from "../store/sqlite.ts";
+import { columnValues } from "../ground/records/bodies.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 import { customFields, fitsField } from "../tags/custom-fields.ts";
 import { leftOut } from "./parts.ts";
 

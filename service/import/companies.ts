@@ -6,8 +6,8 @@ import {
   createCompany,
   updateCompany,
 } from "../companies/companies.ts";
-import { addressesOf } from "../records/addresses.ts";
-import type { Tx } from "../store/account.ts";
+import { addressesOf } from "../ground/records/addresses.ts";
+import type { Tx } from "../ground/store/account.ts";
 import { cellBook, fieldBook } from "./cells.ts";
 import type { CompanyRow } from "./fields.ts";
 import { addressBook, companyNamed, filled, leftOut, placeOf, tagBook } from "./parts.ts";

@@ -19,7 +19,7 @@ import {
   createContact,
   updateContact,
 } from "../contacts/contacts.ts";
-import { insert, type Tx } from "../store/account.ts";
+import { insert, type Tx } from "../ground/store/account.ts";
 import { cellBook, fieldBook } from "./cells.ts";
 import { addressBook, companyBook, filled, missingValues, statusBook, tagBook } from "./parts.ts";
 import { findPerson } from "./person.ts";

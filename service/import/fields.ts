@@ -10,7 +10,7 @@ import {
   longestImportField,
   MOST_EXTRA_TAGS,
 } from "../../domain/import/contacts.ts";
-import { text } from "../http/read.ts";
+import { text } from "../ground/http/read.ts";
 
 /** A cell of a file, trimmed; null when there is nothing in it. */
 const cell = (longest: number) =>

@@ -5,10 +5,10 @@ import type {
   PreviewContactsReply,
   PreviewEntityReply,
 } from "../../domain/api/import.ts";
-import type { App, Area } from "../area.ts";
 import { keepSnapshot } from "../data/snapshot.ts";
-import { readBody } from "../http/read.ts";
-import { once, replyTo } from "../store/once.ts";
+import type { App, Area } from "../ground/area.ts";
+import { readBody } from "../ground/http/read.ts";
+import { once, replyTo } from "../ground/store/once.ts";
 import { importCompanies } from "./companies.ts";
 import { importContacts } from "./contacts.ts";
 import { importDeals } from "./deals.ts";

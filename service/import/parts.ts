@@ -3,10 +3,10 @@ import type { AddressFields } from "../../domain/api/records.ts";
 import { foldText } from "../../domain/text.ts";
 import { createCompany } from "../companies/companies.ts";
 import { findStatus } from "../deals/statuses.ts";
-import { type AddressOwner, addressesOf, insertAddress } from "../records/addresses.ts";
-import { refreshSearch, type Searchable } from "../records/search.ts";
-import type { Account, Tx } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
+import { type AddressOwner, addressesOf, insertAddress } from "../ground/records/addresses.ts";
+import { refreshSearch, type Searchable } from "../ground/records/search.ts";
+import type { Account, Tx } from "../ground/store/account.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 import { findOrCreateTag, linkTag, type TagOwner } from "../tags/tags.ts";
 
 const TAKEN_BACK = new Error("This was only tried out.");

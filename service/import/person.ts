@@ -7,7 +7,7 @@ import {
   type Person,
 } from "../../domain/import/people.ts";
 import { foldText } from "../../domain/text.ts";
-import type { Db } from "../store/sqlite.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 
 /**
  * By all that the file's rows say of the person. Who has an e-mail address is found by it, also under a new name, unless

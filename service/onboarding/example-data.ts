@@ -3,10 +3,10 @@
  * trace is left, not even in the log.
  */
 import { z } from "zod";
-import { readStored, store } from "../settings/stored.ts";
-import type { Tx } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
-import { linksTo, partsOf } from "../store/tables.ts";
+import { readStored, store } from "../ground/settings/stored.ts";
+import type { Tx } from "../ground/store/account.ts";
+import type { Db } from "../ground/store/sqlite.ts";
+import { linksTo, partsOf } from "../ground/store/tables.ts";
 import { createExamples } from "./examples.ts";
 
 const KEY = "example_data";

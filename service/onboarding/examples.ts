@@ -3,7 +3,7 @@ import { createCompany } from "../companies/companies.ts";
 import { createContact } from "../contacts/contacts.ts";
 import { createDeal, updateDeal } from "../deals/deals.ts";
 import { pipelines, stagesOf } from "../deals/stages.ts";
-import type { Tx } from "../store/account.ts";
+import type { Tx } from "../ground/store/account.ts";
 import { accountZone } from "../tasks/dates.ts";
 import { createNote } from "../tasks/notes.ts";
 import { createTask, updateTask } from "../tasks/tasks.ts";

@@ -13,7 +13,7 @@ import {
   stagesOf,
   updateStage,
 } from "../deals/stages.ts";
-import type { Tx } from "../store/account.ts";
+import type { Tx } from "../ground/store/account.ts";
 import { findOrCreateTag } from "../tags/tags.ts";
 
 /** What a trade, in the user's own words, would set up. */

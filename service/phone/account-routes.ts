@@ -7,19 +7,19 @@ import type {
   TwilioBalance,
 } from "../../domain/api/phone.ts";
 import { phoneKey } from "../../domain/phone.ts";
-import type { App } from "../area.ts";
-import { flag, readBody, readQuery, text } from "../http/read.ts";
-import { schedule, unschedule } from "../jobs/jobs.ts";
+import type { App } from "../ground/area.ts";
+import { flag, readBody, readQuery, text } from "../ground/http/read.ts";
+import { schedule, unschedule } from "../ground/jobs/jobs.ts";
 import {
   type OwnedNumber,
   type Twilio,
   type TwilioAccount,
   type TwilioLogin,
   twilioOf,
-} from "../providers/twilio.ts";
-import { Refusal } from "../refusal.ts";
-import type { Service } from "../service.ts";
-import type { Account } from "../store/account.ts";
+} from "../ground/providers/twilio.ts";
+import { Refusal } from "../ground/refusal.ts";
+import type { Service } from "../ground/service.ts";
+import type { Account } from "../ground/store/account.ts";
 import { removeAnswering } from "./answering/hosting.ts";
 import { connectedTwilio, mainAccount, storeConnection, twilioIfAny } from "./connection.ts";
 import { letGo, numbersOf, otherOwner, takeNumber } from "./numbers.ts";

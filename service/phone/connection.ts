@@ -4,11 +4,11 @@ import {
   type TwilioAccount,
   type TwilioLogin,
   twilioOf,
-} from "../providers/twilio.ts";
-import { Refusal, refuse } from "../refusal.ts";
-import type { Service } from "../service.ts";
-import { type Account, insert, type Tx } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
+} from "../ground/providers/twilio.ts";
+import { Refusal, refuse } from "../ground/refusal.ts";
+import type { Service } from "../ground/service.ts";
+import { type Account, insert, type Tx } from "../ground/store/account.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 
 interface StoredAccount {
   account_sid: string;

@@ -8,7 +8,7 @@
  * `openDialerWith` (`renderer/stores/phone.ts`). Recordings, wherever they stand, are played by
  * `renderer/records/calls/player.ts`, one at a time.
  */
-import type { Area } from "../area.ts";
+import type { Area } from "../ground/area.ts";
 import { accountRoutes, disconnect } from "./account-routes.ts";
 import { answering } from "./answering/hosting.ts";
 import { answeringRoutes } from "./answering/routes.ts";

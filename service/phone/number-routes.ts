@@ -11,13 +11,13 @@ import type {
   ReleasedNumber,
   TwilioNumber,
 } from "../../domain/api/phone.ts";
-import type { App } from "../area.ts";
-import { count, line, readBody, readQuery } from "../http/read.ts";
-import { schedule } from "../jobs/jobs.ts";
-import type { OwnedNumber, Twilio } from "../providers/twilio.ts";
-import { Refusal, refuse } from "../refusal.ts";
-import type { Service } from "../service.ts";
-import { type Account, update } from "../store/account.ts";
+import type { App } from "../ground/area.ts";
+import { count, line, readBody, readQuery } from "../ground/http/read.ts";
+import { schedule } from "../ground/jobs/jobs.ts";
+import type { OwnedNumber, Twilio } from "../ground/providers/twilio.ts";
+import { Refusal, refuse } from "../ground/refusal.ts";
+import type { Service } from "../ground/service.ts";
+import { type Account, update } from "../ground/store/account.ts";
 import { answerAnew } from "./answering/renewal.ts";
 import { twilioFor, twilioIfAny } from "./connection.ts";
 import { letGo, numberById, numbersOf, takeNumber } from "./numbers.ts";

@@ -1,12 +1,12 @@
 /** The user's phone numbers: which there are, and where Twilio hands over what is sent to them. */
 import type { TwilioNumber } from "../../domain/api/phone.ts";
 import { columnList, columnsOf } from "../../domain/rows/sql.ts";
-import { publicAddress } from "../http/public-address.ts";
-import type { OwnedNumber, Twilio } from "../providers/twilio.ts";
-import { refuse } from "../refusal.ts";
-import type { Service } from "../service.ts";
-import { type Account, deletionStamp, insert, type Tx, update } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
+import { publicAddress } from "../ground/http/public-address.ts";
+import type { OwnedNumber, Twilio } from "../ground/providers/twilio.ts";
+import { refuse } from "../ground/refusal.ts";
+import type { Service } from "../ground/service.ts";
+import { type Account, deletionStamp, insert, type Tx, update } from "../ground/store/account.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 import { answerAnew } from "./answering/renewal.ts";
 
 export interface Line {

@@ -3,9 +3,9 @@ import { decodeJwt, jwtVerify } from "jose";
 import { expect, test } from "vitest";
 import type { VoicemailDrop } from "../../domain/api/phone/calls.ts";
 import type { TwilioNumber } from "../../domain/api/phone.ts";
-import { silence } from "../providers/twilio-calls-testing.ts";
-import { suspend } from "../sending/suspended.ts";
-import { update } from "../store/account.ts";
+import { silence } from "../ground/providers/twilio-calls-testing.ts";
+import { suspend } from "../ground/sending/suspended.ts";
+import { update } from "../ground/store/account.ts";
 import { ADA, callShop, OWN } from "./testing.ts";
 
 const MINUTE = 60_000;

@@ -1,5 +1,5 @@
-import { recordTable, type Step } from "../store/steps.ts";
-import { outlives, type Tables } from "../store/tables.ts";
+import { recordTable, type Step } from "../ground/store/steps.ts";
+import { outlives, type Tables } from "../ground/store/tables.ts";
 
 export const phoneSteps: Step[] = [
   {

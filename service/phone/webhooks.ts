@@ -1,12 +1,12 @@
 import type { Context } from "hono";
 import { z } from "zod";
-import { accountNamed } from "../guests/private-links.ts";
-import { publicAddress } from "../http/public-address.ts";
-import { readForm } from "../http/read.ts";
-import { isSignedByTwilio } from "../providers/twilio.ts";
-import { refuse } from "../refusal.ts";
-import type { Service } from "../service.ts";
-import { unlocked } from "../store/unlocked.ts";
+import { accountNamed } from "../ground/guests/private-links.ts";
+import { publicAddress } from "../ground/http/public-address.ts";
+import { readForm } from "../ground/http/read.ts";
+import { isSignedByTwilio } from "../ground/providers/twilio.ts";
+import { refuse } from "../ground/refusal.ts";
+import type { Service } from "../ground/service.ts";
+import { unlocked } from "../ground/store/unlocked.ts";
 import { signingToken } from "./connection.ts";
 
 const fields = z.record(z.string(), z.string());

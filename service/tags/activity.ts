@@ -2,8 +2,8 @@
 import { z } from "zod";
 import { concerns, LOGGED, TOLD } from "../../domain/activity.ts";
 import type { ActivityEntry, ActivityReply } from "../../domain/api/tags.ts";
-import type { App } from "../area.ts";
-import { count, readQuery, text } from "../http/read.ts";
+import type { App } from "../ground/area.ts";
+import { count, readQuery, text } from "../ground/http/read.ts";
 
 const id = text(100).optional();
 const activityQuery = z.object({

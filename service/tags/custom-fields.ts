@@ -9,11 +9,11 @@ import {
   type FieldEntity,
 } from "../../domain/api/tags.ts";
 import { foldText } from "../../domain/text.ts";
-import type { App } from "../area.ts";
-import { name, readBody, readQuery, text } from "../http/read.ts";
-import { refuse } from "../refusal.ts";
-import { insert, softDelete, type Tx, update } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
+import type { App } from "../ground/area.ts";
+import { name, readBody, readQuery, text } from "../ground/http/read.ts";
+import { refuse } from "../ground/refusal.ts";
+import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 
 /** What a request gives a record's custom fields, by field key. */
 export const fieldValues = z.record(z.string(), text().nullable());

@@ -1,5 +1,5 @@
 /** What the user arranges records by: tags, custom fields and saved views; and the activity log. */
-import type { Area } from "../area.ts";
+import type { Area } from "../ground/area.ts";
 import { activityRoutes } from "./activity.ts";
 import { customFieldRoutes } from "./custom-fields.ts";
 import { savedViewRoutes } from "./saved-views.ts";

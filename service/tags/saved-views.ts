@@ -7,11 +7,11 @@ import {
   VIEW_ENTITIES,
   type ViewEntity,
 } from "../../domain/api/tags.ts";
-import type { App } from "../area.ts";
-import { color, name, readBody, readQuery, text } from "../http/read.ts";
-import { refuse } from "../refusal.ts";
-import { insert, softDelete, type Tx, update } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
+import type { App } from "../ground/area.ts";
+import { color, name, readBody, readQuery, text } from "../ground/http/read.ts";
+import { refuse } from "../ground/refusal.ts";
+import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 
 const view = z.object({
   name: name(),

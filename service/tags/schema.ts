@@ -1,7 +1,7 @@
 import { FIELD_ENTITIES, FIELD_TYPES, VIEW_ENTITIES } from "../../domain/api/tags.ts";
-import { recordTable, type Step } from "../store/steps.ts";
-import { goesWith, type Tables } from "../store/tables.ts";
-import { listOfTexts, oneOf } from "../store/values.ts";
+import { recordTable, type Step } from "../ground/store/steps.ts";
+import { goesWith, type Tables } from "../ground/store/tables.ts";
+import { listOfTexts, oneOf } from "../ground/store/values.ts";
 
 export const tagSteps: Step[] = [
   {

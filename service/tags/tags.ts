@@ -2,13 +2,13 @@
 import { z } from "zod";
 import type { TagLinkBody, TagRecord, TagReply } from "../../domain/api/tags.ts";
 import { TAG_COLORS } from "../../domain/tag-colors.ts";
-import type { App } from "../area.ts";
-import { color, idList, name, readBody } from "../http/read.ts";
-import { carryName } from "../records/renaming.ts";
-import { refuse } from "../refusal.ts";
-import { deletionStamp, insert, softDelete, type Tx, update } from "../store/account.ts";
-import { change } from "../store/change.ts";
-import type { Db } from "../store/sqlite.ts";
+import type { App } from "../ground/area.ts";
+import { color, idList, name, readBody } from "../ground/http/read.ts";
+import { carryName } from "../ground/records/renaming.ts";
+import { refuse } from "../ground/refusal.ts";
+import { deletionStamp, insert, softDelete, type Tx, update } from "../ground/store/account.ts";
+import { change } from "../ground/store/change.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 
 interface Owner {
   entity: string;

@@ -2,9 +2,9 @@
 import { randomUUID } from "node:crypto";
 import { taskColumns } from "../../domain/fields/tasks.ts";
 import { dateKeyInZone } from "../../domain/zones.ts";
-import { refuse } from "../refusal.ts";
-import { type Account, insert, type Tx, update } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
+import { refuse } from "../ground/refusal.ts";
+import { type Account, insert, type Tx, update } from "../ground/store/account.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 import { searchText, type TaskRow, taskById } from "./rows.ts";
 import {
   type Content,

@@ -1,7 +1,7 @@
 /** Days without a time, which are stored as midnights of the account's time zone. */
 import { timesIn } from "../../domain/whole-days.ts";
-import type { Tx } from "../store/account.ts";
-import type { Value } from "../store/sqlite.ts";
+import type { Tx } from "../ground/store/account.ts";
+import type { Value } from "../ground/store/sqlite.ts";
 import { accountZone } from "./dates.ts";
 import { endTasksAfterLastDay } from "./last-days.ts";
 import { isOfWholeDays } from "./series.ts";

@@ -1,8 +1,8 @@
 /** Deleting one date, this and the later ones, or a whole series, so that none of them ever comes back. */
 import { dateKeyInZone } from "../../domain/zones.ts";
-import { type Deletion, deleteRecords } from "../records/lifecycle.ts";
-import { refuse } from "../refusal.ts";
-import { type Tx, update } from "../store/account.ts";
+import { type Deletion, deleteRecords } from "../ground/records/lifecycle.ts";
+import { refuse } from "../ground/refusal.ts";
+import { type Tx, update } from "../ground/store/account.ts";
 import { loadSeries, saveSeries, takeOut } from "./dates.ts";
 import { type TaskRow, taskKind } from "./rows.ts";
 import { dayBefore, endSeries, skipDate, stretchOn } from "./series.ts";

@@ -2,8 +2,8 @@
 import { z } from "zod";
 import type { TaskBefore, TaskFields } from "../../domain/api/tasks.ts";
 import { TASK_FIELDS } from "../../domain/fields/tasks.ts";
-import { prose } from "../http/read.ts";
-import { schemasOf } from "../records/bodies.ts";
+import { prose } from "../ground/http/read.ts";
+import { schemasOf } from "../ground/records/bodies.ts";
 
 const flag = z.union([z.boolean(), z.number()]).nullish();
 

@@ -1,12 +1,12 @@
 /** The endpoints of tasks, events, meetings and their series, and of notes. */
 import { z } from "zod";
 import type { TaskReply, TasksReply } from "../../domain/api/tasks.ts";
-import type { Area } from "../area.ts";
-import { idList, readBody, readQuery, text } from "../http/read.ts";
-import { time } from "../records/bodies.ts";
-import { keepOthersChanges } from "../records/changes.ts";
-import { insert } from "../store/account.ts";
-import { once } from "../store/once.ts";
+import type { Area } from "../ground/area.ts";
+import { idList, readBody, readQuery, text } from "../ground/http/read.ts";
+import { time } from "../ground/records/bodies.ts";
+import { keepOthersChanges } from "../ground/records/changes.ts";
+import { insert } from "../ground/store/account.ts";
+import { once } from "../ground/store/once.ts";
 import { accountZone, materialize } from "./dates.ts";
 import { deleteTasks } from "./deletion.ts";
 import { newTask, taskPatch } from "./fields.ts";

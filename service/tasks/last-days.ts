@@ -2,7 +2,7 @@
  * Several whole days once ended with the midnight of the last one, as the form names it, and those from calendars
  * elsewhere with the midnight after it, as all do now. A landed step stands on this, so it never changes.
  */
-import type { Db } from "../store/sqlite.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 
 interface Row {
   id: string;

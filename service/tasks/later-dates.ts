@@ -1,9 +1,9 @@
 /** "This and all later dates": how a change to one date reaches the series and the dates stored ahead of it. */
 
 import { isCustomRule, type RepeatPreset } from "../../domain/recurrence.ts";
-import { changesOf } from "../records/changes.ts";
-import { faulty } from "../refusal.ts";
-import { type Tx, update } from "../store/account.ts";
+import { changesOf } from "../ground/records/changes.ts";
+import { faulty } from "../ground/refusal.ts";
+import { type Tx, update } from "../ground/store/account.ts";
 import { contentOf, saveSeries } from "./dates.ts";
 import { dropDates } from "./deletion.ts";
 import { type TaskRow, taskById } from "./rows.ts";

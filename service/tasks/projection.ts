@@ -3,9 +3,9 @@ import { setImmediate } from "node:timers/promises";
 import type { ProjectedOccurrence } from "../../domain/api/tasks.ts";
 import { TASK_JOINS } from "../../domain/rows/tasks.ts";
 import { dateKeyInZone } from "../../domain/zones.ts";
-import { LONGEST_TURN } from "../http/turns.ts";
-import { refuse } from "../refusal.ts";
-import type { Db } from "../store/sqlite.ts";
+import { LONGEST_TURN } from "../ground/http/turns.ts";
+import { refuse } from "../ground/refusal.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 import { datesFrom, dayAfter, dayBefore, type Stretch, timesOf } from "./series.ts";
 
 interface Window {

@@ -1,8 +1,8 @@
 /** Making a task repeat, and what a change to one date means for its series. */
 
 import { presetRule, type RepeatPreset } from "../../domain/recurrence.ts";
-import { faulty } from "../refusal.ts";
-import { type Tx, update } from "../store/account.ts";
+import { faulty } from "../ground/refusal.ts";
+import { type Tx, update } from "../ground/store/account.ts";
 import { accountZone, contentOf, loadSeries, saveSeries } from "./dates.ts";
 import { dropDates } from "./deletion.ts";
 import { changeLaterDates, laterDates, untouched } from "./later-dates.ts";

@@ -1,6 +1,6 @@
 /** "This and all later dates", worked out on plain data: what a series is after some of its dates were changed. */
 import { datesOf, isCustomRule, presetRule, type RepeatPreset } from "../../domain/recurrence.ts";
-import { refuse } from "../refusal.ts";
+import { refuse } from "../ground/refusal.ts";
 import {
   type Content,
   datesFrom,

@@ -1,7 +1,7 @@
 /** What the columns of tasks and series hold, as far as dates are worked out from them. */
 import { z } from "zod";
 import { datesOf, REPEAT_PRESETS } from "../../domain/recurrence.ts";
-import { day, instant, jsonOf, listOfDays, oneOf } from "../store/values.ts";
+import { day, instant, jsonOf, listOfDays, oneOf } from "../ground/store/values.ts";
 
 const shared = {
   kind: oneOf(["task", "event", "meeting"]),

@@ -1,10 +1,10 @@
 /** Texts: sending, receiving, who wants none, and the templates of all messages. */
 import { z } from "zod";
 import type { PollReply, TextsReply } from "../../domain/api/texts.ts";
-import type { App, Area } from "../area.ts";
-import { count, readBody, readQuery } from "../http/read.ts";
-import type { Service } from "../service.ts";
-import { softDelete } from "../store/account.ts";
+import type { App, Area } from "../ground/area.ts";
+import { count, readBody, readQuery } from "../ground/http/read.ts";
+import type { Service } from "../ground/service.ts";
+import { softDelete } from "../ground/store/account.ts";
 import { composingRoutes } from "./composing.ts";
 import { optOutRoutes } from "./opt-outs.ts";
 import { fetching, pictureRoutes, publicPictureRoutes } from "./pictures.ts";

@@ -5,11 +5,11 @@
 import { z } from "zod";
 import type { OptOutsAddedReply, OptOutsReply, SmsOptOut } from "../../domain/api/texts.ts";
 import { normalizePhone, phoneKey } from "../../domain/phone.ts";
-import type { App } from "../area.ts";
-import { readBody, text } from "../http/read.ts";
-import { insert, type Tx, update } from "../store/account.ts";
-import { change } from "../store/change.ts";
-import type { Db } from "../store/sqlite.ts";
+import type { App } from "../ground/area.ts";
+import { readBody, text } from "../ground/http/read.ts";
+import { insert, type Tx, update } from "../ground/store/account.ts";
+import { change } from "../ground/store/change.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 import { contactByPhone } from "./texts.ts";
 
 /** What carriers know, alone in a text. */

@@ -3,14 +3,14 @@
  * knows whether a text was taken, it says so, and the provider's own list is looked at a little later.
  */
 import { MAYBE_SENT, type SmsMessage, type TextStatus } from "../../domain/api/texts.ts";
-import { type JobHandler, type JobHandlers, schedule } from "../jobs/jobs.ts";
+import { type JobHandler, type JobHandlers, schedule } from "../ground/jobs/jobs.ts";
+import type { TwilioMessage } from "../ground/providers/twilio.ts";
+import { DELIVERY_FAULTS } from "../ground/providers/twilio-faults.ts";
+import { Refusal } from "../ground/refusal.ts";
+import type { Service } from "../ground/service.ts";
+import { type Account, type Tx, update } from "../ground/store/account.ts";
 import { twilioIfAny } from "../phone/connection.ts";
 import { lineOf } from "../phone/numbers.ts";
-import type { TwilioMessage } from "../providers/twilio.ts";
-import { DELIVERY_FAULTS } from "../providers/twilio-faults.ts";
-import { Refusal } from "../refusal.ts";
-import type { Service } from "../service.ts";
-import { type Account, type Tx, update } from "../store/account.ts";
 import { findText, tellText, textById } from "./texts.ts";
 
 const SECOND = 1_000;

@@ -6,11 +6,11 @@ import {
   type TemplateReply,
   type TemplatesReply,
 } from "../../domain/api/texts.ts";
-import type { App } from "../area.ts";
-import { name, readBody, readQuery, text } from "../http/read.ts";
-import { refuse } from "../refusal.ts";
-import { insert, softDelete, type Tx, update } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
+import type { App } from "../ground/area.ts";
+import { name, readBody, readQuery, text } from "../ground/http/read.ts";
+import { refuse } from "../ground/refusal.ts";
+import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 
 const type = z.enum(TEMPLATE_TYPES);
 const template = z.object({

@@ -7,7 +7,7 @@ import {
   type TextsReply,
   TOO_LATE,
 } from "../../domain/api/texts.ts";
-import { fakeTwilio } from "../providers/twilio-testing.ts";
+import { fakeTwilio } from "../ground/providers/twilio-testing.ts";
 import { type Client, testService } from "../testing.ts";
 
 const MINUTE = 60_000;

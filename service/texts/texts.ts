@@ -5,11 +5,11 @@ import { phoneKey } from "../../domain/phone.ts";
 import { columnList, columnsOf } from "../../domain/rows/sql.ts";
 import { countSmsSegments } from "../../domain/segments.ts";
 import { partnerDetails } from "../contacts/contacts.ts";
-import { listen } from "../jobs/events.ts";
-import { refuse } from "../refusal.ts";
-import { insert, type Tx } from "../store/account.ts";
-import { change } from "../store/change.ts";
-import type { Db } from "../store/sqlite.ts";
+import { listen } from "../ground/jobs/events.ts";
+import { refuse } from "../ground/refusal.ts";
+import { insert, type Tx } from "../ground/store/account.ts";
+import { change } from "../ground/store/change.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 
 /** Still to go out: at its time, or in its turn within a bulk send. */
 export const WAITING = "status IN ('scheduled', 'queued') AND twilio_sid IS NULL";

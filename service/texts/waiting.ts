@@ -1,7 +1,7 @@
 /** Texts that wait for their time, or for the user because it has passed, and what becomes of them. */
-import { schedule, unschedule } from "../jobs/jobs.ts";
-import { refuse } from "../refusal.ts";
-import { softDelete, type Tx, update } from "../store/account.ts";
+import { schedule, unschedule } from "../ground/jobs/jobs.ts";
+import { refuse } from "../ground/refusal.ts";
+import { softDelete, type Tx, update } from "../ground/store/account.ts";
 import { findText, WAITING } from "./texts.ts";
 
 /** What the jobs that send them carry. */

@@ -3,7 +3,7 @@ import type { SmsMessage } from "../../domain/api/texts.ts";
 import { fillTemplateVariables, templateContactOf } from "../../domain/placeholders.ts";
 import { ownCurrency } from "../billing/settings.ts";
 import { shownContact } from "../contacts/contacts.ts";
-import type { Db } from "../store/sqlite.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 
 interface Profile {
   display_name: string | null;

@@ -1,10 +1,10 @@
 /** Time that was worked: logged afterwards, or by the timer. */
 import type { TimeEntryFields } from "../../domain/api/time.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "../../domain/zones.ts";
-import { refuse } from "../refusal.ts";
-import { insert, type Tx, update } from "../store/account.ts";
-import { change } from "../store/change.ts";
-import type { Db, Value } from "../store/sqlite.ts";
+import { refuse } from "../ground/refusal.ts";
+import { insert, type Tx, update } from "../ground/store/account.ts";
+import { change } from "../ground/store/change.ts";
+import type { Db, Value } from "../ground/store/sqlite.ts";
 import { accountZone } from "../tasks/dates.ts";
 import { readLength } from "./length.ts";
 import { type Links, resolveLinks } from "./links.ts";

@@ -8,9 +8,9 @@ import type {
   TimeStopReply,
   TimeSummary,
 } from "../../domain/api/time.ts";
-import type { Area } from "../area.ts";
-import { count, line, readBody, readQuery, text } from "../http/read.ts";
-import { time } from "../records/bodies.ts";
+import type { Area } from "../ground/area.ts";
+import { count, line, readBody, readQuery, text } from "../ground/http/read.ts";
+import { time } from "../ground/records/bodies.ts";
 import { changeEntry, deleteEntry, logTime } from "./entries.ts";
 import { timeSteps, timeTables } from "./schema.ts";
 import { shownEntries, shownEntry } from "./shown.ts";

@@ -1,6 +1,6 @@
 /** Whom worked time was for. */
-import { checkLinks } from "../records/links.ts";
-import type { Tx } from "../store/account.ts";
+import { checkLinks } from "../ground/records/links.ts";
+import type { Tx } from "../ground/store/account.ts";
 
 export interface Links {
   contact_id: string | null;

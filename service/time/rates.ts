@@ -2,8 +2,8 @@
 import { toMinor } from "../../domain/money.ts";
 import { ownCurrency } from "../billing/settings.ts";
 import { timeBillingOf } from "../billing/setup/choices.ts";
-import { refuse } from "../refusal.ts";
-import type { Db } from "../store/sqlite.ts";
+import { refuse } from "../ground/refusal.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 import type { Links } from "./links.ts";
 
 export interface Rate {

@@ -1,7 +1,7 @@
 import { z } from "zod";
-import { recordTable, type Step } from "../store/steps.ts";
-import { outlives, type Tables } from "../store/tables.ts";
-import { instant } from "../store/values.ts";
+import { recordTable, type Step } from "../ground/store/steps.ts";
+import { outlives, type Tables } from "../ground/store/tables.ts";
+import { instant } from "../ground/store/values.ts";
 import { MOST_RATE } from "./rates.ts";
 
 export const timeSteps: Step[] = [

@@ -3,7 +3,7 @@ import type { InvoiceStatus } from "../../domain/api/billing/invoices.ts";
 import type { TimeEntry } from "../../domain/api/time.ts";
 import { fromMinorPreview } from "../../domain/money.ts";
 import { companyNamed, contactNamed } from "../../domain/rows/sql.ts";
-import type { Account } from "../store/account.ts";
+import type { Account } from "../ground/store/account.ts";
 import { type EntryRow, entryGone, secondsBetween } from "./entries.ts";
 
 /** What an entry comes to, halves of the smallest unit rounded up; null while it runs or without a rate. */

@@ -1,7 +1,7 @@
 /** Where the hours of a period went, and what of them could still be billed. Running timers don't count yet. */
 import type { TimeSummary, WorkedTime } from "../../domain/api/time.ts";
 import { fromMinorPreview } from "../../domain/money.ts";
-import type { Db } from "../store/sqlite.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 import { AMOUNT, CONTACT_NAME, CUSTOMERS } from "./shown.ts";
 
 interface Part {

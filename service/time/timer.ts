@@ -3,8 +3,8 @@
  * the night that a computer slept through counts as work, nor a clock that was wrong.
  */
 import type { TimeEntryFields } from "../../domain/api/time.ts";
-import { type Account, type Tx, update } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
+import { type Account, type Tx, update } from "../ground/store/account.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 import { addEntry, type EntryRow, secondsBetween, tellWork } from "./entries.ts";
 
 /** A day's work away from the computer counts, a night doesn't. */

@@ -12,9 +12,9 @@ import { validateScheduleConfig } from "../../domain/workflows/schedule.ts";
 import { stepNumberLabel } from "../../domain/workflows/variables.ts";
 import { LONGEST_INLINE_WAIT } from "../../domain/workflows/waits.ts";
 import { isZone } from "../../domain/zones.ts";
-import { check, line, name, text } from "../http/read.ts";
-import { faulty, refuse } from "../refusal.ts";
-import type { Db } from "../store/sqlite.ts";
+import { check, line, name, text } from "../ground/http/read.ts";
+import { faulty, refuse } from "../ground/refusal.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 import { ARMS } from "./place.ts";
 
 const MOST_STEPS = 50;

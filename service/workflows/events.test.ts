@@ -6,7 +6,7 @@ import { shop as bookedShop } from "../calendar/testing.ts";
 import { campaignAccount } from "../campaigns/testing.ts";
 import { signingAccount } from "../documents/testing.ts";
 import { mailAccount, mailTest, rawMail } from "../email/testing.ts";
-import { mailSink } from "../mail/testing.ts";
+import { mailSink } from "../ground/mail/testing.ts";
 import { ADA, callShop, OWN } from "../phone/testing.ts";
 import { type Client, type TestService, testService } from "../testing.ts";
 import { step, workflowsOf } from "./testing.ts";

@@ -6,7 +6,7 @@
  * between two accounts. Whatever posts to an address that a user has chosen goes through `providers/webhooks.ts`. What
  * page and service both know of steps, conditions, variables and posted bodies stands in `domain/workflows/`.
  */
-import type { Area } from "../area.ts";
+import type { Area } from "../ground/area.ts";
 import { workflowRoutes } from "./routes.ts";
 import { runJob } from "./running.ts";
 import { fireEachJob, fireJob } from "./schedule.ts";

@@ -1,17 +1,17 @@
 /** When all workflows together may send, and how much a day. `sending/gate.ts` holds them to it. */
 import { z } from "zod";
 import type { SendCaps } from "../../domain/api/workflows.ts";
-import type { App } from "../area.ts";
-import { readBody } from "../http/read.ts";
+import type { App } from "../ground/area.ts";
+import { readBody } from "../ground/http/read.ts";
 import {
   DEFAULT_CAPS,
   placeAnew,
   sentByWorkflows,
   WORKFLOW_CAPS,
   WORKFLOW_WINDOW,
-} from "../sending/gate.ts";
-import { forget, readStored, store } from "../settings/stored.ts";
-import type { Account } from "../store/account.ts";
+} from "../ground/sending/gate.ts";
+import { forget, readStored, store } from "../ground/settings/stored.ts";
+import type { Account } from "../ground/store/account.ts";
 import { accountDay } from "../tasks/dates.ts";
 
 const NO_CAPS = { email: null, sms: null };

@@ -1,8 +1,8 @@
 /** What starts itself comes to an end, however long the way round. */
 import { expect, test } from "vitest";
 import { act } from "../actions.ts";
+import { causesIn } from "../ground/providers/webhooks.ts";
 import { callShop, OWN } from "../phone/testing.ts";
-import { causesIn } from "../providers/webhooks.ts";
 import { testService } from "../testing.ts";
 import { receiver, step, workflowsOf } from "./testing.ts";
 

@@ -2,11 +2,11 @@
 import { z } from "zod";
 import type { RunSubject, WorkflowRun, WorkflowSummary } from "../../domain/api/workflows.ts";
 import { nextFire } from "../../domain/workflows/schedule.ts";
-import type { App } from "../area.ts";
-import { readBody, text } from "../http/read.ts";
-import type { Service } from "../service.ts";
-import type { Account } from "../store/account.ts";
-import { secondsOf } from "../store/times.ts";
+import type { App } from "../ground/area.ts";
+import { readBody, text } from "../ground/http/read.ts";
+import type { Service } from "../ground/service.ts";
+import type { Account } from "../ground/store/account.ts";
+import { secondsOf } from "../ground/store/times.ts";
 import { assertSchedule, changes, definition, schedule } from "./body.ts";
 import { limitRoutes } from "./limits.ts";
 import { workflowById } from "./rows.ts";

@@ -1,7 +1,7 @@
 /** Stored workflows, as they are read. */
 import type { WorkflowDefinition, WorkflowSummary } from "../../domain/api/workflows.ts";
-import { refuse } from "../refusal.ts";
-import type { Db } from "../store/sqlite.ts";
+import { refuse } from "../ground/refusal.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 
 export interface Workflow
   extends Omit<WorkflowDefinition, "trigger_config">,

@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { expect, test, vi } from "vitest";
 import type { WorkflowStep } from "../../domain/api/workflows.ts";
 import { billingAccount } from "../billing/testing.ts";
-import { insert, type Tx } from "../store/account.ts";
+import { insert, type Tx } from "../ground/store/account.ts";
 import { testService } from "../testing.ts";
 import { ARMS } from "./place.ts";
 import { receiver, step, workflowsOf } from "./testing.ts";

@@ -4,11 +4,11 @@
  */
 import type { ActionType, WorkflowStep } from "../../domain/api/workflows.ts";
 import { conditionHolds } from "../../domain/workflows/conditions.ts";
-import type { Finish, Job, JobHandler, Work } from "../jobs/jobs.ts";
-import { Refusal } from "../refusal.ts";
-import type { Actor, Tx } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
-import { unlocked } from "../store/unlocked.ts";
+import type { Finish, Job, JobHandler, Work } from "../ground/jobs/jobs.ts";
+import { Refusal } from "../ground/refusal.ts";
+import type { Actor, Tx } from "../ground/store/account.ts";
+import type { Db } from "../ground/store/sqlite.ts";
+import { unlocked } from "../ground/store/unlocked.ts";
 import { intoArm, stepAfter } from "./place.ts";
 import { findWorkflow, type Workflow } from "./rows.ts";
 import { endRun, findRun, goOn, keepResult, type Outcome, park, type Run } from "./runs.ts";

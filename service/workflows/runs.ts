@@ -1,10 +1,10 @@
 /** Runs: how one begins, what is kept of it, and how it ends. `running.ts` takes it from step to step. */
 import type { RunStatus, StepResult, WorkflowStep } from "../../domain/api/workflows.ts";
 import { conditionHolds } from "../../domain/workflows/conditions.ts";
-import { schedule } from "../jobs/jobs.ts";
-import { insert, type Tx, update } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
-import { timeAfter } from "../store/times.ts";
+import { schedule } from "../ground/jobs/jobs.ts";
+import { insert, type Tx, update } from "../ground/store/account.ts";
+import type { Db } from "../ground/store/sqlite.ts";
+import { timeAfter } from "../ground/store/times.ts";
 import type { Workflow } from "./rows.ts";
 import { type Subject, valuesOf } from "./values.ts";
 

@@ -1,8 +1,8 @@
 /** Scheduled workflows: each has one job, at its next time. Whatever was missed meanwhile is made up for once. */
 import { nextFire } from "../../domain/workflows/schedule.ts";
-import { type JobHandler, schedule, unschedule } from "../jobs/jobs.ts";
-import type { Tx } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
+import { type JobHandler, schedule, unschedule } from "../ground/jobs/jobs.ts";
+import type { Tx } from "../ground/store/account.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 import { findWorkflow, type Workflow } from "./rows.ts";
 import { beginRun, refuseRun } from "./runs.ts";
 

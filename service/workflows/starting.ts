@@ -3,11 +3,11 @@ import { setTimeout as pause } from "node:timers/promises";
 import type { RunOutcome, RunSubject } from "../../domain/api/workflows.ts";
 import { type RecordEvent, WORKFLOW_TRIGGER_EVENTS } from "../../domain/events.ts";
 import { contactById } from "../contacts/contacts.ts";
-import { causesBy, type EventOf, listen } from "../jobs/events.ts";
-import { refuse } from "../refusal.ts";
-import { countForHour } from "../sending/gate.ts";
-import type { Service } from "../service.ts";
-import type { Account, Tx } from "../store/account.ts";
+import { causesBy, type EventOf, listen } from "../ground/jobs/events.ts";
+import { refuse } from "../ground/refusal.ts";
+import { countForHour } from "../ground/sending/gate.ts";
+import type { Service } from "../ground/service.ts";
+import type { Account, Tx } from "../ground/store/account.ts";
 import { isAwaited, listeningTo, workflowById } from "./rows.ts";
 import { beginRun, findRun, isMessage } from "./runs.ts";
 

@@ -10,9 +10,9 @@ import { shownCompany } from "../companies/companies.ts";
 import { shownContact } from "../contacts/contacts.ts";
 import { shownDeal } from "../deals/deals.ts";
 import { toldDocument } from "../documents/told.ts";
-import { Refusal } from "../refusal.ts";
-import type { Account, Tx } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
+import { Refusal } from "../ground/refusal.ts";
+import type { Account, Tx } from "../ground/store/account.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 import { shownTask } from "../tasks/rows.ts";
 
 export interface Subject {

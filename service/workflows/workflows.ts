@@ -1,10 +1,10 @@
 /** The one way in which workflows are made and changed. */
 import type { WorkflowSummary } from "../../domain/api/workflows.ts";
-import { keepOthersChanges } from "../records/changes.ts";
-import { refuse } from "../refusal.ts";
-import { insert, softDelete, type Tx, update } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
-import { secondsOf } from "../store/times.ts";
+import { keepOthersChanges } from "../ground/records/changes.ts";
+import { refuse } from "../ground/refusal.ts";
+import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
+import type { Db } from "../ground/store/sqlite.ts";
+import { secondsOf } from "../ground/store/times.ts";
 import { type Changes, checked, type Given } from "./body.ts";
 import { allWorkflows, columnsOf, type Workflow, workflowById } from "./rows.ts";
 import { goOnWithHeld, waitingRuns } from "./runs.ts";

@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { insert } from "../../../service/store/account.ts";
+import { insert } from "../../../service/ground/store/account.ts";
 import { WorkerApiError } from "../../account/worker-api.ts";
 import { testDesktop } from "../testing.ts";
 import { registerTextsHandlers } from "./index.ts";

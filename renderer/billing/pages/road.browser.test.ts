@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { newDataDir, signUp, startProgram } from "../../../main/app/testing.ts";
-import { mailSink } from "../../../service/mail/testing.ts";
+import { mailSink } from "../../../service/ground/mail/testing.ts";
 
 test("what came in, bounced and was credited is told alike by the invoice, the lists and the customer's page", async () => {
   const { url, mails } = await mailSink();

@@ -1,9 +1,9 @@
 import { createHmac } from "node:crypto";
 import { expect, test } from "vitest";
 import type { InvoiceReply } from "../../../domain/api/billing/invoices.ts";
-import { mailSink } from "../../mail/testing.ts";
-import { stripeStandIn, WEBHOOK_SECRET } from "../../providers/stripe-testing.ts";
-import { suspend } from "../../sending/suspended.ts";
+import { mailSink } from "../../ground/mail/testing.ts";
+import { stripeStandIn, WEBHOOK_SECRET } from "../../ground/providers/stripe-testing.ts";
+import { suspend } from "../../ground/sending/suspended.ts";
 import { billingAccount } from "../testing.ts";
 
 /** An account that takes cards. */

@@ -3,11 +3,11 @@
  * What was paid is always asked of Stripe itself, so it doesn't matter who says so, or how often.
  */
 import { currencyDigits } from "../../../domain/money.ts";
-import { type Checkout, toStripeAmount } from "../../providers/stripe.ts";
-import { refuse } from "../../refusal.ts";
-import type { Service } from "../../service.ts";
-import { type Account, insert, type Tx } from "../../store/account.ts";
-import type { Db } from "../../store/sqlite.ts";
+import { type Checkout, toStripeAmount } from "../../ground/providers/stripe.ts";
+import { refuse } from "../../ground/refusal.ts";
+import type { Service } from "../../ground/service.ts";
+import { type Account, insert, type Tx } from "../../ground/store/account.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 import { disconnect, lookSoon, openCards } from "./connection.ts";
 import { dueOn, type Paid, payableByCard, titleOf } from "./payable.ts";
 import { type CheckoutRow, settleCheckout } from "./received.ts";

@@ -1,13 +1,13 @@
 /** The account's own Stripe: connected once by its key, which is sealed and never shown again. */
 import type { StripeConnectStatus } from "../../../domain/api/billing/settings.ts";
-import { privateToken } from "../../guests/private-links.ts";
-import { publicAddress } from "../../http/public-address.ts";
-import { schedule } from "../../jobs/jobs.ts";
-import { type Cards, cardsOf } from "../../providers/stripe.ts";
-import { refuse } from "../../refusal.ts";
-import type { Service } from "../../service.ts";
-import { type Account, insert, type Tx, update } from "../../store/account.ts";
-import type { Db } from "../../store/sqlite.ts";
+import { privateToken } from "../../ground/guests/private-links.ts";
+import { publicAddress } from "../../ground/http/public-address.ts";
+import { schedule } from "../../ground/jobs/jobs.ts";
+import { type Cards, cardsOf } from "../../ground/providers/stripe.ts";
+import { refuse } from "../../ground/refusal.ts";
+import type { Service } from "../../ground/service.ts";
+import { type Account, insert, type Tx, update } from "../../ground/store/account.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 
 export interface StripeAccount {
   id: string;

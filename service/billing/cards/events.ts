@@ -1,12 +1,12 @@
 /** How the service learns what happened at Stripe: it is told where it has a public address, and asks everywhere. */
 import type { Hono } from "hono";
-import { openPrivateToken } from "../../guests/private-links.ts";
-import { readJson, SHORT } from "../../http/read.ts";
-import { type JobHandler, schedule } from "../../jobs/jobs.ts";
-import { type CardEvent, signedEvent } from "../../providers/stripe.ts";
-import { Refusal, refuse } from "../../refusal.ts";
-import type { Service } from "../../service.ts";
-import { type Account, update } from "../../store/account.ts";
+import { openPrivateToken } from "../../ground/guests/private-links.ts";
+import { readJson, SHORT } from "../../ground/http/read.ts";
+import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
+import { type CardEvent, signedEvent } from "../../ground/providers/stripe.ts";
+import { Refusal, refuse } from "../../ground/refusal.ts";
+import type { Service } from "../../ground/service.ts";
+import { type Account, update } from "../../ground/store/account.ts";
 import { endOutdated, lookAt, openCheckouts } from "./checkouts.ts";
 import { openCards, SOON, stripeOf } from "./connection.ts";
 import type { Paid } from "./payable.ts";

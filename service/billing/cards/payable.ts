@@ -1,7 +1,7 @@
 /** What a card can pay: the balance of an invoice, or the deposit with which a quote is accepted. */
 import { currencyDigits } from "../../../domain/money.ts";
-import { toStripeAmount } from "../../providers/stripe.ts";
-import type { Account, Tx } from "../../store/account.ts";
+import { toStripeAmount } from "../../ground/providers/stripe.ts";
+import type { Account, Tx } from "../../ground/store/account.ts";
 import { invoiceById } from "../invoices.ts";
 import { depositOf, hasRunOut, quoteById } from "../quotes/quotes.ts";
 import type { DocumentFields } from "../rows.ts";

@@ -1,8 +1,8 @@
 /** What becomes of a payment page: nothing, or money that counts on its invoice or quote. */
 import { moneyValue } from "../../../domain/money.ts";
 import { priced } from "../../../domain/papers.ts";
-import type { Checkout } from "../../providers/stripe.ts";
-import { type Actor, type Tx, update } from "../../store/account.ts";
+import type { Checkout } from "../../ground/providers/stripe.ts";
+import { type Actor, type Tx, update } from "../../ground/store/account.ts";
 import { newTask } from "../../tasks/fields.ts";
 import { createTask } from "../../tasks/tasks.ts";
 import { customerOf } from "../customers.ts";

@@ -5,12 +5,16 @@
 import type { RefundBody, RefundReply } from "../../../domain/api/billing/payments.ts";
 import { isStripeCardPayment } from "../../../domain/invoices.ts";
 import { currencyDigits, moneyValue } from "../../../domain/money.ts";
-import { type CardRefund, fromStripeAmount, toStripeAmount } from "../../providers/stripe.ts";
-import { faulty, Refusal, refuse } from "../../refusal.ts";
-import type { Service } from "../../service.ts";
-import { type Account, insert, type Tx, update } from "../../store/account.ts";
-import { once } from "../../store/once.ts";
-import type { Db } from "../../store/sqlite.ts";
+import {
+  type CardRefund,
+  fromStripeAmount,
+  toStripeAmount,
+} from "../../ground/providers/stripe.ts";
+import { faulty, Refusal, refuse } from "../../ground/refusal.ts";
+import type { Service } from "../../ground/service.ts";
+import { type Account, insert, type Tx, update } from "../../ground/store/account.ts";
+import { once } from "../../ground/store/once.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 import { minorOf } from "../documents.ts";
 import { invoiceById, settle } from "../invoices.ts";
 import {

@@ -2,9 +2,9 @@
 import { z } from "zod";
 import type { RefundReply } from "../../../domain/api/billing/payments.ts";
 import type { StripeConnectStatus } from "../../../domain/api/billing/settings.ts";
-import type { App } from "../../area.ts";
-import { readBody, text } from "../../http/read.ts";
-import type { Service } from "../../service.ts";
+import type { App } from "../../ground/area.ts";
+import { readBody, text } from "../../ground/http/read.ts";
+import type { Service } from "../../ground/service.ts";
 import { leaveStripe } from "./checkouts.ts";
 import { startConnecting } from "./connect-page.ts";
 import { connectStatus } from "./connection.ts";

@@ -1,6 +1,6 @@
 /** The tables of card payments. They hold secrets, or what only this service can make use of. */
-import { recordTable, type Step } from "../../store/steps.ts";
-import { outlives, type Tables } from "../../store/tables.ts";
+import { recordTable, type Step } from "../../ground/store/steps.ts";
+import { outlives, type Tables } from "../../ground/store/tables.ts";
 
 export const cardSteps: Step[] = [
   {

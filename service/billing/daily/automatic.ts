@@ -1,8 +1,8 @@
 /** Mails about invoices that go out without anybody pressing a button: those of a schedule, and reminders. */
-import { type JobHandler, schedule } from "../../jobs/jobs.ts";
-import { Refusal } from "../../refusal.ts";
-import { type Actor, type Tx, update } from "../../store/account.ts";
-import { once } from "../../store/once.ts";
+import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
+import { Refusal } from "../../ground/refusal.ts";
+import { type Actor, type Tx, update } from "../../ground/store/account.ts";
+import { once } from "../../ground/store/once.ts";
 import { shownInvoice } from "../invoices.ts";
 import { prepare } from "../mails/send.ts";
 import { letterFor } from "../mails/wording.ts";

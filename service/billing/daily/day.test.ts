@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { InvoiceScheduleReply } from "../../../domain/api/billing/invoices.ts";
 import { backupOf, password, restore } from "../../data/testing.ts";
-import { mailSink } from "../../mail/testing.ts";
+import { mailSink } from "../../ground/mail/testing.ts";
 import { recordPayment } from "../payments.ts";
 import { billingAccount } from "../testing.ts";
 import { stepDue } from "./reminders.ts";

@@ -1,6 +1,6 @@
 /** What billing does by itself, each morning of the account. */
 import { nextTime } from "../../../domain/due-times.ts";
-import { type JobHandlers, schedule } from "../../jobs/jobs.ts";
+import { type JobHandlers, schedule } from "../../ground/jobs/jobs.ts";
 import { accountZone } from "../../tasks/dates.ts";
 import { noteFailures } from "../mails/noted.ts";
 import { refreshRates } from "../setup/rates.ts";

@@ -2,10 +2,10 @@
 import { addDays } from "../../../domain/invoices.ts";
 import { priced } from "../../../domain/papers.ts";
 import { dateKeyInZone } from "../../../domain/zones.ts";
-import { Refusal } from "../../refusal.ts";
-import type { Service } from "../../service.ts";
-import { type Account, insert } from "../../store/account.ts";
-import { change } from "../../store/change.ts";
+import { Refusal } from "../../ground/refusal.ts";
+import type { Service } from "../../ground/service.ts";
+import { type Account, insert } from "../../ground/store/account.ts";
+import { change } from "../../ground/store/change.ts";
 import { accountDay, accountZone } from "../../tasks/dates.ts";
 import { aboutDocument, invoiceById, shownInvoice } from "../invoices.ts";
 import { prepare } from "../mails/send.ts";

@@ -1,10 +1,10 @@
 /** Invoices that come again: on each date of its schedule a new one is made from the first. */
 import type { InvoiceSchedule, InvoiceScheduleBody } from "../../../domain/api/billing/invoices.ts";
 import { addDays } from "../../../domain/invoices.ts";
-import { type JobHandler, schedule } from "../../jobs/jobs.ts";
-import { Refusal, refuse } from "../../refusal.ts";
-import { type Account, insert, softDelete, type Tx, update } from "../../store/account.ts";
-import type { Db } from "../../store/sqlite.ts";
+import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
+import { Refusal, refuse } from "../../ground/refusal.ts";
+import { type Account, insert, softDelete, type Tx, update } from "../../ground/store/account.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 import { accountDay } from "../../tasks/dates.ts";
 import { customerOf } from "../customers.ts";
 import { draftFields } from "../documents.ts";

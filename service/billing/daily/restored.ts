@@ -1,6 +1,6 @@
 import { dateKeyInZone } from "../../../domain/zones.ts";
-import { restoredAt } from "../../store/restored.ts";
-import type { Db } from "../../store/sqlite.ts";
+import { restoredAt } from "../../ground/store/restored.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 import { accountZone } from "../../tasks/dates.ts";
 
 /** A backup that was put back doesn't know what has gone out since it was made. Nobody gets it twice. */

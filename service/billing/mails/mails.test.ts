@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { SendReply } from "../../../domain/api/billing/documents.ts";
 import type { PaymentReply } from "../../../domain/api/billing/payments.ts";
-import { mailSink } from "../../mail/testing.ts";
+import { mailSink } from "../../ground/mail/testing.ts";
 import { billingAccount, line } from "../testing.ts";
 
 /** `refuses` is the beginning of what the mail server won't take. */

@@ -1,8 +1,8 @@
 /** A document counts as sent once a server has taken the mail that brings it, whoever wrote it and however long that took. */
-import { listen } from "../../jobs/events.ts";
-import { type Account, type Actor, insert, type Tx, update } from "../../store/account.ts";
-import { change } from "../../store/change.ts";
-import type { Db } from "../../store/sqlite.ts";
+import { listen } from "../../ground/jobs/events.ts";
+import { type Account, type Actor, insert, type Tx, update } from "../../ground/store/account.ts";
+import { change } from "../../ground/store/change.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 import { accountDay } from "../../tasks/dates.ts";
 import { creditNoteById } from "../credit-notes.ts";
 import { aboutDocument, invoiceById } from "../invoices.ts";

@@ -1,12 +1,12 @@
 /** Receipts for payments: each has a number of its own, and goes out once. */
 import { priced } from "../../../domain/papers.ts";
 import { sent } from "../../email/sending.ts";
-import { type JobHandler, schedule } from "../../jobs/jobs.ts";
-import { Refusal } from "../../refusal.ts";
-import type { Service } from "../../service.ts";
-import { type Account, type Actor, type Tx, update } from "../../store/account.ts";
-import { change } from "../../store/change.ts";
-import { once } from "../../store/once.ts";
+import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
+import { Refusal } from "../../ground/refusal.ts";
+import type { Service } from "../../ground/service.ts";
+import { type Account, type Actor, type Tx, update } from "../../ground/store/account.ts";
+import { change } from "../../ground/store/change.ts";
+import { once } from "../../ground/store/once.ts";
 import { aboutDocument, invoiceById, shownInvoice } from "../invoices.ts";
 import { takeNumber } from "../numbers.ts";
 import { pdfOf, receiptPaper } from "../papers.ts";

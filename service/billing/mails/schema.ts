@@ -1,6 +1,6 @@
 /** Which mail brings which document: the document is sent only once a server has taken the mail. */
-import { recordTable, type Step } from "../../store/steps.ts";
-import { goesWith, outlives, type Tables } from "../../store/tables.ts";
+import { recordTable, type Step } from "../../ground/store/steps.ts";
+import { goesWith, outlives, type Tables } from "../../ground/store/tables.ts";
 
 export const mailSteps: Step[] = [
   {

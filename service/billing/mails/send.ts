@@ -11,11 +11,11 @@ import {
   writeToCustomer,
 } from "../../email/customers.ts";
 import { sent } from "../../email/sending.ts";
-import { line, prose, text } from "../../http/read.ts";
-import { faulty, refuse } from "../../refusal.ts";
-import type { Service } from "../../service.ts";
-import type { Account, Tx } from "../../store/account.ts";
-import { once } from "../../store/once.ts";
+import { line, prose, text } from "../../ground/http/read.ts";
+import { faulty, refuse } from "../../ground/refusal.ts";
+import type { Service } from "../../ground/service.ts";
+import type { Account, Tx } from "../../ground/store/account.ts";
+import { once } from "../../ground/store/once.ts";
 import { customerOf } from "../customers.ts";
 import { linkInMail } from "../links.ts";
 import { billedBy, documentPdf, type Kind, paperOf } from "../papers.ts";

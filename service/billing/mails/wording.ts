@@ -6,7 +6,7 @@ import {
 } from "../../../domain/invoice-email.ts";
 import { moneyValue } from "../../../domain/money.ts";
 import { priced } from "../../../domain/papers.ts";
-import type { Account, Tx } from "../../store/account.ts";
+import type { Account, Tx } from "../../ground/store/account.ts";
 import { creditNoteById } from "../credit-notes.ts";
 import { shownInvoice } from "../invoices.ts";
 import type { Kind } from "../papers.ts";

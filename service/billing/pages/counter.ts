@@ -2,8 +2,8 @@
 import { html } from "hono/html";
 import { moneyValue } from "../../../domain/money.ts";
 import { priced } from "../../../domain/papers.ts";
-import { settled } from "../../guests/paper-page.ts";
-import type { Account } from "../../store/account.ts";
+import { settled } from "../../ground/guests/paper-page.ts";
+import type { Account } from "../../ground/store/account.ts";
 import { payableByCard } from "../cards/payable.ts";
 import { invoiceById, invoiceOf } from "../invoices.ts";
 import { businessIn } from "../papers.ts";

@@ -1,7 +1,7 @@
 /** An accepted quote becomes a draft invoice with the same lines. Its deposit counts as paid there. */
 import { addDays } from "../../../domain/invoices.ts";
-import { refuse } from "../../refusal.ts";
-import { insert, type Tx, update } from "../../store/account.ts";
+import { refuse } from "../../ground/refusal.ts";
+import { insert, type Tx, update } from "../../ground/store/account.ts";
 import { accountDay } from "../../tasks/dates.ts";
 import { draftFields } from "../documents.ts";
 import { takeDeposits } from "../payments.ts";

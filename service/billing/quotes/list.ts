@@ -1,6 +1,6 @@
 /** The list of quotes with its sums and counts. */
 import type { QuoteFilter, QuotesReply } from "../../../domain/api/billing/quotes.ts";
-import type { Account } from "../../store/account.ts";
+import type { Account } from "../../ground/store/account.ts";
 import { accountDay } from "../../tasks/dates.ts";
 import { type Condition, customerIs, pageOf, textIs } from "../list.ts";
 import { readRow } from "../rows.ts";

@@ -2,10 +2,10 @@
 import type { Quote, QuoteStatus } from "../../../domain/api/billing/quotes.ts";
 import { moneyValue } from "../../../domain/money.ts";
 import { quoteDeposit } from "../../../domain/totals.ts";
-import { refuse } from "../../refusal.ts";
-import { type Account, insert, softDelete, type Tx, update } from "../../store/account.ts";
-import { change } from "../../store/change.ts";
-import type { Db } from "../../store/sqlite.ts";
+import { refuse } from "../../ground/refusal.ts";
+import { type Account, insert, softDelete, type Tx, update } from "../../ground/store/account.ts";
+import { change } from "../../ground/store/change.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 import { accountDay } from "../../tasks/dates.ts";
 import {
   documentById,

@@ -1,10 +1,10 @@
 /** The endpoints of quotes. */
 import { z } from "zod";
 import type { ConvertReply, QuoteReply, QuotesReply } from "../../../domain/api/billing/quotes.ts";
-import type { App } from "../../area.ts";
-import { flag, line, prose, readBody, readQuery } from "../../http/read.ts";
-import type { Account } from "../../store/account.ts";
-import { once } from "../../store/once.ts";
+import type { App } from "../../ground/area.ts";
+import { flag, line, prose, readBody, readQuery } from "../../ground/http/read.ts";
+import type { Account } from "../../ground/store/account.ts";
+import { once } from "../../ground/store/once.ts";
 import { canTakeCards } from "../cards/connection.ts";
 import { anyList, quoteBody } from "../payload.ts";
 import { convertQuote } from "./convert.ts";

@@ -2,7 +2,7 @@
 import { csvFile } from "../../../domain/csv.ts";
 import { PAYMENT_METHODS } from "../../../domain/invoices.ts";
 import { fromMinorPreview } from "../../../domain/money.ts";
-import type { Account } from "../../store/account.ts";
+import type { Account } from "../../ground/store/account.ts";
 
 interface InvoiceLine {
   number: string | null;

@@ -5,10 +5,10 @@ import type {
   TaxPreset,
   TimeBilling,
 } from "../../../domain/api/billing/settings.ts";
-import { name, text } from "../../http/read.ts";
-import { readStored, store } from "../../settings/stored.ts";
-import type { Tx } from "../../store/account.ts";
-import type { Db } from "../../store/sqlite.ts";
+import { name, text } from "../../ground/http/read.ts";
+import { readStored, store } from "../../ground/settings/stored.ts";
+import type { Tx } from "../../ground/store/account.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 import { accountDay } from "../../tasks/dates.ts";
 import { amount, rate } from "../payload.ts";
 

@@ -1,15 +1,15 @@
 /** Logos and pictures of mails: kept for good, since documents and mails that went out show them. */
 import type { Hono } from "hono";
 import { z } from "zod";
-import type { App } from "../../area.ts";
-import { bodyLimit, contentType, fileContent, isPicture } from "../../files/content.ts";
-import { assertRoom } from "../../files/record-files.ts";
-import { fileStream, readFile, storeFile } from "../../files/store.ts";
-import { accountNamed } from "../../guests/private-links.ts";
-import { readBody, text } from "../../http/read.ts";
-import { faulty, refuse } from "../../refusal.ts";
-import type { Service } from "../../service.ts";
-import { type Account, insert } from "../../store/account.ts";
+import type { App } from "../../ground/area.ts";
+import { bodyLimit, contentType, fileContent, isPicture } from "../../ground/files/content.ts";
+import { assertRoom } from "../../ground/files/record-files.ts";
+import { fileStream, readFile, storeFile } from "../../ground/files/store.ts";
+import { accountNamed } from "../../ground/guests/private-links.ts";
+import { readBody, text } from "../../ground/http/read.ts";
+import { faulty, refuse } from "../../ground/refusal.ts";
+import type { Service } from "../../ground/service.ts";
+import { type Account, insert } from "../../ground/store/account.ts";
 import { imageAddress } from "../settings.ts";
 
 const LARGEST = 5 * 1024 * 1024;

@@ -1,8 +1,8 @@
 /** Items that are billed again and again. */
 import type { SavedItem, SavedItemBody } from "../../../domain/api/billing/saved.ts";
-import { refuse } from "../../refusal.ts";
-import { insert, type Tx, update } from "../../store/account.ts";
-import type { Db } from "../../store/sqlite.ts";
+import { refuse } from "../../ground/refusal.ts";
+import { insert, type Tx, update } from "../../ground/store/account.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 
 type Row = Omit<SavedItem, "prices"> & { prices: string };
 

@@ -1,9 +1,9 @@
 /** How a contact or company is billed. Each has one profile at most. */
 import type { BillingProfile, BillingProfileBody } from "../../../domain/api/billing/saved.ts";
-import { checkLinks } from "../../records/links.ts";
-import { refuse } from "../../refusal.ts";
-import { insert, type Tx, update } from "../../store/account.ts";
-import type { Db } from "../../store/sqlite.ts";
+import { checkLinks } from "../../ground/records/links.ts";
+import { refuse } from "../../ground/refusal.ts";
+import { insert, type Tx, update } from "../../ground/store/account.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 import { reckonDrafts } from "../drafts.ts";
 import type { BilledTo } from "../rows.ts";
 import { ownCurrency, storedSettings } from "../settings.ts";

@@ -13,12 +13,12 @@ import type {
   TaxPresetsReply,
   TimeBillingReply,
 } from "../../../domain/api/billing/settings.ts";
-import type { App } from "../../area.ts";
-import { line, name, prose, readBody, readQuery, text } from "../../http/read.ts";
-import type { Service } from "../../service.ts";
-import { store } from "../../settings/stored.ts";
-import { softDelete } from "../../store/account.ts";
-import type { Db } from "../../store/sqlite.ts";
+import type { App } from "../../ground/area.ts";
+import { line, name, prose, readBody, readQuery, text } from "../../ground/http/read.ts";
+import type { Service } from "../../ground/service.ts";
+import { store } from "../../ground/settings/stored.ts";
+import { softDelete } from "../../ground/store/account.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 import { changeNumbering, numbering } from "../numbers.ts";
 import { amount, currency, exchangeRate, rate } from "../payload.ts";
 import { changeSettings, ownCurrency, shownSettings, taxNumbersOf } from "../settings.ts";

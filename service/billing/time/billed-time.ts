@@ -2,9 +2,9 @@
 import type { TimeLine } from "../../../domain/api/time.ts";
 import { formatDurationShort, formatHoursDecimal } from "../../../domain/durations.ts";
 import { fromMinorPreview } from "../../../domain/money.ts";
-import { refuse } from "../../refusal.ts";
-import type { Tx } from "../../store/account.ts";
-import type { Db } from "../../store/sqlite.ts";
+import { refuse } from "../../ground/refusal.ts";
+import type { Tx } from "../../ground/store/account.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 import { accountZone } from "../../tasks/dates.ts";
 import type { Line } from "../rows.ts";
 import { ownCurrency } from "../settings.ts";

@@ -2,10 +2,10 @@
 import { z } from "zod";
 import type { InvoiceReply } from "../../../domain/api/billing/invoices.ts";
 import type { TimeEntryReply, TimeLine } from "../../../domain/api/time.ts";
-import type { App } from "../../area.ts";
-import { idList, readBody, text } from "../../http/read.ts";
-import { refuse } from "../../refusal.ts";
-import type { Tx } from "../../store/account.ts";
+import type { App } from "../../ground/area.ts";
+import { idList, readBody, text } from "../../ground/http/read.ts";
+import { refuse } from "../../ground/refusal.ts";
+import type { Tx } from "../../ground/store/account.ts";
 import { entryById } from "../../time/entries.ts";
 import { shownEntry } from "../../time/shown.ts";
 import { minorOf } from "../documents.ts";

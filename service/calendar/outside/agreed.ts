@@ -1,5 +1,5 @@
 /** What both sides hold of an entry, as one text to compare. */
-import type { Entry } from "../../providers/calendars.ts";
+import type { Entry } from "../../ground/providers/calendars.ts";
 
 export const agreedText = ({ title, start, end, isAllDay, place }: Entry): string =>
   JSON.stringify([title, start, end, isAllDay, place]);

@@ -1,8 +1,8 @@
 /** What changed in a calendar elsewhere, written here. */
 import { setImmediate } from "node:timers/promises";
 import { zonedTimeToInstant } from "../../../domain/zones.ts";
-import { type Entry, type OutsideEvent, tokenIn } from "../../providers/calendars.ts";
-import { type Account, insert, type Tx, update } from "../../store/account.ts";
+import { type Entry, type OutsideEvent, tokenIn } from "../../ground/providers/calendars.ts";
+import { type Account, insert, type Tx, update } from "../../ground/store/account.ts";
 import { accountZone } from "../../tasks/dates.ts";
 import { deleteTask } from "../../tasks/deletion.ts";
 import { taskById } from "../../tasks/rows.ts";

@@ -1,22 +1,22 @@
 /** The user's calendars elsewhere: connected once, their keys sealed. */
 
-import type { OutsideCalendar } from "../../providers/calendars.ts";
+import type { OutsideCalendar } from "../../ground/providers/calendars.ts";
 import {
   GOOGLE_CALENDAR_SCOPES,
   googleCalendar,
   googleForCalendars,
-} from "../../providers/google-calendar.ts";
-import { microsoft } from "../../providers/microsoft.ts";
+} from "../../ground/providers/google-calendar.ts";
+import { microsoft } from "../../ground/providers/microsoft.ts";
 import {
   MICROSOFT_CALENDAR_SCOPES,
   type MicrosoftCalendar,
   microsoftCalendar,
-} from "../../providers/microsoft-calendar.ts";
-import type { OAuthParty, OAuthTokens } from "../../providers/oauth.ts";
-import { refuse } from "../../refusal.ts";
-import type { Service } from "../../service.ts";
-import { type Account, insert, type Tx, update } from "../../store/account.ts";
-import type { Db } from "../../store/sqlite.ts";
+} from "../../ground/providers/microsoft-calendar.ts";
+import type { OAuthParty, OAuthTokens } from "../../ground/providers/oauth.ts";
+import { refuse } from "../../ground/refusal.ts";
+import type { Service } from "../../ground/service.ts";
+import { type Account, insert, type Tx, update } from "../../ground/store/account.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 
 export type Provider = "google" | "microsoft";
 

@@ -2,10 +2,15 @@
 import type { TaskFields } from "../../../domain/api/tasks.ts";
 import { wholeDaysOf } from "../../../domain/whole-days.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "../../../domain/zones.ts";
-import { type Entry, type NewCopy, UNTITLED, type Window } from "../../providers/calendars.ts";
-import type { Tx } from "../../store/account.ts";
-import type { Db } from "../../store/sqlite.ts";
-import { timeAfter } from "../../store/times.ts";
+import {
+  type Entry,
+  type NewCopy,
+  UNTITLED,
+  type Window,
+} from "../../ground/providers/calendars.ts";
+import type { Tx } from "../../ground/store/account.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
+import { timeAfter } from "../../ground/store/times.ts";
 import { accountZone, materializeDate } from "../../tasks/dates.ts";
 import { projectDates } from "../../tasks/projection.ts";
 import type { TaskRow } from "../../tasks/rows.ts";

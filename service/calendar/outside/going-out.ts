@@ -1,8 +1,8 @@
 /** What changed here, written to a calendar elsewhere. */
 
-import { type OutsideCalendar, tokenFor, type Window } from "../../providers/calendars.ts";
-import { Refusal, refuse } from "../../refusal.ts";
-import { type Account, insert, update } from "../../store/account.ts";
+import { type OutsideCalendar, tokenFor, type Window } from "../../ground/providers/calendars.ts";
+import { Refusal, refuse } from "../../ground/refusal.ts";
+import { type Account, insert, update } from "../../ground/store/account.ts";
 import { agreedText } from "./agreed.ts";
 import { type KnownEvent, unseenId } from "./coming-in.ts";
 import type { Provider } from "./connections.ts";

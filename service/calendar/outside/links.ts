@@ -1,11 +1,11 @@
 /** Booked video meetings get a link of their own, which moves and goes with them. */
 import type { MeetingLocation } from "../../../domain/api/calendar.ts";
 import { MEETING_LOCATIONS } from "../../../domain/meetings.ts";
-import { listen } from "../../jobs/events.ts";
-import { tokenFor } from "../../providers/calendars.ts";
-import type { Service } from "../../service.ts";
-import { type Account, insert, update } from "../../store/account.ts";
-import type { Db } from "../../store/sqlite.ts";
+import { listen } from "../../ground/jobs/events.ts";
+import { tokenFor } from "../../ground/providers/calendars.ts";
+import type { Service } from "../../ground/service.ts";
+import { type Account, insert, update } from "../../ground/store/account.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 import { taskById } from "../../tasks/rows.ts";
 import { updateTask } from "../../tasks/tasks.ts";
 import { linkToSend, note } from "../bookings.ts";

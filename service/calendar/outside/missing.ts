@@ -1,6 +1,6 @@
 /** What became of events that a calendar elsewhere no longer shows. */
-import type { Changes, OutsideCalendar, Window } from "../../providers/calendars.ts";
-import type { Db } from "../../store/sqlite.ts";
+import type { Changes, OutsideCalendar, Window } from "../../ground/providers/calendars.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 import type { Provider } from "./connections.ts";
 
 export interface News extends Changes {

@@ -2,8 +2,8 @@
  * A restored backup brings entries without what was known of their events elsewhere. Both sides hold the same again, and
  * nothing may be doubled on either.
  */
-import { type OutsideEvent, tokenFor } from "../../providers/calendars.ts";
-import type { Tx } from "../../store/account.ts";
+import { type OutsideEvent, tokenFor } from "../../ground/providers/calendars.ts";
+import type { Tx } from "../../ground/store/account.ts";
 import { agreedText } from "./agreed.ts";
 import type { Provider } from "./connections.ts";
 import { type OwnEntry, ownEntries } from "./entries.ts";

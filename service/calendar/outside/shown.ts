@@ -1,8 +1,8 @@
 /** Events elsewhere as the calendar shows them, and as they keep others from booking. */
 import type { GoogleCalendarEvent, OutsideCalendarName } from "../../../domain/api/calendar.ts";
 import type { GoogleLink } from "../../../domain/api/tasks.ts";
-import type { Tx } from "../../store/account.ts";
-import type { Db } from "../../store/sqlite.ts";
+import type { Tx } from "../../ground/store/account.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 
 const CONNECTED = "SELECT provider FROM outside_calendars WHERE refresh_token IS NOT NULL";
 

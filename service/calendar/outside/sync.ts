@@ -3,14 +3,14 @@
  * goes out. Each event keeps what both sides last agreed on, so it is known who changed something; where both did, the
  * later change counts.
  */
-import { listen } from "../../jobs/events.ts";
-import type { Finish, JobHandler } from "../../jobs/jobs.ts";
-import { schedule } from "../../jobs/jobs.ts";
-import type { OutsideCalendar, Window } from "../../providers/calendars.ts";
-import { Refusal } from "../../refusal.ts";
-import type { Service } from "../../service.ts";
-import { type Account, type Tx, update } from "../../store/account.ts";
-import type { Db } from "../../store/sqlite.ts";
+import { listen } from "../../ground/jobs/events.ts";
+import type { Finish, JobHandler } from "../../ground/jobs/jobs.ts";
+import { schedule } from "../../ground/jobs/jobs.ts";
+import type { OutsideCalendar, Window } from "../../ground/providers/calendars.ts";
+import { Refusal } from "../../ground/refusal.ts";
+import type { Service } from "../../ground/service.ts";
+import { type Account, type Tx, update } from "../../ground/store/account.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 import { type Counts, takeIn } from "./coming-in.ts";
 import {
   type Connection,

@@ -1,13 +1,13 @@
 /** The user's Zoom account: its keys are checked with Zoom before they are kept, and lie sealed. */
 import { z } from "zod";
 import type { ZoomStatus, ZoomTest } from "../../../domain/api/calendar.ts";
-import type { App } from "../../area.ts";
-import { readBody, text } from "../../http/read.ts";
-import { type Zoom, zoomOf } from "../../providers/zoom.ts";
-import { Refusal, refuse } from "../../refusal.ts";
-import type { Service } from "../../service.ts";
-import { type Account, insert, update } from "../../store/account.ts";
-import type { Db } from "../../store/sqlite.ts";
+import type { App } from "../../ground/area.ts";
+import { readBody, text } from "../../ground/http/read.ts";
+import { type Zoom, zoomOf } from "../../ground/providers/zoom.ts";
+import { Refusal, refuse } from "../../ground/refusal.ts";
+import type { Service } from "../../ground/service.ts";
+import { type Account, insert, update } from "../../ground/store/account.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 
 interface Stored {
   id: string;

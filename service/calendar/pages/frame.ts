@@ -1,5 +1,5 @@
 /** Shops show their booking pages inside their own, wherever those are. */
-import { pageFile, showGuestPage } from "../../guests/frame.ts";
+import { pageFile, showGuestPage } from "../../ground/guests/frame.ts";
 
 const files = ["booking.css", "booking.js"].map((name) => pageFile(new URL(name, import.meta.url)));
 

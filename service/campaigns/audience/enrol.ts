@@ -2,8 +2,8 @@
 import { randomUUID } from "node:crypto";
 import { setImmediate } from "node:timers/promises";
 import type { AudienceFilter } from "../../../domain/api/campaigns/audience.ts";
-import { type Account, type Tx, update } from "../../store/account.ts";
-import type { Db } from "../../store/sqlite.ts";
+import { type Account, type Tx, update } from "../../ground/store/account.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 import type { SentCampaign } from "../campaigns.ts";
 import { firstChannel, variantsOf } from "../sending/steps.ts";
 import { countAnew } from "../totals.ts";

@@ -1,8 +1,8 @@
 /** Contacts that are added to a campaign by name, on top of its rules. */
 import type { RecipientsAdded } from "../../../domain/api/campaigns/audience.ts";
 import { EDITABLE_STATUSES } from "../../../domain/api/campaigns/campaigns.ts";
-import { refuse } from "../../refusal.ts";
-import { type Tx, update } from "../../store/account.ts";
+import { refuse } from "../../ground/refusal.ts";
+import { type Tx, update } from "../../ground/store/account.ts";
 import { campaignById } from "../campaigns.ts";
 import { sendSoon } from "../sending/queue.ts";
 import { enrolNamed } from "./enrol.ts";

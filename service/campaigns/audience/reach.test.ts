@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { AudienceFilter, AudienceRule } from "../../../domain/api/campaigns/audience.ts";
 import { createContact } from "../../contacts/contacts.ts";
 import { suppress } from "../../email/suppressions.ts";
-import { insert } from "../../store/account.ts";
+import { insert } from "../../ground/store/account.ts";
 import { findOrCreateTag, linkTag } from "../../tags/tags.ts";
 import { testService } from "../../testing.ts";
 import { optOut } from "../../texts/opt-outs.ts";

@@ -10,7 +10,7 @@ import type {
 } from "../../../domain/api/campaigns/audience.ts";
 import type { CampaignChannel } from "../../../domain/api/campaigns/campaigns.ts";
 import { suppressedAddresses } from "../../email/suppressions.ts";
-import type { Db, Value } from "../../store/sqlite.ts";
+import type { Db, Value } from "../../ground/store/sqlite.ts";
 import { stoppedNumbers } from "../../texts/opt-outs.ts";
 
 interface Condition {

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { LeadForm } from "../../../domain/api/campaigns/forms.ts";
 import { createContact } from "../../contacts/contacts.ts";
-import { insert } from "../../store/account.ts";
+import { insert } from "../../ground/store/account.ts";
 import { campaignAccount, letter } from "../testing.ts";
 
 type Shop = Awaited<ReturnType<typeof campaignAccount>>;

@@ -6,14 +6,14 @@ import type {
   LeadFormRow,
 } from "../../../domain/api/campaigns/forms.ts";
 import { withKeys } from "../../../domain/lead-forms.ts";
-import { privateToken } from "../../guests/private-links.ts";
-import { siteAddress } from "../../guests/shop.ts";
-import { reachOf } from "../../http/public-address.ts";
-import { carryName } from "../../records/renaming.ts";
-import { refuse } from "../../refusal.ts";
-import type { Service } from "../../service.ts";
-import { insert, softDelete, type Tx, update } from "../../store/account.ts";
-import type { Db } from "../../store/sqlite.ts";
+import { privateToken } from "../../ground/guests/private-links.ts";
+import { siteAddress } from "../../ground/guests/shop.ts";
+import { reachOf } from "../../ground/http/public-address.ts";
+import { carryName } from "../../ground/records/renaming.ts";
+import { refuse } from "../../ground/refusal.ts";
+import type { Service } from "../../ground/service.ts";
+import { insert, softDelete, type Tx, update } from "../../ground/store/account.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 
 export interface StoredForm extends LeadFormFields {
   id: string;

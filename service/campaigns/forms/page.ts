@@ -2,8 +2,8 @@
 import { html } from "hono/html";
 import type { LeadFormField } from "../../../domain/api/campaigns/forms.ts";
 import { formLook, type LightLine, lightText } from "../../../domain/lead-forms.ts";
-import { inOnePiece, pageFile, showGuestPage } from "../../guests/frame.ts";
-import type { Shop } from "../../guests/shop.ts";
+import { inOnePiece, pageFile, showGuestPage } from "../../ground/guests/frame.ts";
+import type { Shop } from "../../ground/guests/shop.ts";
 import { type Answers, isName, isShortChoice, LONGEST_ANSWER } from "./answers.ts";
 import type { StoredForm } from "./forms.ts";
 

@@ -10,12 +10,12 @@ import {
   type SubmissionsReply,
 } from "../../../domain/api/campaigns/forms.ts";
 import { withKeys } from "../../../domain/lead-forms.ts";
-import type { App } from "../../area.ts";
-import { shopOf } from "../../guests/shop.ts";
-import { color, name, readBody, text } from "../../http/read.ts";
-import { checkLinks } from "../../records/links.ts";
-import { refuse } from "../../refusal.ts";
-import type { Service } from "../../service.ts";
+import type { App } from "../../ground/area.ts";
+import { shopOf } from "../../ground/guests/shop.ts";
+import { color, name, readBody, text } from "../../ground/http/read.ts";
+import { checkLinks } from "../../ground/records/links.ts";
+import { refuse } from "../../ground/refusal.ts";
+import type { Service } from "../../ground/service.ts";
 import {
   createForm,
   deleteForm,

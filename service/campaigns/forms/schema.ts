@@ -1,8 +1,8 @@
 /** Lead forms and what came in by them. */
 import { z } from "zod";
-import { recordTable, type Step } from "../../store/steps.ts";
-import { goesWith, outlives, type Tables } from "../../store/tables.ts";
-import { jsonOf, listOfTexts } from "../../store/values.ts";
+import { recordTable, type Step } from "../../ground/store/steps.ts";
+import { goesWith, outlives, type Tables } from "../../ground/store/tables.ts";
+import { jsonOf, listOfTexts } from "../../ground/store/values.ts";
 
 export const formSteps: Step[] = [
   {

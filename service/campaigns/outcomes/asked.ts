@@ -3,10 +3,10 @@
  * more after some days. It knows only the latest of each, so nothing else is claimed.
  */
 import { setImmediate } from "node:timers/promises";
-import { type JobHandler, schedule } from "../../jobs/jobs.ts";
-import { Refusal } from "../../refusal.ts";
-import type { Account, Tx } from "../../store/account.ts";
-import { timeAfter } from "../../store/times.ts";
+import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
+import { Refusal } from "../../ground/refusal.ts";
+import type { Account, Tx } from "../../ground/store/account.ts";
+import { timeAfter } from "../../ground/store/times.ts";
 import { openResend, resendAccount } from "../resend/connection.ts";
 import { noteOutcome } from "./outcome.ts";
 

@@ -1,6 +1,6 @@
 /** What Resend tells of a mail, noted with who got it. */
 import { suppress } from "../../email/suppressions.ts";
-import { type Tx, update } from "../../store/account.ts";
+import { type Tx, update } from "../../ground/store/account.ts";
 import { findCampaign } from "../campaigns.ts";
 import { failed, note, recipientById } from "../sending/recipients.ts";
 import { countAnew } from "../totals.ts";

@@ -1,8 +1,8 @@
 import { createHmac } from "node:crypto";
 import { expect, test } from "vitest";
 import type { CampaignReply } from "../../../domain/api/campaigns/campaigns.ts";
-import { WEBHOOK_SECRET } from "../../providers/resend-testing.ts";
-import { insert } from "../../store/account.ts";
+import { WEBHOOK_SECRET } from "../../ground/providers/resend-testing.ts";
+import { insert } from "../../ground/store/account.ts";
 import { campaignAccount, letter } from "../testing.ts";
 
 type Shop = Awaited<ReturnType<typeof campaignAccount>>;

@@ -1,13 +1,13 @@
 /** Resend tells what becomes of mails where it can reach the service. */
 import type { Hono } from "hono";
-import { openPrivateToken } from "../../guests/private-links.ts";
-import { readJson, SHORT } from "../../http/read.ts";
-import { signedMailEvent } from "../../providers/resend.ts";
-import { refuse } from "../../refusal.ts";
-import type { Service } from "../../service.ts";
-import type { Account } from "../../store/account.ts";
-import { once } from "../../store/once.ts";
-import { unlocked } from "../../store/unlocked.ts";
+import { openPrivateToken } from "../../ground/guests/private-links.ts";
+import { readJson, SHORT } from "../../ground/http/read.ts";
+import { signedMailEvent } from "../../ground/providers/resend.ts";
+import { refuse } from "../../ground/refusal.ts";
+import type { Service } from "../../ground/service.ts";
+import type { Account } from "../../ground/store/account.ts";
+import { once } from "../../ground/store/once.ts";
+import { unlocked } from "../../ground/store/unlocked.ts";
 import { resendAccount } from "../resend/connection.ts";
 import { noteOutcome } from "./outcome.ts";
 

@@ -3,10 +3,10 @@ import { z } from "zod";
 import type { SendingSettings } from "../../../domain/api/campaigns/sending.ts";
 import { nextTime } from "../../../domain/due-times.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "../../../domain/zones.ts";
-import type { App } from "../../area.ts";
-import { readBody, text } from "../../http/read.ts";
-import { readStored, store } from "../../settings/stored.ts";
-import type { Db } from "../../store/sqlite.ts";
+import type { App } from "../../ground/area.ts";
+import { readBody, text } from "../../ground/http/read.ts";
+import { readStored, store } from "../../ground/settings/stored.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 import { accountZone } from "../../tasks/dates.ts";
 import { sendOn } from "../sending/queue.ts";
 

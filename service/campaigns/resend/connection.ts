@@ -1,13 +1,13 @@
 /** The account's own Resend: connected once by its key, which is sealed and never shown again. */
 import { z } from "zod";
 import type { SendingDomain } from "../../../domain/api/campaigns/sending.ts";
-import { privateToken } from "../../guests/private-links.ts";
-import { publicAddress } from "../../http/public-address.ts";
-import { type Resend, type ResendDomain, resendOf } from "../../providers/resend.ts";
-import { refuse } from "../../refusal.ts";
-import type { Service } from "../../service.ts";
-import { type Account, insert, type Tx, update } from "../../store/account.ts";
-import type { Db } from "../../store/sqlite.ts";
+import { privateToken } from "../../ground/guests/private-links.ts";
+import { publicAddress } from "../../ground/http/public-address.ts";
+import { type Resend, type ResendDomain, resendOf } from "../../ground/providers/resend.ts";
+import { refuse } from "../../ground/refusal.ts";
+import type { Service } from "../../ground/service.ts";
+import { type Account, insert, type Tx, update } from "../../ground/store/account.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 
 export interface ResendAccount {
   id: string;

@@ -8,11 +8,11 @@ import type {
   SendingDomains,
 } from "../../../domain/api/campaigns/sending.ts";
 import { escapeHtml } from "../../../domain/email-text.ts";
-import type { App } from "../../area.ts";
-import { publicAddress } from "../../http/public-address.ts";
-import { line, readBody, text } from "../../http/read.ts";
-import { refuse } from "../../refusal.ts";
-import type { Service } from "../../service.ts";
+import type { App } from "../../ground/area.ts";
+import { publicAddress } from "../../ground/http/public-address.ts";
+import { line, readBody, text } from "../../ground/http/read.ts";
+import { refuse } from "../../ground/refusal.ts";
+import type { Service } from "../../ground/service.ts";
 import {
   connect,
   connectedResend,

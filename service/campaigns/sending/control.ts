@@ -6,12 +6,12 @@ import {
   type StopReply,
 } from "../../../domain/api/campaigns/campaigns.ts";
 import type { RetryReply } from "../../../domain/api/campaigns/recipients.ts";
-import { type JobHandler, schedule, unschedule } from "../../jobs/jobs.ts";
-import { Refusal, refuse } from "../../refusal.ts";
-import { isTooLate } from "../../sending/late.ts";
-import type { Service } from "../../service.ts";
-import { type Account, type Tx, update } from "../../store/account.ts";
-import type { Db } from "../../store/sqlite.ts";
+import { type JobHandler, schedule, unschedule } from "../../ground/jobs/jobs.ts";
+import { Refusal, refuse } from "../../ground/refusal.ts";
+import { isTooLate } from "../../ground/sending/late.ts";
+import type { Service } from "../../ground/service.ts";
+import { type Account, type Tx, update } from "../../ground/store/account.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 import { previewAudience } from "../audience/reach.ts";
 import { campaignById, findCampaign, type SentCampaign } from "../campaigns.ts";
 import { countAnew } from "../totals.ts";

@@ -1,10 +1,10 @@
 /** Sends a campaign a little at a time: each second the next few, as long as nobody pauses it. */
 import { openTime } from "../../../domain/due-times.ts";
-import type { JobHandler } from "../../jobs/jobs.ts";
-import { Refusal } from "../../refusal.ts";
-import { heldBack } from "../../sending/suspended.ts";
-import { type Tx, update } from "../../store/account.ts";
-import { timeAfter } from "../../store/times.ts";
+import type { JobHandler } from "../../ground/jobs/jobs.ts";
+import { Refusal } from "../../ground/refusal.ts";
+import { heldBack } from "../../ground/sending/suspended.ts";
+import { type Tx, update } from "../../ground/store/account.ts";
+import { timeAfter } from "../../ground/store/times.ts";
 import { accountZone } from "../../tasks/dates.ts";
 import { enrol, needsEnrolling } from "../audience/enrol.ts";
 import { findCampaign, type SentCampaign } from "../campaigns.ts";

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { CampaignReply } from "../../../domain/api/campaigns/campaigns.ts";
-import { insert } from "../../store/account.ts";
+import { insert } from "../../ground/store/account.ts";
 import { campaignAccount } from "../testing.ts";
 
 const HOUR = 3_600_000;

@@ -1,6 +1,6 @@
 /** When a campaign is looked at next. */
-import { schedule } from "../../jobs/jobs.ts";
-import type { Tx } from "../../store/account.ts";
+import { schedule } from "../../ground/jobs/jobs.ts";
+import type { Tx } from "../../ground/store/account.ts";
 
 export const sendSoon = (tx: Tx, id: string, dueAt: string | number = tx.now): void =>
   schedule(tx, { kind: "campaigns.send", key: id, dueAt, payload: { id } });

@@ -1,8 +1,8 @@
 /** What becomes of one recipient: a message went out, was left out, or won't go. */
-import { type Tx, update } from "../../store/account.ts";
-import { change } from "../../store/change.ts";
-import type { Db } from "../../store/sqlite.ts";
-import { timeAfter } from "../../store/times.ts";
+import { type Tx, update } from "../../ground/store/account.ts";
+import { change } from "../../ground/store/change.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
+import { timeAfter } from "../../ground/store/times.ts";
 import type { SentCampaign } from "../campaigns.ts";
 import { countAnew } from "../totals.ts";
 import { nextStep, type Step, stepsOf } from "./steps.ts";

@@ -1,5 +1,5 @@
 /** Whether somebody has answered already, in one of the ways that a step names. */
-import type { Db } from "../../store/sqlite.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 import type { Recipient } from "./recipients.ts";
 import type { Step } from "./steps.ts";
 

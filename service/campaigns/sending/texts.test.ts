@@ -1,8 +1,8 @@
 import { expect, test, vi } from "vitest";
 import type { Campaign } from "../../../domain/api/campaigns/campaigns.ts";
 import { createContact } from "../../contacts/contacts.ts";
-import { fakeTwilio } from "../../providers/twilio-testing.ts";
-import { insert } from "../../store/account.ts";
+import { fakeTwilio } from "../../ground/providers/twilio-testing.ts";
+import { insert } from "../../ground/store/account.ts";
 import { campaignAccount, letter } from "../testing.ts";
 
 test("texts go out by daylight, each to who wants some, and answers are counted", async () => {

@@ -1,8 +1,8 @@
 /** What becomes of a campaign's texts, which go out the way of all texts. */
-import { listen } from "../../jobs/events.ts";
-import type { Tx } from "../../store/account.ts";
-import { update } from "../../store/account.ts";
-import type { Db } from "../../store/sqlite.ts";
+import { listen } from "../../ground/jobs/events.ts";
+import type { Tx } from "../../ground/store/account.ts";
+import { update } from "../../ground/store/account.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 import { findCampaign, type SentCampaign } from "../campaigns.ts";
 import { countAnew } from "../totals.ts";
 import { begun } from "./batches.ts";

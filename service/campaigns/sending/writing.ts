@@ -12,11 +12,11 @@ import {
 import { businessOf, ownCurrency } from "../../billing/settings.ts";
 import { shownContact } from "../../contacts/contacts.ts";
 import { htmlToText } from "../../email/html.ts";
-import { siteAddress } from "../../guests/shop.ts";
-import { publicAddress } from "../../http/public-address.ts";
-import type { ResendMail } from "../../providers/resend.ts";
-import type { Service } from "../../service.ts";
-import type { Db } from "../../store/sqlite.ts";
+import { siteAddress } from "../../ground/guests/shop.ts";
+import { publicAddress } from "../../ground/http/public-address.ts";
+import type { ResendMail } from "../../ground/providers/resend.ts";
+import type { Service } from "../../ground/service.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 import { connectedResend, domainOf } from "../resend/connection.ts";
 import { fromLine } from "../resend/from-line.ts";
 import type { WayOut } from "../unsubscribing/links.ts";

@@ -1,6 +1,6 @@
 import type { CampaignChannel, CampaignTemplate } from "../../../domain/api/campaigns/campaigns.ts";
 import { findTrade, TRADES } from "../../../domain/trades.ts";
-import type { Db } from "../../store/sqlite.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 import { CAMPAIGNS } from "./campaigns.ts";
 import { NEWSLETTERS } from "./newsletters.ts";
 

@@ -1,7 +1,7 @@
 /** Somebody leaves: at once, from everything that is sent to many, and for good. */
 import { suppress } from "../../email/suppressions.ts";
-import { insert, type Tx } from "../../store/account.ts";
-import type { Db } from "../../store/sqlite.ts";
+import { insert, type Tx } from "../../ground/store/account.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 import { findCampaign } from "../campaigns.ts";
 import { note, recipientById, unsubscribed } from "../sending/recipients.ts";
 

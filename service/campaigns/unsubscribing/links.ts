@@ -4,10 +4,10 @@
  */
 
 import { mailboxes } from "../../email/mailboxes.ts";
-import { openPrivateToken, privateToken } from "../../guests/private-links.ts";
-import { publicAddress } from "../../http/public-address.ts";
-import type { Service } from "../../service.ts";
-import type { Db } from "../../store/sqlite.ts";
+import { openPrivateToken, privateToken } from "../../ground/guests/private-links.ts";
+import { publicAddress } from "../../ground/http/public-address.ts";
+import type { Service } from "../../ground/service.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 
 export interface WayOut {
   /** For the link in the mail. */

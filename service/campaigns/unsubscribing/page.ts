@@ -1,11 +1,11 @@
 /** `/unsubscribe/<token>`: mail programs post to it for their reader, who else finds a button there. */
 import type { Hono } from "hono";
 import { html } from "hono/html";
-import { message, showGuestPage } from "../../guests/frame.ts";
-import { openPrivateToken } from "../../guests/private-links.ts";
-import { type Shop, shopOf } from "../../guests/shop.ts";
-import type { Service } from "../../service.ts";
-import { unlocked } from "../../store/unlocked.ts";
+import { message, showGuestPage } from "../../ground/guests/frame.ts";
+import { openPrivateToken } from "../../ground/guests/private-links.ts";
+import { type Shop, shopOf } from "../../ground/guests/shop.ts";
+import type { Service } from "../../ground/service.ts";
+import { unlocked } from "../../ground/store/unlocked.ts";
 import { addressOf, hasLeft, leave } from "./leaving.ts";
 
 const PATH = "/unsubscribe/:token";

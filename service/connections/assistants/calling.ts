@@ -1,8 +1,8 @@
 /** One call of a tool, whichever way it came. */
 import { z } from "zod";
-import { check } from "../../http/read.ts";
-import { refuse } from "../../refusal.ts";
-import { unlocked } from "../../store/unlocked.ts";
+import { check } from "../../ground/http/read.ts";
+import { refuse } from "../../ground/refusal.ts";
+import { unlocked } from "../../ground/store/unlocked.ts";
 import { type Assistant, assertInUse } from "./keys.ts";
 import { doneOnce } from "./repeats.ts";
 import type { Work } from "./tool.ts";

@@ -3,14 +3,14 @@
  * through which the user has signed in (`oauth/`).
  */
 import type { McpKey, McpKeyCreated } from "../../../domain/api/connections.ts";
-import { newKey, openPrivateToken, privateToken } from "../../guests/private-links.ts";
-import { refuse } from "../../refusal.ts";
-import type { Service } from "../../service.ts";
-import { type Account, type Actor, insert, type Tx, update } from "../../store/account.ts";
-import { hashToken } from "../../store/secrets.ts";
-import type { Db } from "../../store/sqlite.ts";
-import { secondsOf } from "../../store/times.ts";
-import { unlocked } from "../../store/unlocked.ts";
+import { newKey, openPrivateToken, privateToken } from "../../ground/guests/private-links.ts";
+import { refuse } from "../../ground/refusal.ts";
+import type { Service } from "../../ground/service.ts";
+import { type Account, type Actor, insert, type Tx, update } from "../../ground/store/account.ts";
+import { hashToken } from "../../ground/store/secrets.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
+import { secondsOf } from "../../ground/store/times.ts";
+import { unlocked } from "../../ground/store/unlocked.ts";
 import { endGrant, grantOfToken } from "./oauth/records.ts";
 
 const SIGN = "hvk_";

@@ -1,7 +1,7 @@
 /** The Model Context Protocol, in which assistants ask for tools. It is loaded when the first one comes. */
 import type { McpHttpHandler } from "@modelcontextprotocol/server";
-import { refusalFor } from "../../http/failure.ts";
-import type { Service } from "../../service.ts";
+import { refusalFor } from "../../ground/http/failure.ts";
+import type { Service } from "../../ground/service.ts";
 import { callTool, describeTools } from "./calling.ts";
 import type { Assistant } from "./keys.ts";
 

@@ -2,12 +2,12 @@
 import type { Context, Hono } from "hono";
 import { cors } from "hono/cors";
 import { z } from "zod";
-import { callerOf } from "../../http/caller.ts";
-import { pageRoute } from "../../http/page.ts";
-import { readBody } from "../../http/read.ts";
-import { countTry } from "../../identity/tries.ts";
-import { refuse } from "../../refusal.ts";
-import type { Service } from "../../service.ts";
+import { callerOf } from "../../ground/http/caller.ts";
+import { pageRoute } from "../../ground/http/page.ts";
+import { readBody } from "../../ground/http/read.ts";
+import { countTry } from "../../ground/identity/tries.ts";
+import { refuse } from "../../ground/refusal.ts";
+import type { Service } from "../../ground/service.ts";
 import { callTool } from "./calling.ts";
 import { type Assistant, assistantWith } from "./keys.ts";
 import { serveSignInPage } from "./oauth/page.ts";

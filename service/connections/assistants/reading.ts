@@ -10,7 +10,7 @@ import { shownContact } from "../../contacts/contacts.ts";
 import { shownDeal } from "../../deals/deals.ts";
 import { pipelines, stagesOf } from "../../deals/stages.ts";
 import { listThreads } from "../../email/thread-list.ts";
-import type { Db } from "../../store/sqlite.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 import { listTasks, taskQuery } from "../../tasks/list.ts";
 import { listWorkflows } from "../../workflows/workflows.ts";
 import { listLinks } from "../incoming/links.ts";

@@ -2,10 +2,10 @@
  * Assistants repeat a call whose reply they didn't get. It is then answered as the first time; where the service ended in
  * between, nobody knows whether it was done, and it isn't done again.
  */
-import { Refusal, refuse } from "../../refusal.ts";
-import type { Account } from "../../store/account.ts";
-import { once, replyTo } from "../../store/once.ts";
-import { hashToken } from "../../store/secrets.ts";
+import { Refusal, refuse } from "../../ground/refusal.ts";
+import type { Account } from "../../ground/store/account.ts";
+import { once, replyTo } from "../../ground/store/once.ts";
+import { hashToken } from "../../ground/store/secrets.ts";
 
 const underWay = new Map<string, Promise<object>>();
 

@@ -1,10 +1,10 @@
 /** What the page of assistants asks for. */
 import { z } from "zod";
 import type { McpEndpoint } from "../../../domain/api/connections.ts";
-import type { App } from "../../area.ts";
-import { reachOf } from "../../http/public-address.ts";
-import { name, readBody } from "../../http/read.ts";
-import type { Service } from "../../service.ts";
+import type { App } from "../../ground/area.ts";
+import { reachOf } from "../../ground/http/public-address.ts";
+import { name, readBody } from "../../ground/http/read.ts";
+import type { Service } from "../../ground/service.ts";
 import { createKey, listKeys, revokeKey } from "./keys.ts";
 import { endpointOf } from "./oauth/provider.ts";
 

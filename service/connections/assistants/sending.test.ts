@@ -6,10 +6,10 @@ import { line } from "../../billing/testing.ts";
 import { hours, visit } from "../../calendar/testing.ts";
 import { letter } from "../../campaigns/testing.ts";
 import { field, client as signer, somePdf } from "../../documents/testing.ts";
-import { mailSink } from "../../mail/testing.ts";
-import { resendStandIn } from "../../providers/resend-testing.ts";
-import { silence } from "../../providers/twilio-calls-testing.ts";
-import { fakeTwilio } from "../../providers/twilio-testing.ts";
+import { mailSink } from "../../ground/mail/testing.ts";
+import { resendStandIn } from "../../ground/providers/resend-testing.ts";
+import { silence } from "../../ground/providers/twilio-calls-testing.ts";
+import { fakeTwilio } from "../../ground/providers/twilio-testing.ts";
 import { testService } from "../../testing.ts";
 
 const ADA = "+14165550111";

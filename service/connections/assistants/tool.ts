@@ -1,7 +1,7 @@
 /** What a tool of assistants is. */
 import type { z } from "zod";
-import type { Service } from "../../service.ts";
-import type { Account } from "../../store/account.ts";
+import type { Service } from "../../ground/service.ts";
+import type { Account } from "../../ground/store/account.ts";
 
 export interface Work {
   service: Service;

@@ -5,8 +5,8 @@ import { act } from "../../actions.ts";
 import { stagesOf } from "../../deals/stages.ts";
 import { typedValue } from "../../deals/typed-value.ts";
 import { contactWith } from "../../email/partner.ts";
-import { faulty, refuse } from "../../refusal.ts";
-import type { Tx } from "../../store/account.ts";
+import { faulty, refuse } from "../../ground/refusal.ts";
+import type { Tx } from "../../ground/store/account.ts";
 import { contactByPhone } from "../../texts/texts.ts";
 import { type Fields, fieldsOf, personOf, textOf, timeOf, type Value } from "./fields.ts";
 

@@ -1,6 +1,6 @@
 /** What others post, in whichever form, as one value that paths lead into. */
-import { readBytes } from "../../http/read.ts";
-import { refuse } from "../../refusal.ts";
+import { readBytes } from "../../ground/http/read.ts";
+import { refuse } from "../../ground/refusal.ts";
 
 const LARGEST = 64 * 1_024;
 const DEEPEST = 32;

@@ -1,7 +1,7 @@
 /** The fields that a post gives to an action. Senders write them in their own ways. */
 import { textOf as wordsOf } from "../../../domain/workflows/mapping.ts";
 import { zonedTimeToInstant } from "../../../domain/zones.ts";
-import type { Db } from "../../store/sqlite.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 import { accountZone } from "../../tasks/dates.ts";
 
 export type Value = string | null | object;

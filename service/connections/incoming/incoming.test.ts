@@ -8,8 +8,8 @@ import type {
 } from "../../../domain/api/connections.ts";
 import { workFor } from "../../../domain/testing.ts";
 import { backupOf, password, restore } from "../../data/testing.ts";
-import { listen } from "../../listen.ts";
-import { signatureOf } from "../../providers/webhooks.ts";
+import { listen } from "../../ground/listen.ts";
+import { signatureOf } from "../../ground/providers/webhooks.ts";
 import { slowRequest, testService } from "../../testing.ts";
 import { step, workflowsOf } from "../../workflows/testing.ts";
 

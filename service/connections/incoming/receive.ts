@@ -5,11 +5,11 @@ import type { InboundAction, InboundDelivery } from "../../../domain/api/connect
 import { REFUSALS } from "../../../domain/errors.ts";
 import { INBOUND_WEBHOOK_ACTIONS } from "../../../domain/events.ts";
 import { evaluateMapping } from "../../../domain/workflows/mapping.ts";
-import { check } from "../../http/read.ts";
-import { Refusal, refuse } from "../../refusal.ts";
-import { type Account, insert, type Tx, update } from "../../store/account.ts";
-import type { Db } from "../../store/sqlite.ts";
-import { secondsOf, timeAfter } from "../../store/times.ts";
+import { check } from "../../ground/http/read.ts";
+import { Refusal, refuse } from "../../ground/refusal.ts";
+import { type Account, insert, type Tx, update } from "../../ground/store/account.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
+import { secondsOf, timeAfter } from "../../ground/store/times.ts";
 import { startByWebhook } from "../../workflows/starting.ts";
 import { writeToOwner } from "../owner-mail.ts";
 import { carryOut, type Found } from "./actions.ts";

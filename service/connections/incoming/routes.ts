@@ -5,9 +5,9 @@ import type {
   SecretRotated,
   TokenRotated,
 } from "../../../domain/api/connections.ts";
-import type { App } from "../../area.ts";
-import { readBody } from "../../http/read.ts";
-import type { Service } from "../../service.ts";
+import type { App } from "../../ground/area.ts";
+import { readBody } from "../../ground/http/read.ts";
+import type { Service } from "../../ground/service.ts";
 import {
   createLink,
   deleteLink,

@@ -3,13 +3,13 @@
  * until the receiver takes it or the last wait is over.
  */
 import type { WebhookDelivery } from "../../../domain/api/connections.ts";
-import type { JobHandler } from "../../jobs/jobs.ts";
-import { schedule } from "../../jobs/jobs.ts";
-import { type Answer, post } from "../../providers/webhooks.ts";
-import { Refusal, refuse } from "../../refusal.ts";
-import { insert, type Tx, update } from "../../store/account.ts";
-import type { Db } from "../../store/sqlite.ts";
-import { secondsOf, timeAfter } from "../../store/times.ts";
+import type { JobHandler } from "../../ground/jobs/jobs.ts";
+import { schedule } from "../../ground/jobs/jobs.ts";
+import { type Answer, post } from "../../ground/providers/webhooks.ts";
+import { Refusal, refuse } from "../../ground/refusal.ts";
+import { insert, type Tx, update } from "../../ground/store/account.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
+import { secondsOf, timeAfter } from "../../ground/store/times.ts";
 import type { Webhook } from "./webhooks.ts";
 
 const MINUTE = 60_000;

@@ -1,8 +1,8 @@
 /** What the page of outbound webhooks asks for. */
 import type { TestQueued, WebhookCreated } from "../../../domain/api/connections.ts";
-import type { App } from "../../area.ts";
-import { readBody } from "../../http/read.ts";
-import type { Service } from "../../service.ts";
+import type { App } from "../../ground/area.ts";
+import { readBody } from "../../ground/http/read.ts";
+import type { Service } from "../../ground/service.ts";
 import { listDeliveries, retryDelivery } from "./deliveries.ts";
 import { tellOfTest } from "./telling.ts";
 import {

@@ -5,7 +5,7 @@
 import { EncryptedPDFError, PDFBool, PDFDocument, PDFName } from "@cantoo/pdf-lib";
 import type { PdfPageSize } from "../../../domain/api/documents.ts";
 import { MAX_PDF_PAGES } from "../../../domain/signing.ts";
-import { Refusal, refuse } from "../../refusal.ts";
+import { Refusal, refuse } from "../../ground/refusal.ts";
 import { closeContent, PLAINLY, partPages } from "./content.ts";
 import { drawnPages } from "./draw.ts";
 import { flatten, withAppearances } from "./flatten.ts";

@@ -6,7 +6,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { degrees, PDFDocument } from "@cantoo/pdf-lib";
 import type { SigningField } from "../../../domain/api/documents.ts";
-import { typeset } from "../../paper/typeset.ts";
+import { typeset } from "../../ground/paper/typeset.ts";
 import { type Certificate, setCertificate } from "./certificate.ts";
 import { drawnAt, PLAINLY } from "./content.ts";
 import { shownPage } from "./shown.ts";

@@ -1,10 +1,10 @@
 /** The user's ElevenLabs account, and the agent in it. Its key lies sealed. */
-import { schedule } from "../../jobs/jobs.ts";
-import { type ElevenLabs, elevenLabsOf } from "../../providers/elevenlabs.ts";
-import { refuse } from "../../refusal.ts";
-import type { Service } from "../../service.ts";
-import type { Account, Tx } from "../../store/account.ts";
-import type { Db } from "../../store/sqlite.ts";
+import { schedule } from "../../ground/jobs/jobs.ts";
+import { type ElevenLabs, elevenLabsOf } from "../../ground/providers/elevenlabs.ts";
+import { refuse } from "../../ground/refusal.ts";
+import type { Service } from "../../ground/service.ts";
+import type { Account, Tx } from "../../ground/store/account.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 
 export interface StoredAgent {
   id: string;

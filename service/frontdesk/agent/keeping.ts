@@ -1,11 +1,11 @@
 /** Keeps the agent at ElevenLabs up to date with what the user says of the business. */
 import { createHash } from "node:crypto";
 import { businessOf } from "../../billing/settings.ts";
-import { elevenLabsOf, isGone } from "../../providers/elevenlabs.ts";
-import { type AgentSetup, agentsOf } from "../../providers/elevenlabs-agents.ts";
-import type { Service } from "../../service.ts";
-import { type Account, insert, update } from "../../store/account.ts";
-import type { Db } from "../../store/sqlite.ts";
+import { elevenLabsOf, isGone } from "../../ground/providers/elevenlabs.ts";
+import { type AgentSetup, agentsOf } from "../../ground/providers/elevenlabs-agents.ts";
+import type { Service } from "../../ground/service.ts";
+import { type Account, insert, update } from "../../ground/store/account.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 import { accountZone } from "../../tasks/dates.ts";
 import { savedBrief } from "../brief/brief.ts";
 import { briefTemplate } from "../brief/template.ts";

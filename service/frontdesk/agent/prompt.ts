@@ -2,7 +2,7 @@
 import type { AgentScript, FrontdeskBrief } from "../../../domain/api/frontdesk.ts";
 import { CALL_OUTCOMES } from "../../../domain/api/frontdesk.ts";
 import type { Business } from "../../billing/rows.ts";
-import type { AgentSetup } from "../../providers/elevenlabs-agents.ts";
+import type { AgentSetup } from "../../ground/providers/elevenlabs-agents.ts";
 
 /**
  * What each call brings along beside the other party's number, by the names that the prompt has for it. A call without one

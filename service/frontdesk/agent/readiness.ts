@@ -1,8 +1,8 @@
 /** Whether the agent can speak for the business. */
 import type { FrontdeskBrief } from "../../../domain/api/frontdesk.ts";
+import { refuse } from "../../ground/refusal.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 import { numbersOf } from "../../phone/numbers.ts";
-import { refuse } from "../../refusal.ts";
-import type { Db } from "../../store/sqlite.ts";
 import { gapsIn, savedBrief } from "../brief/brief.ts";
 import { savedConfig } from "../scripts/stored.ts";
 import { storedAgent } from "./account.ts";

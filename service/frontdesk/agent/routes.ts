@@ -1,11 +1,11 @@
 /** The card that connects the user's ElevenLabs account, and what the agent is to know. */
 import { z } from "zod";
 import type { AgentAccount, FrontdeskBriefReply } from "../../../domain/api/frontdesk.ts";
-import type { App } from "../../area.ts";
-import { readBody, text } from "../../http/read.ts";
+import type { App } from "../../ground/area.ts";
+import { readBody, text } from "../../ground/http/read.ts";
+import type { Service } from "../../ground/service.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 import { answerAnew } from "../../phone/answering/renewal.ts";
-import type { Service } from "../../service.ts";
-import type { Db } from "../../store/sqlite.ts";
 import { briefSchema, saveBrief, savedBrief } from "../brief/brief.ts";
 import { briefTemplate } from "../brief/template.ts";
 import { saveConfig, savedConfig } from "../scripts/stored.ts";

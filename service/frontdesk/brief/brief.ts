@@ -3,11 +3,11 @@ import { z } from "zod";
 import type { FrontdeskBrief } from "../../../domain/api/frontdesk.ts";
 import { normalizePhone } from "../../../domain/phone.ts";
 import { businessOf } from "../../billing/settings.ts";
-import { text } from "../../http/read.ts";
+import { text } from "../../ground/http/read.ts";
+import { readStored, store } from "../../ground/settings/stored.ts";
+import type { Tx } from "../../ground/store/account.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 import { numbersOf } from "../../phone/numbers.ts";
-import { readStored, store } from "../../settings/stored.ts";
-import type { Tx } from "../../store/account.ts";
-import type { Db } from "../../store/sqlite.ts";
 
 const words = text(2_000);
 

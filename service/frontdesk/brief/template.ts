@@ -1,7 +1,7 @@
 /** What a brief begins with, until the user has saved one. */
 import type { FrontdeskBrief, FrontdeskBriefReply } from "../../../domain/api/frontdesk.ts";
 import { businessOf } from "../../billing/settings.ts";
-import type { Db } from "../../store/sqlite.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 
 /** It suits whoever sells a service; the names and places come from what the account knows of itself. */
 export function briefTemplate(db: Db): FrontdeskBriefReply["template"] {

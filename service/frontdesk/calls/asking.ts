@@ -1,11 +1,11 @@
 /** Asks ElevenLabs for the agent's calls, those that go on included, and keeps them here. */
 import { type AiCallStatus, CALL_OUTCOMES } from "../../../domain/api/frontdesk.ts";
 import { isHiddenCaller } from "../../../domain/phone.ts";
-import { agentsOf, type Conversation } from "../../providers/elevenlabs-agents.ts";
-import type { Service } from "../../service.ts";
-import { type Account, insert, type Tx, update } from "../../store/account.ts";
-import type { Db } from "../../store/sqlite.ts";
-import { timeAfter } from "../../store/times.ts";
+import { agentsOf, type Conversation } from "../../ground/providers/elevenlabs-agents.ts";
+import type { Service } from "../../ground/service.ts";
+import { type Account, insert, type Tx, update } from "../../ground/store/account.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
+import { timeAfter } from "../../ground/store/times.ts";
 import { contactByPhone } from "../../texts/texts.ts";
 import { connectedElevenLabs, storedAgent } from "../agent/account.ts";
 import { callBySid, type StoredCall } from "./rows.ts";

@@ -3,11 +3,11 @@ import { z } from "zod";
 import { CALL_OUTCOMES, type FollowupRule } from "../../../domain/api/frontdesk.ts";
 import { formatPhone } from "../../../domain/phone.ts";
 import { act } from "../../actions.ts";
-import type { App } from "../../area.ts";
-import { readBody, readQuery, text } from "../../http/read.ts";
-import { insert, type Tx } from "../../store/account.ts";
-import type { Db } from "../../store/sqlite.ts";
-import { timeAfter } from "../../store/times.ts";
+import type { App } from "../../ground/area.ts";
+import { readBody, readQuery, text } from "../../ground/http/read.ts";
+import { insert, type Tx } from "../../ground/store/account.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
+import { timeAfter } from "../../ground/store/times.ts";
 import type { StoredCall } from "./rows.ts";
 
 const HOUR = 3_600_000;

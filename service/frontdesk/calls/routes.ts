@@ -8,17 +8,17 @@ import type {
   TranscriptTurn,
 } from "../../../domain/api/frontdesk.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "../../../domain/zones.ts";
-import type { App } from "../../area.ts";
-import { count, readQuery, text } from "../../http/read.ts";
+import type { App } from "../../ground/area.ts";
+import { count, readQuery, text } from "../../ground/http/read.ts";
+import { agentsOf } from "../../ground/providers/elevenlabs-agents.ts";
+import { callsOf } from "../../ground/providers/twilio-calls.ts";
+import { refuse } from "../../ground/refusal.ts";
+import type { Service } from "../../ground/service.ts";
+import { type Account, update } from "../../ground/store/account.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
+import { timeAfter } from "../../ground/store/times.ts";
 import { twilioFor } from "../../phone/connection.ts";
 import { soundReply } from "../../phone/sounds/files.ts";
-import { agentsOf } from "../../providers/elevenlabs-agents.ts";
-import { callsOf } from "../../providers/twilio-calls.ts";
-import { refuse } from "../../refusal.ts";
-import type { Service } from "../../service.ts";
-import { type Account, update } from "../../store/account.ts";
-import type { Db } from "../../store/sqlite.ts";
-import { timeAfter } from "../../store/times.ts";
 import { accountZone } from "../../tasks/dates.ts";
 import { connectedElevenLabs } from "../agent/account.ts";
 import { askForConversations } from "./asking.ts";

@@ -5,8 +5,8 @@ import type {
   CallOutcome,
   TranscriptTurn,
 } from "../../../domain/api/frontdesk.ts";
-import { refuse } from "../../refusal.ts";
-import type { Db } from "../../store/sqlite.ts";
+import { refuse } from "../../ground/refusal.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 
 export interface StoredCall {
   id: string;

@@ -1,11 +1,11 @@
 /** The end of a call: what came of it, what follows, and its recording. */
 import type { CallOutcome } from "../../../domain/api/frontdesk.ts";
-import { storeFile } from "../../files/store.ts";
-import { listen } from "../../jobs/events.ts";
-import { type JobHandler, schedule } from "../../jobs/jobs.ts";
-import { agentsOf } from "../../providers/elevenlabs-agents.ts";
-import { Refusal } from "../../refusal.ts";
-import { type Tx, update } from "../../store/account.ts";
+import { storeFile } from "../../ground/files/store.ts";
+import { listen } from "../../ground/jobs/events.ts";
+import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
+import { agentsOf } from "../../ground/providers/elevenlabs-agents.ts";
+import { Refusal } from "../../ground/refusal.ts";
+import { type Tx, update } from "../../ground/store/account.ts";
 import { connectedElevenLabs } from "../agent/account.ts";
 import { savedBrief } from "../brief/brief.ts";
 import { followUp } from "./followups.ts";

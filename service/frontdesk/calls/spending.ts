@@ -1,5 +1,5 @@
 import { dateKeyInZone, zonedTimeToInstant } from "../../../domain/zones.ts";
-import type { Db } from "../../store/sqlite.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 import { accountZone } from "../../tasks/dates.ts";
 import { savedConfig } from "../scripts/stored.ts";
 

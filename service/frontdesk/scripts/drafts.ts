@@ -1,13 +1,13 @@
 /** What a language model makes of the user's words: a configuration, or a playbook that is talked over. */
 import { z } from "zod";
 import type { OrganizedConfig, SetupDraft, TranscriptTurn } from "../../../domain/api/frontdesk.ts";
-import type { App } from "../../area.ts";
-import { check, readBody, text } from "../../http/read.ts";
-import { askModel } from "../../providers/language-model.ts";
-import { refuse } from "../../refusal.ts";
-import type { Service } from "../../service.ts";
-import { insert, update } from "../../store/account.ts";
-import type { Db } from "../../store/sqlite.ts";
+import type { App } from "../../ground/area.ts";
+import { check, readBody, text } from "../../ground/http/read.ts";
+import { askModel } from "../../ground/providers/language-model.ts";
+import { refuse } from "../../ground/refusal.ts";
+import type { Service } from "../../ground/service.ts";
+import { insert, update } from "../../ground/store/account.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 import { configOf, playbookBody, savePlaybook } from "./routes.ts";
 import { scriptSchema } from "./stored.ts";
 

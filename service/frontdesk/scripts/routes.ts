@@ -1,13 +1,13 @@
 /** How the agent works, and the scripts of calls that she makes. */
 import type { z } from "zod";
 import type { IlvyConfig, IlvyPlaybook } from "../../../domain/api/frontdesk.ts";
-import type { App } from "../../area.ts";
-import { readBody, text } from "../../http/read.ts";
+import type { App } from "../../ground/area.ts";
+import { readBody, text } from "../../ground/http/read.ts";
+import { refuse } from "../../ground/refusal.ts";
+import { insert, type Tx, update } from "../../ground/store/account.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 import { answerAnew } from "../../phone/answering/renewal.ts";
 import { numbersOf } from "../../phone/numbers.ts";
-import { refuse } from "../../refusal.ts";
-import { insert, type Tx, update } from "../../store/account.ts";
-import type { Db } from "../../store/sqlite.ts";
 import { storedAgent, tellAgent } from "../agent/account.ts";
 import { isOn } from "../agent/readiness.ts";
 import {

@@ -1,13 +1,13 @@
 /** Calls that the agent is to make at a time. */
 import { z } from "zod";
 import type { ScheduledCall } from "../../../domain/api/frontdesk.ts";
-import type { App } from "../../area.ts";
-import { readBody, text } from "../../http/read.ts";
-import { type JobHandler, schedule, unschedule } from "../../jobs/jobs.ts";
-import { Refusal } from "../../refusal.ts";
-import { admit } from "../../sending/gate.ts";
-import { insert, type Tx, update } from "../../store/account.ts";
-import type { Db } from "../../store/sqlite.ts";
+import type { App } from "../../ground/area.ts";
+import { readBody, text } from "../../ground/http/read.ts";
+import { type JobHandler, schedule, unschedule } from "../../ground/jobs/jobs.ts";
+import { Refusal } from "../../ground/refusal.ts";
+import { admit } from "../../ground/sending/gate.ts";
+import { insert, type Tx, update } from "../../ground/store/account.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 import { assertReady } from "../agent/readiness.ts";
 import { callContact, contactFor } from "../calls/outgoing.ts";
 

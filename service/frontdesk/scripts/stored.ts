@@ -1,10 +1,10 @@
 /** How the agent works, and what she says in calls that she makes, as stored. */
 import { z } from "zod";
 import type { AgentScript } from "../../../domain/api/frontdesk.ts";
-import { text } from "../../http/read.ts";
-import { readStored, store } from "../../settings/stored.ts";
-import type { Tx } from "../../store/account.ts";
-import type { Db } from "../../store/sqlite.ts";
+import { text } from "../../ground/http/read.ts";
+import { readStored, store } from "../../ground/settings/stored.ts";
+import type { Tx } from "../../ground/store/account.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 
 const words = text(5_000).nullable().default(null);
 

@@ -3,11 +3,11 @@
  * it up to date there. Nothing is asked of Twilio while nothing has changed.
  */
 import { createHash } from "node:crypto";
-import { readFile } from "../../files/store.ts";
 import { knownPeople, peopleOfToday } from "../../frontdesk/people.ts";
-import type { JobHandler } from "../../jobs/jobs.ts";
-import type { Twilio } from "../../providers/twilio.ts";
-import { callsOf } from "../../providers/twilio-calls.ts";
+import { readFile } from "../../ground/files/store.ts";
+import type { JobHandler } from "../../ground/jobs/jobs.ts";
+import type { Twilio } from "../../ground/providers/twilio.ts";
+import { callsOf } from "../../ground/providers/twilio-calls.ts";
 import {
   addService,
   deploy,
@@ -19,10 +19,10 @@ import {
   removeService,
   setVariable,
   upload,
-} from "../../providers/twilio-hosting.ts";
-import type { Service } from "../../service.ts";
-import { type Account, insert } from "../../store/account.ts";
-import type { Db } from "../../store/sqlite.ts";
+} from "../../ground/providers/twilio-hosting.ts";
+import type { Service } from "../../ground/service.ts";
+import { type Account, insert } from "../../ground/store/account.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 import { isGone, twilioFor, twilioIfAny } from "../connection.ts";
 import { holdMusic, soundType } from "../sounds/formats.ts";
 import { clientName, type Rules, rulesFor, soundPath } from "./rules.ts";

@@ -1,5 +1,5 @@
-import { schedule } from "../../jobs/jobs.ts";
-import type { Tx } from "../../store/account.ts";
+import { schedule } from "../../ground/jobs/jobs.ts";
+import type { Tx } from "../../ground/store/account.ts";
 
 /** After a change of what decides who answers. Without it, the change holds within a minute. */
 export function answerAnew(tx: Tx): void {

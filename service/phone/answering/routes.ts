@@ -1,11 +1,11 @@
 /** Which numbers take calls, and which one calls go out from. */
 import { z } from "zod";
 import type { RoutedNumber, VoiceSwitched } from "../../../domain/api/phone/calls.ts";
-import type { App } from "../../area.ts";
-import { readBody, text } from "../../http/read.ts";
-import { Refusal } from "../../refusal.ts";
-import type { Service } from "../../service.ts";
-import { update } from "../../store/account.ts";
+import type { App } from "../../ground/area.ts";
+import { readBody, text } from "../../ground/http/read.ts";
+import { Refusal } from "../../ground/refusal.ts";
+import type { Service } from "../../ground/service.ts";
+import { update } from "../../ground/store/account.ts";
 import { twilioFor } from "../connection.ts";
 import { lineOf, numberById } from "../numbers.ts";
 import { answerAnew } from "./renewal.ts";

@@ -1,11 +1,11 @@
 /** Numbers whose calls come to us, and where they went before. */
-import { publicAddress } from "../../http/public-address.ts";
-import { type JobHandler, schedule } from "../../jobs/jobs.ts";
-import type { OwnedNumber, Twilio } from "../../providers/twilio.ts";
-import { callsOf } from "../../providers/twilio-calls.ts";
-import { refuse } from "../../refusal.ts";
-import type { Service } from "../../service.ts";
-import type { Account } from "../../store/account.ts";
+import { publicAddress } from "../../ground/http/public-address.ts";
+import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
+import type { OwnedNumber, Twilio } from "../../ground/providers/twilio.ts";
+import { callsOf } from "../../ground/providers/twilio-calls.ts";
+import { refuse } from "../../ground/refusal.ts";
+import type { Service } from "../../ground/service.ts";
+import type { Account } from "../../ground/store/account.ts";
 import { isGone, twilioFor } from "../connection.ts";
 import { type Line, lineOf, numberById, numbersOf } from "../numbers.ts";
 import { addressOf, forgetHosted, hostedFor, setUpAnswering } from "./hosting.ts";

@@ -2,9 +2,9 @@
 import type { CallSettings } from "../../../domain/api/phone/calls.ts";
 import { receptionistRules } from "../../frontdesk/answering.ts";
 import { fallbackPhone } from "../../frontdesk/brief/brief.ts";
-import { isSuspended } from "../../sending/suspended.ts";
-import type { Service } from "../../service.ts";
-import type { Account } from "../../store/account.ts";
+import { isSuspended } from "../../ground/sending/suspended.ts";
+import type { Service } from "../../ground/service.ts";
+import type { Account } from "../../ground/store/account.ts";
 import { callSettings } from "../calls/settings.ts";
 import { numbersOf } from "../numbers.ts";
 import { type AccountRules, type NumberRules, numberVariable } from "./function.ts";

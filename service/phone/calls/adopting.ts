@@ -1,6 +1,6 @@
 import { phoneKey } from "../../../domain/phone.ts";
 import { partnerDetails } from "../../contacts/contacts.ts";
-import { listen } from "../../jobs/events.ts";
+import { listen } from "../../ground/jobs/events.ts";
 import { contactByPhone } from "../../texts/texts.ts";
 
 const STRANGER = "phone_key IN (?, ?) AND contact_id IS NULL";

@@ -4,12 +4,12 @@
  */
 import type { Hono } from "hono";
 import { secondsWithHer } from "../../frontdesk/answering.ts";
-import { publicAddress } from "../../http/public-address.ts";
-import { type JobHandler, schedule } from "../../jobs/jobs.ts";
-import { callsOf } from "../../providers/twilio-calls.ts";
-import { Refusal } from "../../refusal.ts";
-import type { Service } from "../../service.ts";
-import type { Account } from "../../store/account.ts";
+import { publicAddress } from "../../ground/http/public-address.ts";
+import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
+import { callsOf } from "../../ground/providers/twilio-calls.ts";
+import { Refusal } from "../../ground/refusal.ts";
+import type { Service } from "../../ground/service.ts";
+import type { Account } from "../../ground/store/account.ts";
 import { hostedFor, keepAnswering } from "../answering/hosting.ts";
 import { endedPath, hearOfCalls } from "../answering/routing.ts";
 import { clientName } from "../answering/rules.ts";

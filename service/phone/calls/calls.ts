@@ -2,12 +2,12 @@
 import type { AnsweredBy, CallRecord, CallStatus } from "../../../domain/api/phone/calls.ts";
 import { phoneKey } from "../../../domain/phone.ts";
 import { noteContacted, partnerDetails } from "../../contacts/contacts.ts";
-import { refuse } from "../../refusal.ts";
-import type { Service } from "../../service.ts";
-import { insert, type Tx, update } from "../../store/account.ts";
-import { change } from "../../store/change.ts";
-import { tellingOf } from "../../store/restored.ts";
-import type { Db } from "../../store/sqlite.ts";
+import { refuse } from "../../ground/refusal.ts";
+import type { Service } from "../../ground/service.ts";
+import { insert, type Tx, update } from "../../ground/store/account.ts";
+import { change } from "../../ground/store/change.ts";
+import { tellingOf } from "../../ground/store/restored.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 import { contactByPhone } from "../../texts/texts.ts";
 import { soundAddress, tomorrow } from "../sounds/links.ts";
 

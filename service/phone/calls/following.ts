@@ -1,8 +1,8 @@
 /** Calls that the program places itself, such as to leave a message: stored once they are over, like any other. */
 import type { AnsweredBy } from "../../../domain/api/phone/calls.ts";
-import { type JobHandler, schedule } from "../../jobs/jobs.ts";
-import { callsOf } from "../../providers/twilio-calls.ts";
-import type { Tx } from "../../store/account.ts";
+import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
+import { callsOf } from "../../ground/providers/twilio-calls.ts";
+import type { Tx } from "../../ground/store/account.ts";
 import { twilioIfAny } from "../connection.ts";
 import { keepCall } from "./calls.ts";
 import { isOver, outgoing } from "./outcome.ts";

@@ -1,7 +1,7 @@
 /** What the legs at Twilio come to: calls as people count them. */
 import type { AnsweredBy, CallStatus } from "../../../domain/api/phone/calls.ts";
 import { isHiddenCaller } from "../../../domain/phone.ts";
-import type { CallRecording, Leg } from "../../providers/twilio-calls.ts";
+import type { CallRecording, Leg } from "../../ground/providers/twilio-calls.ts";
 import type { EndedCall } from "./calls.ts";
 
 export interface FoundCall extends EndedCall {

@@ -1,11 +1,12 @@
 /** What was recorded in a call, or left by the caller: fetched once, kept here, and written down if the user wants it. */
-import { readFile, storeFile } from "../../files/store.ts";
+
 import { connectedElevenLabs } from "../../frontdesk/agent/account.ts";
-import { type JobHandler, schedule } from "../../jobs/jobs.ts";
-import { callsOf } from "../../providers/twilio-calls.ts";
-import { Refusal } from "../../refusal.ts";
-import { type Tx, update } from "../../store/account.ts";
-import type { Db } from "../../store/sqlite.ts";
+import { readFile, storeFile } from "../../ground/files/store.ts";
+import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
+import { callsOf } from "../../ground/providers/twilio-calls.ts";
+import { Refusal } from "../../ground/refusal.ts";
+import { type Tx, update } from "../../ground/store/account.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 import { twilioIfAny } from "../connection.ts";
 import { keepRecording } from "./calls.ts";
 import { callSettings } from "./settings.ts";

@@ -2,11 +2,11 @@
 import { z } from "zod";
 import type { CallSettings } from "../../../domain/api/phone/calls.ts";
 import { normalizePhone } from "../../../domain/phone.ts";
-import type { App } from "../../area.ts";
-import { readBody, text } from "../../http/read.ts";
-import { faulty, refuse } from "../../refusal.ts";
-import { update } from "../../store/account.ts";
-import type { Db } from "../../store/sqlite.ts";
+import type { App } from "../../ground/area.ts";
+import { readBody, text } from "../../ground/http/read.ts";
+import { faulty, refuse } from "../../ground/refusal.ts";
+import { update } from "../../ground/store/account.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 import { answerAnew } from "../answering/renewal.ts";
 import { numbersOf } from "../numbers.ts";
 

@@ -1,8 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { z } from "zod";
-import { check } from "../../http/read.ts";
-import { refuse } from "../../refusal.ts";
-import type { Service } from "../../service.ts";
+import { check } from "../../ground/http/read.ts";
+import { refuse } from "../../ground/refusal.ts";
+import type { Service } from "../../ground/service.ts";
 import { keepCall } from "./calls.ts";
 
 const testCall = z.object({

@@ -1,11 +1,11 @@
 /** Leaving a voicemail drop: in the call that goes on, or by a call of its own. */
 import { z } from "zod";
-import type { App } from "../../area.ts";
-import { readBody, text } from "../../http/read.ts";
-import { callsOf } from "../../providers/twilio-calls.ts";
-import { refuse } from "../../refusal.ts";
-import type { Service } from "../../service.ts";
-import type { Account } from "../../store/account.ts";
+import type { App } from "../../ground/area.ts";
+import { readBody, text } from "../../ground/http/read.ts";
+import { callsOf } from "../../ground/providers/twilio-calls.ts";
+import { refuse } from "../../ground/refusal.ts";
+import type { Service } from "../../ground/service.ts";
+import type { Account } from "../../ground/store/account.ts";
 import { addressOf, hostedFor } from "../answering/hosting.ts";
 import { soundPath } from "../answering/rules.ts";
 import { followCall } from "../calls/following.ts";

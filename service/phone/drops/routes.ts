@@ -1,13 +1,13 @@
 /** Messages that the user leaves on voicemails: spoken by phone, uploaded, or read by the AI voice. */
 import { z } from "zod";
 import type { VoicemailDrop } from "../../../domain/api/phone/calls.ts";
-import type { App } from "../../area.ts";
-import { bodyLimit } from "../../files/content.ts";
 import { connectedElevenLabs } from "../../frontdesk/agent/account.ts";
-import { name, readBody, text } from "../../http/read.ts";
-import { refuse } from "../../refusal.ts";
-import type { Service } from "../../service.ts";
-import { type Account, insert, softDelete, update } from "../../store/account.ts";
+import type { App } from "../../ground/area.ts";
+import { bodyLimit } from "../../ground/files/content.ts";
+import { name, readBody, text } from "../../ground/http/read.ts";
+import { refuse } from "../../ground/refusal.ts";
+import type { Service } from "../../ground/service.ts";
+import { type Account, insert, softDelete, update } from "../../ground/store/account.ts";
 import { answerAnew } from "../answering/renewal.ts";
 import { callerNumber } from "../live/placing.ts";
 import { soundField } from "../sounds/files.ts";

@@ -1,8 +1,8 @@
 import type { VoicemailDrop } from "../../../domain/api/phone/calls.ts";
-import { dropFiles, storeFile } from "../../files/store.ts";
-import { refuse } from "../../refusal.ts";
-import { type Account, update } from "../../store/account.ts";
-import type { Db } from "../../store/sqlite.ts";
+import { dropFiles, storeFile } from "../../ground/files/store.ts";
+import { refuse } from "../../ground/refusal.ts";
+import { type Account, update } from "../../ground/store/account.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 import { answerAnew } from "../answering/renewal.ts";
 import { readSound } from "../sounds/formats.ts";
 

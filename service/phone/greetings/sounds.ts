@@ -1,7 +1,7 @@
-import { dropFiles, storeFile } from "../../files/store.ts";
-import type { Service } from "../../service.ts";
-import { type Account, update } from "../../store/account.ts";
-import type { Db } from "../../store/sqlite.ts";
+import { dropFiles, storeFile } from "../../ground/files/store.ts";
+import type { Service } from "../../ground/service.ts";
+import { type Account, update } from "../../ground/store/account.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 import { answerAnew } from "../answering/renewal.ts";
 import { numberById } from "../numbers.ts";
 

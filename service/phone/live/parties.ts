@@ -1,13 +1,13 @@
 /** What happens to the other party of a call that goes on: it waits, is connected elsewhere, or comes back. */
 import { z } from "zod";
 import type { Hold } from "../../../domain/api/phone/calls.ts";
-import type { App } from "../../area.ts";
-import { readBody, text } from "../../http/read.ts";
-import type { Twilio } from "../../providers/twilio.ts";
-import { callsOf, type Leg } from "../../providers/twilio-calls.ts";
-import { Refusal, refuse } from "../../refusal.ts";
-import type { Service } from "../../service.ts";
-import type { Account } from "../../store/account.ts";
+import type { App } from "../../ground/area.ts";
+import { readBody, text } from "../../ground/http/read.ts";
+import type { Twilio } from "../../ground/providers/twilio.ts";
+import { callsOf, type Leg } from "../../ground/providers/twilio-calls.ts";
+import { Refusal, refuse } from "../../ground/refusal.ts";
+import type { Service } from "../../ground/service.ts";
+import type { Account } from "../../ground/store/account.ts";
 import { LONGEST_HOLD } from "../answering/function.ts";
 import { addressOf, type Hosted, hostedFor } from "../answering/hosting.ts";
 import { clientName } from "../answering/rules.ts";

@@ -1,8 +1,8 @@
 /** Sounds that come in, and those that a page plays. */
 import type { z } from "zod";
-import { fileContent } from "../../files/content.ts";
-import { readFile } from "../../files/store.ts";
-import type { Account } from "../../store/account.ts";
+import { fileContent } from "../../ground/files/content.ts";
+import { readFile } from "../../ground/files/store.ts";
+import type { Account } from "../../ground/store/account.ts";
 import { readSound, soundType } from "./formats.ts";
 
 /** A field of a request that holds what Twilio can play. */

@@ -1,10 +1,10 @@
 /** Addresses at which a browser or a player fetches one sound without a sign-in, for ever or for a day or two. */
 import { createHmac, timingSafeEqual } from "node:crypto";
 import type { Hono } from "hono";
-import { accountNamed } from "../../guests/private-links.ts";
-import { refuse } from "../../refusal.ts";
-import type { Service } from "../../service.ts";
-import type { Account } from "../../store/account.ts";
+import { accountNamed } from "../../ground/guests/private-links.ts";
+import { refuse } from "../../ground/refusal.ts";
+import type { Service } from "../../ground/service.ts";
+import type { Account } from "../../ground/store/account.ts";
 import { soundReply } from "./files.ts";
 
 const DAY = 86_400_000;

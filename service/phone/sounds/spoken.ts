@@ -1,11 +1,11 @@
 /** Sounds that users speak on their phone: they are called, and what they said is fetched. */
 import { normalizePhone } from "../../../domain/phone.ts";
-import { type JobHandler, schedule } from "../../jobs/jobs.ts";
-import { callsOf } from "../../providers/twilio-calls.ts";
-import { faulty } from "../../refusal.ts";
-import { admit } from "../../sending/gate.ts";
-import type { Service } from "../../service.ts";
-import type { Account } from "../../store/account.ts";
+import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
+import { callsOf } from "../../ground/providers/twilio-calls.ts";
+import { faulty } from "../../ground/refusal.ts";
+import { admit } from "../../ground/sending/gate.ts";
+import type { Service } from "../../ground/service.ts";
+import type { Account } from "../../ground/store/account.ts";
 import { twilioFor, twilioIfAny } from "../connection.ts";
 import { keepDropSound } from "../drops/sounds.ts";
 import { keepGreeting } from "../greetings/sounds.ts";

@@ -4,9 +4,9 @@ import { fillTemplateVariables, type TemplateOptions } from "../../../domain/pla
 import { wholeDaysOf } from "../../../domain/whole-days.ts";
 import { type RunValues, readingFrom } from "../../../domain/workflows/variables.ts";
 import { dayInWords, timeInWords } from "../../calendar/times.ts";
-import { refuse } from "../../refusal.ts";
-import type { Account, Tx } from "../../store/account.ts";
-import type { Db } from "../../store/sqlite.ts";
+import { refuse } from "../../ground/refusal.ts";
+import type { Account, Tx } from "../../ground/store/account.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 import { accountZone } from "../../tasks/dates.ts";
 import type { Outcome, Run } from "../runs.ts";
 import { valuesOf } from "../values.ts";

@@ -5,7 +5,7 @@ import { campaignById } from "../../campaigns/campaigns.ts";
 import { dealById } from "../../deals/deals.ts";
 import { stageById } from "../../deals/stages.ts";
 import { typedValue } from "../../deals/typed-value.ts";
-import { refuse } from "../../refusal.ts";
+import { refuse } from "../../ground/refusal.ts";
 import { type Act, type Acting, contactOf, done, NO_CONTACT, skipped } from "./acting.ts";
 
 const NO_DEAL = "This run is about no deal.";

@@ -5,9 +5,9 @@ import { formatPhone, smsPhoneOf } from "../../../domain/phone.ts";
 import { htmlIn } from "../../../domain/workflows/actions.ts";
 import { act } from "../../actions.ts";
 import { htmlToText } from "../../email/html.ts";
-import { Refusal, refuse } from "../../refusal.ts";
-import { mayAnswer } from "../../sending/gate.ts";
-import type { Tx } from "../../store/account.ts";
+import { Refusal, refuse } from "../../ground/refusal.ts";
+import { mayAnswer } from "../../ground/sending/gate.ts";
+import type { Tx } from "../../ground/store/account.ts";
 import { textById } from "../../texts/texts.ts";
 import { isAnswer } from "../runs.ts";
 import {

@@ -1,10 +1,10 @@
 /** Steps that others carry out, while the run waits for their answer. Each is asked once at most. */
 import { callContact, contactFor } from "../../frontdesk/calls/outgoing.ts";
-import type { Work } from "../../jobs/jobs.ts";
-import { chatBody, post } from "../../providers/webhooks.ts";
-import { faulty } from "../../refusal.ts";
-import { admit, mayAnswer } from "../../sending/gate.ts";
-import type { Actor } from "../../store/account.ts";
+import type { Work } from "../../ground/jobs/jobs.ts";
+import { chatBody, post } from "../../ground/providers/webhooks.ts";
+import { faulty } from "../../ground/refusal.ts";
+import { admit, mayAnswer } from "../../ground/sending/gate.ts";
+import type { Actor } from "../../ground/store/account.ts";
 import { isAnswer, type Outcome } from "../runs.ts";
 import { type Acting, contactOf, done, ENOUGH, fill, NO_CONTACT, skipped } from "./acting.ts";
 

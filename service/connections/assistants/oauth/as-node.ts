@@ -1,7 +1,7 @@
 /** Requests for a library that knows them only as Node's own server has them. */
 import type { IncomingMessage, ServerResponse } from "node:http";
-import { readBytes } from "../../../http/read.ts";
-import type { Service } from "../../../service.ts";
+import { readBytes } from "../../../ground/http/read.ts";
+import type { Service } from "../../../ground/service.ts";
 
 /** What introduces itself is kept for a day. */
 const LARGEST = 16 * 1_024;

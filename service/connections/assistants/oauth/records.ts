@@ -3,8 +3,8 @@
  * belong to. Tokens are found by their hashes.
  */
 import type { Adapter, AdapterPayload } from "oidc-provider";
-import type { Service } from "../../../service.ts";
-import { hashToken } from "../../../store/secrets.ts";
+import type { Service } from "../../../ground/service.ts";
+import { hashToken } from "../../../ground/store/secrets.ts";
 
 interface Row {
   id_hash: string;

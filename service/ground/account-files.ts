@@ -1,0 +1,146 @@
+/**
+ * The databases of accounts in their folder. Each is opened only once it is there and up to date; what stands in the
+ * way is told with what can be done, and nothing is ever created in its place.
+ */
+import { readdirSync, readFileSync, renameSync, rmSync, statSync } from "node:fs";
+import { basename, join } from "node:path";
+import { isDamaged, isDiskFull } from "../../domain/storage-faults.ts";
+import { isAway } from "./data-folder.ts";
+import { FILES_END } from "./files/store.ts";
+import { type Refusal, refuse } from "./refusal.ts";
+import { copiesOf, forgetOldUpdates } from "./store/copies.ts";
+import { type Connection, openSqlite } from "./store/sqlite.ts";
+import { runSteps, type Step } from "./store/steps.ts";
+
+export interface AccountFiles {
+  pathOf(id: string): string;
+  /** Makes the database of a new account; `fill` gives it what it starts with. */
+  create(id: string, fill: (path: string) => void): void;
+  open(id: string): Connection;
+  /** Deletes the database and all that lies beside it. */
+  remove(id: string): void;
+  /** What to tell of a database in which damage was found. */
+  damaged(id: string, fault: unknown): Refusal;
+}
+
+interface Options {
+  folder: string;
+  steps: Step[];
+  cacheMegabytes?: number;
+  /** Whether the user is at the computer that the files are on. */
+  ownComputer: boolean;
+  /** Throws for an id that has no account: somebody may still hold that of a deleted one. */
+  assertExists(id: string): void;
+}
+
+/** For so long a failed update isn't tried again, since it may take long each time, unless the file was replaced. */
+const AFTER_FAILURE = 60_000;
+const MOST_OPEN = 1_500;
+
+export function accountFiles(options: Options): AccountFiles {
+  const { folder, steps, cacheMegabytes, ownComputer, assertExists } = options;
+  const failures = new Map<string, { refusal: Refusal; at: number; changed: number }>();
+  const pathOf = (id: string) => join(folder, `${id}.db`);
+
+  /** The log tells whoever runs the service; the reply, who can do nothing about files, only what concerns them. */
+  function unavailable(what: string, id: string, remedy: string, cause: unknown = ""): Refusal {
+    const full = `${what}: ${pathOf(id)}. ${remedy}`;
+    console.error(`[service] ${full}`, cause);
+    const short = `${what}. Turn to whoever runs your Halvery service.`;
+    return refuse("RECORDS_UNAVAILABLE", ownComputer ? full : short);
+  }
+
+  function remove(id: string): void {
+    const names = readdirSync(folder).filter((name) => name.startsWith(`${id}.db`));
+    for (const name of names) {
+      rmSync(join(folder, name), { recursive: name.endsWith(FILES_END), force: true });
+    }
+  }
+
+  function damaged(id: string, fault: unknown): Refusal {
+    const remedy = `Export what can still be read. To go on, ${wayBack(pathOf(id))}`;
+    return unavailable(
+      "The file with your records is damaged, and nothing more is saved in it",
+      id,
+      remedy,
+      fault,
+    );
+  }
+
+  return {
+    pathOf,
+    remove,
+    damaged,
+    create(id, fill) {
+      const draft = `${id}.db.new`;
+      // Under another name until it holds all that a new account starts with.
+      fill(join(folder, draft));
+      renameSync(join(folder, draft), pathOf(id));
+    },
+    open(id) {
+      const path = pathOf(id);
+      if (isAway(path)) {
+        assertExists(id);
+        const remedy = `Put it back with ${basename(path)}-wal, if that is missing too, and try again. If it is lost, ${wayBack(path)}`;
+        throw unavailable("The file with your records is missing", id, remedy);
+      }
+      const failure = failures.get(id);
+      const { mtimeMs: changed } = statSync(path);
+      if (failure?.changed === changed && performance.now() - failure.at < AFTER_FAILURE) {
+        throw failure.refusal;
+      }
+      failures.delete(id);
+      forgetOldUpdates(path);
+      try {
+        return openUpToDate(path, steps, cacheMegabytes);
+      } catch (error) {
+        const isFaultOfStep = Object(error).step !== undefined && !isDiskFull(error);
+        if (!isFaultOfStep && !isDamaged(error)) throw error;
+        const refusal = isDamaged(error)
+          ? damaged(id, error)
+          : unavailable(
+              "This version of Halvery could not open your records, and left them as they were",
+              id,
+              `Start the version that you had before. (${(error as Error).message})`,
+            );
+        failures.set(id, { refusal, at: performance.now(), changed: statSync(path).mtimeMs });
+        throw refusal;
+      }
+    },
+  };
+}
+
+/** Each takes up to six of the system's handles, and there are connections, too. */
+export function mostOpenFiles(): number {
+  try {
+    const limits = readFileSync("/proc/self/limits", "utf8");
+    const handles = Number(/^Max open files\s+(\d+)/m.exec(limits)?.[1]);
+    return Math.min(MOST_OPEN, Math.ceil(handles / 10)) || MOST_OPEN;
+  } catch {
+    // Other systems have enough for that.
+    return MOST_OPEN;
+  }
+}
+
+export function openUpToDate(path: string, steps: Step[], cacheMegabytes?: number): Connection {
+  const connection = openSqlite(path, { cacheMegabytes });
+  try {
+    runSteps(connection, steps);
+    return connection;
+  } catch (error) {
+    connection.close();
+    throw error;
+  }
+}
+
+function wayBack(path: string): string {
+  const [newest] = copiesOf(path)
+    .map((copy) => ({ copy, time: statSync(copy).mtime }))
+    .sort((a, b) => b.time.getTime() - a.time.getTime());
+  const backup = "sign up with another address and restore a backup there.";
+  if (!newest) return backup;
+  const day = newest.time.toISOString().slice(0, 10);
+  // What they hold would be written into the copy.
+  const beside = `delete ${basename(path)}-wal and ${basename(path)}-shm where there are any`;
+  return `quit Halvery, ${beside}, and put the copy of ${day} in its place, which is ${newest.copy}, or ${backup}`;
+}

@@ -1,0 +1,210 @@
+import {
+  chmodSync,
+  closeSync,
+  existsSync,
+  mkdtempSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+  writeSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { DatabaseSync } from "node:sqlite";
+import { setTimeout as pause } from "node:timers/promises";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { areas } from "../areas.ts";
+import { createContact } from "../contacts/contacts.ts";
+import { type Client, testService } from "../testing.ts";
+import { type AccountsOptions, openAccounts } from "./accounts.ts";
+import { openDirectory } from "./identity/directory.ts";
+import { schedule } from "./jobs/jobs.ts";
+
+const ask = ({ call }: Client) => call("GET", "/record-files?entity_type=contact&entity_id=x");
+
+test.each([
+  ["missing", (path: string) => rmSync(path)],
+  ["empty", (path: string) => writeFileSync(path, "")],
+  ["damaged", (path: string) => writeFileSync(path, "no database at all".repeat(100))],
+])(
+  "an account file that is %s is told, not replaced, and work goes on once it is back",
+  async (_, harm) => {
+    const service = testService();
+    const client = await service.signUp("maya@shop.test");
+    const { path } = client.account;
+    client.account.write((tx) => createContact(tx, { first_name: "Ana" }));
+    service.service.close();
+    renameSync(path, `${path}.away`);
+    writeFileSync(path, "x");
+    harm(path);
+    const before = readdirSync(join(path, ".."));
+    service.restart();
+
+    const told = { error: "RECORDS_UNAVAILABLE", message: expect.stringContaining(path) };
+    const signIn = { email: "maya@shop.test", password: "correct horse" };
+    expect((await ask(client)).body).toMatchObject(told);
+    expect((await service.call("POST", "/login", signIn)).body).toMatchObject(told);
+    await service.service.tick();
+    expect(readdirSync(join(path, ".."))).toEqual(before);
+
+    renameSync(`${path}.away`, path);
+    expect((await ask(client)).status).toBe(200);
+    expect(client.account.all("SELECT first_name FROM contacts")).toEqual([{ first_name: "Ana" }]);
+  },
+);
+
+test("a missing list of accounts is told, and none is created in its place", async () => {
+  const service = testService();
+  await service.signUp("maya@shop.test");
+  const path = join(service.service.dataDir, "directory.db");
+  service.service.close();
+  renameSync(path, `${path}.away`);
+  expect(() => service.restart()).toThrow(path);
+  expect(existsSync(path)).toBe(false);
+  renameSync(`${path}.away`, path);
+  service.restart();
+  const signIn = { email: "maya@shop.test", password: "correct horse" };
+  expect((await service.call("POST", "/login", signIn)).status).toBe(200);
+});
+
+test("a folder that was open to other users is closed", async () => {
+  const service = testService();
+  const { account } = await service.signUp();
+  const { dataDir } = service.service;
+  for (const name of ["directory.db", "secret.key", "accounts"])
+    chmodSync(join(dataDir, name), 0o755);
+  chmodSync(account.path, 0o644);
+  service.restart();
+  const open = readdirSync(dataDir).filter((name) => statSync(join(dataDir, name)).mode & 0o077);
+  expect(open).toEqual([]);
+});
+
+function manyAccounts(options: Partial<AccountsOptions> = {}) {
+  const { folder = mkdtempSync(join(tmpdir(), "halvery-accounts-")) } = options;
+  const now = () => new Date("2027-03-01T09:00:00Z");
+  const exists = { assertExists: () => {}, ownComputer: true, inspectAfter: 1e9 };
+  const directory = openDirectory(join(folder, "directory"), new Uint8Array());
+  const accounts = openAccounts({ folder, directory, areas, now, ...exists, ...options });
+  onTestFinished(() => {
+    accounts.close();
+    rmSync(folder, { recursive: true, force: true });
+  });
+  return accounts;
+}
+
+test("many accounts share a few open files, also in the middle of their requests", () => {
+  const accounts = manyAccounts({ mostOpen: 3 });
+  const ids = Array.from({ length: 8 }, (_, i) => `a${i}`);
+  const held = ids.map((id) => {
+    accounts.create(id);
+    return accounts.get(id);
+  });
+  for (const round of [1, 2]) {
+    for (const account of held)
+      account.write((tx) => createContact(tx, { first_name: account.id }));
+    expect(held.filter(({ isOpen }) => isOpen).length).toBe(3);
+    for (const account of held) {
+      expect(account.all("SELECT first_name FROM contacts")).toEqual(
+        Array(round).fill({ first_name: account.id }),
+      );
+    }
+  }
+});
+
+test("damage that hides records is found, told with a way back, and not made worse", async () => {
+  const log = vi.spyOn(console, "error").mockImplementation(() => {});
+  onTestFinished(() => log.mockRestore());
+  const accounts = manyAccounts({ inspectAfter: 0 });
+  accounts.create("maya");
+  const path = accounts.get("maya").path;
+  accounts.get("maya").write((tx) => {
+    for (let i = 0; i < 500; i++)
+      createContact(tx, { first_name: `Person ${i}`, notes: "x".repeat(99) });
+  });
+  accounts.get("maya").close();
+  const whole = readFileSync(path);
+  // A letter of a name changes in the list's index, not in the contact.
+  const at = whole.lastIndexOf("person 250");
+  const file = openSync(path, "r+");
+  writeSync(file, "q", at);
+  closeSync(file);
+
+  const copy = `${path}-before-update`;
+  writeFileSync(copy, whole);
+  const account = accounts.get("maya");
+  const save = () => account.write((tx) => createContact(tx, { first_name: "Liam" }));
+  for (let tries = 0; tries < 100 && !log.mock.calls.length; tries++) await pause(50);
+  expect(save).toThrow(/damaged.*maya\.db.*restore a backup/);
+  expect(account.damage?.message).toContain(`in its place, which is ${copy}`);
+  expect(account.damage?.message).toContain("delete maya.db-wal and maya.db-shm");
+  expect(account.all("SELECT id FROM contacts").length).toBeGreaterThan(490);
+});
+
+test("an update that fails names itself and the account, changes nothing and holds up no other", () => {
+  const log = vi.spyOn(console, "error").mockImplementation(() => {});
+  onTestFinished(() => log.mockRestore());
+  const folder = mkdtempSync(join(tmpdir(), "halvery-accounts-"));
+  const before = manyAccounts({ folder });
+  for (const id of ["ana", "ben"]) before.create(id);
+  before.get("ana").write((tx) => createContact(tx, { first_name: "Trouble" }));
+  before.close();
+
+  const run = "INSERT INTO contacts SELECT * FROM contacts";
+  const update = { steps: [{ name: "next:1", landed: "2999-01-01", run }] };
+  const after = manyAccounts({ folder, areas: [...areas, update] });
+  expect(() => after.get("ana").all("SELECT 1")).toThrow(/as they were.*ana\.db.*next:1/);
+  expect(after.get("ben").all("SELECT 1")).toHaveLength(1);
+  const again = manyAccounts({ folder });
+  expect(again.get("ana").all("SELECT first_name FROM contacts")).toHaveLength(1);
+});
+
+test("damage in one account is nothing to those who need its place", () => {
+  const log = vi.spyOn(console, "error").mockImplementation(() => {});
+  onTestFinished(() => log.mockRestore());
+  const accounts = manyAccounts({ mostOpen: 1 });
+  for (const id of ["ana", "ben"]) accounts.create(id);
+  const { path, connection } = accounts.get("ana");
+  // As after a restart, with nothing in memory yet.
+  connection.raw.exec("PRAGMA shrink_memory");
+  const { size } = statSync(path);
+  writeFileSync(path, Buffer.alloc(size, "no database at all"));
+  expect(accounts.get("ben").all("SELECT id FROM contacts")).toEqual([]);
+});
+
+test("after a restart only those are opened that have something to do, or have changed", async () => {
+  const tests = testService();
+  const clients = await Promise.all(["idle", "due", "back"].map(() => tests.signUp()));
+  const [idle, due, back] = clients.map(({ account }) => account.id);
+  for (const { account } of clients) account.write((tx) => tx.run("DELETE FROM jobs"));
+  const soon = { kind: "test", key: "test", dueAt: 1_000 };
+  tests.service.account(due ?? "").write((tx) => schedule(tx, soon));
+  await tests.service.tick();
+  tests.restart();
+  const isOpen = (id = "") => tests.service.account(id).isOpen;
+  utimesSync(tests.service.account(back ?? "").path, 1, 1);
+  await tests.service.tick();
+  expect([idle, due, back].map(isOpen)).toEqual([false, false, true]);
+  tests.setTime(2_000);
+  await tests.service.tick();
+  expect([idle, due, back].map(isOpen)).toEqual([false, true, true]);
+});
+
+test("what falls due while another process writes in the account begins right after that", async () => {
+  const tests = testService();
+  const { account } = await tests.signUp();
+  await tests.service.tick();
+  account.write((tx) => schedule(tx, { kind: "test", key: "test", dueAt: 0 }));
+  const tries = () => account.get("SELECT tries FROM jobs WHERE key = 'test'");
+  const other = new DatabaseSync(account.path);
+  other.exec("BEGIN IMMEDIATE");
+  await tests.service.tick();
+  expect(tries()).toEqual({ tries: 0 });
+  other.close();
+  await tests.service.tick();
+  expect(tries()).toEqual({ tries: 1 });
+});

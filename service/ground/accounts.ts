@@ -1,0 +1,211 @@
+/**
+ * The accounts of the service, however many: their files, opened when they are needed and closed when nobody uses them,
+ * and the jobs in them.
+ */
+import { readFileSync, writeFileSync } from "node:fs";
+import { isDamaged } from "../../domain/storage-faults.ts";
+import { accountFiles, mostOpenFiles, openUpToDate } from "./account-files.ts";
+import type { Area } from "./area.ts";
+import { openDueTimes } from "./jobs/due-times.ts";
+import { type Listeners, listenerJobs } from "./jobs/events.ts";
+import { type JobHandlers, nextDue } from "./jobs/jobs.ts";
+import { afterTrouble, jobRounds, type Working } from "./jobs/rounds.ts";
+import { jobRunner } from "./jobs/runner.ts";
+import type { Refusal } from "./refusal.ts";
+import type { Service } from "./service.ts";
+import { type Account, type Clock, openAccount } from "./store/account.ts";
+import { startInspector } from "./store/health.ts";
+import type { Connection } from "./store/sqlite.ts";
+import type { Step } from "./store/steps.ts";
+import type { Tables } from "./store/tables.ts";
+
+export interface Accounts {
+  /** By which their files get their tables. */
+  steps: Step[];
+  /** The account, whose file is opened on first use. */
+  get(id: string): Account;
+  /** Makes the file of a new account. */
+  create(id: string): void;
+  /** Deletes the account's files. */
+  remove(id: string): void;
+  /** Starts the jobs that are due. */
+  startJobs(service: Service, ids: string[]): Promise<void>;
+  /** Resolves when no job is under way. */
+  idle(): Promise<void>;
+  /** Begins no further job; resolves when those under way are done. */
+  finishJobs(): Promise<void>;
+  close(): void;
+}
+
+export interface AccountsOptions {
+  folder: string;
+  /** Keeps when each has something to do. */
+  directory: Connection;
+  areas: Area[];
+  now: Clock;
+  ownComputer: boolean;
+  /** Throws for an id that has no account: somebody may still hold that of a deleted one. */
+  assertExists(id: string): void;
+  /** How many files are open at once. */
+  mostOpen?: number;
+  /** Milliseconds from an account's first use to the look for damage in its file. */
+  inspectAfter?: number;
+}
+
+interface Known extends Working {
+  usedAt: number;
+}
+
+const CLOSED_UNUSED = 10 * 60_000;
+/** Each may hold a connection to the outside. */
+const MOST_JOBS = 200;
+
+export function openAccounts(options: AccountsOptions): Accounts {
+  const { folder, directory, areas, now, ownComputer, assertExists } = options;
+  const { mostOpen = mostOpenFiles() } = options;
+  const tables = Object.assign({}, ...areas.map((area) => area.tables)) as Tables;
+  const steps = areas.flatMap((area) => area.steps ?? []);
+  const listeners = Object.assign({}, ...areas.map((area) => area.listeners)) as Listeners;
+  const handlers: JobHandlers = Object.assign(
+    listenerJobs(listeners),
+    ...areas.map((area) => area.jobs),
+  );
+
+  const files = accountFiles({
+    folder,
+    steps,
+    // Of a thousand files; what reads much on a shared service does so in other processes.
+    ...(!ownComputer && mostOpen > 1 && { cacheMegabytes: 4 }),
+    ownComputer,
+    assertExists,
+  });
+  const dueTimes = openDueTimes({
+    directory,
+    pathOf: files.pathOf,
+    version: String(steps.length),
+    now,
+  });
+  const inspector = startInspector(options.inspectAfter);
+  const damaged = new Map<string, Refusal>();
+  const known = new Map<string, Known>();
+  /** Those with an open file, the least recently used first. */
+  const open = new Map<string, Known>();
+  const room = { free: MOST_JOBS, isClosed: false };
+  /** The file with all tables and no records. To make it anew for each account would keep others waiting. */
+  let empty: Buffer | undefined;
+  let isClosed = false;
+
+  function find(id: string): Known {
+    const there = known.get(id);
+    if (there) return there;
+    const account = openAccount({
+      id,
+      path: files.pathOf(id),
+      tables,
+      now,
+      connect: () => connect(id),
+      damage: () => damaged.get(id),
+      explain: (failure) => (isDamaged(failure) ? damagedFor(id, failure) : failure),
+    });
+    const jobs = jobRunner(account, handlers, room, () => closeUnused(id));
+    const entry = { account, jobs, usedAt: Number.NEGATIVE_INFINITY };
+    known.set(id, entry);
+    return entry;
+  }
+
+  /** From then on nothing is saved in the file, which could make it worse. */
+  function damagedFor(id: string, fault: unknown): Refusal {
+    const refusal = damaged.get(id) ?? files.damaged(id, fault);
+    damaged.set(id, refusal);
+    return refusal;
+  }
+
+  function connect(id: string): Connection {
+    if (isClosed) throw new Error("The service has ended.");
+    const connection = files.open(id);
+    const entry = find(id);
+    open.set(id, entry);
+    dueTimes.forget(id);
+    for (const [other, { account }] of open) {
+      if (open.size <= mostOpen) break;
+      if (other !== id && !account.isWriting) close(other);
+    }
+    return connection;
+  }
+
+  function close(id: string): void {
+    const { account } = find(id);
+    open.delete(id);
+    if (!account.isOpen) return;
+    const due = dueIn(account);
+    account.close();
+    dueTimes.rest(id, due);
+  }
+
+  /** It is closed to make room for others, who have nothing to do with damage in it. */
+  function dueIn(account: Account): string | null {
+    try {
+      return nextDue(account);
+    } catch (error) {
+      return afterTrouble(now, account.id, error);
+    }
+  }
+
+  function closeUnused(id: string): void {
+    const entry = open.get(id);
+    if (entry?.jobs.isIdle() && performance.now() - entry.usedAt > CLOSED_UNUSED) close(id);
+  }
+
+  async function idle(): Promise<void> {
+    const busy = () => known.values().filter(({ jobs }) => !jobs.isIdle());
+    while (busy().next().value) await Promise.all(busy().map(({ jobs }) => jobs.idle()));
+  }
+
+  return {
+    steps,
+    get(id) {
+      const entry = find(id);
+      // Read once a start, and only where somebody is at work.
+      if (entry.usedAt < 0) {
+        inspector.inspect(entry.account.path, (fault) => damagedFor(id, fault));
+      }
+      entry.usedAt = performance.now();
+      if (open.delete(id)) open.set(id, entry);
+      return entry.account;
+    },
+    create(id) {
+      files.create(id, (path) => {
+        if (empty) writeFileSync(path, empty, { flush: true });
+        else {
+          openUpToDate(path, steps).close();
+          empty = readFileSync(path);
+        }
+        const connection = () => openUpToDate(path, steps);
+        const account = openAccount({ id, path, tables, now, connect: connection });
+        try {
+          for (const area of areas) area.seed?.(account);
+        } finally {
+          account.close();
+        }
+      });
+    },
+    remove(id) {
+      known.get(id)?.account.close();
+      for (const map of [known, open, damaged]) map.delete(id);
+      dueTimes.forget(id);
+      files.remove(id);
+    },
+    startJobs: jobRounds({ find, open, closeUnused, dueTimes, listeners, room, now }),
+    idle,
+    async finishJobs() {
+      room.isClosed = true;
+      await idle();
+    },
+    close() {
+      isClosed = true;
+      inspector.stop();
+      for (const id of [...open.keys()]) close(id);
+      dueTimes.save();
+    },
+  };
+}

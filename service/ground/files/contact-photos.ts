@@ -1,0 +1,73 @@
+/** The pictures of contacts: each has one at most. */
+import { z } from "zod";
+import type { ContactPhotoReply, ContactPhotosReply } from "../../../domain/api/files.ts";
+import { contactById } from "../../contacts/contacts.ts";
+import type { App } from "../area.ts";
+import { readBody } from "../http/read.ts";
+import { faulty } from "../refusal.ts";
+import { type Account, insert } from "../store/account.ts";
+import { bodyLimit, contentType, fileContent, isPicture } from "./content.ts";
+import { assertRoom, LARGEST_PREVIEW } from "./record-files.ts";
+import { dropFiles, readFile, storeFile } from "./store.ts";
+
+export function contactPhotoRoutes(app: App): void {
+  app.get("/contact-photos", (c) => {
+    const photos = c.var.account.all<{ contact_id: string; file: string }>(
+      "SELECT contact_id, file FROM contact_photos WHERE deleted_at IS NULL",
+    );
+    return c.json({
+      photos: Object.fromEntries(photos.map((photo) => [photo.contact_id, photo.file])),
+    } satisfies ContactPhotosReply);
+  });
+
+  app.put("/contact-photos/:id", async (c) => {
+    const body = z.object({ photo_b64: fileContent(LARGEST_PREVIEW) });
+    const { photo_b64: content } = await readBody(c, body, bodyLimit(LARGEST_PREVIEW));
+    const content_type = contentType(content);
+    if (!isPicture(content_type)) {
+      throw faulty("photo_b64", "is no picture that can be shown; use a JPEG or PNG");
+    }
+    const { account } = c.var;
+    const contact_id = c.req.param("id");
+    contactById(account, contact_id);
+    const shown = account.get<{ file: string }>(
+      "SELECT file FROM contact_photos WHERE contact_id = ? AND size_bytes = ? AND deleted_at IS NULL",
+      contact_id,
+      content.length,
+    );
+    // Asked again after a lost reply.
+    if (shown && Buffer.compare(await readFile(account, shown.file), content) === 0) {
+      return c.json({ file_id: shown.file } satisfies ContactPhotoReply);
+    }
+    let former: string[] = [];
+    const file_id = await storeFile(account, content, (tx, file) => {
+      contactById(tx, contact_id);
+      former = removed(tx, contact_id);
+      const size_bytes = content.length;
+      assertRoom(tx, size_bytes);
+      insert(tx, "contact_photos", { contact_id, content_type, size_bytes, file });
+      return file;
+    });
+    dropFiles(account, former);
+    return c.json({ file_id } satisfies ContactPhotoReply);
+  });
+
+  app.delete("/contact-photos/:id", (c) => {
+    const { account } = c.var;
+    dropFiles(
+      account,
+      account.write((tx) => removed(tx, c.req.param("id"))),
+    );
+    return c.json({ ok: true });
+  });
+}
+
+/** Answers the files that showed it. */
+function removed(tx: Pick<Account, "all">, contactId: string): string[] {
+  return tx
+    .all<{ file: string }>(
+      "DELETE FROM contact_photos WHERE contact_id = ? RETURNING file",
+      contactId,
+    )
+    .map(({ file }) => file);
+}

@@ -1,0 +1,206 @@
+/** Files that belong to a contact, a company or a deal. */
+import { z } from "zod";
+import {
+  FILE_OWNERS,
+  type FileOwner,
+  type RecordFile,
+  type RecordFileReply,
+  type RecordFilesReply,
+} from "../../../domain/api/files.ts";
+import type { App } from "../area.ts";
+import { name, readBody, readQuery, text } from "../http/read.ts";
+import { faulty, refuse } from "../refusal.ts";
+import { type Account, insert, update } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
+import { isCounted, tablesWhere } from "../store/tables.ts";
+import { bodyLimit, contentType, fileContent, isPicture, isVideo } from "./content.ts";
+import { dropFiles, fileIds, fileStream, readFile, saveFile, storeFile } from "./store.ts";
+
+const MEGABYTE = 1024 * 1024;
+const LARGEST = 50 * MEGABYTE;
+export const LARGEST_PREVIEW = MEGABYTE;
+const QUOTA = 1024 * MEGABYTE;
+
+const TABLES: Record<FileOwner, string> = {
+  contact: "contacts",
+  company: "companies",
+  deal: "deals",
+};
+
+interface StoredFile {
+  id: string;
+  name: string;
+  content_type: string;
+  size_bytes: number;
+  file: string;
+  thumb: string | null;
+  created_at: string;
+}
+
+const owner = { entity_type: z.enum(FILE_OWNERS), entity_id: text(100).min(1, "is missing") };
+const upload = z.object({
+  ...owner,
+  name: name(),
+  content_type: text(200).nullish(),
+  data_b64: fileContent(LARGEST),
+  thumb_b64: fileContent(LARGEST_PREVIEW).nullish(),
+});
+
+export function recordFileRoutes(app: App): void {
+  app.get("/record-files", (c) => {
+    const { entity_type, entity_id } = readQuery(c, z.object(owner));
+    const { account } = c.var;
+    const files = account.all<StoredFile>(
+      `SELECT * FROM record_files WHERE entity_id = ? AND entity_type = ? AND deleted_at IS NULL
+       ORDER BY created_at DESC, id DESC`,
+      entity_id,
+      entity_type,
+    );
+    return c.json({
+      files: files.map(shown),
+      used_bytes: usedBytes(account),
+      quota_bytes: QUOTA,
+    } satisfies RecordFilesReply);
+  });
+
+  app.post("/record-files", async (c) => {
+    const { account } = c.var;
+    const body = await readBody(c, upload, bodyLimit(LARGEST + LARGEST_PREVIEW));
+    const { entity_type, entity_id, data_b64: content, thumb_b64: preview } = body;
+    const size_bytes = content.length;
+    const assertFits = (db: AccountDb) => {
+      const sql = `SELECT id FROM ${TABLES[entity_type]} WHERE id = ? AND deleted_at IS NULL`;
+      if (!db.get(sql, entity_id)) throw faulty("entity_id", "names no record of this account");
+      assertRoom(db, size_bytes);
+    };
+    assertFits(account);
+    const type = contentType(content, body.content_type ?? "");
+    const thumb =
+      preview && isPicture(contentType(preview)) ? await saveFile(account, preview) : null;
+    const id = await storeFile(account, content, (tx, file) => {
+      // Others may have come first while it was written.
+      assertFits(tx);
+      const fields = { entity_type, entity_id, name: body.name, content_type: type, size_bytes };
+      return insert(tx, "record_files", { ...fields, file, thumb });
+    });
+    return c.json({ file: shown(fileById(account, id)) } satisfies RecordFileReply);
+  });
+
+  app.patch("/record-files/:id", async (c) => {
+    const fields = await readBody(c, z.object({ name: name() }));
+    const { account } = c.var;
+    const id = c.req.param("id");
+    fileById(account, id);
+    account.write((tx) => update(tx, "record_files", id, fields));
+    return c.json({ file: shown(fileById(account, id)) } satisfies RecordFileReply);
+  });
+
+  app.delete("/record-files/:id", (c) => {
+    const { account } = c.var;
+    // For good: it isn't kept among the deleted records.
+    const gone = account.write((tx) =>
+      tx.all<StoredFile>("DELETE FROM record_files WHERE id = ? RETURNING *", c.req.param("id")),
+    );
+    dropFiles(
+      account,
+      gone.flatMap(({ file, thumb }) => [file, thumb]),
+    );
+    return c.json({ ok: true });
+  });
+
+  app.put("/record-files/:id/thumb", async (c) => {
+    const body = z.object({ thumb_b64: fileContent(LARGEST_PREVIEW) });
+    const { thumb_b64: preview } = await readBody(c, body, bodyLimit(LARGEST_PREVIEW));
+    if (!isPicture(contentType(preview))) throw faulty("thumb_b64", "is no picture");
+    const { account } = c.var;
+    const { id, thumb: former } = fileById(account, c.req.param("id"));
+    await storeFile(account, preview, (tx, thumb) => update(tx, "record_files", id, { thumb }));
+    dropFiles(account, [former]);
+    return c.json({ ok: true });
+  });
+
+  app.get("/record-files/:id/thumb", async (c) => {
+    const { thumb, ...stored } = await shownFile(c.var.account, c.req.param("id"));
+    if (!thumb) return picture(c.var.account, stored);
+    return sent(c.var.account, thumb, "image/jpeg");
+  });
+
+  app.get("/record-files/:id/view", async (c) =>
+    picture(c.var.account, await shownFile(c.var.account, c.req.param("id"))),
+  );
+
+  app.get("/record-files/:id/download", async (c) => {
+    const { file, content_type } = await shownFile(c.var.account, c.req.param("id"));
+    return sent(c.var.account, file, content_type);
+  });
+}
+
+/** An account or its transaction. */
+type AccountDb = Db & Pick<Account, "tables">;
+
+export function assertRoom(db: AccountDb, size: number): void {
+  if (usedBytes(db) + size <= QUOTA) return;
+  throw refuse(
+    "FILES_FULL",
+    "There is no room left for this file. Delete files that you no longer need.",
+  );
+}
+
+function usedBytes(db: AccountDb): number {
+  const sizes = tablesWhere(db.tables, isCounted).map(
+    (table) => `SELECT size_bytes FROM ${table} WHERE deleted_at IS NULL`,
+  );
+  const used = db.get<{ bytes: number | null }>(
+    `SELECT sum(size_bytes) AS bytes FROM (${sizes.join(" UNION ALL ")})`,
+  );
+  return used?.bytes ?? 0;
+}
+
+function fileById(db: Db, id: string): StoredFile {
+  const file = db.get<StoredFile>(
+    "SELECT * FROM record_files WHERE id = ? AND deleted_at IS NULL",
+    id,
+  );
+  if (!file) throw refuse("NOT_FOUND", "This file is no longer there.");
+  return file;
+}
+
+/** What any row names as its file, such as a contact's photo, is shown like a file of a record. */
+async function shownFile(
+  account: Account,
+  id: string,
+): Promise<Pick<StoredFile, "file" | "content_type" | "thumb">> {
+  const [file] = fileIds(account, account.tables, "= ? AND deleted_at IS NULL", id);
+  if (!file) return fileById(account, id);
+  return { file, content_type: contentType(await readFile(account, file)), thumb: null };
+}
+
+function shown({ id, name, content_type, size_bytes, created_at }: StoredFile): RecordFile {
+  return {
+    id,
+    name,
+    content_type,
+    size_bytes,
+    created_at,
+    is_picture: isPicture(content_type),
+    is_video: isVideo(content_type),
+  };
+}
+
+function picture(
+  account: Account,
+  { file, content_type }: Pick<StoredFile, "file" | "content_type">,
+) {
+  if (!isPicture(content_type)) throw refuse("NOT_FOUND", "There is no picture of this file.");
+  return sent(account, file, content_type);
+}
+
+async function sent(account: Account, file: string, type: string): Promise<Response> {
+  const headers = {
+    "content-type": type,
+    // Should a browser ever open it by itself, it runs nothing.
+    "content-disposition": "attachment",
+    "x-content-type-options": "nosniff",
+  };
+  return new Response(fileStream(account, file), { headers });
+}

@@ -1,0 +1,147 @@
+/**
+ * What all pages for guests have around them: the shop's name, a card, and a line of ours at the foot. An area draws the
+ * card and brings its own styles and script:
+ *
+ *   const STYLES = pageFile(new URL("booking.css", import.meta.url));
+ *   showGuestPage({ title, shop, body: html`<main class="card small told">…</main>`, files: [STYLES] });
+ */
+import { createHash } from "node:crypto";
+import { readFileSync } from "node:fs";
+import { basename, extname } from "node:path";
+import { fileURLToPath } from "node:url";
+import type { Hono } from "hono";
+import { html, raw } from "hono/html";
+import { brandMark } from "../../../domain/brand-mark.ts";
+import type { Page } from "../http/page.ts";
+import type { Shop } from "./shop.ts";
+
+interface GuestPage extends Page {
+  shop?: Pick<Shop, "name" | "logo">;
+  /** Beside its name: where it is, and how it is reached. */
+  contact?: string[];
+  files?: PageFile[];
+  /** Other sites may show it inside their own pages. Where a press binds somebody, they could trick them into it. */
+  mayBeFramed?: boolean;
+  /** What the line at the foot says before "by Halvery". */
+  made?: string;
+}
+
+export async function showGuestPage({
+  title,
+  body,
+  shop,
+  contact = [],
+  status = 200,
+  files = [],
+  mayBeFramed = false,
+  made = "Sent",
+}: GuestPage): Promise<Response> {
+  const page = await html`<!doctype html>
+<html lang="en">
+<meta charset="utf-8">
+<meta name="viewport" content="width=device-width">
+<title>${title}${shop && ` – ${shop.name}`}</title>
+${[COMMON, ...files].map(linkTo)}
+<div class="page">
+  ${
+    shop &&
+    html`<header class="shop">${signOf(shop)}${shop.name}${
+      contact.length > 0 &&
+      html`<address>${contact.map((line) => html`<div>${line}</div>`)}</address>`
+    }</header>`
+  }
+  ${body}
+  <p class="halvery">${MARK} ${made} by Halvery</p>
+</div>`;
+  const policy = `${POLICY}; frame-ancestors ${mayBeFramed ? "*" : "'none'"}`;
+  return new Response(page.toString(), {
+    status,
+    headers: { ...HEADERS, "content-security-policy": policy },
+  });
+}
+
+const POLICY =
+  "default-src 'none'; style-src 'self'; script-src 'self'; font-src 'self'; img-src 'self'; connect-src 'self'; form-action 'self'; base-uri 'none'";
+const HEADERS = {
+  "content-type": "text/html; charset=utf-8",
+  "referrer-policy": "no-referrer",
+  "cache-control": "no-store",
+  "x-robots-tag": "noindex",
+};
+
+/** For pages that only say something. */
+export const message = (title: string, text: string, more?: unknown) =>
+  html`<main class="card small told"><h1>${title}</h1><p>${text}</p>${more}</main>`;
+
+/** The same for whatever isn't there, so that nobody learns what there was. */
+export const notHere = () =>
+  showGuestPage({
+    title: "Nothing to see here",
+    status: 404,
+    body: message(
+      "Nothing to see here",
+      "This link was taken back, or it isn't complete. Ask whoever gave it to you for a new one.",
+    ),
+  });
+
+export interface PageFile {
+  /** Changes with the content, so that browsers may keep it. */
+  address: string;
+  content: string;
+  type: string;
+}
+
+const TYPES: Record<string, string> = { ".css": "text/css", ".js": "text/javascript" };
+const known = new Map<string, PageFile>();
+
+/** A style sheet or a script of pages; its name stands for it among those of all areas. */
+export function pageFile(file: URL): PageFile {
+  const path = fileURLToPath(file);
+  const name = basename(path);
+  const content = readFileSync(path, "utf8");
+  const version = createHash("sha256").update(content).digest("hex").slice(0, 12);
+  const type = TYPES[extname(name)] as string;
+  const served = { address: `/assets/${name}?${version}`, content, type };
+  known.set(name, served);
+  return served;
+}
+
+export function servePageFiles(app: Hono): void {
+  app.get("/assets/:name", (c, next) => {
+    const file = known.get(c.req.param("name"));
+    if (!file) return next();
+    return c.body(file.content, 200, {
+      "content-type": `${file.type}; charset=utf-8`,
+      "cache-control": "public, max-age=31536000, immutable",
+    });
+  });
+}
+
+/** The same page for a frame that can load nothing: its styles lie within, its scripts are gone. */
+export const inOnePiece = (page: string): string =>
+  page
+    .replace(
+      /<link rel="stylesheet" href="\/assets\/([^"?]+)[^"]*">/g,
+      (_, name: string) => `<style>${known.get(name)?.content}</style>`,
+    )
+    .replace(/<link\b[^>]*>|<script\b[^>]*><\/script>/g, "");
+
+const COMMON = pageFile(new URL("guests.css", import.meta.url));
+
+const linkTo = ({ address, type }: PageFile) =>
+  type === "text/css"
+    ? html`<link rel="stylesheet" href="${address}">`
+    : html`<script type="module" src="${address}"></script>`;
+
+const signOf = ({ name, logo }: Pick<Shop, "name" | "logo">) =>
+  logo ? html`<img src="${logo}" alt="">` : html`<span aria-hidden="true">${initials(name)}</span>`;
+
+function initials(name: string): string {
+  const words = name.match(/[\p{L}\p{N}][\p{L}\p{N}'’]*/gu) ?? ["?"];
+  return words
+    .slice(0, 2)
+    .map((word) => [...word][0]?.toUpperCase())
+    .join("");
+}
+
+const MARK = html`<svg viewBox="0 0 100 100" width="14" height="14" aria-hidden="true">${raw(brandMark("currentColor"))}</svg>`;

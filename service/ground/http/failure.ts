@@ -1,0 +1,40 @@
+/** Turns every failure into a reply. */
+import { REFUSALS, type RefusalBody } from "../../../domain/errors.ts";
+import { isBusy, isDamaged, isDiskFull } from "../../../domain/storage-faults.ts";
+import { Refusal, refuse } from "../refusal.ts";
+
+export function replyToFailure(error: unknown): Response {
+  const refusal = refusalFor(error);
+  const body: RefusalBody = { ...refusal.details, error: refusal.code, message: refusal.message };
+  // The rest of a body that is too large or too slow is never read, so nothing else can come over its connection.
+  const isCutOff = ["BODY_TOO_LARGE", "STOPPED"].includes(refusal.code);
+  const headers = isCutOff ? { connection: "close" } : undefined;
+  return Response.json(body, { status: REFUSALS[refusal.code], headers });
+}
+
+export function refusalFor(error: unknown): Refusal {
+  return error instanceof Refusal ? error : unexpected(error);
+}
+
+function unexpected(error: unknown): Refusal {
+  if (isDiskFull(error)) {
+    return refuse(
+      "STORAGE_FULL",
+      "The disk is full. Nothing was saved. Free some space and try again.",
+    );
+  }
+  if (isBusy(error)) {
+    return refuse(
+      "RATE_LIMITED",
+      "Another change to your records is still under way. Nothing was saved. Try again.",
+    );
+  }
+  console.error("[service]", error);
+  if (isDamaged(error)) {
+    return refuse(
+      "INTERNAL",
+      "The file with your records is damaged. Nothing was saved. Start Halvery again: it tells what can be done.",
+    );
+  }
+  return refuse("INTERNAL", "Something went wrong in Halvery. Nothing was saved. Try again.");
+}

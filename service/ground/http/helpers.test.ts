@@ -1,0 +1,48 @@
+import { setTimeout as pause } from "node:timers/promises";
+import { expect, test } from "vitest";
+import { openFiles, testService } from "../../testing.ts";
+
+const contacts = (first_name: string) => ({
+  custom_name: "List",
+  rows: [{ first_name }],
+  request_id: `import of ${first_name}`,
+});
+
+test("who sends or fetches without end keeps nobody from importing", async () => {
+  const tests = testService({ ownComputer: false, now: () => new Date() });
+  const maya = await tests.signUp();
+  for (let i = 0; i < 9; i++) {
+    const { token } = await tests.signUp();
+    const headers = { authorization: `Bearer ${token}`, "content-type": "application/json" };
+    const ask = (path: string, init = {}) =>
+      tests.service.fetch(new Request(`http://service${path}`, { headers, ...init }));
+    const body = new ReadableStream({ pull: () => pause(1_000_000, undefined, { ref: false }) });
+    ask("/import/contacts", { method: "POST", body, duplex: "half" });
+    const { status } = await ask("/backup/export");
+    expect(status).toBe(200);
+  }
+  const reply = await maya.call("POST", "/import/contacts", contacts("Ana"));
+  expect(reply).toMatchObject({ status: 200, body: { created: 1 } });
+  expect(maya.account.all("SELECT first_name FROM contacts")).toEqual([{ first_name: "Ana" }]);
+});
+
+const isLinux = process.platform === "linux";
+test.runIf(isLinux)(
+  "imports given up at any point leave nothing open, nor a place taken",
+  async () => {
+    const { signUp, service } = testService({ ownComputer: false, now: () => new Date() });
+    const { token, call } = await signUp();
+    const headers = { authorization: `Bearer ${token}`, "content-type": "application/json" };
+    for (const after of [0, 1, 3, 10, 30, 100]) {
+      const leaving = new AbortController();
+      const body = JSON.stringify(contacts(`Given up after ${after}`));
+      const init = { method: "POST", headers, body, signal: leaving.signal };
+      const reply = service.fetch(new Request("http://service/import/contacts", init));
+      await pause(after);
+      leaving.abort();
+      await reply;
+    }
+    await expect.poll(() => openFiles(service.dataDir).join()).not.toContain("passing-");
+    expect((await call("POST", "/import/contacts", contacts("Ana"))).status).toBe(200);
+  },
+);

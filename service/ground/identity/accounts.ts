@@ -1,0 +1,97 @@
+/** Accounts come and go: a line in the directory, and a file of their own. */
+import { randomUUID } from "node:crypto";
+import type { ServiceUser } from "../../../domain/api/identity.ts";
+import { forgetHappenings, noteHappening } from "../../admin/happenings.ts";
+import { refuse } from "../refusal.ts";
+import type { Service } from "../service.ts";
+import { updateUser } from "../settings/profile.ts";
+
+export interface NewAccount {
+  email: string;
+  passwordHash?: string;
+  googleId?: string;
+  /** Somebody has shown that mail to the address reaches them. */
+  confirmed: boolean;
+  display_name?: string | null;
+  first_name?: string | null;
+  last_name?: string | null;
+}
+
+const DAY = 24 * 3_600_000;
+const LONGEST_UNCONFIRMED = 7 * DAY;
+const FORGOTTEN_AT_ONCE = 3;
+
+export function createAccount(
+  service: Service,
+  { email, passwordHash, googleId, confirmed, ...names }: NewAccount,
+): ServiceUser {
+  const { directory } = service;
+  const id = randomUUID();
+  const time = service.now().toISOString();
+  forgetUnconfirmed(service);
+  // The file first: an account in the directory that has none counts as lost.
+  const isAdded = directory.transaction(() => {
+    const added = directory.run(
+      `INSERT OR IGNORE INTO identities (id, email, password_hash, google_id, email_verified_at, created_at)
+     VALUES (?, ?, ?, ?, ?, ?)`,
+      id,
+      email,
+      passwordHash,
+      googleId,
+      confirmed ? time : null,
+      time,
+    );
+    if (!added) return false;
+    service.createAccountFile(id);
+    noteHappening(service, { kind: "signup", text: "Signed up", userId: id });
+    return true;
+  });
+  if (!isAdded) {
+    throw refuse("EMAIL_TAKEN", "There is an account with this address already. Sign in.");
+  }
+  try {
+    return updateUser(service, id, names);
+  } catch (error) {
+    deleteAccount(service, id);
+    throw error;
+  }
+}
+
+/** As if for the first time: whoever did it before may not keep the address from its owner. */
+export function signUpAgain(
+  service: Service,
+  id: string,
+  { passwordHash, ...names }: Pick<NewAccount, "passwordHash" | "display_name">,
+): ServiceUser {
+  service.directory.run(
+    "UPDATE identities SET password_hash = ?, created_at = ? WHERE id = ? AND email_verified_at IS NULL",
+    passwordHash,
+    service.now().toISOString(),
+    id,
+  );
+  return updateUser(service, id, names);
+}
+
+/**
+ * Nobody has ever worked in an account whose address wasn't confirmed. Whoever signs up in thousands would else fill the
+ * disk for good, and keep others from their own addresses.
+ */
+function forgetUnconfirmed(service: Service): void {
+  const outdated = service.directory.all<{ id: string }>(
+    `SELECT id FROM identities WHERE email_verified_at IS NULL AND last_login_at IS NULL AND created_at < ?
+     LIMIT ${FORGOTTEN_AT_ONCE}`,
+    new Date(service.now().getTime() - LONGEST_UNCONFIRMED).toISOString(),
+  );
+  for (const { id } of outdated) deleteAccount(service, id);
+}
+
+/** All that signs in to the account ends at once; its file goes now, or at the next start. */
+export function deleteAccount(service: Service, id: string): void {
+  const { directory } = service;
+  directory.transaction(() => {
+    directory.run("INSERT INTO removed_accounts VALUES (?)", id);
+    forgetHappenings(directory, id);
+    directory.run("DELETE FROM identities WHERE id = ?", id);
+  });
+  service.removeAccount(id);
+}

@@ -1,0 +1,141 @@
+import { createHash, randomBytes } from "node:crypto";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { text } from "node:stream/consumers";
+import { exportJWK, generateKeyPair, SignJWT } from "jose";
+import { expect, onTestFinished, test } from "vitest";
+import { testService } from "../../testing.ts";
+
+const hash = (verifier: string) => createHash("sha256").update(verifier).digest("base64url");
+
+/** Stands in for Google: checks what it is asked, and answers for whoever `user` is. */
+async function standIn() {
+  const { publicKey, privateKey } = await generateKeyPair("RS256");
+  const google = { address: "", user: {} as Record<string, unknown> };
+  let asked = new URLSearchParams();
+
+  const server = createServer(async (request, response) => {
+    const answer = (body: object, status = 200) =>
+      response.writeHead(status, { "content-type": "application/json" }).end(JSON.stringify(body));
+    if (request.url?.startsWith("/.well-known/")) {
+      return answer({
+        issuer: google.address,
+        authorization_endpoint: `${google.address}/auth`,
+        token_endpoint: `${google.address}/token`,
+        jwks_uri: `${google.address}/keys`,
+      });
+    }
+    if (request.url === "/keys") return answer({ keys: [await exportJWK(publicKey)] });
+    const form = new URLSearchParams(await text(request));
+    const isRight =
+      form.get("code") === "good" &&
+      form.get("client_secret") === "secret" &&
+      form.get("redirect_uri") === asked.get("redirect_uri") &&
+      hash(form.get("code_verifier") ?? "") === asked.get("code_challenge");
+    if (!isRight) return answer({ error: "invalid_grant" }, 400);
+    const id_token = await new SignJWT({ ...google.user, nonce: asked.get("nonce") })
+      .setProtectedHeader({ alg: "RS256" })
+      .setIssuer(google.address)
+      .setAudience("halvery")
+      .setExpirationTime("1h")
+      .sign(privateKey);
+    answer({ id_token });
+  });
+  await new Promise<void>((listening) => server.listen(0, "127.0.0.1", listening));
+  onTestFinished(() => void server.close());
+  google.address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+
+  const service = testService({
+    env: {
+      GOOGLE_CLIENT_ID: "halvery",
+      GOOGLE_CLIENT_SECRET: "secret",
+      GOOGLE_ACCOUNTS_URL: google.address,
+    },
+  });
+  const visit = (path: string, form?: Record<string, string>) =>
+    service.service.fetch(
+      new Request(
+        `http://localhost${path}`,
+        form && { method: "POST", body: new URLSearchParams(form) },
+      ),
+    );
+
+  return {
+    ...service,
+    /** The whole way; answers what the desktop's last question gets. */
+    async signIn(user: object, { agree = true, verifier = "", code = "good" } = {}) {
+      google.user = { sub: "g1", email_verified: true, ...user };
+      const [nonce, own] = [randomBytes(32), randomBytes(32)].map((b) => b.toString("base64url"));
+      const start = await visit(`/auth/google/desktop/start?n=${nonce}&c=${hash(own ?? "")}`);
+      asked = new URL(start.headers.get("location") ?? "").searchParams;
+      const state = asked.get("state") ?? "";
+      const page = await (await visit(`/auth/google/callback?state=${state}&code=${code}`)).text();
+      // What a stranger could send who only began the sign-in.
+      await visit("/auth/google/callback", { state, question: state });
+      const question = /name="question" value="(.+?)"/.exec(page)?.[1] ?? "";
+      if (agree) await visit("/auth/google/callback", { question });
+      return service.call("POST", "/auth/google/desktop/poll", {
+        nonce,
+        verifier: verifier || own,
+      });
+    },
+  };
+}
+
+test("a Google user gets an account, and the same one the next time", async () => {
+  const { signIn, as } = await standIn();
+  const maya = { email: "Maya@shop.test", given_name: "Maya", family_name: "Okafor" };
+  const first = await signIn(maya);
+  expect(first).toMatchObject({
+    status: 201,
+    body: { created: true, user: { email: "maya@shop.test", display_name: "Maya Okafor" } },
+  });
+  const again = await signIn({ ...maya, email: "renamed@shop.test" });
+  expect(again).toMatchObject({ status: 200, body: { created: false, user: first.body.user } });
+  expect((await as(again.body.token as string)("GET", "/me")).status).toBe(200);
+});
+
+test.each([
+  ["nobody said yes", { agree: false }],
+  ["somebody else asks", { verifier: randomBytes(32).toString("base64url") }],
+  ["Google does not know the code", { code: "bad" }],
+])("nobody is signed in when %s", async (_, options) => {
+  const { signIn } = await standIn();
+  expect(await signIn({ email: "maya@shop.test" }, options)).toEqual({ status: 202, body: {} });
+});
+
+test("an existing account opens only to the owner of its address", async () => {
+  const { signIn, signUp, service } = await standIn();
+  await signUp("maya@shop.test");
+  const stranger = { sub: "g2", email: "maya@shop.test", email_verified: false };
+  const refused = { error: "GOOGLE_UNCONFIRMED", email: "maya@shop.test" };
+  expect((await signIn(stranger)).body).toMatchObject(refused);
+  expect((await signIn({ email: "maya@shop.test" })).status).toBe(200);
+  expect((await signIn(stranger)).body).toMatchObject(refused);
+
+  service.directory.run("UPDATE identities SET mfa_enabled_at = '2027-01-01'");
+  expect((await signIn({ email: "maya@shop.test" })).body.error).toBe("GOOGLE_NEEDS_CODE");
+
+  service.directory.run("UPDATE identities SET mfa_enabled_at = NULL, email_verified_at = NULL");
+  expect((await signIn({ email: "maya@shop.test" })).body.error).toBe("GOOGLE_UNCONFIRMED");
+});
+
+test("without a client id there is no such way in", async () => {
+  const nonce = randomBytes(32).toString("base64url");
+  const { call } = testService();
+  const poll = await call("POST", "/auth/google/desktop/poll", { nonce, verifier: nonce });
+  expect([401, 404]).toContain(poll.status);
+});
+
+test("who begins sign-ins without end keeps nobody else from theirs", async () => {
+  const { service } = await standIn();
+  const begin = async (caller: string) => {
+    const nonce = randomBytes(32).toString("base64url");
+    const url = `http://localhost/auth/google/desktop/start?n=${nonce}&c=${hash(nonce)}`;
+    return (await service.fetch(new Request(url), caller)).status;
+  };
+  const flood = [];
+  for (let at = 0; at < 1_001; at++) flood.push(await begin("203.0.113.1"));
+  expect([flood[0], flood.at(-1)]).toEqual([302, 429]);
+  expect(await begin("203.0.113.2")).toBe(302);
+});

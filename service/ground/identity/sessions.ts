@@ -1,0 +1,125 @@
+/** Sessions: a signed token names one, and the directory says at every request whether it still lasts. */
+import { randomUUID } from "node:crypto";
+import querystring from "node:querystring";
+import { jwtVerify, SignJWT } from "jose";
+import type { SignedInSession } from "../../../domain/api/identity.ts";
+import { noteHappening } from "../../admin/happenings.ts";
+import { refuse } from "../refusal.ts";
+import type { Service } from "../service.ts";
+import type { Directory } from "./directory.ts";
+
+export interface Session {
+  id: string;
+  userId: string;
+}
+
+const DAY = 24 * 60 * 60_000;
+/** A session that nobody used for so long has ended. */
+const LASTS_UNUSED = 90 * DAY;
+/** How exactly the last use is known; writing it down takes as long as many reads. */
+const USE_NOTED_EVERY = 10 * 60_000;
+
+/** Signs the user in on a device. Answers the token. */
+export async function startSession(
+  service: Service,
+  userId: string,
+  userAgent: string | undefined,
+): Promise<string> {
+  const { directory, now } = service;
+  const device = deviceName(userAgent);
+  const id = randomUUID();
+  const time = now().toISOString();
+  const token = await new SignJWT({ userId, sid: id })
+    .setProtectedHeader({ alg: "HS256" })
+    .setIssuedAt(now())
+    .sign(directory.tokenKey);
+  directory.transaction(() => {
+    directory.run(
+      "INSERT INTO sessions (id, user_id, device, created_at, last_used_at) VALUES (?, ?, ?, ?, ?)",
+      id,
+      userId,
+      device,
+      time,
+      time,
+    );
+    noteHappening(service, { kind: "login", text: `Signed in from ${device}`, userId });
+    directory.run("UPDATE identities SET last_login_at = ? WHERE id = ?", time, userId);
+  });
+  return token;
+}
+
+/** The session of a request; refuses in the words by which a desktop knows that it must sign in again. */
+export async function sessionOf(
+  { directory, now }: Service,
+  header: string | undefined,
+): Promise<Session> {
+  const token = /^Bearer (\S+)$/.exec(header ?? "")?.[1];
+  if (!token) throw refuse("UNAUTHORIZED", "Missing bearer token. Sign in again.");
+  const claims = await jwtVerify(token, directory.tokenKey, {
+    algorithms: ["HS256"],
+    currentDate: now(),
+  }).catch(() => {
+    throw refuse("UNAUTHORIZED", "Token invalid or expired. Sign in again.");
+  });
+  const { userId, sid } = claims.payload;
+  if (typeof userId !== "string" || typeof sid !== "string") {
+    throw refuse("UNAUTHORIZED", "Token missing subject. Sign in again.");
+  }
+  const session = directory.get<{ last_used_at: string }>(
+    "SELECT last_used_at FROM sessions WHERE id = ? AND user_id = ?",
+    sid,
+    userId,
+  );
+  const unused = now().getTime() - Date.parse(session?.last_used_at ?? "");
+  if (!session || unused > LASTS_UNUSED) throw ended();
+  if (unused > USE_NOTED_EVERY) noteUse(directory, sid, now());
+  return { id: sid, userId };
+}
+
+export function assertLasts({ directory }: Service, { id }: Session): void {
+  if (!directory.get("SELECT 1 FROM sessions WHERE id = ?", id)) throw ended();
+}
+
+const ended = () => refuse("UNAUTHORIZED", "Session ended. Sign in again.");
+
+function noteUse(directory: Directory, id: string, time: Date): void {
+  try {
+    directory.run("UPDATE sessions SET last_used_at = ? WHERE id = ?", time.toISOString(), id);
+  } catch {
+    // A full disk keeps nobody from reading.
+  }
+}
+
+/** Where the user is signed in, the given session first. */
+export function sessionsOf(
+  { directory, now }: Service,
+  { id, userId }: Session,
+): SignedInSession[] {
+  const ended = new Date(now().getTime() - LASTS_UNUSED).toISOString();
+  directory.run("DELETE FROM sessions WHERE last_used_at < ?", ended);
+  return directory
+    .all<SignedInSession>(
+      `SELECT id, device, created_at, last_used_at FROM sessions WHERE user_id = ?
+       ORDER BY id = ? DESC, last_used_at DESC`,
+      userId,
+      id,
+    )
+    .map((session) => ({ ...session, current: session.id === id }));
+}
+
+/** Ends one sign-in; to end what has ended is no failure. */
+export function endSession({ directory }: Service, { id, userId }: Session): void {
+  directory.run("DELETE FROM sessions WHERE id = ? AND user_id = ?", id, userId);
+}
+
+/** Ends all sign-ins of a user, but for one. Answers how many. */
+export function endSessions({ directory }: Service, userId: string, except = ""): number {
+  return directory.run("DELETE FROM sessions WHERE user_id = ? AND id <> ?", userId, except);
+}
+
+/** The desktop names its computer, URL-encoded since headers hold few letters: "Halvery/1.0 (Maya's%20PC)". */
+export function deviceName(userAgent = ""): string {
+  const computer = /^Halvery\/\S+ \((.+)\)$/.exec(userAgent)?.[1];
+  const name = computer ? `Halvery on ${querystring.unescape(computer)}` : userAgent;
+  return name.slice(0, 100) || "Unknown device";
+}

@@ -1,0 +1,150 @@
+/** The way in and out: sign-up, sign-in, and the two mails that somebody without a session may ask for. */
+import type { Hono } from "hono";
+import { z } from "zod";
+import type { SignInReply, SignUpReply, WaysIn } from "../../../domain/api/identity.ts";
+import { callerOf } from "../http/caller.ts";
+import { readBody, SHORT, text } from "../http/read.ts";
+import { mailReply, senderAddress, withoutMailServer } from "../mail/mail.ts";
+import { googleSignIn } from "../providers/google.ts";
+import { refuse } from "../refusal.ts";
+import type { Service } from "../service.ts";
+import { userOf } from "../settings/profile.ts";
+import { createAccount, signUpAgain } from "./accounts.ts";
+import { type Identity, identityByEmail } from "./directory.ts";
+import { type KnownComputer, proofOfComputer, readComputer } from "./known-computers.ts";
+import { sendConfirmation, sendPasswordReset } from "./mails.ts";
+import { hashPassword, isPassword, NOBODYS_PASSWORD, newPassword } from "./passwords.ts";
+import { checkSecondFactor, type Proof } from "./proof.ts";
+import { startSession } from "./sessions.ts";
+import { countTry, limitTries, slowDown, uncountTry } from "./tries.ts";
+
+export const emailAddress = text(254)
+  .trim()
+  .toLowerCase()
+  .regex(/^[^\s@]+@[^\s@]+\.[^\s@]+$/, "is not an email address")
+  // By these signs a mail server would read another address in it, or several.
+  .regex(/^[^,;:<>()"]+$/, "is not an email address");
+
+const code = text(100).optional();
+const signUp = z.object({
+  email: emailAddress,
+  password: newPassword,
+  display_name: text(200).trim().nullish(),
+});
+const signIn = z.object({
+  email: emailAddress,
+  password: text(1_000),
+  mfa_code: code,
+  recovery_code: code,
+  computer: text(4_000).optional(),
+});
+
+/** Wrong passwords from one address, whichever accounts they were for. */
+const MOST_FROM_ONE_ADDRESS = 50;
+
+export function serveSignIn(app: Hono, service: Service): void {
+  app.get("/ways-in", (c) =>
+    c.json({
+      google: googleSignIn(service.env) !== null,
+      isNew: service.ownComputer && !service.directory.get("SELECT 1 FROM identities LIMIT 1"),
+    } satisfies WaysIn),
+  );
+
+  app.post("/signup", async (c) => {
+    const { email, password, display_name } = await readBody(c, signUp, SHORT);
+    if (!service.ownComputer) await slowDown(service, `signup:${callerOf(c)}`);
+    const passwordHash = await hashPassword(password);
+    const names = { display_name: display_name || undefined };
+    const known = identityByEmail(service.directory, email);
+    const user =
+      known && !known.email_verified_at
+        ? signUpAgain(service, known.id, { passwordHash, ...names })
+        : createAccount(service, { email, passwordHash, confirmed: service.ownComputer, ...names });
+    if (service.ownComputer) {
+      const token = await startSession(service, user.id, c.req.header("user-agent"));
+      return c.json({ ok: true, user, token } satisfies SignUpReply);
+    }
+    // The account is there either way; signing in offers to send the mail again.
+    const isSent = await sendConfirmation(service, user).then(
+      () => true,
+      () => false,
+    );
+    const message = isSent
+      ? withoutMailServer(service)
+      : "Your account is ready, but the mail to confirm your address could not be sent. Sign in to have it sent again.";
+    const sender = message ? undefined : senderAddress(service);
+    return c.json({ ok: true, user, message, sender } satisfies SignUpReply);
+  });
+
+  app.post("/login", async (c) => {
+    const { email, password, mfa_code, recovery_code, ...shown } = await readBody(c, signIn, SHORT);
+    const computer = await readComputer(service, shown.computer);
+    const login = { email, password, code: mfa_code ?? recovery_code };
+    const identity = await identityOf(service, login, callerOf(c), computer);
+    const token = await startSession(service, identity.id, c.req.header("user-agent"));
+    return c.json({
+      token,
+      user: userOf(service, identity.id),
+      computer: await proofOfComputer(service, computer, identity.id),
+    } satisfies SignInReply);
+  });
+
+  app.post("/resend-verification", async (c) => {
+    const { email } = await readBody(c, z.object({ email: emailAddress }), SHORT);
+    const identity = identityByEmail(service.directory, email);
+    if (identity && !identity.email_verified_at) await sendConfirmation(service, identity);
+    return c.json(mailReply(service));
+  });
+
+  app.post("/password/reset-request", async (c) => {
+    const { email } = await readBody(c, z.object({ email: emailAddress }), SHORT);
+    // After the answer: neither that nor its time may tell whether there is such an account.
+    setImmediate(() => sendPasswordReset(service, email).catch(() => {}));
+    return c.json(mailReply(service));
+  });
+}
+
+interface Login extends Proof {
+  email: string;
+  password: string;
+}
+
+/** Whose login it is. Refuses in the same words, and as late, where there is no such account. */
+export async function identityOf(
+  service: Service,
+  { email, password, code }: Login,
+  caller: string,
+  computer?: Pick<KnownComputer, "id" | "users">,
+): Promise<Identity> {
+  const known = identityByEmail(service.directory, email);
+  const check = async () => {
+    const isRight = await isPassword(password, known?.password_hash ?? NOBODYS_PASSWORD);
+    if (!known?.password_hash || !isRight) {
+      throw refuse("INVALID_CREDENTIALS", "Invalid email or password.");
+    }
+    await checkSecondFactor(service, known, code);
+    return known;
+  };
+  const identity =
+    known && computer?.users.includes(known.id)
+      ? await limitTries(service, `login:${email}:${computer.id}`, check)
+      : await limitGuesses(service, caller, email, check);
+  if (!identity.email_verified_at) {
+    throw refuse("EMAIL_NOT_VERIFIED", "Confirm your email address before you sign in.");
+  }
+  return identity;
+}
+
+/** On a computer that the account doesn't know. */
+async function limitGuesses<T>(
+  service: Service,
+  caller: string,
+  email: string,
+  check: () => Promise<T>,
+): Promise<T> {
+  const guesses = `guesses:${caller}`;
+  if (!service.ownComputer) countTry(service, guesses, MOST_FROM_ONE_ADDRESS);
+  const result = await limitTries(service, `login:${email}`, check);
+  uncountTry(service, guesses);
+  return result;
+}

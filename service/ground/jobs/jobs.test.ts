@@ -1,0 +1,271 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { DatabaseSync } from "node:sqlite";
+import { expect, test } from "vitest";
+import { testService } from "../../testing.ts";
+import { refuse } from "../refusal.ts";
+import { type JobHandlers, type JobToDo, nextDue, schedule, unschedule } from "./jobs.ts";
+import { jobRunner } from "./runner.ts";
+
+const SECOND = 1_000;
+const MINUTE = 60 * SECOND;
+
+/** An account whose only jobs are those of the test, by these handlers. */
+async function account(handlers: JobHandlers) {
+  const tests = testService();
+  const { account } = await tests.signUp();
+  account.write((tx) => tx.run("DELETE FROM jobs"));
+  const add = (kind: string, job: Partial<JobToDo> = {}) =>
+    account.write((tx) => schedule(tx, { kind, key: "k", dueAt: tx.now, ...job }));
+  /** As the service does after a start. */
+  const restart = () => {
+    const runner = jobRunner(account, handlers, { free: 100, isClosed: false }, () => {});
+    return { ...runner, start: () => runner.start(tests.service) };
+  };
+  const runner = restart();
+  const run = () => {
+    runner.start();
+    return runner.idle();
+  };
+  return { setTime: tests.setTime, account, add, run, restart, ...runner };
+}
+
+test("a failing job is tried again ever more rarely, and never lost", async () => {
+  const tries: number[] = [];
+  const {
+    account: own,
+    add,
+    run,
+    setTime,
+  } = await account({
+    sync: {
+      run({ job }) {
+        tries.push(job.tries);
+        if (tries.length < 12) throw new Error("no network");
+      },
+    },
+  });
+  add("sync");
+  const waits: number[] = [];
+  while (nextDue(own)) {
+    const wait = Date.parse(nextDue(own) ?? "") - own.now().getTime();
+    waits.push(wait / MINUTE);
+    setTime(wait);
+    await run();
+  }
+  expect(waits).toEqual([0, 1, 2, 4, 8, 16, 32, 64, 128, 256, 512, 1024]);
+  expect(tries.at(-1)).toBe(12);
+});
+
+test("what was taken while another process writes in the account is told as sent", async () => {
+  const told: string[] = [];
+  const {
+    account: own,
+    add,
+    run,
+  } = await account({
+    mail: {
+      async run({ handOver }) {
+        const other = new DatabaseSync(own.path);
+        await handOver(async () => other.exec("BEGIN IMMEDIATE"));
+        setTimeout(() => other.close(), 500);
+        return () => told.push("sent");
+      },
+      uncertain: () => told.push("may not have been sent"),
+    },
+  });
+  add("mail");
+  await run();
+  await run();
+  expect(told).toEqual(["sent"]);
+});
+
+test("others are served while hundreds of jobs are due at once", async () => {
+  const { add, run } = await account({ note: { run: () => {} } });
+  for (let i = 0; i < 200; i++) add("note", { key: `${i}` });
+  let isDone = false;
+  const running = run().then(() => {
+    isDone = true;
+  });
+  let turns = 0;
+  for (; !isDone; turns++) await new Promise(setImmediate);
+  await running;
+  expect(turns).toBeGreaterThan(20);
+});
+
+test("a job that is scheduled anew while it runs runs again, and never beside itself", async () => {
+  const seen: unknown[] = [];
+  let running = 0;
+  const { add, run } = await account({
+    sync: {
+      async run({ payload }) {
+        expect(++running).toBe(1);
+        if (seen.push(payload) < 3) add("sync", { payload: { n: seen.length + 1 } });
+        await Promise.resolve();
+        running--;
+      },
+    },
+  });
+  add("sync", { payload: { n: 1 } });
+  await run();
+  expect(seen).toEqual([{ n: 1 }, { n: 2 }, { n: 3 }]);
+});
+
+const noRoute = Object.assign(new Error("connect"), { syscall: "connect", code: "ECONNREFUSED" });
+const never = new Promise<never>(() => {});
+
+test.each([
+  ["is accepted", async () => {}, ["sent"]],
+  ["is refused", async () => Promise.reject(refuse("MAIL_NOT_SENT", "No.")), ["tried", "sent"]],
+  [
+    "finds no connection",
+    async () => Promise.reject(new TypeError("fetch failed", { cause: noRoute })),
+    ["tried", "sent"],
+  ],
+  [
+    "is taken without a word",
+    async () => Promise.reject(refuse("MAYBE_SENT", "No answer.")),
+    ["perhaps"],
+  ],
+  ["gets no answer", async () => Promise.reject(new Error("socket hang up")), ["perhaps"]],
+  ["is under way when the service dies", () => never, ["perhaps"]],
+])("what %s reaches nobody twice", async (_, answer, expected) => {
+  const told: string[] = [];
+  const {
+    add,
+    start,
+    restart,
+    setTime,
+    account: own,
+  } = await account({
+    text: {
+      async run({ handOver, job }) {
+        try {
+          await handOver(job.tries === 1 ? answer : async () => {});
+        } catch (error) {
+          if (own.get("SELECT id FROM jobs WHERE state = 'running'")) told.push("tried");
+          throw error;
+        }
+        return () => told.push("sent");
+      },
+      uncertain: () => told.push("perhaps"),
+    },
+  });
+  add("text");
+  start();
+  await new Promise(setImmediate);
+  for (let i = 0; i < 3; i++) {
+    setTime(MINUTE);
+    const runner = restart();
+    runner.start();
+    await runner.idle();
+  }
+  expect(told).toEqual(expected);
+  expect(nextDue(own)).toBeNull();
+});
+
+test("what the service died in before it was handed over is repeated", async () => {
+  let runs = 0;
+  const { add, start, restart, setTime } = await account({
+    purge: { run: () => (++runs === 1 ? never : undefined) },
+  });
+  add("purge");
+  start();
+  restart().start();
+  setTime(MINUTE);
+  restart().start();
+  expect(runs).toBe(2);
+});
+
+test("a slow job holds up none but those of its lane", async () => {
+  const done: string[] = [];
+  let finishSlow = () => {};
+  const { add, start, idle } = await account({
+    slow: { run: () => new Promise((resolve) => (finishSlow = resolve)) },
+    sync: { run: ({ job }) => void done.push(job.key) },
+  });
+  add("slow", { lane: "mailbox 1" });
+  add("sync", { key: "same mailbox", lane: "mailbox 1" });
+  add("sync", { key: "other mailbox", lane: "mailbox 2" });
+  add("sync", { key: "none" });
+  start();
+  await new Promise(setImmediate);
+  expect(done).toEqual(["other mailbox", "none"]);
+  finishSlow();
+  await idle();
+  expect(done).toEqual(["other mailbox", "none", "same mailbox"]);
+});
+
+test("a bulk send keeps its pace, also after a pause, and leaves others their turn", async () => {
+  let sent = 0;
+  const others: number[] = [];
+  const {
+    account: own,
+    add,
+    run,
+    setTime,
+  } = await account({
+    bulk: { perMinute: 120, run: () => void sent++ },
+    other: { run: () => void others.push(sent) },
+  });
+  own.write((tx) => {
+    for (let i = 0; i < 2_000; i++) schedule(tx, { kind: "bulk", key: `${i}`, dueAt: tx.now });
+  });
+  add("other");
+  const minute = async () => {
+    const before = sent;
+    for (let second = 0; second < 60; second++) {
+      setTime(SECOND);
+      await run();
+    }
+    return sent - before;
+  };
+  expect(await minute()).toBeOneOf([120, 121, 122]);
+  expect(others[0]).toBeLessThan(5);
+  setTime(60 * MINUTE);
+  expect(await minute()).toBeOneOf([120, 121, 122]);
+  // A clock that was an hour ahead for a moment stops nothing.
+  setTime(-60 * MINUTE);
+  expect(await minute()).toBeOneOf([120, 121, 122]);
+});
+
+test("what is being sent can't be moved or taken back any more", async () => {
+  const {
+    account: own,
+    add,
+    start,
+  } = await account({
+    text: { run: ({ handOver }) => handOver(() => never), uncertain() {} },
+  });
+  const takeBack = () => own.write((tx) => unschedule(tx, "text", "k"));
+  add("text", { dueAt: "2027-04-01T09:00:00.000Z" });
+  takeBack();
+  expect(nextDue(own)).toBeNull();
+  add("text");
+  start();
+  expect(takeBack).toThrow("too late");
+  expect(() => add("text")).toThrow("too late");
+});
+
+test("jobs run on time in accounts that nobody opens, whose files are closed in between", async () => {
+  const service = testService();
+  const { call, account } = await service.signUp();
+  await call("POST", "/contacts", { first_name: "Ana" });
+  const { id } = account;
+  const path = join(service.service.dataDir, "accounts", `${id}.db`);
+  const isOpen = () => existsSync(`${path}-wal`);
+  const events = () => service.service.account(id).all("SELECT id FROM events").length;
+  expect(events()).toBe(1);
+
+  service.restart();
+  await service.service.tick();
+  expect(isOpen()).toBe(false);
+  const due = nextDue(service.service.account(id)) ?? "";
+  service.restart();
+  await service.service.tick();
+  service.setTime(due);
+  await service.service.tick();
+  expect(isOpen()).toBe(false);
+  expect(nextDue(service.service.account(id))).not.toBe(due);
+  expect(events()).toBe(0);
+});

@@ -1,0 +1,119 @@
+/**
+ * Looks for what is due in all accounts, as often as it is told to. Those that are open rest until something in them is due
+ * or was written; the others are opened one after another, when it is known or can't be known that they have something
+ * to do.
+ */
+import { setTimeout as pause, setImmediate } from "node:timers/promises";
+import { isBusy } from "../../../domain/storage-faults.ts";
+import { noteFigures, noteTrouble } from "../../admin/figures.ts";
+import type { Service } from "../service.ts";
+import type { Account, Clock } from "../store/account.ts";
+import { timeAfter } from "../store/times.ts";
+import type { DueTimes } from "./due-times.ts";
+import { type Listeners, passOnEvents } from "./events.ts";
+import { nextDue } from "./jobs.ts";
+import type { JobRunner, Room } from "./runner.ts";
+
+export interface Working {
+  account: Account;
+  jobs: JobRunner;
+  /** What the last look found. */
+  look?: {
+    writes: number;
+    due: string | null;
+    /** By the time that has elapsed. */
+    again: number;
+  };
+}
+
+interface Options {
+  find(id: string): Working;
+  /** Ids of those with an open file. */
+  open: ReadonlyMap<string, Working>;
+  closeUnused(id: string): void;
+  dueTimes: DueTimes;
+  listeners: Listeners;
+  room: Room;
+  now: Clock;
+}
+
+const MINUTE = 60_000;
+const SHARE_OF_OTHERS = 4;
+/** Helpers of the service write, too. */
+const LOOK_AGAIN = 10_000;
+
+export function jobRounds(options: Options): (service: Service, ids: string[]) => Promise<void> {
+  const { find, open, closeUnused, dueTimes, listeners, room, now } = options;
+  let opening: Promise<void> | undefined;
+  let savedAt = 0;
+  let isFirst = true;
+
+  function rests({ account, look }: Working): boolean {
+    if (!look || look.writes !== account.writes) return false;
+    const isDue = look.due !== null && look.due <= now().toISOString();
+    return !isDue && performance.now() < look.again;
+  }
+
+  async function startJobsOf(service: Service, id: string): Promise<void> {
+    const working = find(id);
+    const { account, jobs } = working;
+    const found = (due: string | null, wait: number) => {
+      working.look = { writes: account.writes, due, again: performance.now() + wait };
+    };
+    try {
+      // By an import, for one. To wait for it here would keep everybody waiting.
+      if (account.connection.isLocked()) return;
+      while (passOnEvents(account, listeners)) await setImmediate();
+      jobs.start(service);
+      found(nextDue(account), LOOK_AGAIN);
+      noteFigures(service, account);
+      closeUnused(id);
+    } catch (error) {
+      if (isBusy(error)) return;
+      const later = afterTrouble(now, id, error);
+      found(later, MINUTE);
+      dueTimes.rest(id, later);
+      noteTrouble(service, account, error);
+    }
+  }
+
+  async function openDue(service: Service, ids: string[]): Promise<void> {
+    if (isFirst) {
+      isFirst = false;
+      const due = ids.values().filter((id) => !dueTimes.rests(id));
+      const updated = service.updates?.begin(due.map((id) => find(id).account));
+      updated?.catch((error) => console.error("[jobs]", error));
+    }
+    for (const id of ids) {
+      if (room.isClosed) return;
+      if (open.has(id) || dueTimes.rests(id)) continue;
+      await service.updates?.finished(find(id).account);
+      const start = performance.now();
+      await startJobsOf(service, id);
+      // After an update of the program all are opened. Most of the time is for those who are at work.
+      await pause(SHARE_OF_OTHERS * (performance.now() - start));
+    }
+    if (performance.now() - savedAt < MINUTE) return;
+    savedAt = performance.now();
+    dueTimes.save();
+  }
+
+  return async (service, ids) => {
+    for (const [id, working] of [...open]) {
+      if (room.isClosed) return;
+      if (rests(working)) continue;
+      await startJobsOf(service, id);
+      await setImmediate();
+    }
+    opening ??= openDue(service, ids).finally(() => {
+      opening = undefined;
+    });
+    await opening;
+  };
+}
+
+/** When to look again at an account that can't be read now. */
+export function afterTrouble(now: Clock, id: string, error: unknown): string {
+  console.error(`[jobs] Account ${id}:`, error);
+  return timeAfter(now().toISOString(), MINUTE);
+}

@@ -1,0 +1,41 @@
+import { type AddressInfo, createServer } from "node:net";
+import { createInterface } from "node:readline";
+import { expect, onTestFinished, test } from "vitest";
+import { testService } from "../../testing.ts";
+import { sendOwnMail } from "./mail.ts";
+
+test("own mails go to the mail server that is set, with their text escaped", async () => {
+  const lines: string[] = [];
+  const server = createServer((socket) => {
+    socket.write("220 ready\r\n");
+    let isData = false;
+    createInterface(socket).on("line", (line) => {
+      lines.push(line);
+      if (isData && line !== ".") return;
+      isData = line === "DATA";
+      socket.write(isData ? "354 go on\r\n" : "250 ok\r\n");
+    });
+  });
+  await new Promise<void>((listening) => server.listen(0, "127.0.0.1", listening));
+  onTestFinished(() => void server.close());
+  const { port } = server.address() as AddressInfo;
+
+  const { service, call } = testService({
+    ownComputer: false,
+    env: {
+      HALVERY_SMTP_URL: `smtp://127.0.0.1:${port}`,
+      HALVERY_MAIL_FROM: "The shop <crm@shop.test>",
+    },
+  });
+  expect(
+    (await call("POST", "/signup", { email: "ana@shop.test", password: "correct horse" })).body,
+  ).toMatchObject({ ok: true, sender: "crm@shop.test" });
+  await sendOwnMail(service, {
+    to: "maya@shop.test",
+    subject: "Hello",
+    text: ["A <b>bold</b> name"],
+  });
+  expect(lines).toContain("MAIL FROM:<crm@shop.test>");
+  expect(lines).toContain("RCPT TO:<maya@shop.test>");
+  expect(lines.join("\n")).toContain("&lt;b&gt;bold");
+});

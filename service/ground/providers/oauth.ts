@@ -1,0 +1,130 @@
+/**
+ * Signing in elsewhere, by authorization code with PKCE, for what Halvery then does there in the user's name:
+ *
+ *   const url = party.pageUrl({ scopes, state, verifier, redirectUri });   the user signs in there
+ *   const tokens = await party.redeem(login, code);                        and comes back with a code
+ *   const later = await party.refresh(tokens.refresh_token, scopes);       keep the new refresh token
+ */
+import { createHash } from "node:crypto";
+import { decodeJwt } from "jose";
+import { z } from "zod";
+import type { RefusalCode } from "../../../domain/errors.ts";
+import { refuse } from "../refusal.ts";
+
+export interface OAuthLogin {
+  scopes: string[];
+  /** Comes back beside the code. */
+  state: string;
+  /** Proves that who redeems the code began the sign-in. */
+  verifier: string;
+  redirectUri: string;
+}
+
+export interface OAuthTokens {
+  access_token: string;
+  refresh_token: string;
+  /** Seconds that the access token is good for. */
+  expires_in: number;
+  /** Whose account it is, after a sign-in. */
+  email: string | null;
+  name: string | null;
+}
+
+export interface OAuthParty {
+  name: string;
+  pageUrl(login: OAuthLogin): string;
+  redeem(login: OAuthLogin, code: string): Promise<OAuthTokens>;
+  refresh(refreshToken: string, scopes: string[]): Promise<OAuthTokens>;
+}
+
+interface PartyOptions {
+  name: string;
+  clientId: string;
+  clientSecret: string | undefined;
+  pageAddress: string;
+  tokenAddress: string;
+  /** Asked for with every sign-in. */
+  identity: string[];
+  /** What its page wants to be told besides. */
+  page: Record<string, string>;
+  /** When it can't be reached or refuses, and when the user has to sign in again. */
+  codes: { failed: RefusalCode; signedOut: RefusalCode };
+}
+
+const PATIENCE = 15_000;
+
+const reply = z.object({
+  access_token: z.string(),
+  refresh_token: z.string().optional(),
+  expires_in: z.coerce.number().default(3600),
+  id_token: z.string().optional(),
+});
+
+export function oauthParty(options: PartyOptions): OAuthParty {
+  const { name, clientId, clientSecret, identity, codes } = options;
+
+  async function token(fields: Record<string, string>): Promise<OAuthTokens> {
+    const body = new URLSearchParams({
+      client_id: clientId,
+      ...(clientSecret && { client_secret: clientSecret }),
+      ...fields,
+    });
+    const signal = AbortSignal.timeout(PATIENCE);
+    const response = await fetch(options.tokenAddress, { method: "POST", body, signal }).catch(
+      (error: Error) => {
+        console.error(`[${name}]`, error.message);
+        throw refuse(codes.failed, `${name} could not be reached. Try again in a few minutes.`);
+      },
+    );
+    const answer = await response.json().catch(() => null);
+    if (!response.ok) throw refusalFor(answer);
+    const { id_token, refresh_token, ...tokens } = reply.parse(answer);
+    return {
+      ...tokens,
+      refresh_token: refresh_token ?? fields.refresh_token ?? "",
+      ...personOf(id_token),
+    };
+  }
+
+  function refusalFor(answer: unknown): Error {
+    const { error, error_description = "" } = Object(answer) as Record<string, string | undefined>;
+    console.error(`[${name}]`, error, error_description.split("\n")[0]);
+    return error === "invalid_grant"
+      ? refuse(codes.signedOut, `${name} has ended the sign-in. Sign in with ${name} again.`)
+      : refuse(codes.failed, `${name} refused the sign-in. Try again in a few minutes.`);
+  }
+
+  return {
+    name,
+    pageUrl({ scopes, state, verifier, redirectUri }) {
+      const query = new URLSearchParams({
+        client_id: clientId,
+        response_type: "code",
+        redirect_uri: redirectUri,
+        scope: [...identity, ...scopes].join(" "),
+        state,
+        code_challenge: createHash("sha256").update(verifier).digest("base64url"),
+        code_challenge_method: "S256",
+        ...options.page,
+      });
+      return `${options.pageAddress}?${query}`;
+    },
+    redeem: ({ scopes, verifier, redirectUri }, code) =>
+      token({
+        grant_type: "authorization_code",
+        code,
+        code_verifier: verifier,
+        redirect_uri: redirectUri,
+        scope: [...identity, ...scopes].join(" "),
+      }),
+    refresh: (refresh_token, scopes) =>
+      token({ grant_type: "refresh_token", refresh_token, scope: scopes.join(" ") }),
+  };
+}
+
+/** It comes straight from the party over TLS, so its signature adds nothing. */
+function personOf(idToken: string | undefined): Pick<OAuthTokens, "email" | "name"> {
+  const claims = idToken ? decodeJwt(idToken) : {};
+  const text = (value: unknown) => (typeof value === "string" && value ? value : null);
+  return { email: text(claims.email) ?? text(claims.preferred_username), name: text(claims.name) };
+}

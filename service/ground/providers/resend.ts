@@ -1,0 +1,196 @@
+/**
+ * Mail through the user's own Resend account, by the key that they gave. `RESEND_API_URL` names another address.
+ */
+import { createHmac, timingSafeEqual } from "node:crypto";
+import { setTimeout as pause } from "node:timers/promises";
+import type { SendingDomain } from "../../../domain/api/campaigns/sending.ts";
+import { type Refusal, refuse } from "../refusal.ts";
+import type { Service } from "../service.ts";
+
+export interface ResendMail {
+  from: string;
+  to: string[];
+  cc?: string[];
+  subject: string;
+  html?: string;
+  text: string;
+  reply_to?: string[];
+  headers?: Record<string, string>;
+  /** A batch takes none. */
+  attachments?: { filename: string; content: string; content_type: string; content_id?: string }[];
+}
+
+export interface ResendDomain extends SendingDomain {
+  id: string;
+  open_tracking?: boolean;
+}
+
+/** What has become of a mail, as far as the latest news go. */
+export interface MailState {
+  id: string;
+  to: string[];
+  subject: string;
+  created_at: string;
+  last_event: string;
+}
+
+export interface MailEvent {
+  type: string;
+  created_at: string;
+  data: {
+    email_id?: string;
+    bounce?: { message?: string };
+    failed?: { reason?: string };
+    suppressed?: { message?: string };
+  };
+}
+
+const PATIENCE = 30_000;
+/** Five requests a second are allowed to all who share the account. */
+const STEP = 220;
+const EVENTS = ["delivered", "bounced", "complained", "opened", "clicked", "failed", "suppressed"];
+
+/** By the service's clock and by the computer's own: the first may stand still, or be set back. */
+const lastTurns = new Map<string, { clock: number; time: number }>();
+
+async function turn({ now }: Pick<Service, "now">, key: string): Promise<void> {
+  const [clock, time] = [now().getTime(), performance.now()];
+  const last = lastTurns.get(key);
+  const past = last ? Math.max(clock - last.clock, time - last.time) : STEP;
+  const wait = Math.max(STEP - past, 0);
+  lastTurns.set(key, { clock: clock + wait, time: time + wait });
+  if (wait > 0) await pause(wait);
+}
+
+export type Resend = ReturnType<typeof resendOf>;
+
+export function resendOf(service: Pick<Service, "env" | "now">, key: string) {
+  /** Each is safe to repeat: mails carry a key by which they are taken once. */
+  async function ask<T>(
+    method: "get" | "post" | "patch" | "delete",
+    path: string,
+    body?: object,
+    idempotencyKey?: string,
+  ): Promise<T> {
+    await turn(service, key);
+    // Loaded with the first mail: few accounts send any.
+    const { Resend: Client } = await import("resend");
+    const client = new Client(key, { baseUrl: service.env.RESEND_API_URL });
+    const options = { signal: AbortSignal.timeout(PATIENCE), idempotencyKey };
+    const { data, error, headers } = await (method === "get"
+      ? client.get<T>(path, options)
+      : method === "delete"
+        ? client.delete<T>(path)
+        : client[method]<T>(path, body, options));
+    if (error) throw explained(error, headers?.["retry-after"]);
+    return data as T;
+  }
+
+  return {
+    domains: async (): Promise<ResendDomain[]> => {
+      type Row = ResendDomain & { status: string };
+      const { data } = await ask<{ data: Row[] }>("get", "/domains?limit=100");
+      return data.map(({ id, name, status, open_tracking }) => ({
+        id,
+        name,
+        status,
+        verified: status === "verified",
+        open_tracking,
+      }));
+    },
+
+    /** Looks at its records again. */
+    verify: (domain: string) => ask("post", `/domains/${domain}/verify`),
+
+    track: (domain: string) =>
+      ask("patch", `/domains/${domain}`, { open_tracking: true, click_tracking: true }),
+
+    async listenAt(endpoint: string): Promise<{ id: string; secret: string }> {
+      const events = EVENTS.map((event) => `email.${event}`);
+      const made = await ask<{ id: string; signing_secret: string }>("post", "/webhooks", {
+        endpoint,
+        events,
+      });
+      return { id: made.id, secret: made.signing_secret };
+    },
+
+    stopListening: (webhook: string) => ask("delete", `/webhooks/${webhook}`),
+
+    /** Answers the id of each. Asked again under the same key, it sends nothing more and answers the same. */
+    async send(mails: ResendMail[], idempotencyKey: string): Promise<string[]> {
+      const [only] = mails;
+      if (mails.length === 1 && only) {
+        return [(await ask<{ id: string }>("post", "/emails", only, idempotencyKey)).id];
+      }
+      const reply = await ask<{ data: { id: string }[] }>(
+        "post",
+        "/emails/batch",
+        mails,
+        idempotencyKey,
+      );
+      return reply.data.map(({ id }) => id);
+    },
+
+    /** The latest first, back to a time. */
+    async *mailsSince(time: string): AsyncGenerator<MailState> {
+      let after = "";
+      for (;;) {
+        const page = await ask<{ data: MailState[]; has_more: boolean }>(
+          "get",
+          `/emails?limit=100${after}`,
+        );
+        for (const mail of page.data) {
+          if (Date.parse(mail.created_at) < Date.parse(time)) return;
+          yield mail;
+        }
+        const last = page.data.at(-1);
+        if (!page.has_more || !last) return;
+        after = `&after=${last.id}`;
+      }
+    },
+  };
+}
+
+interface Fault {
+  name: string;
+  message: string;
+  statusCode: number | null;
+}
+
+/** What may pass by itself is told from what Resend won't do. */
+function explained({ name, message, statusCode: status }: Fault, after?: string): Refusal {
+  const isPassing =
+    status === null || status === 429 || status >= 500 || name === "concurrent_idempotent_requests";
+  if (!isPassing) {
+    const words =
+      name === "restricted_api_key"
+        ? "This Resend key can only send. Make one with full access."
+        : `Resend refused: ${message}`;
+    return refuse("RESEND_REFUSED", words, { status, name });
+  }
+  const wait = Math.max(Number(after) || 1, 1) * 1_000;
+  const words = status ? `Resend can't do it now: ${message}` : "Resend can't be reached.";
+  return refuse("RESEND_FAILED", words, { status, name, ...(status === 429 && { wait }) });
+}
+
+const TOLERANCE = 5 * 60;
+
+/** Refuses what Resend didn't sign, or long ago. */
+export function signedMailEvent(
+  body: string,
+  headers: { id: string; timestamp: string; signature: string },
+  secret: string,
+  now: number,
+): MailEvent {
+  const { id, timestamp, signature } = headers;
+  const key = Buffer.from(secret.replace(/^whsec_/, ""), "base64");
+  const expected = createHmac("sha256", key).update(`${id}.${timestamp}.${body}`).digest();
+  const isReal = signature.split(" ").some((one) => {
+    const given = Buffer.from(one.replace(/^v1,/, ""), "base64");
+    return given.length === expected.length && timingSafeEqual(given, expected);
+  });
+  if (!isReal || Math.abs(now / 1_000 - Number(timestamp)) > TOLERANCE) {
+    throw refuse("FORBIDDEN", "This is not signed by Resend.");
+  }
+  return JSON.parse(body);
+}

@@ -1,0 +1,82 @@
+/** What requests may write to a record, by the table of its fields. */
+import { z } from "zod";
+import type { Field, FieldTable, Values } from "../../../domain/fields/table.ts";
+import { MOST_CENTS } from "../../../domain/money.ts";
+import { fieldValues } from "../../tags/custom-fields.ts";
+import { line, name, prose, text } from "../http/read.ts";
+
+interface OwnFields {
+  /** By field key; null clears a value. */
+  custom_fields?: Record<string, string | null>;
+}
+
+/** What a change may hold: the new values, and those that its user began from. */
+type Patch<T extends FieldTable> = Partial<Values<T>> &
+  OwnFields & { before?: Partial<Values<T>> & OwnFields };
+
+type Names<T extends FieldTable> = {
+  [K in keyof T]: T[K]["type"] extends "name" ? K : never;
+}[keyof T];
+
+/** A new record has to have its name. */
+type NewRecord<T extends FieldTable> = Pick<Values<T>, Names<T>> & Partial<Values<T>> & OwnFields;
+
+export function bodiesOf<T extends FieldTable>(table: T) {
+  const fields = z.object({ ...schemasOf(table), custom_fields: fieldValues.optional() });
+  const some = fields.partial();
+  // The types of a schema that is put together from a table can't be worked out, so they are told here.
+  return {
+    created: fields as unknown as z.ZodType<NewRecord<T>>,
+    patch: some.extend({ before: some.optional() }) as unknown as z.ZodType<Patch<T>>,
+  };
+}
+
+export function schemasOf(table: FieldTable): Record<string, z.ZodType> {
+  const entries = Object.entries(table).map(([key, field]) => [key, schemaOf(field)]);
+  return Object.fromEntries(entries);
+}
+
+/** For `values` in an area's `schema.ts`: what stands in the columns of a record beyond their type. */
+export function columnValues(table: FieldTable): Record<string, z.ZodType> {
+  const isChecked = ({ type }: Field) => typeof type !== "string" || CHECKED.includes(type);
+  return schemasOf(Object.fromEntries(Object.entries(table).filter(([, it]) => isChecked(it))));
+}
+
+const CHECKED = ["count", "money", "day", "day or time"];
+
+function schemaOf({ type, longest }: Field): z.ZodType {
+  if (typeof type !== "string") return z.enum(type, `is none of ${type.join(", ")}`).nullish();
+  return SCHEMAS[type](longest);
+}
+
+const SCHEMAS: Record<Extract<Field["type"], string>, (longest?: number) => z.ZodType> = {
+  name: (longest = 500) => name(longest),
+  line,
+  text: prose,
+  phone: (longest = 100) => line(longest),
+  day: () => z.iso.date("is not a date such as 2027-03-08").nullish(),
+  time: () => time.nullish(),
+  "day or time": () => line(40).refine(beginsWithDay, "is not a date such as 2027-03-08"),
+  count: whole,
+  money: whole,
+  link: () => line(100),
+};
+
+/** Kept in one form, so that times compare as texts. */
+export const time = text(60).transform((value, context) => {
+  try {
+    const { epochMilliseconds } = Temporal.Instant.from(value);
+    const iso = new Date(epochMilliseconds).toISOString();
+    if (iso >= "1900" && iso < "2200") return iso;
+  } catch {}
+  context.addIssue("is not a date and time such as 2027-03-08T14:00:00Z");
+  return z.NEVER;
+});
+
+function whole(): z.ZodType {
+  return z.number().int().min(0, "is below 0").max(MOST_CENTS, "is too much").optional();
+}
+
+function beginsWithDay(value: string | null | undefined): boolean {
+  return !value || z.iso.date().safeParse(value.slice(0, 10)).success;
+}

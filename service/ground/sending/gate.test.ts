@@ -1,0 +1,52 @@
+import { expect, test } from "vitest";
+import { testService } from "../../testing.ts";
+import { optOut } from "../../texts/opt-outs.ts";
+import { store } from "../settings/stored.ts";
+import type { Actor } from "../store/account.ts";
+import { admit, WORKFLOW_CAPS, WORKFLOW_WINDOW } from "./gate.ts";
+import { suspend } from "./suspended.ts";
+
+const workflow: Actor = { kind: "workflow", id: "w", name: "Welcome" };
+const assistant: Actor = { kind: "assistant", id: "k", name: "Claude" };
+const text = { channel: "text", to: "+14165550100" } as const;
+
+test("workflows share their hours and a number for each day, and lose nothing", async () => {
+  const { account } = await testService().signUp();
+  // Monday, 9 am in UTC.
+  const admitted = account.write((tx) => {
+    store(tx, WORKFLOW_WINDOW.key, { days: [1, 3], start_hour: 8, end_hour: 10 });
+    store(tx, WORKFLOW_CAPS.key, { email: null, sms: 2 });
+    return Array.from({ length: 5 }, () => admit({ ...tx, by: workflow }, text));
+  });
+  expect(admitted.map((time) => time.slice(0, 13))).toEqual([
+    "2027-03-01T09",
+    "2027-03-01T09",
+    "2027-03-03T08",
+    "2027-03-03T08",
+    "2027-03-08T08",
+  ]);
+  expect(account.write((tx) => admit(tx, text))).toBe("2027-03-01T09:00:00.000Z");
+});
+
+test("an assistant sends a hundred messages an hour, through whatever key", async () => {
+  const halvery = testService();
+  const { account } = await halvery.signUp();
+  const send = (id: string) =>
+    account.write((tx) => admit({ ...tx, by: { ...assistant, id } }, text));
+  for (let n = 0; n < 100; n++) send(`${n % 2}`);
+  expect(() => send("2")).toThrow("100 of these an hour");
+  halvery.setTime(3_600_000);
+  expect(() => send("2")).not.toThrow();
+});
+
+test("who wants nothing gets nothing, and a suspended account sends nothing until it may", async () => {
+  const halvery = testService({ env: { HALVERY_TEST: "1" } });
+  const { account } = await halvery.signUp();
+  account.write((tx) => suspend(tx, ["text"]));
+  expect(() => account.write((tx) => admit(tx, text))).toThrow("can't send texts at the moment");
+  // What goes out by itself is written, and waits.
+  account.write((tx) => admit({ ...tx, by: workflow }, text));
+  account.write((tx) => suspend(tx, []));
+  account.write((tx) => optOut(tx, [text.to], "manual"));
+  expect(() => account.write((tx) => admit(tx, text))).toThrow("no more texts");
+});

@@ -1,0 +1,196 @@
+/**
+ * Whatever sends something asks here first, in the transaction that writes it, whoever is behind it. It answers from when
+ * on the message may go, or refuses:
+ *
+ *   const dueAt = admit(tx, { channel: "text", to, at: sendAt });
+ *
+ * People send at their own pace. Assistants have a limit for each hour, and workflows share their hours and a number for
+ * each day: what is over waits. Workflows write to nobody who wants no mail.
+ */
+import { z } from "zod";
+import type { EmailAddress } from "../../../domain/api/email.ts";
+import { nextTime, opensAtAll, openTime, type SendWindow } from "../../../domain/due-times.ts";
+import { phoneKey } from "../../../domain/phone.ts";
+import { dateKeyInZone } from "../../../domain/zones.ts";
+import { suppressedAddresses } from "../../email/suppressions.ts";
+import { accountZone } from "../../tasks/dates.ts";
+import { STOPPED, stoppedNumbers } from "../../texts/opt-outs.ts";
+import { type Job, schedule } from "../jobs/jobs.ts";
+import { refuse } from "../refusal.ts";
+import { readStored } from "../settings/stored.ts";
+import { type Tx, update } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
+import { timeAfter } from "../store/times.ts";
+import { assertNotSuspended, type Channel } from "./suspended.ts";
+
+export interface Departure {
+  channel: Channel;
+  /** A phone number or an address. */
+  to: string;
+  /** When it is wanted; now, without it. */
+  at?: string | null;
+}
+
+export function admit(tx: Tx, { channel, to, at }: Departure): string {
+  assertNotSuspended(tx, channel);
+  if (channel === "text" && stoppedNumbers(tx).has(phoneKey(to))) {
+    throw refuse("CONTACT_OPTED_OUT", STOPPED);
+  }
+  // Who wants no newsletter still gets their invoices, also those that go out by themselves.
+  const isWorkflow = tx.by?.kind === "workflow";
+  if (isWorkflow && channel === "email" && suppressedAddresses(tx).has(to.toLowerCase())) {
+    throw refuse("CONTACT_OPTED_OUT", "This address is on the do-not-email list.");
+  }
+  countForHour(tx, "message");
+  const wanted = at ?? tx.now;
+  return isWorkflow ? placeInDay(tx, channel, wanted) : wanted;
+}
+
+/** For all who get it. */
+export function admitEmail(
+  tx: Tx,
+  { to, cc = [], bcc = [] }: { to: EmailAddress[]; cc?: EmailAddress[]; bcc?: EmailAddress[] },
+  at: string,
+): string {
+  const times = [...to, ...cc, ...bcc].map(({ email }) =>
+    admit(tx, { channel: "email", to: email, at }),
+  );
+  return times.sort().at(-1) ?? at;
+}
+
+/** For a message to many, whose recipients are looked through by who sends it. */
+export function admitBulk(tx: Tx, channel: Channel): void {
+  assertNotSuspended(tx, channel);
+  countForHour(tx, "bulk send");
+}
+
+const DAY = 24 * 3_600_000;
+const MOST_AN_HOUR = { message: 100, "bulk send": 10, run: 30 };
+
+/** For what assistants may do only so often, through all keys together. Others have no such limit. */
+export function countForHour(tx: Tx, what: keyof typeof MOST_AN_HOUR): void {
+  if (tx.by?.kind !== "assistant") return;
+  const most = MOST_AN_HOUR[what];
+  if (count(tx, `assistant ${what}`, tx.now.slice(0, 13)) <= most) return;
+  throw refuse(
+    "RATE_LIMITED",
+    `Assistants may do ${most} of these an hour. Try again in the next one.`,
+  );
+}
+
+const MOST_ANSWERS_A_DAY = 5;
+
+/** For workflows that answer somebody's messages: there may be a program that answers, too. */
+export const mayAnswer = (tx: Tx, to: string): boolean =>
+  count(tx, `answer ${to.toLowerCase()}`, tx.now.slice(0, 10)) <= MOST_ANSWERS_A_DAY;
+
+const HOSTED = "hosted email";
+const MOST_HOSTED = 300;
+
+/** From the service's own address only so many mails go out a day: anybody could have signed up for it. */
+export function assertFewHostedToday(db: Db, now: Date): void {
+  if (countOf(db, HOSTED, now.toISOString().slice(0, 10)) < MOST_HOSTED) return;
+  const message = `Only ${MOST_HOSTED} emails a day go out from Halvery's address. Connect a mailbox of your own for more.`;
+  throw refuse("MAIL_NOT_SENT", message, { final: true });
+}
+
+/** What its server has taken. */
+export const countHosted = (tx: Tx): number => count(tx, HOSTED, tx.now.slice(0, 10));
+
+/** Providers close the mailbox that writes to thousands. */
+const MOST_FOR_STRANGERS = { text: 300, email: 1_000 };
+
+/**
+ * For what anybody can have sent to anyone at the shop's cost: by booking from ever new addresses, or by calls that show
+ * somebody else's number.
+ */
+export const mayWriteToStranger = (tx: Tx, channel: "text" | "email"): boolean =>
+  count(tx, `stranger ${channel}`, tx.now.slice(0, 10)) <= MOST_FOR_STRANGERS[channel];
+
+export const sendWindow = z
+  .object({
+    days: z.array(z.number().int().min(0).max(6)).min(1, "has no day").max(7),
+    start_hour: z.number().int().min(0).max(23),
+    end_hour: z.number().int().min(1).max(24),
+  })
+  .refine(opensAtAll, "never opens: its end has to be after its start");
+
+const cap = z.number().int().min(0).nullable();
+const caps = z.object({ email: cap, sms: cap });
+
+export const WORKFLOW_WINDOW = { key: "workflow_window", schema: sendWindow };
+export const WORKFLOW_CAPS = { key: "workflow_caps", schema: caps };
+export const DEFAULT_CAPS = { email: 400, sms: 200 };
+
+/** The first open hour of a day that isn't full. Each message counts on the day on which it goes. */
+function placeInDay(tx: Tx, channel: Channel, wanted: string): string {
+  const zone = accountZone(tx);
+  const hours: SendWindow | null = readStored(tx, WORKFLOW_WINDOW.key, WORKFLOW_WINDOW.schema);
+  const most = capOf(tx, channel);
+  // It waits for a better one, by which it gets its place.
+  if (most === 0) return timeAfter(wanted, 366 * DAY);
+  let time = openTime(hours, Date.parse(wanted), zone);
+  for (let days = 0; days < 366; days++) {
+    const day = dateKeyInZone(time, zone);
+    if (countOf(tx, `workflow ${channel}`, day) < most) {
+      count(tx, `workflow ${channel}`, day);
+      break;
+    }
+    time = openTime(hours, nextTime({ zone, time: "00:00" }, time) as number, zone);
+  }
+  return new Date(time).toISOString();
+}
+
+/** With other hours or limits, what workflows have written goes at another time. */
+export function placeAnew(tx: Tx): void {
+  const waiting = tx.all<Pick<Job, "kind" | "key" | "payload" | "due_at">>(
+    `SELECT kind, key, payload, due_at FROM jobs WHERE kind IN ('texts.send', 'email.send')
+       AND state = 'waiting' AND tries = 0 AND due_at > ? AND payload ->> '$.isByWorkflow' ORDER BY due_at, rowid`,
+    tx.now,
+  );
+  const channelOf = (kind: string) => (kind === "texts.send" ? "text" : "email");
+  const zone = accountZone(tx);
+  for (const { kind, due_at } of waiting) {
+    tx.run(
+      "UPDATE sending_counts SET count = count - 1 WHERE what = ? AND period = ? AND count > 0",
+      `workflow ${channelOf(kind)}`,
+      dateKeyInZone(Date.parse(due_at), zone),
+    );
+  }
+  for (const { kind, key, payload } of waiting) {
+    const channel = channelOf(kind);
+    const dueAt = placeInDay(tx, channel, tx.now);
+    schedule(tx, { kind, key, dueAt, payload: JSON.parse(payload) });
+    const table = channel === "text" ? "sms_messages" : "email_messages";
+    update(tx, table, key, { scheduled_send_at: dueAt });
+  }
+}
+
+function capOf(db: Db, channel: Channel): number {
+  if (channel === "call") return Number.POSITIVE_INFINITY;
+  const name = channel === "text" ? "sms" : "email";
+  return readStored(db, WORKFLOW_CAPS.key, WORKFLOW_CAPS.schema)?.[name] ?? DEFAULT_CAPS[name];
+}
+
+/** How many of the workflows' messages go on a day. */
+export const sentByWorkflows = (db: Db, channel: Channel, day: string): number =>
+  countOf(db, `workflow ${channel}`, day);
+
+const countOf = (db: Db, what: string, period: string): number =>
+  db.get<{ count: number }>(
+    "SELECT count FROM sending_counts WHERE what = ? AND period = ?",
+    what,
+    period,
+  )?.count ?? 0;
+
+function count(tx: Tx, what: string, period: string): number {
+  const past = timeAfter(tx.now, -2 * DAY);
+  tx.run("DELETE FROM sending_counts WHERE period < ?", past.slice(0, 10));
+  tx.run(
+    `INSERT INTO sending_counts (what, period, count) VALUES (?, ?, 1)
+     ON CONFLICT (what, period) DO UPDATE SET count = count + 1`,
+    what,
+    period,
+  );
+  return countOf(tx, what, period);
+}

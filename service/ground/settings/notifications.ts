@@ -1,0 +1,69 @@
+/** What came in since a desktop last asked, so that it can announce it. */
+import type { MessageCursor, NewMessages } from "../../../domain/api/settings.ts";
+import type { Account } from "../store/account.ts";
+
+const MOST = 200;
+const PREVIEW = 200;
+
+interface NewText {
+  from: string | null;
+  body: string;
+  thread_key: string;
+}
+
+/** The cursor is the time up to which a desktop has been told; the first answer has nothing but that. */
+export function messagesSince(account: Account, since: Partial<MessageCursor>): NewMessages {
+  const until = account.now().toISOString();
+  // Up to now and no further: what comes in this very millisecond belongs to the next answer.
+  const newIn = <Row>(from: string | undefined, sql: string): Row[] =>
+    from ? account.all<Row>(`${sql} LIMIT ${MOST}`, from, until) : [];
+  const texts = newIn<NewText>(
+    since.sms,
+    `SELECT coalesce(nullif(trim(concat_ws(' ', c.first_name, c.last_name)), ''), m.from_number) AS "from",
+       m.body, m.thread_key
+     FROM sms_messages m LEFT JOIN contacts c ON c.id = m.contact_id
+     WHERE m.direction = 'inbound' AND m.status IS NOT 'read' AND m.deleted_at IS NULL
+       AND m.created_at >= ? AND m.created_at < ?
+     ORDER BY m.created_at`,
+  );
+  const emails = newIn<NewMessages["email"][number]>(
+    since.email,
+    `SELECT coalesce(nullif(trim(concat_ws(' ', c.first_name, c.last_name)), ''), m.from_name, m.from_address)
+       AS "from", m.subject
+     FROM email_messages m LEFT JOIN contacts c ON c.id = m.contact_id
+     WHERE m.direction = 'inbound' AND m.folder = 'inbox' AND m.is_read = 0 AND m.deleted_at IS NULL
+       AND m.arrived_at >= ? AND m.arrived_at < ?
+     ORDER BY m.arrived_at`,
+  );
+  return {
+    cursor: { sms: until, email: until, calls: until },
+    sms: texts.map(({ from, body, thread_key }) => ({
+      from,
+      preview: body.slice(0, PREVIEW),
+      thread_key,
+    })),
+    email: emails,
+    calls: newIn(
+      since.calls,
+      `SELECT coalesce(nullif(trim(concat_ws(' ', p.first_name, p.last_name)), ''), c.from_number) AS "from",
+         c.status = 'voicemail' AS left_message
+       FROM calls c LEFT JOIN contacts p ON p.id = c.contact_id
+       WHERE c.direction = 'inbound' AND c.status IN ('missed', 'voicemail') AND c.deleted_at IS NULL
+         AND c.created_at >= ? AND c.created_at < ? ORDER BY c.created_at`,
+    ),
+    bookings: newIn(
+      since.calls,
+      `SELECT action, metadata ->> '$.name' AS name FROM activity
+       WHERE action IN ('booked', 'booking_rescheduled', 'booking_cancelled') AND deleted_at IS NULL
+         AND occurred_at >= ? AND occurred_at < ? ORDER BY occurred_at`,
+    ),
+    answered: newIn(
+      since.calls,
+      `SELECT coalesce(nullif(trim(concat_ws(' ', p.first_name, p.last_name)), ''), c.phone_number) AS "from",
+         c.summary
+       FROM ai_calls c LEFT JOIN contacts p ON p.id = c.contact_id
+       WHERE c.direction = 'inbound' AND c.deleted_at IS NULL AND c.settled_at >= ? AND c.settled_at < ?
+       ORDER BY c.settled_at`,
+    ),
+  };
+}

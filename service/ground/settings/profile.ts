@@ -1,0 +1,116 @@
+/** The user's own record: the login from the directory, everything else from the account. */
+import { z } from "zod";
+import type { ProfilePatch, ServiceUser } from "../../../domain/api/identity.ts";
+import { isZone } from "../../../domain/zones.ts";
+import { moveDays } from "../../tasks/days.ts";
+import { text } from "../http/read.ts";
+import { identityById } from "../identity/directory.ts";
+import { refuse } from "../refusal.ts";
+import type { Service } from "../service.ts";
+import { insert, type Tx, update } from "../store/account.ts";
+import { freeSlug, slugOf } from "./slugs.ts";
+
+type Login = "id" | "email" | "email_verified" | "slug" | "is_admin" | "mfa_enabled_at";
+type Profile = Omit<ServiceUser, Login>;
+
+const name = text(200).trim().nullish();
+const flag = z.union([z.boolean(), z.literal([0, 1])]).transform(Number);
+
+export const profilePatch = z.object({
+  display_name: name,
+  first_name: name,
+  last_name: name,
+  role: name,
+  industry: name,
+  company_name: name,
+  slug: text(100)
+    .trim()
+    .toLowerCase()
+    .regex(/^[a-z0-9][a-z0-9-]{2,31}$/, "takes 3-32 lowercase letters, numbers, or dashes")
+    .optional(),
+  timezone: text(100).refine(isZone, "is not a time zone").nullish(),
+  onboarding_completed_at: z.iso.datetime({ offset: true }).nullish(),
+  sms_optout_append_enabled: flag.optional(),
+  sms_optout_append_mode: z.enum(["first", "every"]).optional(),
+  sms_optout_disclosure_text: z
+    .string()
+    .refine((words) => /^.{5,60}$/su.test(words.trim()), "takes 5–60 characters")
+    .nullish(),
+});
+
+export function userOf(service: Service, id: string): ServiceUser {
+  const identity = identityById(service.directory, id);
+  const account = service.account(id);
+  const profile = account.get<Profile>(
+    `SELECT display_name, first_name, last_name, role, industry, company_name, timezone, billing_model,
+       sms_optout_append_enabled, sms_optout_append_mode, sms_optout_disclosure_text, onboarding_completed_at
+     FROM users WHERE id = ?`,
+    id,
+  ) as Profile;
+  return {
+    ...profile,
+    id,
+    email: identity.email,
+    email_verified: identity.email_verified_at ? 1 : 0,
+    slug: identity.slug,
+    is_admin: identity.is_admin,
+    mfa_enabled_at: identity.mfa_enabled_at,
+    ...(account.damage && { records_damage: account.damage.message }),
+  };
+}
+
+export function updateUser(service: Service, id: string, patch: ProfilePatch): ServiceUser {
+  const { slug, ...profile } = patch;
+  if (slug) takeSlug(service, id, slug);
+  const { email } = identityById(service.directory, id);
+  service.account(id).write((tx) => {
+    const before = tx.get<{ timezone: string | null }>(
+      "SELECT timezone FROM users WHERE id = ?",
+      id,
+    );
+    update(tx, "users", id, profile);
+    if (profile.display_name === null || profile.display_name === "") nameAnew(tx, email);
+    if (before?.timezone && profile.timezone) moveDays(tx, before.timezone, profile.timezone);
+  });
+  return userOf(service, id);
+}
+
+/** Who takes the display name away goes by the full name: messages say it. */
+function nameAnew(tx: Tx, email: string): void {
+  tx.run(
+    `UPDATE users SET display_name =
+       coalesce(nullif(trim(concat_ws(' ', first_name, last_name)), ''), ?)`,
+    email.replace(/@.*/, ""),
+  );
+}
+
+/** Every account has exactly one, from its start. */
+export function createProfile(tx: Tx): void {
+  insert(tx, "users", { id: tx.userId });
+}
+
+function takeSlug(service: Service, id: string, slug: string): void {
+  if (isSlugTaken(service, id, slug)) {
+    throw refuse("CONFLICT", "Someone else has this name already. Try another.");
+  }
+  service.directory.run("UPDATE identities SET slug = ? WHERE id = ?", slug, id);
+}
+
+/** Guests manage their bookings under "manage". */
+const isSlugTaken = ({ directory }: Service, id: string, slug: string): boolean =>
+  slug === "manage" ||
+  directory.get("SELECT id FROM identities WHERE slug = ? AND id <> ?", slug, id) !== undefined;
+
+/** Without a name in their addresses, public pages lead nowhere. The user can choose another one later. */
+export function ensureSlug(service: Service, id: string): void {
+  const { slug, company_name, display_name, first_name, last_name, email } = userOf(service, id);
+  if (slug) return;
+  const person = `${first_name ?? ""} ${last_name ?? ""}`;
+  const own = [company_name, display_name, person, email.replace(/@.*/, "")];
+  const name = own.find((one) => slugOf(one ?? "").length > 2) ?? "shop";
+  takeSlug(
+    service,
+    id,
+    freeSlug(name, (wanted) => isSlugTaken(service, id, wanted)),
+  );
+}

@@ -1,0 +1,125 @@
+import { expect, test } from "vitest";
+import { testService } from "../../testing.ts";
+import { insert } from "../store/account.ts";
+
+const card = { key: "tasks", x: 0, y: 0, w: 4, h: 3 };
+
+test("the profile changes by the fields given, and a faulty field changes nothing", async () => {
+  const { call } = await testService().signUp("maya@shop.test");
+  const changed = await call("PATCH", "/me", {
+    first_name: " Maya ",
+    timezone: "Europe/Berlin",
+    slug: "Maya-Okafor",
+    onboarding_completed_at: "2027-03-01T09:00:00.000Z",
+  });
+  expect(changed.body).toMatchObject({
+    user: {
+      email: "maya@shop.test",
+      first_name: "Maya",
+      timezone: "Europe/Berlin",
+      slug: "maya-okafor",
+      billing_model: "byo",
+      onboarding_completed_at: "2027-03-01T09:00:00.000Z",
+    },
+  });
+  const refused = await call("PATCH", "/me", { first_name: "X", timezone: "Mars/Olympus" });
+  expect(refused).toMatchObject({ status: 400, body: { message: "Timezone is not a time zone." } });
+  expect((await call("PATCH", "/me", { first_name: null })).body).toMatchObject({
+    user: { first_name: null, slug: "maya-okafor" },
+  });
+});
+
+test("without a display name the user goes by the full name, or by the address", async () => {
+  const { call } = await testService().signUp("maya@shop.test");
+  const renamed = async (patch: object) =>
+    (await call<{ user: { display_name: string } }>("PATCH", "/me", patch)).body.user.display_name;
+  expect(await renamed({ first_name: "Maya", display_name: "Oak & Co" })).toBe("Oak & Co");
+  expect(await renamed({ last_name: "Okafor", display_name: null })).toBe("Maya Okafor");
+  expect(await renamed({ first_name: null, last_name: null, display_name: "" })).toBe("maya");
+});
+
+test("two users can't have the same public name", async () => {
+  const service = testService();
+  const [maya, sam] = [await service.signUp(), await service.signUp()];
+  await maya.call("PATCH", "/me", { slug: "shop" });
+  expect((await maya.call("PATCH", "/me", { slug: "shop" })).status).toBe(200);
+  expect((await sam.call("PATCH", "/me", { slug: "shop" })).status).toBe(409);
+});
+
+test.each([
+  ["/dashboard-layout", [card]],
+  ["/nav-layout", { main: ["home"], more: [] }],
+])("%s is kept until it is reset", async (path, layout) => {
+  const { call, account } = await testService().signUp();
+  expect((await call("GET", path)).body).toEqual({ layout: null });
+  await call("PUT", path, { layout });
+  expect((await call("PUT", path, { layout: { main: 3 } })).status).toBe(400);
+  expect((await call("GET", path)).body).toEqual({ layout });
+
+  // A client's SQL reaches the same table.
+  account.write((tx) => tx.run("UPDATE settings SET value = '{broken'"));
+  expect((await call("GET", path)).body).toEqual({ layout: null });
+  await call("PUT", path, { layout });
+  await call("DELETE", path);
+  expect((await call("GET", path)).body).toEqual({ layout: null });
+});
+
+test("theme and accent are chosen one by one", async () => {
+  const { call } = await testService().signUp();
+  expect((await call("GET", "/appearance")).body).toEqual({
+    appearance: { theme: "", accent: "" },
+  });
+  await call("PUT", "/appearance", { theme: "dark" });
+  expect((await call("PUT", "/appearance", { accent: "blue" })).body).toEqual({
+    appearance: { theme: "dark", accent: "blue" },
+  });
+});
+
+test("kinds of notification that are switched off stay so", async () => {
+  const { call } = await testService().signUp();
+  await call("PUT", "/push-devices/prefs", { off: ["texts"] });
+  expect((await call("GET", "/push-devices/prefs")).body).toEqual({ off: ["texts"] });
+});
+
+test("each new text is told once, and none from before the first question", async () => {
+  const service = testService();
+  const { call, account } = await service.signUp();
+  const receive = (body: string) =>
+    account.write((tx) => {
+      const contact_id = insert(tx, "contacts", { first_name: "Sam", last_name: null });
+      insert(tx, "sms_messages", { thread_key: "c:1", direction: "inbound", contact_id, body });
+    });
+  let cursor: Record<string, string> = {};
+  const ask = async () => {
+    const { body } = await call<{ cursor: typeof cursor; sms: object[] }>(
+      "GET",
+      `/notifications/since?${new URLSearchParams(cursor)}`,
+    );
+    cursor = body.cursor;
+    return body.sms;
+  };
+
+  receive("old");
+  service.setTime(1);
+  expect(await ask()).toEqual([]);
+  receive("in the same millisecond as the question");
+  service.setTime(1000);
+  expect(await ask()).toEqual([
+    { from: "Sam", preview: "in the same millisecond as the question", thread_key: "c:1" },
+  ]);
+  expect(await ask()).toEqual([]);
+});
+
+test("a full disk refuses the write, says so, and takes later ones", async () => {
+  const { call, account } = await testService().signUp();
+  const limit = (pages: number) => account.connection.raw.exec(`PRAGMA max_page_count = ${pages}`);
+  limit(1);
+  const layout = { main: Array(100).fill("x".repeat(100)), more: [] };
+  expect(await call("PUT", "/nav-layout", { layout })).toMatchObject({
+    status: 507,
+    body: { error: "STORAGE_FULL" },
+  });
+  expect((await call("GET", "/nav-layout")).body).toEqual({ layout: null });
+  limit(1_000_000);
+  expect((await call("PUT", "/nav-layout", { layout })).status).toBe(200);
+});

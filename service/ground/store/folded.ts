@@ -1,0 +1,21 @@
+/** Texts that were folded for searches by an earlier version of the program. */
+import { foldText } from "../../../domain/text.ts";
+import type { Db } from "./sqlite.ts";
+
+/** Brings them to the present form, in whatever table they stand. A landed step stands on this. */
+export function foldAnew(db: Db): void {
+  const columns = db.all<{ table: string; column: string }>(
+    `SELECT t.name AS "table", c.name AS "column" FROM sqlite_master t JOIN pragma_table_info(t.name) c
+     WHERE t.type = 'table' AND c.name IN ('searchable_text', 'searchable_details')`,
+  );
+  for (const { table, column } of columns) {
+    const rows = db.all<{ place: number; text: string }>(
+      `SELECT rowid AS place, ${column} AS text FROM ${table} WHERE ${column} GLOB '*[^ -&(-~]*'`,
+    );
+    for (const { place, text } of rows) {
+      const folded = foldText(text);
+      if (folded !== text)
+        db.run(`UPDATE ${table} SET ${column} = ? WHERE rowid = ?`, folded, place);
+    }
+  }
+}

@@ -1,0 +1,64 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { gunzipSync } from "node:zlib";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { areas } from "../areas.ts";
+import { testService } from "../testing.ts";
+import type { Account } from "./store/account.ts";
+import { openSqlite } from "./store/sqlite.ts";
+import { isUpToDate } from "./store/steps.ts";
+
+const steps = areas.flatMap((area) => area.steps ?? []);
+const old = gunzipSync(readFileSync(join(import.meta.dirname, "store/first-account.db.gz")));
+
+/** Accounts whose files are as the first version left them. */
+async function oldAccounts(count: number) {
+  const tests = testService({ ownComputer: false });
+  const clients = await Promise.all(Array.from({ length: count }, () => tests.signUp()));
+  const paths = clients.map(({ account }) => account.path);
+  tests.service.close();
+  for (const path of paths) writeFileSync(path, old);
+  tests.restart();
+  return { tests, clients, paths };
+}
+
+const PATH = "/record-files?entity_type=contact&entity_id=x";
+const FIRST = "SELECT title FROM deals";
+const DEALS = [{ title: "Bakery counter" }];
+
+test("accounts get their tables before they are asked for, and whoever comes first doesn't wait for them all", async () => {
+  const { tests, clients, paths } = await oldAccounts(3);
+  const [ana, ben] = clients;
+  expect(paths.map((path) => isUpToDate(path, steps))).toEqual([false, false, false]);
+  const all = tests.service.startJobs();
+  expect((await ana?.call("GET", PATH))?.status).toBe(200);
+  // As a guest's page does, which doesn't ask whether another process is at it.
+  expect(ben?.account.all(FIRST)).toEqual(DEALS);
+  await all;
+  // Nobody has it open but the service itself, once it is up to date.
+  expect(isUpToDate(paths[2] ?? "", steps)).toBe(true);
+  for (const [i, { account }] of clients.entries()) {
+    expect(account.all(FIRST)).toEqual(DEALS);
+    const copy = openSqlite(`${paths[i]}-before-update`);
+    expect(copy.all(FIRST)).toEqual(DEALS);
+    copy.close();
+  }
+});
+
+test("an update that was cut off leaves the account whole, and one that fails is told", async () => {
+  const log = vi.spyOn(console, "error").mockImplementation(() => {});
+  onTestFinished(() => log.mockRestore());
+  const { tests, clients, paths } = await oldAccounts(2);
+  const [ana, ben] = clients;
+  const inTheWay = openSqlite(paths[1] ?? "");
+  inTheWay.raw.exec("CREATE TABLE workflows (name TEXT)");
+  inTheWay.close();
+  const cutOff = tests.service.updates?.finished(clients[0]?.account as Account);
+  await tests.service.updates?.close();
+  await cutOff;
+  expect(ana?.account.all(FIRST)).toEqual(DEALS);
+
+  tests.restart();
+  const told = { error: "RECORDS_UNAVAILABLE", message: expect.stringContaining("as they were") };
+  expect((await ben?.call("GET", PATH))?.body).toMatchObject(told);
+});

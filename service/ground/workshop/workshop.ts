@@ -1,0 +1,132 @@
+/**
+ * Does what may take long or never end, such as reading a stranger's file, in processes that can be ended:
+ *
+ *   const pdf = await service.workshop.run(account, "billing.pdf", invoice);
+ *
+ * `works.ts` says which function that is, and how long and how large it may get. Input and output cross as copies:
+ * plain records, lists, dates, bytes. The function can read no file of the service and reach no network, so it is given
+ * all that it needs. What it refuses (`refuse(…)`) is refused here; where it didn't come to an end the code is STOPPED,
+ * and trying again would lead to the same.
+ */
+import { fork } from "node:child_process";
+import { realpathSync } from "node:fs";
+import { availableParallelism } from "node:os";
+import { join } from "node:path";
+import type { works } from "../../works.ts";
+import { refuse } from "../refusal.ts";
+import type { Account } from "../store/account.ts";
+import { atMost } from "./at-most.ts";
+import { type Hand, startCrew } from "./crew.ts";
+import type { Answer, Order } from "./worker.ts";
+
+export interface Work {
+  load(): Promise<(input: never) => unknown>;
+  /** Beyond these it is ended. What former works have left in memory doesn't count. */
+  seconds: number;
+  megabytes: number;
+}
+
+export type Works = Record<string, Work>;
+type Does<W extends Work> = Awaited<ReturnType<W["load"]>>;
+
+export interface Workshop<All extends Works = typeof works> {
+  /** The signal tells that nobody waits for it any more. */
+  run<Name extends keyof All & string>(
+    account: Pick<Account, "id">,
+    name: Name,
+    input: Parameters<Does<All[Name]>>[0],
+    signal?: AbortSignal,
+  ): Promise<Awaited<ReturnType<Does<All[Name]>>>>;
+  close(): Promise<void>;
+}
+
+interface Errand {
+  account: string;
+  order: Order;
+  resolve(output: unknown): void;
+  reject(error: unknown): void;
+}
+
+const ENTRY = join(import.meta.dirname, "worker.ts");
+const LIST = join(import.meta.dirname, "../../works.ts");
+const PROGRAM = join(import.meta.dirname, "../../..");
+const MOST = Math.max(2, Math.min(4, availableParallelism() - 1));
+const MOST_OF_AN_ACCOUNT = 200;
+
+/** `list` is the module that holds the works. */
+export function startWorkshop<All extends Works = typeof works>(list = LIST): Workshop<All> {
+  const limited = atMost(MOST_OF_AN_ACCOUNT, "Too much is under way. Try again in a minute.");
+  const crew = startCrew<Errand>({
+    hire: (done) => hire(list, done),
+    fail: ({ reject }, refusal) => reject(refusal),
+    stopped: "This took too long or too much memory, and was stopped.",
+    most: MOST,
+    mostForOne: MOST - 1,
+    turn: 10_000,
+    endedUnused: 60_000,
+  });
+
+  return {
+    run: ({ id }, name, input, signal) =>
+      limited(id, async () => {
+        signal?.throwIfAborted();
+        const { promise, resolve, reject } = Promise.withResolvers<unknown>();
+        const errand: Errand = { account: id, order: { name, input }, resolve, reject };
+        const giveUp = () => {
+          crew.drop(errand);
+          reject(signal?.reason);
+        };
+        signal?.addEventListener("abort", giveUp);
+        try {
+          crew.send(errand);
+          // What comes back is what the function of this name answers.
+          return (await promise) as never;
+        } finally {
+          signal?.removeEventListener("abort", giveUp);
+        }
+      }),
+    close: crew.close,
+  };
+}
+
+function hire(list: string, done: (isFit?: boolean) => void): Hand<Errand> {
+  let errand: Errand | undefined;
+  const child = fork(ENTRY, [list], {
+    serialization: "advanced",
+    // Whatever a stranger's file brings about, it can't read other files, write any, start programs or reach a network.
+    execArgv: [
+      "--no-warnings",
+      "--permission",
+      `--allow-fs-read=${PROGRAM}`,
+      // It may be a link to elsewhere.
+      `--allow-fs-read=${realpathSync(join(PROGRAM, "node_modules"))}`,
+      "--allow-addons",
+      "--allow-worker",
+    ],
+    // Windows needs this one. The service's own hold its secrets.
+    env: { SystemRoot: process.env.SystemRoot },
+    stdio: ["ignore", "inherit", "inherit", "ipc"],
+  });
+  child.on("message", (answer: Answer) => {
+    const { output, refusal, error } = answer;
+    if (refusal) errand?.reject(refuse(refusal.code, refusal.message, refusal.details));
+    else if (error) errand?.reject(error);
+    else errand?.resolve(output);
+    done(answer.isFit);
+  });
+  return {
+    process: child,
+    begin(next) {
+      errand = next;
+      try {
+        // That the process has ended shows in its end, too.
+        child.send(next.order, () => {});
+      } catch (error) {
+        // The input can't be copied.
+        next.reject(error);
+        done();
+      }
+    },
+    dismiss: () => child.disconnect(),
+  };
+}
