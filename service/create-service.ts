@@ -2,9 +2,11 @@
  * The account service without its port: what a request or a tick of the clock does. `index.ts` puts it behind a
  * port; tests call `fetch` directly.
  */
+import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { Hono } from "hono";
 import { keepFailures } from "./admin/failures.ts";
+import { noteFigures, noteTrouble } from "./admin/figures.ts";
 import { areas } from "./areas.ts";
 import { openAccounts } from "./ground/accounts.ts";
 import type { App, Area } from "./ground/area.ts";
@@ -23,7 +25,9 @@ import { openSecrets } from "./ground/store/secrets.ts";
 import { unlocked } from "./ground/store/unlocked.ts";
 import { startUpdates } from "./ground/updates.ts";
 import { startWorkshop } from "./ground/workshop/workshop.ts";
+import type { works } from "./works.ts";
 
+const WORKS = join(import.meta.dirname, "works.ts");
 const TIME_TO_LEAVE = 10_000;
 
 export interface ServiceOptions {
@@ -48,6 +52,7 @@ export function createService(options: ServiceOptions): Service {
     folder: places.accounts,
     directory,
     areas,
+    watch: { worked: noteFigures, failed: noteTrouble },
     now,
     ownComputer,
     assertExists: (id) => identityById(directory, id),
@@ -72,7 +77,7 @@ export function createService(options: ServiceOptions): Service {
         helpers: startHelpers(dataDir),
         updates: startUpdates(accounts.steps),
       }),
-    workshop: startWorkshop(),
+    workshop: startWorkshop<typeof works>(WORKS),
     account: accounts.get,
     createAccountFile: accounts.create,
     async leaveOthers(account) {

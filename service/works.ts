@@ -36,3 +36,9 @@ export const works = {
     megabytes: 1_024,
   },
 } satisfies Record<string, Work>;
+
+type Listed = typeof works;
+
+declare module "./ground/workshop/workshop.ts" {
+  interface OwnWorks extends Listed {}
+}

@@ -64,7 +64,9 @@ test("due tasks are announced once, unless this computer or the account is silen
   await notifyDueTasks(shell);
   await notifyDueTasks(shell);
   expect(texts()).toEqual(["Call Anna: Due in 2 min", "Pay: Overdue"]);
-  const query = new URL(received.at(-1)?.path ?? "", "http://service").searchParams;
+  // In the morning, whole days are asked for, too.
+  const { path = "" } = received.findLast((request) => request.path.includes("to=")) ?? {};
+  const query = new URL(path, "http://service").searchParams;
   expect(Date.parse(query.get("to") ?? "") - Date.now()).toBeGreaterThan(14.9 * 60_000);
   shown[0]?.onClick?.();
   await expect.poll(() => route).toBe("#/tasks");

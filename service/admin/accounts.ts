@@ -2,6 +2,7 @@
 import type { AdminMailReply, DeletedAccountReply } from "../../domain/api/admin.ts";
 import { deleteAccount } from "../ground/identity/accounts.ts";
 import { type Identity, identityById } from "../ground/identity/directory.ts";
+import { noteHappening } from "../ground/identity/happenings.ts";
 import { sendConfirmation } from "../ground/identity/mails.ts";
 import { sendOwnMail, withoutMailServer } from "../ground/mail/mail.ts";
 import { refuse } from "../ground/refusal.ts";
@@ -10,7 +11,6 @@ import type { Service } from "../ground/service.ts";
 import { userOf } from "../ground/settings/profile.ts";
 import { answerAnew } from "../phone/answering/renewal.ts";
 import { noteFiguresNow } from "./figures.ts";
-import { noteHappening } from "./happenings.ts";
 
 /** `done` completes a sentence that begins with who did it. */
 export function keepAction(service: Service, staffId: string, done: string, userId?: string): void {

@@ -2,10 +2,11 @@
  * What the console lists of each account is kept in the directory: while the account is at work it is looked at once a
  * minute, and written down where something has changed.
  */
+
+import { daysAgo, noteHappening } from "../ground/identity/happenings.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { daysAgo, noteHappening } from "./happenings.ts";
 import { failedByDay, queued } from "./sends.ts";
 
 const MINUTE = 60_000;

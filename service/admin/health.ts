@@ -4,12 +4,12 @@ import { basename } from "node:path";
 import type { AccountHealth, AdminUserRow } from "../../domain/api/admin.ts";
 import { listInvoices } from "../billing/list.ts";
 import { domainNamed, resendAccount } from "../campaigns/resend/connection.ts";
+import { daysAgo } from "../ground/identity/happenings.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { numbersOf } from "../phone/numbers.ts";
 import { stepsOf } from "./figures.ts";
-import { daysAgo } from "./happenings.ts";
 import { sendFigures } from "./sends.ts";
 
 export function healthOf(service: Service, user: AdminUserRow, target: number): AccountHealth {

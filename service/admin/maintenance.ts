@@ -1,6 +1,7 @@
 /** Rare work on accounts that staff starts by hand: on one, or on all of them one after another. */
 import { setImmediate } from "node:timers/promises";
 import type { PurgeReply } from "../../domain/api/admin.ts";
+import { daysAgo } from "../ground/identity/happenings.ts";
 import { purge, purgeable } from "../ground/records/purge.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
@@ -8,7 +9,6 @@ import { opened } from "../ground/store/opened.ts";
 import { tablesWhere } from "../ground/store/tables.ts";
 import { exampleContacts, removeExamples, seedExamples } from "../onboarding/example-data.ts";
 import { noteFiguresNow } from "./figures.ts";
-import { daysAgo } from "./happenings.ts";
 
 const PAST = [
   "created_at",

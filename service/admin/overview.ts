@@ -1,9 +1,9 @@
 /** What the console shows of all accounts together. It comes from the directory alone, however many there are. */
 import type { AdminOverview, TenantSchemaStatus } from "../../domain/api/admin.ts";
+import { daysAgo } from "../ground/identity/happenings.ts";
 import type { Service } from "../ground/service.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { failuresSince } from "./failures.ts";
-import { daysAgo } from "./happenings.ts";
 
 export function overview({ directory, now, lastTick }: Service): AdminOverview {
   const day = daysAgo(now(), 1);

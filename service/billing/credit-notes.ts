@@ -2,10 +2,10 @@
 import type { CreditNote, CreditNoteBody } from "../../domain/api/billing/payments.ts";
 import { moneyValue } from "../../domain/money.ts";
 import { faulty, refuse } from "../ground/refusal.ts";
+import { accountDay } from "../ground/settings/zone.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
 import { change } from "../ground/store/change.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { accountDay } from "../tasks/dates.ts";
 import { minorOf } from "./documents.ts";
 import { aboutDocument, invoiceById, settle } from "./invoices.ts";
 import { takeNumber } from "./numbers.ts";

@@ -2,9 +2,9 @@
 import type { DocumentFilter } from "../../domain/api/billing/documents.ts";
 import type { InvoiceFilter, InvoicesReply } from "../../domain/api/billing/invoices.ts";
 import { foldText } from "../../domain/text.ts";
+import { accountDay } from "../ground/settings/zone.ts";
 import type { Account } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { accountDay } from "../tasks/dates.ts";
 import { invoiceOf } from "./invoices.ts";
 import { readRow } from "./rows.ts";
 

@@ -6,10 +6,10 @@ import type { InvoicePayment, LedgerReply } from "../../domain/api/billing/payme
 import { isStripeCardPayment } from "../../domain/invoices.ts";
 import { moneyValue } from "../../domain/money.ts";
 import { refuse } from "../ground/refusal.ts";
+import { accountDay } from "../ground/settings/zone.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
 import { change } from "../ground/store/change.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { accountDay } from "../tasks/dates.ts";
 import { aboutDocument, invoiceById, settle } from "./invoices.ts";
 import type { QuoteRow } from "./rows.ts";
 

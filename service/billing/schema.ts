@@ -1,8 +1,10 @@
 /** The tables of money: documents, what was paid on them, and what is kept for further ones. */
+
 import { z } from "zod";
 import { recordTable, type Step } from "../ground/store/steps.ts";
 import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
 import { day, jsonOf, oneOf } from "../ground/store/values.ts";
+import { invoiceMessages } from "./daily/owed.ts";
 import {
   businessShape,
   chargeShape,
@@ -243,6 +245,7 @@ export const billingTables: Tables = {
   invoices: {
     ...RECORDS,
     links: { contact_id: outlives("contacts"), company_id: outlives("companies") },
+    messages: invoiceMessages,
     values: {
       ...documentValues,
       status: oneOf(["draft", "issued", "partially_paid", "paid", "void"]),

@@ -3,9 +3,9 @@ import { z } from "zod";
 import type { InvoiceSettings } from "../../domain/api/billing/settings.ts";
 import { currencyAt } from "../../domain/currencies.ts";
 import { readStored, store } from "../ground/settings/stored.ts";
+import { accountZone } from "../ground/settings/zone.ts";
 import type { Tx } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { accountZone } from "../tasks/dates.ts";
 import type { Business } from "./rows.ts";
 
 const text = z.string().nullable().default(null);

@@ -1,8 +1,8 @@
 /** What stands in the calendar already, so that nobody books over it. */
 import { wholeDaysOf } from "../../domain/whole-days.ts";
 import { zonedTimeToInstant } from "../../domain/zones.ts";
+import { accountZone } from "../ground/settings/zone.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { accountZone } from "../tasks/dates.ts";
 import { projectDates } from "../tasks/projection.ts";
 import type { Span } from "./open-times.ts";
 import { busyElsewhere, FREE_ELSEWHERE } from "./outside/shown.ts";

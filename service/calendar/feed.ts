@@ -10,9 +10,9 @@ import { openPrivateToken, privateToken } from "../ground/guests/private-links.t
 import { siteAddress } from "../ground/guests/shop.ts";
 import { refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
+import { accountZone } from "../ground/settings/zone.ts";
 import type { Account, Tx } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { accountZone } from "../tasks/dates.ts";
 import { projectInTurns } from "../tasks/projection.ts";
 import { entryOf } from "./outside/entries.ts";
 

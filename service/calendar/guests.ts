@@ -5,10 +5,10 @@ import { normalizePhone, smsPhoneOf } from "../../domain/phone.ts";
 import { foldText } from "../../domain/text.ts";
 import { contactById, createContact, fullName } from "../contacts/contacts.ts";
 import { contactWith } from "../email/partner.ts";
+import { accountZone } from "../ground/settings/zone.ts";
 import type { insert, Tx } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { findByEmail, findPerson } from "../import/person.ts";
-import { accountZone } from "../tasks/dates.ts";
 import type { Booking } from "./rows.ts";
 
 export interface Guest {

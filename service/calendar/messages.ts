@@ -1,6 +1,6 @@
 /** What guests are told of their bookings, by mail and by text, in their own time. */
 
-import { shopOf } from "../ground/guests/shop.ts";
+import { shopOf } from "../billing/shop.ts";
 import { reachOf } from "../ground/http/public-address.ts";
 import type { OwnMail } from "../ground/mail/mail.ts";
 import type { Service } from "../ground/service.ts";

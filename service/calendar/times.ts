@@ -1,7 +1,7 @@
 /** Times as customers read them. */
 import { endAfterMove, wholeDaysOf } from "../../domain/whole-days.ts";
+import { accountZone } from "../ground/settings/zone.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { accountZone } from "../tasks/dates.ts";
 import type { Booking } from "./rows.ts";
 
 /** When a meeting begins, or one date of it. Whole days are named alone, and are the same for guests elsewhere. */

@@ -29,6 +29,7 @@ import {
 import { duplicateGroups } from "./duplicates.ts";
 import { bulkUpdate, consent, contactPatch, merge, newContact } from "./fields.ts";
 import { mergeContacts } from "./merge.ts";
+import { contactPhotoRoutes } from "./photos.ts";
 import { contactSteps, contactTables } from "./schema.ts";
 
 export const contacts: Area = {
@@ -43,6 +44,7 @@ export const contacts: Area = {
     manyRoutes(app);
     oneRoutes(app);
     consentRoutes(app);
+    contactPhotoRoutes(app);
     addressRoutes(app, contactAddresses);
   },
 };

@@ -4,11 +4,11 @@ import { setImmediate } from "node:timers/promises";
 import type { Backup } from "../../domain/api/data.ts";
 import { formatOf } from "../email/backup.ts";
 import { filePieces, STORED_FILES } from "../ground/files/backup.ts";
+import { accountZone } from "../ground/settings/zone.ts";
 import type { Account } from "../ground/store/account.ts";
 import { readerOf } from "../ground/store/sqlite.ts";
 import { tablesWhere } from "../ground/store/tables.ts";
 import { streamOf } from "../ground/stream.ts";
-import { accountZone } from "../tasks/dates.ts";
 import { readableRows } from "./readable-rows.ts";
 
 export function backupTables(account: Account): string[] {

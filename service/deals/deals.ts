@@ -9,11 +9,11 @@ import type { RecordKind } from "../ground/records/lifecycle.ts";
 import { checkLinks } from "../ground/records/links.ts";
 import { shown } from "../ground/records/shown.ts";
 import { refuse } from "../ground/refusal.ts";
+import { accountZone } from "../ground/settings/zone.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
 import { change } from "../ground/store/change.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { setCustomFieldValues } from "../tags/custom-fields.ts";
-import { accountZone } from "../tasks/dates.ts";
 import { findStage, firstOpenStage, stageById } from "./stages.ts";
 
 export const dealKind: RecordKind = {

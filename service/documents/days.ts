@@ -1,10 +1,10 @@
 /** What happens by itself while a document waits: each morning its signers may be reminded, and one day it expires. */
 import { nextTime } from "../../domain/due-times.ts";
 import { type JobHandler, schedule } from "../ground/jobs/jobs.ts";
+import { accountZone } from "../ground/settings/zone.ts";
 import { type Tx, update } from "../ground/store/account.ts";
 import { restoredAt } from "../ground/store/restored.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { accountZone } from "../tasks/dates.ts";
 import { canInvite, remindersTo } from "./letters.ts";
 import { takeBackMails } from "./mailed.ts";
 import { findRequest, inTurn, note, type RequestRow, type SignerRow, signersOf } from "./rows.ts";

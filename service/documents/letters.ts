@@ -2,8 +2,9 @@
  * What is mailed to signers: the invitation, reminders, and the signed copy. The text is made first, since that takes its
  * time; `write` then puts the mail down in the transaction that makes it necessary. What became of it is in `mailed.ts`.
  */
+
+import { shopOf } from "../billing/shop.ts";
 import { assertFewHosted, type KeptFile, writeToCustomer } from "../email/customers.ts";
-import { shopOf } from "../ground/guests/shop.ts";
 import { publicAddress } from "../ground/http/public-address.ts";
 import { bodyOf } from "../ground/mail/mail.ts";
 import { Refusal, refuse } from "../ground/refusal.ts";

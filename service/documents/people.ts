@@ -2,9 +2,9 @@
 import { randomUUID } from "node:crypto";
 import { z } from "zod";
 import type { SignerRole, SigningField } from "../../domain/api/documents.ts";
+import { shopOf } from "../billing/shop.ts";
 import { contactById, fullName } from "../contacts/contacts.ts";
 import { newKey } from "../ground/guests/private-links.ts";
-import { shopOf } from "../ground/guests/shop.ts";
 import { line, text } from "../ground/http/read.ts";
 import { refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";

@@ -3,14 +3,14 @@
  * service end in the middle, it begins anew, and only what is finished counts.
  */
 import { paperSizeAt } from "../../domain/paper.ts";
+import { shopOf } from "../billing/shop.ts";
 import { keepFile } from "../email/customers.ts";
 import { saveFile } from "../ground/files/store.ts";
-import { shopOf } from "../ground/guests/shop.ts";
 import { type JobHandler, schedule } from "../ground/jobs/jobs.ts";
 import type { Service } from "../ground/service.ts";
+import { accountZone } from "../ground/settings/zone.ts";
 import { type Account, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { accountZone } from "../tasks/dates.ts";
 import { marksOf } from "./answers.ts";
 import { historyOf } from "./history.ts";
 import { letterTo } from "./letters.ts";

@@ -2,8 +2,8 @@
 
 import { type JobHandler, schedule } from "../ground/jobs/jobs.ts";
 import { refuse } from "../ground/refusal.ts";
+import { accountDay } from "../ground/settings/zone.ts";
 import { type Tx, update } from "../ground/store/account.ts";
-import { accountDay } from "../tasks/dates.ts";
 import { type Answers, readAnswers } from "./answers.ts";
 import { canInvite, letterTo } from "./letters.ts";
 import { markSent, takeBackMails } from "./mailed.ts";

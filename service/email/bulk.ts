@@ -7,6 +7,7 @@ import { ownCurrency } from "../billing/settings.ts";
 import { shownContact } from "../contacts/contacts.ts";
 import { type JobHandler, schedule } from "../ground/jobs/jobs.ts";
 import { admitBulk } from "../ground/sending/gate.ts";
+import { suppressedAddresses } from "../ground/sending/unwanted.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { timeAfter } from "../ground/store/times.ts";
@@ -17,7 +18,6 @@ import { type Outgoing, outgoingById } from "./outgoing.ts";
 import { presentAddress } from "./planned.ts";
 import { BULK_PER_MINUTE, queue } from "./queue.ts";
 import { PARTNER } from "./schema.ts";
-import { suppressedAddresses } from "./suppressions.ts";
 
 interface Text {
   subject: string;

@@ -3,6 +3,7 @@ import { randomUUID } from "node:crypto";
 import type { EmailAddress } from "../../domain/api/email.ts";
 import { isEmailAddress, plainTextToHtml } from "../../domain/email-text.ts";
 import { faulty } from "../ground/refusal.ts";
+import type { About } from "../ground/sending/again.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { storeHtml } from "./file-message.ts";
@@ -25,6 +26,8 @@ export interface Written {
   track_opens?: boolean;
   scheduled_send_at?: string | null;
   bulk_id?: string | null;
+  /** For what goes out by itself (`sending/again.ts`). */
+  about?: About;
 }
 
 /** The addresses of a typed list. A comma too many is no mistake, nor is one that is missing. */
@@ -57,7 +60,17 @@ export function addUnsent(
   written: Written,
   hasAttachments = false,
 ): string {
-  const { to, cc = [], bcc = [], body_html, from_email, from_name, reply_to, ...fields } = written;
+  const {
+    to,
+    cc = [],
+    bcc = [],
+    body_html,
+    from_email,
+    from_name,
+    reply_to,
+    about,
+    ...fields
+  } = written;
   const sender = senderOf(tx, mailbox, from_email);
   const isDraft = folder === "drafts";
   const signed = isDraft
@@ -77,6 +90,7 @@ export function addUnsent(
     cc_json: JSON.stringify(cc),
     bcc_json: JSON.stringify(bcc),
     reply_to_json: JSON.stringify(reply_to ? [{ email: reply_to }] : []),
+    about: about && JSON.stringify(about),
     contact_id: written.contact_id ?? contactWith(tx, to[0]?.email),
     has_attachments: hasAttachments,
     received_at: tx.now,

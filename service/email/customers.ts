@@ -10,11 +10,12 @@
  * The last line is for who waits for it: it refuses when no server has taken the mail. Nobody needs to wait.
  */
 import type { EmailAddress } from "../../domain/api/email.ts";
+import { shopOf } from "../billing/shop.ts";
 import { connectedResend, resendAccount } from "../campaigns/resend/connection.ts";
 import { saveFile } from "../ground/files/store.ts";
-import { shopOf } from "../ground/guests/shop.ts";
 import { senderAddress, withoutMailServer } from "../ground/mail/mail.ts";
 import { refuse } from "../ground/refusal.ts";
+import type { About } from "../ground/sending/again.ts";
 import { admitEmail } from "../ground/sending/gate.ts";
 import type { Service } from "../ground/service.ts";
 import { type Account, type Tx, update } from "../ground/store/account.ts";
@@ -37,6 +38,7 @@ export interface CustomerMail {
   from?: ChosenSender;
   /** It goes out through the service's server when the mailbox has failed for a while, since it can't wait. */
   isUrgent?: boolean;
+  about?: About;
 }
 
 /** How screens name a sender; without any, it is whatever there is. */

@@ -1,5 +1,6 @@
 /** What a person has planned for later: it goes to whom it concerns then, and not unasked when its time has long passed. */
 import { EMAIL_TOO_LATE, type EmailAddress } from "../../domain/api/email.ts";
+import { type About, askAgain } from "../ground/sending/again.ts";
 import { isTooLate } from "../ground/sending/late.ts";
 import { type Account, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -40,6 +41,26 @@ export function toPresentAddress(
   );
   update(tx, "email_messages", message.id, { to_json: JSON.stringify(present) });
   return outgoingById(tx, message.id) as Outgoing;
+}
+
+/** What goes out by itself, as it is and to whom it goes by now. Answers why it doesn't any more, where that is so. */
+export function askedAgain(tx: Tx, message: Outgoing, { isByWorkflow }: Queued): Outgoing | string {
+  const about = message.about ? (JSON.parse(message.about) as About) : null;
+  const to: EmailAddress[] = JSON.parse(message.to_json);
+  const asked = {
+    channel: "email",
+    to: to.map(({ email }) => email),
+    about,
+    isByWorkflow,
+  } as const;
+  const present = askAgain(tx, asked);
+  if (typeof present === "string") return present;
+  const to_json = JSON.stringify(
+    to.flatMap((one, i) => (present[i] ? { ...one, email: present[i] } : [])),
+  );
+  if (to_json === message.to_json) return message;
+  update(tx, "email_messages", message.id, { to_json });
+  return { ...message, to_json };
 }
 
 /** Of a bulk send, each one leaves in its turn, which may be hours later. So long as others do, it isn't late. */

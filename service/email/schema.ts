@@ -161,6 +161,12 @@ export const emailSteps: Step[] = [
       WHERE respelled(concat_ws(' ', from_name, to_json, cc_json, subject, substr(body_text, 1, 100000))) IS NOT NULL;
     `,
   },
+  {
+    name: "email:about",
+    landed: "2027-01-01T09:50",
+    // The record that a message is about, as JSON: it is asked again before the message leaves.
+    run: "ALTER TABLE email_messages ADD COLUMN about TEXT",
+  },
 ];
 
 /** One statement for each column, as SQLite wants it. */

@@ -22,7 +22,7 @@ import { insteadOfMailbox } from "./customers.ts";
 import { addAttachment, storeHtml } from "./file-message.ts";
 import { mailboxById } from "./mailboxes.ts";
 import { htmlOf, mailOf, type Outgoing, outgoingById } from "./outgoing.ts";
-import { isLate, toPresentAddress } from "./planned.ts";
+import { askedAgain, isLate, toPresentAddress } from "./planned.ts";
 import { BULK_PER_MINUTE, type Queued, unqueue } from "./queue.ts";
 import type { ReceivedAttachment } from "./read-mail.ts";
 import { eraseMessages } from "./reading.ts";
@@ -55,6 +55,11 @@ export const sendJob: JobHandler<Queued> = {
     );
     if (typeof current === "string") return (tx) => markFailed(tx, id, current);
     message = current;
+    if (!isAwaited) {
+      const asked = account.write((tx) => askedAgain(tx, current, payload));
+      if (typeof asked === "string") return (tx) => markFailed(tx, id, asked);
+      message = asked;
+    }
     try {
       const mail = mailOf(service, account, message);
       if (message.via?.startsWith("resend")) {

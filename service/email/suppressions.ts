@@ -9,6 +9,7 @@ import type {
 import { isEmailAddress } from "../../domain/email-text.ts";
 import type { App } from "../ground/area.ts";
 import { readBody, text } from "../ground/http/read.ts";
+import { LISTED, suppressedAddresses } from "../ground/sending/unwanted.ts";
 import { insert, type Tx } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 
@@ -18,18 +19,6 @@ const additions = z.object({
   emails: z.array(text(1_000)).max(50_000, "holds more than 50,000 addresses"),
   source: z.enum(["manual", "imported"]).default("manual"),
 });
-
-/** Each address once, by the first reason that there is. */
-const LISTED = `
-  SELECT lower(email) AS email, source, created_at AS since FROM email_suppressions WHERE deleted_at IS NULL
-  UNION ALL
-  SELECT lower(c.email), 'bounced', NULL FROM contact_tags l
-  JOIN tags t ON t.id = l.tag_id AND t.deleted_at IS NULL AND lower(t.name) = 'bounced'
-  JOIN contacts c ON c.id = l.contact_id AND c.deleted_at IS NULL AND c.email <> '' WHERE l.deleted_at IS NULL
-  UNION ALL
-  SELECT lower(c.email), 'unsubscribed', u.created_at FROM campaign_unsubscribes u
-  JOIN contacts c ON c.id = u.contact_id AND c.deleted_at IS NULL AND c.email <> ''
-  WHERE u.channel = 'email' AND u.deleted_at IS NULL`;
 
 export function suppressionRoutes(app: App): void {
   app.get("/email-suppressions", (c) =>
@@ -74,11 +63,6 @@ function suppressions(db: Db): EmailSuppression[] {
     const removable = !reasons.some((one) => one.source === "bounced" && one.since === null);
     return { email, contact_name, source, since, removable };
   });
-}
-
-/** In lower case. */
-export function suppressedAddresses(db: Db): Set<string> {
-  return new Set(db.all<{ email: string }>(LISTED).map(({ email }) => email));
 }
 
 export function suppress(tx: Tx, email: string, source: Source): void {

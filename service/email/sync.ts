@@ -3,7 +3,7 @@
  * oldest, a little at a time, so that a mailbox of any size can be used at once.
  */
 import type { ListResponse } from "imapflow";
-import { noteHappening } from "../admin/happenings.ts";
+import { noteHappening } from "../ground/identity/happenings.ts";
 import { type JobHandler, schedule } from "../ground/jobs/jobs.ts";
 import type { ImapFlow } from "../ground/providers/mail-servers.ts";
 import { Refusal } from "../ground/refusal.ts";

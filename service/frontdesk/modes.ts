@@ -5,11 +5,11 @@ import type { App } from "../ground/area.ts";
 import { readBody } from "../ground/http/read.ts";
 import { refuse } from "../ground/refusal.ts";
 import { forget, readStored, store } from "../ground/settings/stored.ts";
+import { accountZone } from "../ground/settings/zone.ts";
 import type { Tx } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { type AnsweringHours, modeAt } from "../phone/answering/function.ts";
 import { answerAnew } from "../phone/answering/renewal.ts";
-import { accountZone } from "../tasks/dates.ts";
 import { isAnswering } from "./agent/readiness.ts";
 
 const time = z.string().regex(/^([01]\d|2[0-3]):[0-5]\d$/, "is no time such as 09:00");

@@ -11,13 +11,13 @@ import type { App } from "../ground/area.ts";
 import { readBody, readQuery } from "../ground/http/read.ts";
 import { refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
+import { accountZone } from "../ground/settings/zone.ts";
 import { type Account, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { answerAnew } from "../phone/answering/renewal.ts";
 import { connectedTwilio, isGone, twilioFor } from "../phone/connection.ts";
 import { buy } from "../phone/number-routes.ts";
 import { letGo, lineOf, numbersOf } from "../phone/numbers.ts";
-import { accountZone } from "../tasks/dates.ts";
 import { isOn } from "./agent/readiness.ts";
 
 const country = z.enum(["US", "CA"]);

@@ -4,10 +4,10 @@
  */
 import { phoneKey } from "../../domain/phone.ts";
 import { foldText } from "../../domain/text.ts";
+import { accountDay, accountZone } from "../ground/settings/zone.ts";
 import type { Account } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import type { KnownPeople } from "../phone/answering/function.ts";
-import { accountDay, accountZone } from "../tasks/dates.ts";
 import { isAnswering } from "./agent/readiness.ts";
 
 /** Those with whom there was something most recently. */

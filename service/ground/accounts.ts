@@ -9,7 +9,7 @@ import type { Area } from "./area.ts";
 import { openDueTimes } from "./jobs/due-times.ts";
 import { type Listeners, listenerJobs } from "./jobs/events.ts";
 import { type JobHandlers, nextDue } from "./jobs/jobs.ts";
-import { afterTrouble, jobRounds, type Working } from "./jobs/rounds.ts";
+import { afterTrouble, jobRounds, type Watch, type Working } from "./jobs/rounds.ts";
 import { jobRunner } from "./jobs/runner.ts";
 import type { Refusal } from "./refusal.ts";
 import type { Service } from "./service.ts";
@@ -42,6 +42,7 @@ export interface AccountsOptions {
   /** Keeps when each has something to do. */
   directory: Connection;
   areas: Area[];
+  watch?: Watch;
   now: Clock;
   ownComputer: boolean;
   /** Throws for an id that has no account: somebody may still hold that of a deleted one. */
@@ -61,7 +62,7 @@ const CLOSED_UNUSED = 10 * 60_000;
 const MOST_JOBS = 200;
 
 export function openAccounts(options: AccountsOptions): Accounts {
-  const { folder, directory, areas, now, ownComputer, assertExists } = options;
+  const { folder, directory, areas, watch, now, ownComputer, assertExists } = options;
   const { mostOpen = mostOpenFiles() } = options;
   const tables = Object.assign({}, ...areas.map((area) => area.tables)) as Tables;
   const steps = areas.flatMap((area) => area.steps ?? []);
@@ -195,7 +196,7 @@ export function openAccounts(options: AccountsOptions): Accounts {
       dueTimes.forget(id);
       files.remove(id);
     },
-    startJobs: jobRounds({ find, open, closeUnused, dueTimes, listeners, room, now }),
+    startJobs: jobRounds({ find, open, closeUnused, dueTimes, listeners, room, now, watch }),
     idle,
     async finishJobs() {
       room.isClosed = true;

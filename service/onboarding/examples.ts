@@ -3,8 +3,8 @@ import { createCompany } from "../companies/companies.ts";
 import { createContact } from "../contacts/contacts.ts";
 import { createDeal, updateDeal } from "../deals/deals.ts";
 import { pipelines, stagesOf } from "../deals/stages.ts";
+import { accountZone } from "../ground/settings/zone.ts";
 import type { Tx } from "../ground/store/account.ts";
-import { accountZone } from "../tasks/dates.ts";
 import { createNote } from "../tasks/notes.ts";
 import { createTask, updateTask } from "../tasks/tasks.ts";
 

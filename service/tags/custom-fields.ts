@@ -10,13 +10,10 @@ import {
 } from "../../domain/api/tags.ts";
 import { foldText } from "../../domain/text.ts";
 import type { App } from "../ground/area.ts";
-import { name, readBody, readQuery, text } from "../ground/http/read.ts";
+import { name, readBody, readQuery } from "../ground/http/read.ts";
 import { refuse } from "../ground/refusal.ts";
 import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-
-/** What a request gives a record's custom fields, by field key. */
-export const fieldValues = z.record(z.string(), text().nullable());
 
 const patch = z
   .object({

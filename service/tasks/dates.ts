@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import { taskColumns } from "../../domain/fields/tasks.ts";
 import { dateKeyInZone } from "../../domain/zones.ts";
 import { refuse } from "../ground/refusal.ts";
-import { type Account, insert, type Tx, update } from "../ground/store/account.ts";
+import { insert, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { searchText, type TaskRow, taskById } from "./rows.ts";
 import {
@@ -21,17 +21,6 @@ const CONTENT = [
   ...taskColumns.filter(({ of }) => of === "series").map(({ column }) => column),
   ...["kind", "priority", "reminder_sms_hours"],
 ] as (keyof Content)[];
-
-/** Where the user's days begin and end. */
-export function accountZone(db: Db): string {
-  return db.get<{ timezone: string | null }>("SELECT timezone FROM users")?.timezone ?? "UTC";
-}
-
-/** The day that it is there. */
-export function accountDay(db: Account | Tx): string {
-  const now = typeof db.now === "string" ? Date.parse(db.now) : db.now().getTime();
-  return dateKeyInZone(now, accountZone(db));
-}
 
 export function contentOf(row: Content): Content {
   return Object.fromEntries(CONTENT.map((name) => [name, row[name]])) as unknown as Content;

@@ -2,8 +2,8 @@ import { expect, test } from "vitest";
 import type { Backup } from "../../domain/api/data.ts";
 import type { Task, TaskFields, TaskReply } from "../../domain/api/tasks.ts";
 import { wholeDaysOf } from "../../domain/whole-days.ts";
+import { accountZone } from "../ground/settings/zone.ts";
 import { type Client, testService } from "../testing.ts";
-import { accountZone } from "./dates.ts";
 import { endAfterLastDays } from "./last-days.ts";
 
 const midnight = (day: string, zone = "America/Toronto") =>

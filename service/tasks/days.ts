@@ -1,8 +1,8 @@
 /** Days without a time, which are stored as midnights of the account's time zone. */
 import { timesIn } from "../../domain/whole-days.ts";
+import { accountZone } from "../ground/settings/zone.ts";
 import type { Tx } from "../ground/store/account.ts";
 import type { Value } from "../ground/store/sqlite.ts";
-import { accountZone } from "./dates.ts";
 import { endTasksAfterLastDay } from "./last-days.ts";
 import { isOfWholeDays } from "./series.ts";
 
@@ -11,9 +11,8 @@ interface Times {
   end_at: string | null;
 }
 
-/** When the account moves to another zone, what takes whole days stays on them. */
+/** What takes whole days stays on them. */
 export function moveDays(tx: Tx, from: string, to: string): void {
-  if (from === to) return;
   const tasks = tx.all<Times & { id: string }>(
     "SELECT id, due_at, end_at FROM tasks WHERE due_at IS NOT NULL",
   );

@@ -2,8 +2,9 @@
 
 import { presetRule, type RepeatPreset } from "../../domain/recurrence.ts";
 import { faulty } from "../ground/refusal.ts";
+import { accountZone } from "../ground/settings/zone.ts";
 import { type Tx, update } from "../ground/store/account.ts";
-import { accountZone, contentOf, loadSeries, saveSeries } from "./dates.ts";
+import { contentOf, loadSeries, saveSeries } from "./dates.ts";
 import { dropDates } from "./deletion.ts";
 import { changeLaterDates, laterDates, untouched } from "./later-dates.ts";
 import { type TaskRow, taskById } from "./rows.ts";

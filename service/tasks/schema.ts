@@ -1,5 +1,6 @@
 import { recordTable, type Step } from "../ground/store/steps.ts";
 import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
+import { moveDays } from "./days.ts";
 import { endAfterLastDays } from "./last-days.ts";
 import { seriesValues, taskValues } from "./values.ts";
 
@@ -126,6 +127,7 @@ export const taskTables: Tables = {
     purged: true,
     links: WORK,
     values: taskValues,
+    zoneMoved: moveDays,
   },
   task_series: {
     clients: {},

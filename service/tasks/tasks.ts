@@ -7,9 +7,10 @@ import { endAfterMove } from "../../domain/whole-days.ts";
 import { changesOf } from "../ground/records/changes.ts";
 import { checkLinks } from "../ground/records/links.ts";
 import { faulty } from "../ground/refusal.ts";
+import { accountZone } from "../ground/settings/zone.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
 import { change } from "../ground/store/change.ts";
-import { accountZone, storeNextDate } from "./dates.ts";
+import { storeNextDate } from "./dates.ts";
 import { changeRepeat, startSeries } from "./repeat.ts";
 import { searchText, shownTask, type TaskRow, taskById, taskKind } from "./rows.ts";
 

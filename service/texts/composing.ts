@@ -8,14 +8,15 @@ import type { App } from "../ground/area.ts";
 import { idList, readBody, text } from "../ground/http/read.ts";
 import { schedule } from "../ground/jobs/jobs.ts";
 import { faulty, refuse } from "../ground/refusal.ts";
+import type { About } from "../ground/sending/again.ts";
 import { admit, admitBulk } from "../ground/sending/gate.ts";
+import { stoppedNumbers } from "../ground/sending/unwanted.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account, Tx } from "../ground/store/account.ts";
 import { once } from "../ground/store/once.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { mainAccount } from "../phone/connection.ts";
 import { NO_NUMBER, senderFor } from "../phone/numbers.ts";
-import { stoppedNumbers } from "./opt-outs.ts";
 import { watchOver } from "./outcome.ts";
 import { attachPictures, uploadedPictures } from "./pictures.ts";
 import { sendNow } from "./sending.ts";
@@ -97,6 +98,8 @@ interface Draft {
   media?: ReturnType<typeof uploadedPictures>;
   /** A person chose its time, if it has one (`sending/late.ts`). */
   isPlanned?: boolean;
+  /** For what goes out by itself (`sending/again.ts`). */
+  about?: About;
 }
 
 /**
@@ -127,6 +130,7 @@ export function writeText(tx: Tx, draft: Draft, at?: string | null): string {
     error_message: problem,
     scheduled_send_at: problem ? null : sendAt,
     created_at: ownMoment(tx),
+    about: draft.about ? JSON.stringify(draft.about) : null,
     media,
   });
   attachPictures(tx, id, media);

@@ -7,6 +7,7 @@ import type { OptOutsAddedReply, OptOutsReply, SmsOptOut } from "../../domain/ap
 import { normalizePhone, phoneKey } from "../../domain/phone.ts";
 import type { App } from "../ground/area.ts";
 import { readBody, text } from "../ground/http/read.ts";
+import { STOPPED, UNSUBSCRIBED } from "../ground/sending/unwanted.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
 import { change } from "../ground/store/change.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -20,8 +21,6 @@ const START = /^\s*(start|unstop)[.!]?\s*$/i;
 /** Nobody waits for an answer to it. Who writes "Cancel" may mean their appointment. */
 export const isKeyword = (body: string): boolean =>
   (STOP.test(body) && !/cancel/i.test(body)) || START.test(body);
-
-export const STOPPED = "This person asked to get no more texts.";
 
 const additions = z.object({
   phones: z.array(text(200)).max(10_000, "holds more than 10,000 numbers"),
@@ -100,22 +99,6 @@ function tellContact(tx: Tx, phone: string, action: string, source: string): voi
   if (contact)
     change(tx, { entity: "contact", id: contact.id, action, metadata: { phone, source } });
 }
-
-/** The keys (`phoneKey`) of all numbers that no text may go to. */
-export function stoppedNumbers(db: Db): Set<string> {
-  const rows = db.all<{ phone: string }>(
-    `SELECT phone_number AS phone FROM comm_optout_contacts WHERE deleted_at IS NULL
-     UNION ALL SELECT p.value AS phone ${UNSUBSCRIBED}`,
-  );
-  return new Set(rows.map(({ phone }) => phoneKey(phone)));
-}
-
-/** Who left the campaigns by text isn't texted otherwise either. */
-const UNSUBSCRIBED = `
-  FROM campaign_unsubscribes u
-  JOIN contacts c ON c.id = u.contact_id AND c.deleted_at IS NULL
-  JOIN json_each(json_array(c.phone, c.phone_secondary)) p ON p.value <> ''
-  WHERE u.channel = 'sms' AND u.deleted_at IS NULL`;
 
 function listed(db: Db) {
   return db.all<{ id: string; phone_number: string; source: string; created_at: string }>(

@@ -82,6 +82,12 @@ export const textSteps: Step[] = [
       )}
     `,
   },
+  {
+    name: "texts:about",
+    landed: "2027-01-01T09:50",
+    // As those of e-mails.
+    run: "ALTER TABLE sms_messages ADD COLUMN about TEXT",
+  },
 ];
 
 export const textTables: Tables = {

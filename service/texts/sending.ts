@@ -9,15 +9,17 @@ import { contactById } from "../contacts/contacts.ts";
 import { publicAddress } from "../ground/http/public-address.ts";
 import { type JobHandler, type JobHandlers, schedule } from "../ground/jobs/jobs.ts";
 import { Refusal, refuse } from "../ground/refusal.ts";
+import { type About, askAgain } from "../ground/sending/again.ts";
 import { isTooLate } from "../ground/sending/late.ts";
 import { heldBack } from "../ground/sending/suspended.ts";
+import { STOPPED, stoppedNumbers } from "../ground/sending/unwanted.ts";
 import type { Service } from "../ground/service.ts";
 import { type Account, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { unlocked } from "../ground/store/unlocked.ts";
 import { twilioFor } from "../phone/connection.ts";
 import { lineOf, NO_NUMBER, numbersOf, senderFor } from "../phone/numbers.ts";
-import { optOut, STOPPED, stoppedNumbers } from "./opt-outs.ts";
+import { optOut } from "./opt-outs.ts";
 import { followingJobs, markUnknown, PASSING, taken, watchOver } from "./outcome.ts";
 import { addressesOfPictures } from "./pictures.ts";
 import { tellText, textById, WAITING } from "./texts.ts";
@@ -63,15 +65,19 @@ const sending: JobHandler<Waits> = {
       return (tx) => update(tx, "sms_messages", id, { error_message: TOO_LATE });
     }
     const isBulk = job.kind === "texts.bulk";
-    const to = isBulk || payload.isToContact ? numberNow(account, text, isBulk) : text.to_number;
-    if (!to) return (tx) => notTaken(tx, id, refuse("NOT_FOUND", NO_NUMBER_LEFT));
+    const now = isBulk || payload.isToContact ? numberNow(account, text, isBulk) : text.to_number;
+    if (!now) return (tx) => notTaken(tx, id, refuse("NOT_FOUND", NO_NUMBER_LEFT));
+    const about = text.about ? (JSON.parse(text.about) as About) : null;
+    const asked = account.write((tx) => askAgain(tx, { channel: "text", to: [now], about }));
+    if (typeof asked === "string") return (tx) => leaveOut(tx, id, asked);
+    const to = asked[0] ?? now;
     if (to !== text.to_number) {
       account.write((tx) => update(tx, "sms_messages", id, { to_number: to }));
     }
     if (isBulk) {
-      const now = account.now().toISOString();
-      const morning = daytimeFor(to, now, ownZone(account));
-      if (morning !== now) return (tx) => holdUntil(tx, payload, morning);
+      const time = account.now().toISOString();
+      const morning = daytimeFor(to, time, ownZone(account));
+      if (morning !== time) return (tx) => holdUntil(tx, payload, morning);
     }
     try {
       return await deliver(service, account, id, handOver);
@@ -140,18 +146,24 @@ function notTaken(tx: Tx, id: string, { code, message, details }: Refusal): void
   if (code === "CONTACT_OPTED_OUT" && to_number) optOut(tx, [to_number], "stop_keyword");
 }
 
-type Waiting = Pick<SmsMessage, "id" | "contact_id" | "to_number" | "scheduled_send_at">;
+type Waiting = Pick<SmsMessage, "id" | "contact_id" | "to_number" | "scheduled_send_at"> & {
+  about: string | null;
+};
 
 function waitingText(account: Account, id: string): Waiting | undefined {
   return account.get<Waiting>(
-    `SELECT id, contact_id, to_number, scheduled_send_at FROM sms_messages WHERE id = ? AND deleted_at IS NULL AND ${WAITING}`,
+    `SELECT id, contact_id, to_number, scheduled_send_at, about FROM sms_messages WHERE id = ? AND deleted_at IS NULL AND ${WAITING}`,
     id,
   );
 }
 
 /** Its contact or conversation was deleted when it was due. Should they come back, it doesn't seem to wait still. */
-function leaveOut(tx: Tx, id: string): void {
-  tx.run(`UPDATE sms_messages SET status = 'canceled' WHERE id = ? AND ${WAITING}`, id);
+function leaveOut(tx: Tx, id: string, reason: string | null = null): void {
+  tx.run(
+    `UPDATE sms_messages SET status = 'canceled', error_message = ? WHERE id = ? AND ${WAITING}`,
+    reason,
+    id,
+  );
 }
 
 /** That the contact has by now. Who was written to at one of two numbers still is, unless it is gone. */

@@ -66,7 +66,11 @@ type NewRow = Pick<SmsMessage, "contact_id" | "direction" | "body" | "from_numbe
       | "created_at"
       | "error_message"
     >
-  > & { template?: string; media?: readonly Pick<TextMedium, "content_type">[] };
+  > & {
+    template?: string;
+    about?: string | null;
+    media?: readonly Pick<TextMedium, "content_type">[];
+  };
 
 /** Answers its id. */
 export function addText(tx: Tx, { media = [], ...text }: NewRow): string {

@@ -2,10 +2,10 @@
 import type { TimeEntryFields } from "../../domain/api/time.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "../../domain/zones.ts";
 import { refuse } from "../ground/refusal.ts";
+import { accountZone } from "../ground/settings/zone.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
 import { change } from "../ground/store/change.ts";
 import type { Db, Value } from "../ground/store/sqlite.ts";
-import { accountZone } from "../tasks/dates.ts";
 import { readLength } from "./length.ts";
 import { type Links, resolveLinks } from "./links.ts";
 import { type Rate, readRate, usualRate } from "./rates.ts";

@@ -11,8 +11,8 @@ import {
   WORKFLOW_WINDOW,
 } from "../ground/sending/gate.ts";
 import { forget, readStored, store } from "../ground/settings/stored.ts";
+import { accountDay } from "../ground/settings/zone.ts";
 import type { Account } from "../ground/store/account.ts";
-import { accountDay } from "../tasks/dates.ts";
 
 const NO_CAPS = { email: null, sms: null };
 

@@ -158,6 +158,27 @@ test("reminders go only to who got the invoice and still owes, once for each ste
   expect(unsent.sent_at).toBeNull();
 });
 
+test("a reminder that waits for the mail server stays out once the invoice is paid", async () => {
+  const env = { HALVERY_SMTP_URL: "smtp://127.0.0.1:1", HALVERY_MAIL_FROM: "post@hub.test" };
+  const { service, account, call, issued, pay } = await billingAccount({ env });
+  const { id } = await issued();
+  account.write((tx) => tx.run("UPDATE invoices SET sent_at = ?", tx.now));
+  service.setTime("2027-03-02T10:00:00Z");
+  await call("PUT", "/invoice-settings/reminders", { enabled: true, days: [3], before: [] });
+  const reminder = () =>
+    account.get<object>(
+      "SELECT folder, send_error FROM email_messages WHERE subject LIKE 'Reminder%'",
+    );
+  while (!reminder()) await service.passDays(1);
+  expect(reminder()).toMatchObject({ folder: "scheduled" });
+  await pay(id, "100");
+  await service.passDays(2);
+  expect(reminder()).toMatchObject({
+    folder: "outbox-failed",
+    send_error: "Left out: nothing is owed on this invoice any more.",
+  });
+});
+
 test("a company without an address is reminded, and billed again, where its invoice was sent", async () => {
   const { url, mails } = await mailSink();
   const env = { HALVERY_SMTP_URL: url, HALVERY_MAIL_FROM: "post@hub.test" };

@@ -1,7 +1,7 @@
 /** What billing does by itself, each morning of the account. */
 import { nextTime } from "../../../domain/due-times.ts";
 import { type JobHandlers, schedule } from "../../ground/jobs/jobs.ts";
-import { accountZone } from "../../tasks/dates.ts";
+import { accountZone } from "../../ground/settings/zone.ts";
 import { noteFailures } from "../mails/noted.ts";
 import { refreshRates } from "../setup/rates.ts";
 import { sendJob } from "./automatic.ts";

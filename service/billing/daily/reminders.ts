@@ -4,13 +4,14 @@ import { priced } from "../../../domain/papers.ts";
 import { dateKeyInZone } from "../../../domain/zones.ts";
 import { Refusal } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
+import { accountDay, accountZone } from "../../ground/settings/zone.ts";
 import { type Account, insert } from "../../ground/store/account.ts";
 import { change } from "../../ground/store/change.ts";
-import { accountDay, accountZone } from "../../tasks/dates.ts";
 import { aboutDocument, invoiceById, shownInvoice } from "../invoices.ts";
 import { prepare } from "../mails/send.ts";
 import { spelledDate } from "../mails/wording.ts";
 import { type Reminders, remindersOf } from "../setup/choices.ts";
+import { IS_OWED, REMINDER } from "./owed.ts";
 import { mayHaveGoneOut } from "./restored.ts";
 
 interface Open {
@@ -30,12 +31,7 @@ export async function remind(service: Service, account: Account): Promise<void> 
        (SELECT max(r.days) FROM invoice_reminders r
         WHERE r.invoice_id = i.id AND r.deleted_at IS NULL) AS last_step
      FROM invoices i
-     WHERE i.deleted_at IS NULL AND i.status IN ('issued', 'partially_paid') AND i.balance_minor > 0
-       AND i.sent_at IS NOT NULL AND i.due_date >= ?
-       -- Who only owes what they got back isn't asked for it.
-       AND i.balance_minor > (
-         SELECT coalesce(-sum(p.amount_minor), 0) FROM invoice_payments p WHERE p.invoice_id = i.id
-           AND p.method = 'refund' AND p.reversed_at IS NULL AND p.deleted_at IS NULL)
+     WHERE i.deleted_at IS NULL AND ${IS_OWED} AND i.sent_at IS NOT NULL AND i.due_date >= ?
        AND NOT EXISTS (SELECT 1 FROM invoice_reminders r WHERE r.invoice_id = i.id AND r.sent_on = ?)`,
     reminders.since,
     today,
@@ -82,6 +78,7 @@ async function sendReminder(
   try {
     const { write } = await prepare(service, account, {
       brought: { document: "invoice", id, kind: "reminder" },
+      about: { table: "invoices", id, as: REMINDER },
       subject: `Reminder: invoice ${invoice.number}, ${owed}`,
       message: [
         `Hi ${invoice.customer_name},`,

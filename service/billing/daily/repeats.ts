@@ -3,9 +3,9 @@ import type { InvoiceSchedule, InvoiceScheduleBody } from "../../../domain/api/b
 import { addDays } from "../../../domain/invoices.ts";
 import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
+import { accountDay } from "../../ground/settings/zone.ts";
 import { type Account, insert, softDelete, type Tx, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
-import { accountDay } from "../../tasks/dates.ts";
 import { customerOf } from "../customers.ts";
 import { draftFields } from "../documents.ts";
 import { invoiceById, issueInvoice } from "../invoices.ts";

@@ -1,7 +1,7 @@
 import { dateKeyInZone } from "../../../domain/zones.ts";
+import { accountZone } from "../../ground/settings/zone.ts";
 import { restoredAt } from "../../ground/store/restored.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
-import { accountZone } from "../../tasks/dates.ts";
 
 /** A backup that was put back doesn't know what has gone out since it was made. Nobody gets it twice. */
 export function mayHaveGoneOut(db: Db, day: string): boolean {

@@ -1,9 +1,9 @@
 /** A document counts as sent once a server has taken the mail that brings it, whoever wrote it and however long that took. */
 import { listen } from "../../ground/jobs/events.ts";
+import { accountDay } from "../../ground/settings/zone.ts";
 import { type Account, type Actor, insert, type Tx, update } from "../../ground/store/account.ts";
 import { change } from "../../ground/store/change.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
-import { accountDay } from "../../tasks/dates.ts";
 import { creditNoteById } from "../credit-notes.ts";
 import { aboutDocument, invoiceById } from "../invoices.ts";
 import { billedBy, type Kind, TABLES } from "../papers.ts";

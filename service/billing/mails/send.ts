@@ -13,6 +13,7 @@ import {
 import { sent } from "../../email/sending.ts";
 import { line, prose, text } from "../../ground/http/read.ts";
 import { faulty, refuse } from "../../ground/refusal.ts";
+import type { About } from "../../ground/sending/again.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Account, Tx } from "../../ground/store/account.ts";
 import { once } from "../../ground/store/once.ts";
@@ -72,6 +73,8 @@ interface Letter {
   to?: EmailAddress[];
   from?: ChosenSender;
   attach_pdf?: boolean;
+  /** For what goes out by itself. */
+  about?: About;
   /** Where it isn't that of the document itself. */
   paper?: { paper: Paper; pdf: { pdf?: Uint8Array; problem: string | null } };
 }
@@ -80,15 +83,15 @@ interface Letter {
 export async function prepare(
   service: Service,
   account: Account,
-  { brought, subject, message, to, from, attach_pdf = true, ...other }: Letter,
+  { brought, subject, message, to, from, attach_pdf = true, about, ...other }: Letter,
 ): Promise<{ problem: string | null; write: (tx: Tx) => string }> {
   const { document, id } = brought;
   const paper = other.paper?.paper ?? paperOf(account, document, id);
   const made =
     other.paper?.pdf ?? (attach_pdf && (await documentPdf(service, account, document, id)));
   const { pdf, problem = null } = made || {};
-  const about = { filename: pdfName(paper), content_type: "application/pdf" };
-  const files = pdf ? [await keepFile(account, { ...about, content: pdf })] : [];
+  const file = { filename: pdfName(paper), content_type: "application/pdf" };
+  const files = pdf ? [await keepFile(account, { ...file, content: pdf })] : [];
   const url =
     document === "credit_note" || brought.kind === "receipt"
       ? null
@@ -102,7 +105,7 @@ export async function prepare(
       const billed = billedBy(tx, document, id);
       const recipients = to ?? billingAddresses(tx, document, billed);
       const { contact_id } = billed;
-      const mail = { to: recipients, subject, body, files, from, contact_id };
+      const mail = { to: recipients, subject, body, files, from, contact_id, about };
       assertFewHosted(service, tx, from ?? {}, { table: "document_mails", most: MOST_HOSTED });
       const messageId = writeToCustomer(service, tx, mail);
       noteMail(tx, messageId, brought);

@@ -1,8 +1,8 @@
 /** An accepted quote becomes a draft invoice with the same lines. Its deposit counts as paid there. */
 import { addDays } from "../../../domain/invoices.ts";
 import { refuse } from "../../ground/refusal.ts";
+import { accountDay } from "../../ground/settings/zone.ts";
 import { insert, type Tx, update } from "../../ground/store/account.ts";
-import { accountDay } from "../../tasks/dates.ts";
 import { draftFields } from "../documents.ts";
 import { takeDeposits } from "../payments.ts";
 import { columnsFor } from "../rows.ts";

@@ -1,7 +1,7 @@
 /** The list of quotes with its sums and counts. */
 import type { QuoteFilter, QuotesReply } from "../../../domain/api/billing/quotes.ts";
+import { accountDay } from "../../ground/settings/zone.ts";
 import type { Account } from "../../ground/store/account.ts";
-import { accountDay } from "../../tasks/dates.ts";
 import { type Condition, customerIs, pageOf, textIs } from "../list.ts";
 import { readRow } from "../rows.ts";
 import { quoteOf } from "./quotes.ts";

@@ -3,10 +3,10 @@ import type { Quote, QuoteStatus } from "../../../domain/api/billing/quotes.ts";
 import { moneyValue } from "../../../domain/money.ts";
 import { quoteDeposit } from "../../../domain/totals.ts";
 import { refuse } from "../../ground/refusal.ts";
+import { accountDay } from "../../ground/settings/zone.ts";
 import { type Account, insert, softDelete, type Tx, update } from "../../ground/store/account.ts";
 import { change } from "../../ground/store/change.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
-import { accountDay } from "../../tasks/dates.ts";
 import {
   documentById,
   draftFields,

@@ -1,7 +1,7 @@
 /** What is owed, came in and was taxed, in the smallest unit of each currency; `replies.ts` puts it into words. */
 import { addDays } from "../../../domain/invoices.ts";
+import { accountDay } from "../../ground/settings/zone.ts";
 import type { Account } from "../../ground/store/account.ts";
-import { accountDay } from "../../tasks/dates.ts";
 import { customerOf } from "../customers.ts";
 
 export interface Period {

@@ -7,9 +7,9 @@ import type {
 } from "../../../domain/api/billing/settings.ts";
 import { name, text } from "../../ground/http/read.ts";
 import { readStored, store } from "../../ground/settings/stored.ts";
+import { accountDay } from "../../ground/settings/zone.ts";
 import type { Tx } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
-import { accountDay } from "../../tasks/dates.ts";
 import { amount, rate } from "../payload.ts";
 
 export const taxPresets = z

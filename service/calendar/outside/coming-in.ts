@@ -2,8 +2,8 @@
 import { setImmediate } from "node:timers/promises";
 import { zonedTimeToInstant } from "../../../domain/zones.ts";
 import { type Entry, type OutsideEvent, tokenIn } from "../../ground/providers/calendars.ts";
+import { accountZone } from "../../ground/settings/zone.ts";
 import { type Account, insert, type Tx, update } from "../../ground/store/account.ts";
-import { accountZone } from "../../tasks/dates.ts";
 import { deleteTask } from "../../tasks/deletion.ts";
 import { taskById } from "../../tasks/rows.ts";
 import { createTask, updateTask } from "../../tasks/tasks.ts";

@@ -8,10 +8,11 @@ import {
   UNTITLED,
   type Window,
 } from "../../ground/providers/calendars.ts";
+import { accountZone } from "../../ground/settings/zone.ts";
 import type { Tx } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { timeAfter } from "../../ground/store/times.ts";
-import { accountZone, materializeDate } from "../../tasks/dates.ts";
+import { materializeDate } from "../../tasks/dates.ts";
 import { projectDates } from "../../tasks/projection.ts";
 import type { TaskRow } from "../../tasks/rows.ts";
 import { STANDS_THERE } from "../joined-events.ts";

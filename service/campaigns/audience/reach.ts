@@ -9,9 +9,8 @@ import type {
   AudienceRule,
 } from "../../../domain/api/campaigns/audience.ts";
 import type { CampaignChannel } from "../../../domain/api/campaigns/campaigns.ts";
-import { suppressedAddresses } from "../../email/suppressions.ts";
+import { stoppedNumbers, suppressedAddresses } from "../../ground/sending/unwanted.ts";
 import type { Db, Value } from "../../ground/store/sqlite.ts";
-import { stoppedNumbers } from "../../texts/opt-outs.ts";
 
 interface Condition {
   sql: string;

@@ -1,10 +1,10 @@
 /** `/f/<token>`: takes what visitors send, as much as people send and hardly more. */
 import type { Context, Hono } from "hono";
 import { z } from "zod";
+import { shopOf } from "../../billing/shop.ts";
 import { guestFrom } from "../../calendar/guests.ts";
 import { message, showGuestPage } from "../../ground/guests/frame.ts";
 import { openPrivateToken } from "../../ground/guests/private-links.ts";
-import { shopOf } from "../../ground/guests/shop.ts";
 import { callerOf } from "../../ground/http/caller.ts";
 import { readForm } from "../../ground/http/read.ts";
 import { countTry } from "../../ground/identity/tries.ts";

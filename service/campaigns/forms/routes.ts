@@ -10,8 +10,8 @@ import {
   type SubmissionsReply,
 } from "../../../domain/api/campaigns/forms.ts";
 import { withKeys } from "../../../domain/lead-forms.ts";
+import { shopOf } from "../../billing/shop.ts";
 import type { App } from "../../ground/area.ts";
-import { shopOf } from "../../ground/guests/shop.ts";
 import { color, name, readBody, text } from "../../ground/http/read.ts";
 import { checkLinks } from "../../ground/records/links.ts";
 import { refuse } from "../../ground/refusal.ts";

@@ -3,9 +3,9 @@ import type { CampaignChannel } from "../../../domain/api/campaigns/campaigns.ts
 import { phoneKey } from "../../../domain/phone.ts";
 import { patchThread } from "../../email/reading.ts";
 import { listen } from "../../ground/jobs/events.ts";
+import { stoppedNumbers } from "../../ground/sending/unwanted.ts";
 import type { Tx } from "../../ground/store/account.ts";
 import { timeAfter } from "../../ground/store/times.ts";
-import { stoppedNumbers } from "../../texts/opt-outs.ts";
 import { findCampaign } from "../campaigns.ts";
 import { note, type Recipient, recipientById, unsubscribed } from "../sending/recipients.ts";
 import { countAnew } from "../totals.ts";

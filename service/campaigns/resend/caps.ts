@@ -6,8 +6,8 @@ import { dateKeyInZone, zonedTimeToInstant } from "../../../domain/zones.ts";
 import type { App } from "../../ground/area.ts";
 import { readBody, text } from "../../ground/http/read.ts";
 import { readStored, store } from "../../ground/settings/stored.ts";
+import { accountZone } from "../../ground/settings/zone.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
-import { accountZone } from "../../tasks/dates.ts";
 import { sendOn } from "../sending/queue.ts";
 
 const cap = z.number().int().min(0, "is below zero");

@@ -4,9 +4,9 @@
  */
 import { zstdCompressSync, zstdDecompressSync } from "node:zlib";
 import { imageById, imageContent } from "../../billing/setup/images.ts";
-import { suppressedAddresses } from "../../email/suppressions.ts";
 import type { Resend, ResendMail } from "../../ground/providers/resend.ts";
 import { Refusal } from "../../ground/refusal.ts";
+import { suppressedAddresses } from "../../ground/sending/unwanted.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, insert, type Tx } from "../../ground/store/account.ts";
 import { change } from "../../ground/store/change.ts";

@@ -1,9 +1,10 @@
 /** `/unsubscribe/<token>`: mail programs post to it for their reader, who else finds a button there. */
 import type { Hono } from "hono";
 import { html } from "hono/html";
+import { shopOf } from "../../billing/shop.ts";
 import { message, showGuestPage } from "../../ground/guests/frame.ts";
 import { openPrivateToken } from "../../ground/guests/private-links.ts";
-import { type Shop, shopOf } from "../../ground/guests/shop.ts";
+import type { Shop } from "../../ground/guests/shop.ts";
 import type { Service } from "../../ground/service.ts";
 import { unlocked } from "../../ground/store/unlocked.ts";
 import { addressOf, hasLeft, leave } from "./leaving.ts";

@@ -1,8 +1,8 @@
 /** The fields that a post gives to an action. Senders write them in their own ways. */
 import { textOf as wordsOf } from "../../../domain/workflows/mapping.ts";
 import { zonedTimeToInstant } from "../../../domain/zones.ts";
+import { accountZone } from "../../ground/settings/zone.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
-import { accountZone } from "../../tasks/dates.ts";
 
 export type Value = string | null | object;
 export type Fields = Record<string, Value>;

@@ -1,8 +1,8 @@
 /** What stands behind a signer's link while there is nothing to sign for them: nothing of the document but its signed copy. */
 import { html } from "hono/html";
+import { shopOf } from "../../billing/shop.ts";
 import { canWriteToCustomers } from "../../email/customers.ts";
 import { message, showGuestPage } from "../../ground/guests/frame.ts";
-import { shopOf } from "../../ground/guests/shop.ts";
 import { publicAddress } from "../../ground/http/public-address.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Opened } from "../links.ts";

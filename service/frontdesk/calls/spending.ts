@@ -1,6 +1,6 @@
 import { dateKeyInZone, zonedTimeToInstant } from "../../../domain/zones.ts";
+import { accountZone } from "../../ground/settings/zone.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
-import { accountZone } from "../../tasks/dates.ts";
 import { savedConfig } from "../scripts/stored.ts";
 
 /** Whether a cap of the day or the month is reached. There are none until somebody saves them. */

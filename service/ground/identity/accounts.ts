@@ -1,10 +1,10 @@
 /** Accounts come and go: a line in the directory, and a file of their own. */
 import { randomUUID } from "node:crypto";
 import type { ServiceUser } from "../../../domain/api/identity.ts";
-import { forgetHappenings, noteHappening } from "../../admin/happenings.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { updateUser } from "../settings/profile.ts";
+import { forgetHappenings, noteHappening } from "./happenings.ts";
 
 export interface NewAccount {
   email: string;

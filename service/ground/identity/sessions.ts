@@ -3,10 +3,10 @@ import { randomUUID } from "node:crypto";
 import querystring from "node:querystring";
 import { jwtVerify, SignJWT } from "jose";
 import type { SignedInSession } from "../../../domain/api/identity.ts";
-import { noteHappening } from "../../admin/happenings.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import type { Directory } from "./directory.ts";
+import { noteHappening } from "./happenings.ts";
 
 export interface Session {
   id: string;

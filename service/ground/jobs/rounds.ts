@@ -5,7 +5,6 @@
  */
 import { setTimeout as pause, setImmediate } from "node:timers/promises";
 import { isBusy } from "../../../domain/storage-faults.ts";
-import { noteFigures, noteTrouble } from "../../admin/figures.ts";
 import type { Service } from "../service.ts";
 import type { Account, Clock } from "../store/account.ts";
 import { timeAfter } from "../store/times.ts";
@@ -26,6 +25,11 @@ export interface Working {
   };
 }
 
+export interface Watch {
+  worked(service: Service, account: Account): void;
+  failed(service: Service, account: Account, error: unknown): void;
+}
+
 interface Options {
   find(id: string): Working;
   /** Ids of those with an open file. */
@@ -35,6 +39,8 @@ interface Options {
   listeners: Listeners;
   room: Room;
   now: Clock;
+  /** Is told how each account fares that was looked at. */
+  watch?: Watch;
 }
 
 const MINUTE = 60_000;
@@ -43,7 +49,7 @@ const SHARE_OF_OTHERS = 4;
 const LOOK_AGAIN = 10_000;
 
 export function jobRounds(options: Options): (service: Service, ids: string[]) => Promise<void> {
-  const { find, open, closeUnused, dueTimes, listeners, room, now } = options;
+  const { find, open, closeUnused, dueTimes, listeners, room, now, watch } = options;
   let opening: Promise<void> | undefined;
   let savedAt = 0;
   let isFirst = true;
@@ -66,14 +72,14 @@ export function jobRounds(options: Options): (service: Service, ids: string[]) =
       while (passOnEvents(account, listeners)) await setImmediate();
       jobs.start(service);
       found(nextDue(account), LOOK_AGAIN);
-      noteFigures(service, account);
+      watch?.worked(service, account);
       closeUnused(id);
     } catch (error) {
       if (isBusy(error)) return;
       const later = afterTrouble(now, id, error);
       found(later, MINUTE);
       dueTimes.rest(id, later);
-      noteTrouble(service, account, error);
+      watch?.failed(service, account, error);
     }
   }
 

@@ -2,8 +2,10 @@
 import { z } from "zod";
 import type { Field, FieldTable, Values } from "../../../domain/fields/table.ts";
 import { MOST_CENTS } from "../../../domain/money.ts";
-import { fieldValues } from "../../tags/custom-fields.ts";
 import { line, name, prose, text } from "../http/read.ts";
+
+/** What a request gives a record's custom fields, by field key. */
+const fieldValues = z.record(z.string(), text().nullable());
 
 interface OwnFields {
   /** By field key; null clears a value. */

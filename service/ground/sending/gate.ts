@@ -5,22 +5,21 @@
  *   const dueAt = admit(tx, { channel: "text", to, at: sendAt });
  *
  * People send at their own pace. Assistants have a limit for each hour, and workflows share their hours and a number for
- * each day: what is over waits. Workflows write to nobody who wants no mail.
+ * each day: what is over waits. Workflows write to nobody who wants no mail. What has waited, or goes out by itself, is
+ * asked about again right before it leaves (`again.ts`).
  */
 import { z } from "zod";
 import type { EmailAddress } from "../../../domain/api/email.ts";
 import { nextTime, opensAtAll, openTime, type SendWindow } from "../../../domain/due-times.ts";
-import { phoneKey } from "../../../domain/phone.ts";
 import { dateKeyInZone } from "../../../domain/zones.ts";
-import { suppressedAddresses } from "../../email/suppressions.ts";
-import { accountZone } from "../../tasks/dates.ts";
-import { STOPPED, stoppedNumbers } from "../../texts/opt-outs.ts";
 import { type Job, schedule } from "../jobs/jobs.ts";
 import { refuse } from "../refusal.ts";
 import { readStored } from "../settings/stored.ts";
+import { accountZone } from "../settings/zone.ts";
 import { type Tx, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import { timeAfter } from "../store/times.ts";
+import { whyUnwanted } from "./again.ts";
 import { assertNotSuspended, type Channel } from "./suspended.ts";
 
 export interface Departure {
@@ -33,14 +32,9 @@ export interface Departure {
 
 export function admit(tx: Tx, { channel, to, at }: Departure): string {
   assertNotSuspended(tx, channel);
-  if (channel === "text" && stoppedNumbers(tx).has(phoneKey(to))) {
-    throw refuse("CONTACT_OPTED_OUT", STOPPED);
-  }
-  // Who wants no newsletter still gets their invoices, also those that go out by themselves.
   const isWorkflow = tx.by?.kind === "workflow";
-  if (isWorkflow && channel === "email" && suppressedAddresses(tx).has(to.toLowerCase())) {
-    throw refuse("CONTACT_OPTED_OUT", "This address is on the do-not-email list.");
-  }
+  const refusal = whyUnwanted(tx, { channel, to, isByWorkflow: isWorkflow });
+  if (refusal) throw refusal;
   countForHour(tx, "message");
   const wanted = at ?? tx.now;
   return isWorkflow ? placeInDay(tx, channel, wanted) : wanted;

@@ -2,7 +2,6 @@
 import { z } from "zod";
 import type { ProfilePatch, ServiceUser } from "../../../domain/api/identity.ts";
 import { isZone } from "../../../domain/zones.ts";
-import { moveDays } from "../../tasks/days.ts";
 import { text } from "../http/read.ts";
 import { identityById } from "../identity/directory.ts";
 import { refuse } from "../refusal.ts";
@@ -70,7 +69,10 @@ export function updateUser(service: Service, id: string, patch: ProfilePatch): S
     );
     update(tx, "users", id, profile);
     if (profile.display_name === null || profile.display_name === "") nameAnew(tx, email);
-    if (before?.timezone && profile.timezone) moveDays(tx, before.timezone, profile.timezone);
+    const { timezone: from } = before ?? {};
+    const { timezone: to } = profile;
+    if (!from || !to || from === to) return;
+    for (const { zoneMoved } of Object.values(tx.tables)) zoneMoved?.(tx, from, to);
   });
   return userOf(service, id);
 }

@@ -18,6 +18,8 @@
  * A table that says nothing fails `tables.test.ts`, and so does one that leaves out a link.
  */
 import type { ZodType } from "zod";
+import type { Messages } from "../sending/again.ts";
+import type { Tx } from "./account.ts";
 import type { TableAccess, TableRights } from "./guard.ts";
 
 export interface TableChoice {
@@ -39,6 +41,10 @@ export interface TableChoice {
    * what is "counted", the row's `size_bytes` takes from the room that an account has; what comes with messages is free.
    */
   files?: Record<string, "counted" | "free">;
+  /** Whether a message about one of the rows still goes out when its time has come (`sending/again.ts`). */
+  messages?: Messages;
+  /** What is to be done when the account moves to another time zone. */
+  zoneMoved?: (tx: Tx, from: string, to: string) => void;
   /** Rows that are equal in these are one thing: merging a backup doesn't double them. */
   same?: string[];
   /** What a column holds beyond its type (`values.ts`), so that a damaged backup can't bring anything else. */

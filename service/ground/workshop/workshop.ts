@@ -12,7 +12,6 @@ import { fork } from "node:child_process";
 import { realpathSync } from "node:fs";
 import { availableParallelism } from "node:os";
 import { join } from "node:path";
-import type { works } from "../../works.ts";
 import { refuse } from "../refusal.ts";
 import type { Account } from "../store/account.ts";
 import { atMost } from "./at-most.ts";
@@ -27,9 +26,16 @@ export interface Work {
 }
 
 export type Works = Record<string, Work>;
-type Does<W extends Work> = Awaited<ReturnType<W["load"]>>;
 
-export interface Workshop<All extends Works = typeof works> {
+/** Those of this service; `works.ts` lists them. */
+// biome-ignore lint/suspicious/noEmptyInterface: it is filled there
+export interface OwnWorks {}
+
+type Does<W> = W extends { load(): Promise<infer Does extends (input: never) => unknown> }
+  ? Does
+  : never;
+
+export interface Workshop<All = OwnWorks> {
   /** The signal tells that nobody waits for it any more. */
   run<Name extends keyof All & string>(
     account: Pick<Account, "id">,
@@ -48,13 +54,12 @@ interface Errand {
 }
 
 const ENTRY = join(import.meta.dirname, "worker.ts");
-const LIST = join(import.meta.dirname, "../../works.ts");
 const PROGRAM = join(import.meta.dirname, "../../..");
 const MOST = Math.max(2, Math.min(4, availableParallelism() - 1));
 const MOST_OF_AN_ACCOUNT = 200;
 
 /** `list` is the module that holds the works. */
-export function startWorkshop<All extends Works = typeof works>(list = LIST): Workshop<All> {
+export function startWorkshop<All = OwnWorks>(list: string): Workshop<All> {
   const limited = atMost(MOST_OF_AN_ACCOUNT, "Too much is under way. Try again in a minute.");
   const crew = startCrew<Errand>({
     hire: (done) => hire(list, done),

@@ -8,12 +8,12 @@ import { readBody, text } from "../../ground/http/read.ts";
 import { listen } from "../../ground/jobs/events.ts";
 import { mayWriteToStranger } from "../../ground/sending/gate.ts";
 import { isSuspended } from "../../ground/sending/suspended.ts";
+import { stoppedNumbers } from "../../ground/sending/unwanted.ts";
 import { readStored, store } from "../../ground/settings/stored.ts";
 import { insert, type Tx } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { timeAfter } from "../../ground/store/times.ts";
 import { writeText } from "../../texts/composing.ts";
-import { stoppedNumbers } from "../../texts/opt-outs.ts";
 import { sendNow } from "../../texts/sending.ts";
 import { numbersOf } from "../numbers.ts";
 

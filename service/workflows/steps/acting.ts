@@ -5,9 +5,9 @@ import { wholeDaysOf } from "../../../domain/whole-days.ts";
 import { type RunValues, readingFrom } from "../../../domain/workflows/variables.ts";
 import { dayInWords, timeInWords } from "../../calendar/times.ts";
 import { refuse } from "../../ground/refusal.ts";
+import { accountZone } from "../../ground/settings/zone.ts";
 import type { Account, Tx } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
-import { accountZone } from "../../tasks/dates.ts";
 import type { Outcome, Run } from "../runs.ts";
 import { valuesOf } from "../values.ts";
 

@@ -8,9 +8,9 @@ import { TASK_FIELDS } from "../../../domain/fields/tasks.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "../../../domain/zones.ts";
 import { type ActionName, act } from "../../actions.ts";
 import { faulty, refuse } from "../../ground/refusal.ts";
+import { accountZone } from "../../ground/settings/zone.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { customFields } from "../../tags/custom-fields.ts";
-import { accountZone } from "../../tasks/dates.ts";
 import { type Act, type Acting, contactOf, done, NO_CONTACT, skipped } from "./acting.ts";
 
 interface Kind {

@@ -1,8 +1,8 @@
 /** What happens in all accounts, in one line each. */
-import type { ActivityKind, AdminActivityEvent } from "../../domain/api/admin.ts";
-import type { Service } from "../ground/service.ts";
-import type { Db } from "../ground/store/sqlite.ts";
-import { timeAfter } from "../ground/store/times.ts";
+import type { ActivityKind, AdminActivityEvent } from "../../../domain/api/admin.ts";
+import type { Service } from "../service.ts";
+import type { Db } from "../store/sqlite.ts";
+import { timeAfter } from "../store/times.ts";
 
 export const DAYS_KEPT = 90;
 const DAY = 24 * 3_600_000;

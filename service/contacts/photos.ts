@@ -1,14 +1,14 @@
 /** The pictures of contacts: each has one at most. */
 import { z } from "zod";
-import type { ContactPhotoReply, ContactPhotosReply } from "../../../domain/api/files.ts";
-import { contactById } from "../../contacts/contacts.ts";
-import type { App } from "../area.ts";
-import { readBody } from "../http/read.ts";
-import { faulty } from "../refusal.ts";
-import { type Account, insert } from "../store/account.ts";
-import { bodyLimit, contentType, fileContent, isPicture } from "./content.ts";
-import { assertRoom, LARGEST_PREVIEW } from "./record-files.ts";
-import { dropFiles, readFile, storeFile } from "./store.ts";
+import type { ContactPhotoReply, ContactPhotosReply } from "../../domain/api/files.ts";
+import type { App } from "../ground/area.ts";
+import { bodyLimit, contentType, fileContent, isPicture } from "../ground/files/content.ts";
+import { assertRoom, LARGEST_PREVIEW } from "../ground/files/record-files.ts";
+import { dropFiles, readFile, storeFile } from "../ground/files/store.ts";
+import { readBody } from "../ground/http/read.ts";
+import { faulty } from "../ground/refusal.ts";
+import { type Account, insert } from "../ground/store/account.ts";
+import { contactById } from "./contacts.ts";
 
 export function contactPhotoRoutes(app: App): void {
   app.get("/contact-photos", (c) => {

@@ -1,0 +1,20 @@
+/** Who is reminded: whoever still owes something. */
+import type { Messages } from "../../ground/sending/again.ts";
+
+/** Of an invoice `i`. */
+export const IS_OWED = `i.status IN ('issued', 'partially_paid') AND i.balance_minor > 0
+  -- Who only owes what they got back isn't asked for it.
+  AND i.balance_minor > (
+    SELECT coalesce(-sum(p.amount_minor), 0) FROM invoice_payments p WHERE p.invoice_id = i.id
+      AND p.method = 'refund' AND p.reversed_at IS NULL AND p.deleted_at IS NULL)`;
+
+export const REMINDER = "reminder";
+
+export const invoiceMessages: Messages = {
+  again(tx, { id, as }) {
+    if (as !== REMINDER || tx.get(`SELECT 1 FROM invoices i WHERE i.id = ? AND ${IS_OWED}`, id)) {
+      return {};
+    }
+    return { leftOut: "Left out: nothing is owed on this invoice any more." };
+  },
+};

@@ -1,0 +1,14 @@
+/** The account as its guests see it: whom they book, pay, or sign for. */
+
+import type { Shop } from "../ground/guests/shop.ts";
+import { identityById } from "../ground/identity/directory.ts";
+import type { Service } from "../ground/service.ts";
+import type { Account, Tx } from "../ground/store/account.ts";
+import { businessOf, imageAddress } from "./settings.ts";
+
+export function shopOf(service: Service, account: Account | Tx): Shop {
+  const id = "userId" in account ? account.userId : account.id;
+  const { email } = identityById(service.directory, id);
+  const { name, logo } = businessOf(account);
+  return { name: name || email.replace(/@.*$/, ""), email, logo: imageAddress(id, logo) };
+}

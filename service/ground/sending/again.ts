@@ -1,0 +1,89 @@
+/**
+ * What was right when it was written may be wrong by the time it leaves: paid, cancelled, moved, or too late to make
+ * sense. Whatever goes out by itself, now or later, names the record that it is about:
+ *
+ *   writeText(tx, { to, body, about: { table: "tasks", id, until: task.due_at } }, remindAt);
+ *
+ * Right before it is handed over, the area of that record is asked again (`messages`, beside its tables):
+ *
+ *   tasks: {
+ *     …
+ *     messages: { again: (tx, { id }) => (isCancelled(tx, id) ? { leftOut: "The appointment was cancelled." } : {}) },
+ *   }
+ *
+ * Who wants no messages isn't written to, whatever the area says.
+ */
+import { phoneKey } from "../../../domain/phone.ts";
+import { type Refusal, refuse } from "../refusal.ts";
+import type { Tx } from "../store/account.ts";
+import type { Channel } from "./suspended.ts";
+import { STOPPED, stoppedNumbers, suppressedAddresses } from "./unwanted.ts";
+
+export interface About {
+  table: string;
+  id: string;
+  /** From then on it would mislead, and is left out. */
+  until?: string | null;
+  /** What else the area has to know to answer. */
+  as?: string;
+}
+
+interface Leaving {
+  channel: Channel;
+  to: string[];
+  about: About | null;
+  /** Workflows write to nobody who wants no mail; others do, such as with an invoice. */
+  isByWorkflow?: boolean;
+}
+
+export interface Again {
+  /** Why it doesn't go out any more, in a sentence. */
+  leftOut?: string;
+  /** Where it goes by now, in place of the first address. */
+  to?: string;
+}
+
+export interface Messages {
+  again(tx: Tx, about: About, to: string): Again;
+  /** Lets the record say so, too. The message itself does in any case. */
+  leftOut?(tx: Tx, about: About, reason: string): void;
+}
+
+const TOO_LATE = "Left out: by the time it could go, it was too late for it.";
+const GONE = "Left out: what it was about was deleted.";
+
+/** Answers the address of each who gets it, null for who doesn't any more, or why nobody does. */
+export function askAgain(
+  tx: Tx,
+  { channel, to, about, isByWorkflow }: Leaving,
+): (string | null)[] | string {
+  const answer = about ? answerOf(tx, about, to[0] ?? "") : {};
+  const present = answer.to ? [answer.to, ...to.slice(1)] : to;
+  const refusals = present.map((one) => whyUnwanted(tx, { channel, to: one, isByWorkflow }));
+  const leftOut = answer.leftOut ?? (refusals.every(Boolean) ? refusals[0]?.message : undefined);
+  if (leftOut === undefined) return present.map((one, i) => (refusals[i] ? null : one));
+  if (about) tx.tables[about.table]?.messages?.leftOut?.(tx, about, leftOut);
+  return leftOut;
+}
+
+function answerOf(tx: Tx, about: About, to: string): Again {
+  if (about.until && about.until <= tx.now) return { leftOut: TOO_LATE };
+  const row = `SELECT 1 FROM ${about.table} WHERE id = ? AND deleted_at IS NULL`;
+  if (!tx.get(row, about.id)) return { leftOut: GONE };
+  return tx.tables[about.table]?.messages?.again(tx, about, to) ?? {};
+}
+
+/** The refusal for who asked not to be written to. */
+export function whyUnwanted(
+  tx: Tx,
+  { channel, to, isByWorkflow }: { channel: Channel; to: string; isByWorkflow?: boolean },
+): Refusal | undefined {
+  if (channel === "text" && stoppedNumbers(tx).has(phoneKey(to))) {
+    return refuse("CONTACT_OPTED_OUT", STOPPED);
+  }
+  // Who wants no newsletter still gets their invoices, also those that go out by themselves.
+  if (isByWorkflow && channel === "email" && suppressedAddresses(tx).has(to.toLowerCase())) {
+    return refuse("CONTACT_OPTED_OUT", "This address is on the do-not-email list.");
+  }
+  return undefined;
+}

@@ -1,0 +1,38 @@
+/** Who wants no messages. The lists that people see and change are those of mail and texts. */
+import { phoneKey } from "../../../domain/phone.ts";
+import type { Db } from "../store/sqlite.ts";
+
+export const STOPPED = "This person asked to get no more texts.";
+
+/** Each address once, by the first reason that there is. */
+export const LISTED = `
+  SELECT lower(email) AS email, source, created_at AS since FROM email_suppressions WHERE deleted_at IS NULL
+  UNION ALL
+  SELECT lower(c.email), 'bounced', NULL FROM contact_tags l
+  JOIN tags t ON t.id = l.tag_id AND t.deleted_at IS NULL AND lower(t.name) = 'bounced'
+  JOIN contacts c ON c.id = l.contact_id AND c.deleted_at IS NULL AND c.email <> '' WHERE l.deleted_at IS NULL
+  UNION ALL
+  SELECT lower(c.email), 'unsubscribed', u.created_at FROM campaign_unsubscribes u
+  JOIN contacts c ON c.id = u.contact_id AND c.deleted_at IS NULL AND c.email <> ''
+  WHERE u.channel = 'email' AND u.deleted_at IS NULL`;
+
+/** In lower case. */
+export function suppressedAddresses(db: Db): Set<string> {
+  return new Set(db.all<{ email: string }>(LISTED).map(({ email }) => email));
+}
+
+/** The keys (`phoneKey`) of all numbers that no text may go to. */
+export function stoppedNumbers(db: Db): Set<string> {
+  const rows = db.all<{ phone: string }>(
+    `SELECT phone_number AS phone FROM comm_optout_contacts WHERE deleted_at IS NULL
+     UNION ALL SELECT p.value AS phone ${UNSUBSCRIBED}`,
+  );
+  return new Set(rows.map(({ phone }) => phoneKey(phone)));
+}
+
+/** Who left the campaigns by text isn't texted otherwise either. */
+export const UNSUBSCRIBED = `
+  FROM campaign_unsubscribes u
+  JOIN contacts c ON c.id = u.contact_id AND c.deleted_at IS NULL
+  JOIN json_each(json_array(c.phone, c.phone_secondary)) p ON p.value <> ''
+  WHERE u.channel = 'sms' AND u.deleted_at IS NULL`;
