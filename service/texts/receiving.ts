@@ -13,6 +13,7 @@ import { Refusal, refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account, Tx } from "../ground/store/account.ts";
 import { tellingOf } from "../ground/store/restored.ts";
+import { askedSince } from "../ground/store/times.ts";
 import { connectedTwilio } from "../phone/connection.ts";
 import { incomingPath, type Line, lineOf, numbersOf, pointHere } from "../phone/numbers.ts";
 import { fromTwilio, nothingToSay } from "../phone/webhooks.ts";
@@ -100,7 +101,7 @@ async function askFor(account: Account, twilio: Twilio, line: Line): Promise<num
   const { phone_number: to, account_sid, created_at, asked_at } = line;
   const now = account.now();
   // Some are listed late.
-  const since = new Date(Date.parse(asked_at ?? created_at) - HOUR);
+  const since = new Date(askedSince(asked_at, created_at, now) - HOUR);
   const messages = await twilio.messages(account_sid, { to }, since);
   let inserted = 0;
   // The newest are listed first, but a STOP holds only until the START after it.
@@ -115,7 +116,7 @@ async function askFor(account: Account, twilio: Twilio, line: Line): Promise<num
     if (account.write((tx) => receiveText(tx, text))) inserted++;
   }
   // Lists go by the day: nothing is gained by writing it down each time.
-  if (now.getTime() - Date.parse(asked_at ?? "1970") > HOUR) {
+  if (Math.abs(now.getTime() - Date.parse(asked_at ?? "1970")) > HOUR) {
     account.write((tx) =>
       tx.run("UPDATE twilio_lines SET asked_at = ? WHERE phone_number = ?", tx.now, to),
     );

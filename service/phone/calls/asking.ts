@@ -10,6 +10,7 @@ import { callsOf } from "../../ground/providers/twilio-calls.ts";
 import { Refusal } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Account } from "../../ground/store/account.ts";
+import { askedSince } from "../../ground/store/times.ts";
 import { hostedFor, keepAnswering } from "../answering/hosting.ts";
 import { endedPath, hearOfCalls } from "../answering/routing.ts";
 import { clientName } from "../answering/rules.ts";
@@ -29,8 +30,8 @@ export async function askForCalls(service: Service, account: Account): Promise<n
   const hosted = hostedFor(account);
   const twilio = hosted && twilioIfAny(service, account);
   if (!twilio || hosted.account_sid !== twilio.login.accountSid) return 0;
-  const now = account.now().toISOString();
-  const since = new Date(Date.parse(hosted.asked_at ?? hosted.created_at) - MARGIN);
+  const now = account.now();
+  const since = new Date(askedSince(hosted.asked_at, hosted.created_at, now) - MARGIN);
   const calls = callsOf(twilio);
   const legs = await calls.since(since);
   const lines = account.all<{ phone_number: string }>(
@@ -50,7 +51,7 @@ export async function askForCalls(service: Service, account: Account): Promise<n
   const recordings = isAnyNew ? await calls.recordings(since) : [];
   const ended = endedCalls({ ...found, recordings }).filter(isNew);
   for (const call of ended) await take(service, account, call);
-  account.write((tx) => tx.run("UPDATE twilio_functions SET asked_at = ?", now));
+  account.write((tx) => tx.run("UPDATE twilio_functions SET asked_at = ?", now.toISOString()));
   return ended.length;
 }
 
