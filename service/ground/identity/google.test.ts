@@ -120,6 +120,18 @@ test("an existing account opens only to the owner of its address", async () => {
   expect((await signIn({ email: "maya@shop.test" })).body.error).toBe("GOOGLE_UNCONFIRMED");
 });
 
+test("an address that was given up opens the account by way of Google no more", async () => {
+  const { signIn, signUp } = await standIn();
+  const maya = await signUp("maya@former-job.test");
+  const google = (email: string) => signIn({ sub: email, email });
+  expect((await google("maya@former-job.test")).status).toBe(200);
+  const login = { new_email: "maya@shop.test", password: "correct horse" };
+  expect((await maya.call("POST", "/me/email-change", login)).status).toBe(200);
+  const { id } = maya.account;
+  expect((await google("maya@former-job.test")).body).not.toMatchObject({ user: { id } });
+  expect((await google("maya@shop.test")).body).toMatchObject({ user: { id } });
+});
+
 test("without a client id there is no such way in", async () => {
   const nonce = randomBytes(32).toString("base64url");
   const { call } = testService();

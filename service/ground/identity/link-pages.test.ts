@@ -143,20 +143,26 @@ test("the login moves to a new address when its link is followed within a day", 
   await service.call("POST", "/signup", { email, password });
   await service.press(service.linksTo(email)[0] ?? "", { password });
   const maya = service.as((await service.signIn()).body.token);
-  const change = () => maya("POST", "/me/email-change", { new_email: "new@shop.test", password });
+  const change = (new_email = "new@shop.test") =>
+    maya("POST", "/me/email-change", { new_email, password });
 
   expect((await change()).body).toEqual({
     pending_email: "new@shop.test",
     message: expect.stringContaining("no mail server"),
   });
   service.setTime(25 * 60 * 60_000);
-  expect((await service.press(service.linksTo("new@shop.test")[0] ?? "")).status).toBe(410);
+  const pressed = async (address: string, using = password) => {
+    const links = service.linksTo(address).map((link) => service.press(link, { password: using }));
+    return (await Promise.all(links)).map(({ status }) => status).sort();
+  };
+  expect(await pressed("new@shop.test")).toEqual([410]);
 
+  // Somebody has this address, and the mail.
+  await change("mistyped@shop.test");
+  expect(await pressed("mistyped@shop.test", "a guess")).toEqual([401]);
   await change();
-  const statuses = [];
-  for (const link of service.linksTo("new@shop.test"))
-    statuses.push((await service.press(link)).status);
-  expect(statuses.sort()).toEqual([200, 410]);
+  expect(await pressed("mistyped@shop.test")).toEqual([410]);
+  expect(await pressed("new@shop.test")).toEqual([200, 410]);
   expect((await service.signIn(password, "new@shop.test")).status).toBe(200);
   expect((await service.signIn()).status).toBe(401);
   const notices = readdirSync(service.outbox).filter((name) =>

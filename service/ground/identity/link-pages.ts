@@ -12,15 +12,16 @@ import { identityById } from "./directory.ts";
 import { type Link, type LinkPurpose, openLink, voidLinks } from "./links.ts";
 import { changeEmail } from "./mails.ts";
 import { hashPassword, newPassword } from "./passwords.ts";
+import { checkPassword } from "./proof.ts";
 import { endSessions } from "./sessions.ts";
-import { forgetTries } from "./tries.ts";
+import { forgetTries, limitTries } from "./tries.ts";
 
 interface LinkPage {
   title: string;
   text: (email: string) => string;
   button: string;
-  /** The page asks for a new password. */
-  password?: true;
+  /** The page asks for the password that the account has, where it else asks for a new one. */
+  asksOwnPassword?: true;
   act: (service: Service, link: Link, password: string) => void | Promise<void>;
   done: string;
 }
@@ -32,7 +33,6 @@ const PAGES: Record<LinkPurpose, LinkPage> = {
       `Is ${email} your address? Then choose the password that you will sign in with.`,
     button: "Yes, confirm it",
     // Whoever signed up with the address may have been somebody else: the password from then counts no more.
-    password: true,
     act: setPassword,
     done: "Your address is confirmed. Go back to Halvery and sign in with this password.",
   },
@@ -40,6 +40,8 @@ const PAGES: Record<LinkPurpose, LinkPage> = {
     title: "Change your login email",
     text: (email) => `From now on you sign in with ${email}.`,
     button: "Use this address",
+    // A mistyped address is somebody's, too, and the mail has reached them.
+    asksOwnPassword: true,
     act: (service, link) =>
       changeEmail(service, identityById(service.directory, link.user_id), link.email),
     done: "Done. Sign in with your new address from now on.",
@@ -48,7 +50,6 @@ const PAGES: Record<LinkPurpose, LinkPage> = {
     title: "Set a new password",
     text: (email) => `For ${email}. You will be signed out everywhere.`,
     button: "Save password",
-    password: true,
     act: setPassword,
     done: "Your password is changed. Go back to Halvery and sign in.",
   },
@@ -66,7 +67,7 @@ export function serveLinkPages(app: Hono, service: Service): void {
           body: html`<p>${page.text(email)}</p>
             <form method="post">
               <input type="hidden" name="token" value="${token}">
-              ${page.password && passwordField(email)}
+              ${page.asksOwnPassword ? OWN_PASSWORD : newPasswordField(email)}
               <button>${page.button}</button>
             </form>`,
         };
@@ -76,16 +77,18 @@ export function serveLinkPages(app: Hono, service: Service): void {
     app.post(
       `/account/${purpose}`,
       pageRoute(async (c) => {
-        const form = await readForm(
-          c,
-          z.object({
-            token: text(100),
-            password: page.password ? newPassword : newPassword.optional(),
-          }),
-        );
+        const password = page.asksOwnPassword ? text(1_000) : newPassword;
+        const form = await readForm(c, z.object({ token: text(100), password }));
         const link = openLink(service, purpose, form.token);
+        if (page.asksOwnPassword) {
+          await limitTries(service, `prove:${link.user_id}`, () =>
+            checkPassword(identityById(service.directory, link.user_id), form.password),
+          );
+          // Two presses at once would both have come so far.
+          openLink(service, purpose, form.token);
+        }
         voidLinks(service, link.user_id);
-        await page.act(service, link, form.password ?? "");
+        await page.act(service, link, form.password);
         return { title: page.title, body: page.done };
       }),
     );
@@ -108,8 +111,13 @@ async function setPassword(service: Service, link: Link, password: string): Prom
 }
 
 /** With the address beside it, so that password managers know whose it is. */
-const passwordField = (email: string) => html`
+const newPasswordField = (email: string) => html`
   <input hidden name="email" value="${email}" autocomplete="username">
   <label>New password (8+ characters)
     <input type="password" name="password" minlength="8" autocomplete="new-password" required autofocus>
+  </label>`;
+
+const OWN_PASSWORD = html`
+  <label>Password of your account
+    <input type="password" name="password" autocomplete="current-password" required autofocus>
   </label>`;

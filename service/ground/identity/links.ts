@@ -51,6 +51,10 @@ export function openLink({ directory, now }: Service, purpose: LinkPurpose, toke
 }
 
 /** Who changes the login or the password makes all links void that were sent before. */
-export function voidLinks({ directory }: Service, userId: string): void {
-  directory.run("DELETE FROM links WHERE user_id = ?", userId);
+export function voidLinks({ directory }: Service, userId: string, purpose?: LinkPurpose): void {
+  directory.run(
+    "DELETE FROM links WHERE user_id = ? AND purpose = coalesce(?, purpose)",
+    userId,
+    purpose ?? null,
+  );
 }

@@ -4,7 +4,7 @@ import { sendOwnMail } from "../mail/mail.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { type Identity, identityByEmail } from "./directory.ts";
-import { makeLink } from "./links.ts";
+import { makeLink, voidLinks } from "./links.ts";
 import { countTry } from "./tries.ts";
 
 /** To one address in a quarter of an hour, whoever asks. */
@@ -61,6 +61,8 @@ export async function startEmailChange(
     return null;
   }
   countTry(service, `mail:${email}`, MOST_MAILS);
+  // Who asks again may have mistyped the address before.
+  voidLinks(service, identity.id, "change-email");
   await sendOwnMail(service, {
     to: email,
     subject: "Confirm your new login email",
@@ -76,14 +78,17 @@ export async function startEmailChange(
   return email;
 }
 
-/** Moves the login to an address that has proved to be the user's, and tells the old one. */
+/**
+ * Moves the login to an address that has proved to be the user's, and tells the old one. Google's user with the old one
+ * may be somebody else from then on, as an employer; with the new one they are let in again.
+ */
 export async function changeEmail(
   service: Service,
-  { id, email: old }: Identity,
+  { id, email: old, google_id }: Identity,
   email: string,
 ): Promise<void> {
   const changed = service.directory.run(
-    "UPDATE OR IGNORE identities SET email = ?, email_verified_at = ? WHERE id = ?",
+    "UPDATE OR IGNORE identities SET email = ?, email_verified_at = ?, google_id = NULL WHERE id = ?",
     email,
     service.now().toISOString(),
     id,
@@ -95,6 +100,9 @@ export async function changeEmail(
     subject: "Your login email has changed",
     text: [
       `You now sign in to Halvery with ${email}, no longer with ${old}.`,
+      ...(google_id
+        ? [`Continue with Google doesn't open your account any more when you choose ${old} there.`]
+        : []),
       service.ownComputer
         ? "If that wasn't you, somebody else has used your computer."
         : "If that wasn't you, turn to whoever runs your Halvery service at once.",
