@@ -27,13 +27,16 @@ test("preferences are kept", async () => {
   expect(await api.settings.getAll()).toMatchObject({ theme: "light", seeded: "1" });
 });
 
-test("the address for replies belongs to its user", async () => {
+test.each([
+  ["the address for replies", "email", "maya@home.test"],
+  ["the choice to delete without a question", "confirm_deletes", "0"],
+])("%s belongs to its user", async (_, key, value) => {
   const { api, service } = await testDesktop(registerSettingsHandlers);
-  await api.settings.set("email", "maya@home.test");
-  expect(await api.settings.getAll()).toMatchObject({ email: "maya@home.test" });
+  await api.settings.set(key, value);
+  expect(await api.settings.getAll()).toMatchObject({ [key]: value });
   saveSessionToken((await service.signUp()).token);
-  expect(await api.settings.get("email")).toBeNull();
-  expect(await api.settings.getAll()).toMatchObject({ email: null });
+  expect(await api.settings.get(key)).toBeNull();
+  expect(await api.settings.getAll()).toMatchObject({ [key]: null });
 });
 
 test("keys that hold or look like secrets are closed to the page", async () => {
