@@ -1,6 +1,6 @@
 /** What the phone has to know of the receptionist: how calls are handed over to her, and which she took. */
-
 import { elevenLabsUrl } from "../ground/providers/elevenlabs.ts";
+import { Refusal } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
 import type { ReceptionistRules } from "../phone/answering/function.ts";
@@ -41,14 +41,27 @@ export function receptionistRules(
   };
 }
 
-/** How long she spoke with this caller, if she did. Asked of each call that nobody else took, before it counts as missed. */
+/**
+ * How long she spoke with this caller, if she did. Asked of each call that nobody else took, before it counts as missed.
+ * "open" while ElevenLabs doesn't tell: it may do so a little later.
+ */
 export async function secondsWithHer(
   service: Service,
   account: Account,
   callSid: string,
-): Promise<number | undefined> {
+): Promise<number | "open" | undefined> {
   if (!storedAgent(account)) return undefined;
-  const known = () => callBySid(account, callSid)?.duration_seconds;
-  if (known() === undefined) await askForConversations(service, account);
-  return known();
+  const known = () => callBySid(account, callSid);
+  // What was seen of a call while it went on tells nothing of its length.
+  if (!known()?.ended_at) {
+    try {
+      await askForConversations(service, account);
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error;
+      // By a key that is refused she takes no calls.
+      if (error.code !== "ELEVENLABS_REFUSED") return "open";
+    }
+  }
+  const call = known();
+  return call && !call.ended_at ? "open" : call?.duration_seconds;
 }

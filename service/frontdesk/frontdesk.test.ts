@@ -274,3 +274,34 @@ test("without accounts nothing is called, and each refusal says what to connect"
   expect((await client.call("GET", "/frontdesk-account")).body).toMatchObject({ connected: true });
   expect(elevenLabs.agents.size).toBe(1);
 });
+
+test("calls are logged whether or not ElevenLabs answers, and hers with their whole length", async () => {
+  const { elevenLabs, call, ring, hangUp, client, pass, calls } = await deskShop();
+  const newest = async () => (await calls()).calls[0];
+  const { sid } = await ring();
+  await pass(MINUTE);
+  await client.call("GET", "/ai-calls/active");
+  await pass(4 * MINUTE);
+  hangUp({ outcome: "resolved" });
+  Object.assign(elevenLabs.conversations[0] ?? {}, { seconds: 300 });
+  await pass(MINUTE);
+  expect(await newest()).toMatchObject({
+    call_sid: sid,
+    status: "completed",
+    answered_by: "receptionist",
+    duration_seconds: 300,
+  });
+
+  elevenLabs.state = "refused";
+  const { sid: missed } = call();
+  await pass(MINUTE);
+  expect(await newest()).toMatchObject({ call_sid: missed, status: "missed", answered_by: null });
+
+  // She may have taken it.
+  elevenLabs.state = "away";
+  const { sid: unsure } = call();
+  await pass(MINUTE);
+  expect(await newest()).toMatchObject({ call_sid: missed });
+  await pass(3 * MINUTE);
+  expect(await newest()).toMatchObject({ call_sid: unsure, status: "missed" });
+});

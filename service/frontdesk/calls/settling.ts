@@ -41,7 +41,7 @@ export function settle(
   }
 }
 
-/** The log of all calls has her words and their sound, too, whichever of the two was there first. */
+/** The log of all calls has who took it, her words and their sound, too, whichever of the two was there first. */
 function completeLog(tx: Tx, sid: string): void {
   const call = callBySid(tx, sid);
   if (!call?.settled_at || !call.conversation_id) return;
@@ -50,9 +50,12 @@ function completeLog(tx: Tx, sid: string): void {
   );
   tx.run(
     `UPDATE calls SET recording_file = coalesce(recording_file, ?), transcription_status = 'completed',
-       transcription_text = ?, updated_at = ? WHERE call_sid = ? AND deleted_at IS NULL`,
+       transcription_text = ?, status = iif(status IN ('missed', 'rejected'), 'completed', status),
+       answered_by = coalesce(answered_by, 'receptionist'), duration_seconds = ?, updated_at = ?
+     WHERE call_sid = ? AND deleted_at IS NULL`,
     call.recording_file,
     lines.join("\n"),
+    call.duration_seconds,
     tx.now,
     sid,
   );

@@ -37,6 +37,8 @@ export interface FakeElevenLabs {
   /** What was spoken. */
   heard: string[];
   requests: string[];
+  /** What becomes of all that is asked: "refused" when the user has deleted the key there. */
+  state: "there" | "refused" | "away";
   /** What the agent is told at the beginning of a call. */
   promptOf(conversation: FakeConversation): string;
 }
@@ -51,6 +53,7 @@ export async function fakeElevenLabs(now: () => Date): Promise<FakeElevenLabs> {
     conversations: [],
     heard: [],
     requests: [],
+    state: "there",
     promptOf({ call }) {
       const text = fake.agents.get(call.agent_id)?.conversation_config.agent.prompt.prompt ?? "";
       return filled(text, call);
@@ -63,7 +66,9 @@ export async function fakeElevenLabs(now: () => Date): Promise<FakeElevenLabs> {
     const key = c.req.header("xi-api-key");
     if (key === "empty") return c.json(refusal("quota_exceeded", "0 credits"), 401);
     if (key === "narrow") return c.json(refusal("missing_permissions", "Lacks voices_read"), 401);
-    if (key !== ELEVENLABS_KEY) return c.json(refusal("invalid_api_key", "Invalid"), 401);
+    if (fake.state === "away") return c.text("Bad gateway", 502);
+    if (key !== ELEVENLABS_KEY || fake.state === "refused")
+      return c.json(refusal("invalid_api_key", "Invalid"), 401);
     return next();
   });
   app.get("/v1/voices", (c) => c.json({ voices: [{ voice_id: "v1" }] }));

@@ -25,11 +25,20 @@ const NOW_AND_THEN = 15 * 60_000;
 /** Longer than calls last: they are listed by their beginning. */
 const MARGIN = 12 * 3_600_000;
 
-/** Answers how many are new. */
-export async function askForCalls(service: Service, account: Account): Promise<number> {
+/** How long a call isn't logged because nobody knows whether the receptionist took it. */
+const WAITS_FOR_HER = 3 * 60_000;
+
+interface Asked {
+  /** How many are new. */
+  taken: number;
+  /** Ended, and to be asked for again. */
+  open: number;
+}
+
+export async function askForCalls(service: Service, account: Account): Promise<Asked> {
   const hosted = hostedFor(account);
   const twilio = hosted && twilioIfAny(service, account);
-  if (!twilio || hosted.account_sid !== twilio.login.accountSid) return 0;
+  if (!twilio || hosted.account_sid !== twilio.login.accountSid) return { taken: 0, open: 0 };
   const now = account.now();
   const since = new Date(askedSince(hosted.asked_at, hosted.created_at, now) - MARGIN);
   const calls = callsOf(twilio);
@@ -50,22 +59,27 @@ export async function askForCalls(service: Service, account: Account): Promise<n
   const isAnyNew = endedCalls({ ...found, recordings: [] }).some(isNew);
   const recordings = isAnyNew ? await calls.recordings(since) : [];
   const ended = endedCalls({ ...found, recordings }).filter(isNew);
-  for (const call of ended) await take(service, account, call);
+  let taken = 0;
+  for (const call of ended) if (await take(service, account, call)) taken++;
   account.write((tx) => tx.run("UPDATE twilio_functions SET asked_at = ?", now.toISOString()));
-  return ended.length;
+  return { taken, open: ended.length - taken };
 }
 
-async function take(service: Service, account: Account, found: FoundCall): Promise<void> {
-  const { recorded, ...call } = found;
-  const isOpen = call.direction === "inbound" && ["missed", "rejected"].includes(call.status);
-  const duration_seconds = isOpen && (await secondsWithHer(service, account, call.call_sid));
-  if (typeof duration_seconds === "number") {
-    Object.assign(call, { status: "completed", answered_by: "receptionist", duration_seconds });
+/** Answers whether it is in the log now. */
+async function take(service: Service, account: Account, found: FoundCall): Promise<boolean> {
+  const { recorded, ended_at, ...call } = found;
+  const isUntaken = call.direction === "inbound" && ["missed", "rejected"].includes(call.status);
+  const withHer = isUntaken && (await secondsWithHer(service, account, call.call_sid));
+  if (withHer === "open" && account.now().getTime() - ended_at < WAITS_FOR_HER) return false;
+  if (typeof withHer === "number") {
+    const hers = { status: "completed", answered_by: "receptionist", duration_seconds: withHer };
+    Object.assign(call, hers);
   }
   account.write((tx) => {
     const id = keepCall(service, tx, call);
     if (id) fetchRecording(tx, { id, recorded });
   });
+  return true;
 }
 
 export const asking: JobHandler = {

@@ -5,6 +5,7 @@ import type { CallRecording, Leg } from "../../ground/providers/twilio-calls.ts"
 import type { EndedCall } from "./calls.ts";
 
 export interface FoundCall extends EndedCall {
+  ended_at: number;
   /** The legs that recordings may belong to. */
   recorded: string[];
 }
@@ -56,6 +57,7 @@ function received(
     started_at: timeOf(leg),
     duration_seconds: taker ? Number(leg.duration) || 0 : (message?.seconds ?? 0),
     answered_by,
+    ended_at: endOf(leg),
     recorded: [leg.sid],
   };
 }
@@ -63,6 +65,7 @@ function received(
 const placed = (leg: Leg, party: Leg): FoundCall => ({
   ...outgoing(party),
   answered_by: party.status === "completed" ? "user" : null,
+  ended_at: endOf(party),
   recorded: [leg.sid, party.sid],
 });
 
@@ -90,6 +93,8 @@ function overlaps(one: Leg, other: Leg): boolean {
   const length = one.status === "in-progress" ? Number.POSITIVE_INFINITY : Number(one.duration);
   return one.parent_call_sid !== other.sid && began <= time && time < began + length * 1_000;
 }
+
+const endOf = (leg: Leg): number => Date.parse(timeOf(leg)) + (Number(leg.duration) || 0) * 1_000;
 
 const timeOf = (leg: Leg): string =>
   new Date(Date.parse(leg.start_time) || Date.parse(leg.date_created)).toISOString();

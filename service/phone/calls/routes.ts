@@ -37,9 +37,10 @@ export function callRoutes(app: App, service: Service): void {
     c.json(pageOf(service, c.var.account, readQuery(c, query)) satisfies CallsPage),
   );
 
-  app.post("/calls/refresh", async (c) =>
-    c.json({ changed: await askForCalls(service, c.var.account) }),
-  );
+  app.post("/calls/refresh", async (c) => {
+    const { taken } = await askForCalls(service, c.var.account);
+    return c.json({ changed: taken });
+  });
 
   app.get("/calls/:id", (c) => {
     const [call = null] = callsWhere(service, c.var.account, "c.id = ?", c.req.param("id"));
