@@ -40,6 +40,17 @@ export async function testDesktop(
   return { api: connect(endpoint), client, service };
 }
 
+/** The service does what it is asked, and the connection breaks before its reply is there. */
+export function loseReplies({ service }: TestService, isLost: (request: Request) => unknown): void {
+  const { fetch } = service;
+  service.fetch = async (request) => {
+    const reply = await fetch(request);
+    if (!isLost(request)) return reply;
+    const broken = new ReadableStream({ start: (body) => body.error(new Error("It broke.")) });
+    return new Response(broken, { status: reply.status });
+  };
+}
+
 /** Requests and replies pass through the same frames as over the socket. */
 function connect(endpoint: Endpoint): Bridge {
   let deliver: (frame: Uint8Array) => void = () => {};

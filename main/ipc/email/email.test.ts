@@ -1,23 +1,25 @@
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { afterAll, expect, test, vi } from "vitest";
+import type { NewMailbox } from "../../../bridge/contract/email.ts";
 import { deliver, mailServer, rawMail } from "../../../service/email/testing.ts";
 import { settingKey } from "../../account/own-settings.ts";
 import { getDb, initDb } from "../../store/db.ts";
 import { setSetting } from "../../store/settings.ts";
-import { testDesktop } from "../testing.ts";
+import { loseReplies, testDesktop } from "../testing.ts";
 import { isInsideFolder, isRiskyFile, safeAttachmentPath } from "./file-names.ts";
 import { registerEmailHandlers } from "./index.ts";
 
+const folder = mkdtempSync(join(tmpdir(), "halvery-desktop-"));
+initDb(folder);
+afterAll(() => {
+  getDb().close();
+  rmSync(folder, { recursive: true });
+});
+
 async function desktop() {
-  const folder = mkdtempSync(join(tmpdir(), "halvery-desktop-"));
   vi.stubEnv("HALVERY_DATA_DIR", folder);
-  initDb(folder);
-  onTestFinished(() => {
-    getDb().close();
-    rmSync(folder, { recursive: true });
-  });
   const shell = {
     openExternal: vi.fn(async (_url: string) => {}),
     showInFolder: vi.fn(async (_path: string) => {}),
@@ -26,7 +28,7 @@ async function desktop() {
   const { api, client, service } = await testDesktop((endpoint) =>
     registerEmailHandlers(endpoint, shell),
   );
-  return { api, client, service, shell, folder };
+  return { api, client, service, shell };
 }
 
 test.each([
@@ -61,7 +63,7 @@ test.skipIf(!mailServer)(
   "a mailbox is connected, answered from, and its files are opened",
   async () => {
     vi.spyOn(console, "error").mockImplementation(() => {});
-    const { api, shell, folder } = await desktop();
+    const { api, shell } = await desktop();
     const own = mailServer?.mailbox("desk@shop.test");
     if (!own) return;
     const { email_address: email, ...servers } = own;
@@ -149,5 +151,27 @@ test.skipIf(!mailServer)(
     expect(await api.email.lastUsedAccount({ email: "ada@far.test" })).toEqual({
       account_id: again.id,
     });
+  },
+);
+
+test.skipIf(!mailServer)(
+  "a letter whose answer was lost goes out once, however often Send is pressed",
+  async () => {
+    vi.spyOn(console, "error").mockImplementation(() => {});
+    vi.spyOn(console, "warn").mockImplementation(() => {});
+    const { api, service } = await desktop();
+    const { email_address: email = "", ...servers } = mailServer?.mailbox("lost@shop.test") ?? {};
+    await api.email.configure({ ...servers, email } as NewMailbox);
+    let isAway = true;
+    loseReplies(service, ({ url }) => isAway && url.endsWith("/email-messages"));
+    const send = () => api.email.send({ to: "ada@far.test", subject: "Ok", body: "Ok" });
+    const count = async () => (await api.email.threads()).threads.length;
+    await expect(send()).rejects.toMatchObject({ code: "NETWORK" });
+    await expect(send()).rejects.toMatchObject({ code: "NETWORK" });
+    isAway = false;
+    await send();
+    expect(await count()).toBe(1);
+    await send();
+    expect(await count()).toBe(2);
   },
 );

@@ -1,5 +1,4 @@
 /** Conversations, single e-mails, and what the user writes. */
-import { randomUUID } from "node:crypto";
 import type {
   EmailDraft,
   EmailMessage,
@@ -23,6 +22,7 @@ import {
 } from "../../../domain/email-text.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
 import { settingKey } from "../../account/own-settings.ts";
+import { untilAnswered } from "../../account/until-answered.ts";
 import { workerApi } from "../../account/worker-api.ts";
 import { getSetting } from "../../store/settings.ts";
 
@@ -67,7 +67,6 @@ export async function patchThread(id: string, { is_read, folder }: ThreadPatch):
 export async function sendEmail(message: EmailToSend): Promise<EmailSent> {
   const { body, cc = [], bcc = [], attachments = [], from_name } = message;
   const request: NewMessage = {
-    request_id: randomUUID(),
     account_id: message.account_id ?? undefined,
     to: message.to,
     cc: cc.join(", ") || undefined,
@@ -91,7 +90,7 @@ export async function sendEmail(message: EmailToSend): Promise<EmailSent> {
           }))
         : undefined,
   };
-  const reply = await workerApi<SentReply>("/email-messages", { method: "POST", body: request });
+  const reply = await postMessage(message, request);
   return {
     message_id: reply.message_id,
     email_id: reply.id,
@@ -131,8 +130,9 @@ export async function sendBulk(message: BulkEmailBody): Promise<BulkEmailResult>
   const optional = { body_html, account_id, from_email, scheduled_send_at };
   const given = Object.fromEntries(Object.entries(optional).filter(([, value]) => value));
   const written = { contact_ids, subject, body_text, reply_to: await replyTo(), ...given };
-  const body = { request_id: randomUUID(), ...written };
-  return workerApi<BulkEmailResult>("/email-messages/bulk", { method: "POST", body });
+  return untilAnswered(message, (request_id) =>
+    workerApi("/email-messages/bulk", { method: "POST", body: { request_id, ...written } }),
+  );
 }
 
 export async function saveDraft(draft: EmailDraft): Promise<{ ok: true; id: string }> {
@@ -155,13 +155,16 @@ export async function saveDraft(draft: EmailDraft): Promise<{ ok: true; id: stri
     throw new Error("There is nothing to save yet.");
   }
   const request: NewMessage = {
-    request_id: randomUUID(),
     ...common,
     as_draft: true,
     contact_id: draft.contact_id || undefined,
     in_reply_to: draft.in_reply_to || undefined,
     from_email: from_email || undefined,
   };
-  const reply = await workerApi<SentReply>("/email-messages", { method: "POST", body: request });
-  return { ok: true, id: reply.id };
+  return { ok: true, id: (await postMessage(draft, request)).id };
 }
+
+const postMessage = (typed: EmailToSend | EmailDraft, message: NewMessage) =>
+  untilAnswered(typed, (request_id) =>
+    workerApi<SentReply>("/email-messages", { method: "POST", body: { request_id, ...message } }),
+  );

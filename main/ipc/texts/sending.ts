@@ -1,5 +1,4 @@
 /** Sending texts: to one person, and to many. A reply that is lost must not make anybody send them again. */
-import { randomUUID } from "node:crypto";
 import type { SentText } from "../../../bridge/contract/texts.ts";
 import {
   type BulkSmsResult,
@@ -9,6 +8,7 @@ import {
   type TextMedium,
 } from "../../../domain/api/texts.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
+import { untilAnswered } from "../../account/until-answered.ts";
 import { WorkerApiError, workerApi } from "../../account/worker-api.ts";
 
 const MAX_SMS_PICTURES = 3;
@@ -33,23 +33,15 @@ export async function sendSmsText(
     const text = body.length > 60 ? `${body.slice(0, 60)}…` : body;
     console.log("[sms:send IPC]", to, contactId, fromNumberId, scheduledSendAt ?? "no", text);
   }
-  const id = randomUUID();
-  const reply = await workerApi<Reply>("/sms-messages", {
-    method: "POST",
-    body: {
-      id,
-      to,
-      body,
-      contact_id: contactId,
-      from_number_id: fromNumberId,
-      ...(scheduledSendAt && { scheduled_send_at: scheduledSendAt }),
-      ...(pictures.length > 0 && { media_ids: pictures }),
-    },
-  }).catch(async (error) => {
-    const lost = error.status === 0 && (await lostReply(id));
-    if (lost) return lost;
-    throw refusalOf(error);
-  });
+  const text = {
+    to,
+    body,
+    contact_id: contactId,
+    from_number_id: fromNumberId,
+    ...(scheduledSendAt && { scheduled_send_at: scheduledSendAt }),
+    ...(pictures.length > 0 && { media_ids: pictures }),
+  };
+  const reply = await untilAnswered(text, (id, isAgain) => postText(text, id, isAgain));
   if (reply.warning) throw new Error(reply.warning);
   const { message } = reply;
   if (reply.sent === false || message.status === "failed" || message.status === "local") {
@@ -73,6 +65,17 @@ export async function sendSmsText(
   };
 }
 
+async function postText(text: object, id: string, isAgain: boolean): Promise<Reply> {
+  const known = isAgain && (await lostReply(id));
+  if (known) return known;
+  const request = { method: "POST", body: { id, ...text } } as const;
+  return workerApi<Reply>("/sms-messages", request).catch(async (error) => {
+    const lost = error.status === 0 && (await lostReply(id));
+    if (lost) return lost;
+    throw refusalOf(error);
+  });
+}
+
 /** The service may have had the text when the connection broke: sent once more, it would arrive twice. */
 async function lostReply(id: string): Promise<Reply | undefined> {
   const [message] = await cloudDb
@@ -94,16 +97,15 @@ export async function sendBulkSms(
     throw new Error("Pick at least one recipient.");
   }
   if (!body) throw new Error("Message body is required");
-  return workerApi<BulkSmsResult>("/sms-messages/bulk", {
-    method: "POST",
-    body: {
-      request_id: randomUUID(),
-      contact_ids: contactIds,
-      body,
-      ...(fromNumberId && { from_number_id: fromNumberId }),
-      ...(scheduledSendAt && { scheduled_send_at: scheduledSendAt }),
-    },
-  });
+  const request = {
+    contact_ids: contactIds,
+    body,
+    ...(fromNumberId && { from_number_id: fromNumberId }),
+    ...(scheduledSendAt && { scheduled_send_at: scheduledSendAt }),
+  };
+  return untilAnswered(request, (request_id) =>
+    workerApi("/sms-messages/bulk", { method: "POST", body: { request_id, ...request } }),
+  );
 }
 
 export function checkSmsPictureIds(given: unknown): string[] {

@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { insert } from "../../../service/ground/store/account.ts";
 import { WorkerApiError } from "../../account/worker-api.ts";
-import { testDesktop } from "../testing.ts";
+import { loseReplies, testDesktop } from "../testing.ts";
 import { registerTextsHandlers } from "./index.ts";
 import { checkSmsPictureIds, refusalOf, smsMediaJson } from "./sending.ts";
 
@@ -74,15 +74,11 @@ test("what nobody took is refused with the reason", async () => {
 test("what the service has taken is not sent again because its reply was lost", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const { api, client, service } = await testDesktop(registerTextsHandlers);
-  const { fetch } = service.service;
   const asked = new Set<string>();
-  service.service.fetch = async (request) => {
-    const reply = await fetch(request);
-    if (asked.has(request.url) || !request.url.includes("/sms-messages")) return reply;
-    asked.add(request.url);
-    const broken = new ReadableStream({ start: (body) => body.error(new Error("It broke.")) });
-    return new Response(broken, { status: reply.status });
-  };
+  loseReplies(service, ({ url }) => {
+    if (asked.has(url) || !url.includes("/sms-messages")) return false;
+    return asked.add(url);
+  });
   const message = "No phone number yet. Add one in Settings → Phone numbers.";
   await expect(api.sms.send(ADA, "Hi")).rejects.toMatchObject({ code: "SEND_REFUSED", message });
 
@@ -93,6 +89,32 @@ test("what the service has taken is not sent again because its reply was lost", 
   });
   expect(await api.sms.bulk([contact], "Sale")).toMatchObject({ queued: 1 });
   expect((await api.sms.list()).map(({ body }) => body).sort()).toEqual(["Hi", "Sale"]);
+});
+
+test("Send pressed again once the connection is back sends nothing twice, and the same words later do", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  const { api, client, service } = await testDesktop(registerTextsHandlers);
+  const contact = client.account.write((tx) => {
+    insert(tx, "twilio_numbers", { phone_number: "+14165550100" });
+    insert(tx, "twilio_accounts", { account_sid: "AC1", auth_token: new Uint8Array(), is_main: 1 });
+    return insert(tx, "contacts", { first_name: "Ada", phone: ADA });
+  });
+  let isAway = true;
+  loseReplies(service, () => isAway);
+  const at = new Date(service.service.now().getTime() + 3_600_000).toISOString();
+  const press = () =>
+    Promise.allSettled([
+      api.sms.send(ADA, "Ok", contact, null, at),
+      api.sms.bulk([contact], "Sale"),
+    ]);
+  const states = async () => (await press()).map(({ status }) => status);
+  expect(await states()).toEqual(["rejected", "rejected"]);
+  isAway = false;
+  expect(await states()).toEqual(["fulfilled", "fulfilled"]);
+  expect(await api.sms.list()).toHaveLength(2);
+  expect(await states()).toEqual(["fulfilled", "fulfilled"]);
+  expect(await api.sms.list()).toHaveLength(4);
 });
 
 test("templates are kept in the account", async () => {
