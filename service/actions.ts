@@ -8,6 +8,7 @@
  * fields, and put them into these.
  */
 import { z } from "zod";
+import type { ContactFields } from "../domain/api/contacts.ts";
 import { canTakeCards } from "./billing/cards/connection.ts";
 import { creditNoteById, issueCreditNote, shownCreditNote } from "./billing/credit-notes.ts";
 import { createInvoice, issueInvoice, shownInvoice, updateInvoice } from "./billing/invoices.ts";
@@ -21,7 +22,7 @@ import { createDeal, updateDeal } from "./deals/deals.ts";
 import { dealPatch, newDeal } from "./deals/fields.ts";
 import { writeEmail } from "./email/write.ts";
 import { check, name, text } from "./ground/http/read.ts";
-import { faulty } from "./ground/refusal.ts";
+import { faulty, refuse } from "./ground/refusal.ts";
 import type { Tx } from "./ground/store/account.ts";
 import { findOrCreateTag, linkTag } from "./tags/tags.ts";
 import { newTask, taskPatch } from "./tasks/fields.ts";
@@ -60,7 +61,7 @@ const ACTIONS = {
   "contact.create": action(
     "Adds a contact. Look first whether they are there.",
     newContact,
-    createContact,
+    (tx, fields) => createContact(tx, reachable(fields)),
   ),
   "contact.update": change("Changes a contact.", contactPatch, updateContact),
   "company.create": action("Adds a company.", newCompany, createCompany),
@@ -118,6 +119,13 @@ const ACTIONS = {
     ),
   ),
 };
+
+/** What nobody looks at may come in without anything, and such a contact would never be found again. */
+function reachable<Fields extends ContactFields>(fields: Fields): Fields {
+  const { first_name, last_name, email, phone } = fields;
+  if ([first_name, last_name, email, phone].some((value) => value?.trim())) return fields;
+  throw refuse("INVALID_BODY", "A contact needs a name, an email address or a phone number.");
+}
 
 export type Actions = typeof ACTIONS;
 export type ActionName = keyof Actions;

@@ -20,6 +20,7 @@ import { assertLasts, sessionOf } from "./ground/identity/sessions.ts";
 import { refuse } from "./ground/refusal.ts";
 import type { Service } from "./ground/service.ts";
 import type { Clock } from "./ground/store/account.ts";
+import { dropDrafts } from "./ground/store/copies.ts";
 import { opened } from "./ground/store/opened.ts";
 import { openSecrets } from "./ground/store/secrets.ts";
 import { unlocked } from "./ground/store/unlocked.ts";
@@ -46,6 +47,7 @@ export interface ServiceOptions {
 export function createService(options: ServiceOptions): Service {
   const { dataDir, now = () => new Date(), env = {}, ownComputer = false } = options;
   const places = prepareFolder(dataDir);
+  if (!options.isHelper) dropDrafts(places.accounts);
   const secrets = openSecrets(dataDir);
   const directory = openDirectory(places.directory, secrets.key("sessions"));
   const accounts = openAccounts({
@@ -84,6 +86,14 @@ export function createService(options: ServiceOptions): Service {
       const left = areas.map((area) => area.leave?.(service, account));
       const told = Promise.all(left).catch((error) => console.error("[service]", error));
       await Promise.race([told, pause(TIME_TO_LEAVE, undefined, { ref: false })]);
+    },
+    async signOutOthers(userId) {
+      const account = service.account(userId);
+      await opened(account, service.updates);
+      // Nobody works in one whose file can't be used, and its user needs the way in to be told why.
+      if (!account.isOpen || account.damage) return;
+      await unlocked(account);
+      for (const area of areas) area.signOut?.(service, account);
     },
     removeAccount(id) {
       try {

@@ -7,6 +7,7 @@
  * ends the grant.
  */
 import type { Area } from "../ground/area.ts";
+import { revokeKeys } from "./assistants/keys.ts";
 import { serveAssistants } from "./assistants/public.ts";
 import { keyRoutes } from "./assistants/routes.ts";
 import { serveLinks } from "./incoming/public.ts";
@@ -22,6 +23,7 @@ export const connections: Area = {
   tables: connectionTables,
   jobs: { "connections.deliver": deliverJob, "connections.mail": ownerMailJob },
   listeners: { "connections.tell": tellingWebhooks },
+  signOut: revokeKeys,
   publicRoutes(app, service) {
     serveLinks(app, service);
     serveAssistants(app, service);

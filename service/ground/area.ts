@@ -27,6 +27,8 @@ export interface Area {
   listeners?: Listeners;
   /** Undoes what it has changed at others, before an account is closed. */
   leave?: (service: Service, account: Account) => Promise<void>;
+  /** Ends what works in the account without a session, when its user signs everybody else out. */
+  signOut?: (service: Service, account: Account) => void;
   /** What a new account starts with. */
   seed?: (account: Account) => void;
 }

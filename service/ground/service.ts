@@ -26,6 +26,8 @@ export interface Service {
   createAccountFile(id: string): void;
   /** Undoes what was changed at others for an account that is about to be closed, as far as they answer soon. */
   leaveOthers(account: Account): Promise<void>;
+  /** Ends what works in the account without a session, such as assistants. */
+  signOutOthers(userId: string): Promise<void>;
   /** Deletes the file of an account that the directory has let go; when it can't, the next start does. */
   removeAccount(id: string): void;
   /** `caller` is the address that it came from, where it came over a port. */

@@ -10,7 +10,7 @@ import {
   UnauthorizedError,
 } from "@modelcontextprotocol/client";
 import { Validator } from "@seriousme/openapi-schema-validator";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { McpKey, McpKeyCreated } from "../../../domain/api/connections.ts";
 import { slowRequest, type TestService, testService } from "../../testing.ts";
 
@@ -166,6 +166,50 @@ test("the official client signs in, finds a contact and makes a task, until it i
   expect((await keys())[0]?.revoked_at).not.toBeNull();
 });
 
+test("an assistant whose calls renew their access at once stays in, until a used token comes back late", async () => {
+  const { on, keys } = await shop();
+  const helper = assistant(on);
+  await expect(helper.connect()).rejects.toThrow(UnauthorizedError);
+  const { url } = await signIn(on, helper.kept.page, LOGIN);
+  await helper.transport().finishAuth(url.searchParams);
+  const { client, tokens } = helper.kept;
+  const renew = async () => {
+    const body = new URLSearchParams({
+      grant_type: "refresh_token",
+      client_id: client?.client_id ?? "",
+      refresh_token: tokens?.refresh_token ?? "",
+    });
+    const reply = await fetchFrom(on)(`${PUBLIC}/oauth/token`, { method: "POST", body });
+    return { status: reply.status, ...((await reply.json()) as { access_token?: string }) };
+  };
+  for (const { status, access_token = "" } of [await renew(), await renew()]) {
+    expect(status).toBe(200);
+    expect((await on.as(access_token)("POST", "/tools/list_tags", {})).status).toBe(200);
+  }
+  vi.spyOn(Date, "now").mockReturnValue(Date.now() + 60_000);
+  expect((await renew()).status).toBe(400);
+  vi.restoreAllMocks();
+  expect((await keys())[0]?.revoked_at).not.toBeNull();
+});
+
+test.each([
+  ["a new password", "/me/password", { current_password: LOGIN.password }],
+  ["signing out the others", "/me/sessions/sign-out-others", {}],
+])("%s ends all assistants", async (_, path, body) => {
+  const { on, call, makeKey, keys } = await shop();
+  const helper = assistant(on);
+  await expect(helper.connect()).rejects.toThrow(UnauthorizedError);
+  const { url } = await signIn(on, helper.kept.page, LOGIN);
+  await helper.transport().finishAuth(url.searchParams);
+  const script = on.as((await makeKey()).token);
+  expect((await call("POST", path, { ...body, new_password: "battery staple" })).status).toBe(200);
+  expect((await script("POST", "/tools/list_tags", {})).status).toBe(401);
+  await expect(helper.connect()).rejects.toThrow(UnauthorizedError);
+  expect((await keys()).filter(({ revoked_at }) => revoked_at === null)).toEqual([]);
+  const next = on.as((await makeKey()).token);
+  expect((await next("POST", "/tools/list_tags", {})).status).toBe(200);
+});
+
 test("a sign-in goes on only in the browser in which it began, with the right password, and by a yes", async () => {
   const { on, keys } = await shop();
   const helper = assistant(on);
@@ -290,6 +334,7 @@ test.each([
   ["find_contacts", { limit: 5_000 }, "50"],
   // It would find everybody.
   ["find_contacts", { query: "ada" }, '"query"'],
+  ["create_contact", { notes: "x", first_name: " " }, "needs a name"],
   ["create_contact", { first_name: "Ada", mail: "ada@x.test" }, '"mail"'],
 ])("refuses %s with what it doesn't take", async (name, fields, why) => {
   const { on, makeKey } = await shop();
@@ -325,7 +370,9 @@ test("whoever introduces a program can't have the service ask others, nor do it 
   const byKey = { token_endpoint_auth_method: "private_key_jwt", jwks_uri: keys };
   expect(await introduce(byKey)).toBe(400);
   expect(await introduce({ sector_identifier_uri: keys, subject_type: "pairwise" })).toBe(400);
-  expect(await introduce({ redirect_uris: ["javascript:alert(1)"] })).toBe(400);
-  for (let at = 3; at < 20; at++) expect(await introduce({})).toBe(201);
+  for (const address of ["javascript:alert(1)", "http://helper.test/back"]) {
+    expect(await introduce({ redirect_uris: [address] })).toBe(400);
+  }
+  for (let at = 4; at < 20; at++) expect(await introduce({})).toBe(201);
   expect(await introduce({})).toBe(429);
 });

@@ -11,7 +11,7 @@ import { hashToken } from "../../ground/store/secrets.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { secondsOf } from "../../ground/store/times.ts";
 import { unlocked } from "../../ground/store/unlocked.ts";
-import { endGrant, grantOfToken } from "./oauth/records.ts";
+import { endGrant, endGrants, grantOfToken } from "./oauth/records.ts";
 
 const SIGN = "hvk_";
 const SHOWN = 12;
@@ -68,13 +68,21 @@ export function assertInUse(db: Db, { id }: Actor): void {
   if (keyById(db, id).revoked_at) throw refuse("UNAUTHORIZED", "This key was revoked.");
 }
 
-export function revokeKey(service: Service, account: Account, id: string): void {
+export async function revokeKey(service: Service, account: Account, id: string): Promise<void> {
   const { grant_id } = keyById(account, id);
   account.write((tx) => {
     if (!keyById(tx, id).revoked_at) update(tx, "assistant_keys", id, { revoked_at: tx.now });
   });
   // With all its tokens, or the assistant would renew itself in again.
-  if (grant_id) endGrant(service, grant_id);
+  if (grant_id) await endGrant(service, grant_id);
+}
+
+/** Whoever signs everybody else out means assistants, too. */
+export function revokeKeys(service: Service, account: Account): void {
+  endGrants(service, account.id);
+  account.write((tx) =>
+    tx.run("UPDATE assistant_keys SET revoked_at = ? WHERE revoked_at IS NULL", tx.now),
+  );
 }
 
 export interface Assistant {

@@ -6,7 +6,7 @@ import { callTool, describeTools } from "./calling.ts";
 import type { Assistant } from "./keys.ts";
 
 const ABOUT =
-  "Halvery keeps the contacts, deals, tasks, messages and invoices of a small business. Ask the user before you send anything to others.";
+  "Halvery keeps the contacts, deals, tasks, messages and invoices of a small business. Begin with get_account. Ask the user before you send anything to others.";
 
 /** Bytes. Millions of fields would take a second to read. */
 const LARGEST = 1024 * 1024;

@@ -10,7 +10,9 @@ import { shownContact } from "../../contacts/contacts.ts";
 import { shownDeal } from "../../deals/deals.ts";
 import { pipelines, stagesOf } from "../../deals/stages.ts";
 import { listThreads } from "../../email/thread-list.ts";
+import { accountDay, accountZone } from "../../ground/settings/zone.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
+import { customFields } from "../../tags/custom-fields.ts";
 import { listTasks, taskQuery } from "../../tasks/list.ts";
 import { listWorkflows } from "../../workflows/workflows.ts";
 import { listLinks } from "../incoming/links.ts";
@@ -81,6 +83,26 @@ const notes = (db: Db, column: "contact_id" | "company_id" | "deal_id", id: stri
   );
 
 export const READING: Record<string, Tool> = {
+  get_account: reading(
+    "What to know before anything else: today's date and the time zone of the user's days, the statuses that contacts have, and the account's own fields with their keys.",
+    z.object({}),
+    (account) => ({
+      today: accountDay(account),
+      timezone: accountZone(account),
+      contact_statuses: account.all(
+        "SELECT id, name FROM contact_statuses WHERE deleted_at IS NULL ORDER BY position",
+      ),
+      custom_fields: customFields(account).map(
+        ({ entity_type, field_key, name, type, options }) => ({
+          entity_type,
+          field_key,
+          name,
+          type,
+          options,
+        }),
+      ),
+    }),
+  ),
   find_contacts: reading(
     "Finds contacts by words of their name, email address, phone number, position or address.",
     z.object({ search, company_id: id.optional(), limit }),

@@ -20,8 +20,8 @@ export function keyRoutes(app: App, service: Service): void {
       201,
     );
   });
-  app.delete("/mcp-keys/:id", (c) => {
-    revokeKey(service, c.var.account, c.req.param("id"));
+  app.delete("/mcp-keys/:id", async (c) => {
+    await revokeKey(service, c.var.account, c.req.param("id"));
     return c.json({ ok: true });
   });
 }

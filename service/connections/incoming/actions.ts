@@ -95,11 +95,8 @@ const ACTIONS: Record<InboundAction, Act> = {
 };
 
 function createContact(tx: Tx, fields: Fields, found: Found): Done {
-  const person = personOf(fields);
-  if (!["first_name", "last_name", "email", "phone"].some((key) => person[key])) {
-    throw refuse("INVALID_BODY", "A contact needs a name, an email address or a phone number.");
-  }
-  const { id } = act(tx, "contact.create", { ...linksOf(found, "company_id"), ...person });
+  const person = { ...linksOf(found, "company_id"), ...personOf(fields) };
+  const { id } = act(tx, "contact.create", person);
   tagContact(tx, id, fields);
   return { status: "created", detail: null, found: { contact_id: id, last: "contact" } };
 }

@@ -48,7 +48,8 @@ const PAGES: Record<LinkPurpose, LinkPage> = {
   },
   "reset-password": {
     title: "Set a new password",
-    text: (email) => `For ${email}. You will be signed out everywhere.`,
+    text: (email) =>
+      `For ${email}. You will be signed out everywhere, and assistants have to be connected again.`,
     button: "Save password",
     act: setPassword,
     done: "Your password is changed. Go back to Halvery and sign in.",
@@ -97,15 +98,16 @@ export function serveLinkPages(app: Hono, service: Service): void {
 
 /** Reading mail to the address proves it, too. */
 async function setPassword(service: Service, link: Link, password: string): Promise<void> {
+  const hash = await hashPassword(password);
+  await endSessions(service, link.user_id);
   service.directory.run(
     `UPDATE identities SET password_hash = ?, email_verified_at = coalesce(email_verified_at, ?)
      WHERE id = ? AND email = ?`,
-    await hashPassword(password),
+    hash,
     service.now().toISOString(),
     link.user_id,
     link.email,
   );
-  endSessions(service, link.user_id);
   // Who came here has often guessed at the old one until that was refused.
   forgetTries(service, `login:${link.email}`);
 }

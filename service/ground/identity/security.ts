@@ -41,9 +41,9 @@ export function serveSecurity(app: App, service: Service): void {
       checkPassword(identityById(directory, userId), body.current_password),
     );
     const hash = await hashPassword(body.new_password);
+    await endSessions(service, userId, id);
     directory.run("UPDATE identities SET password_hash = ? WHERE id = ?", hash, userId);
     voidLinks(service, userId);
-    endSessions(service, userId, id);
     return c.json({ ok: true });
   });
 
@@ -131,9 +131,9 @@ export function serveSecurity(app: App, service: Service): void {
     c.json({ sessions: sessionsOf(service, c.var.session) } satisfies SessionsReply),
   );
 
-  app.post("/me/sessions/sign-out-others", (c) => {
+  app.post("/me/sessions/sign-out-others", async (c) => {
     const { id, userId } = c.var.session;
-    return c.json({ signed_out: endSessions(service, userId, id) });
+    return c.json({ signed_out: await endSessions(service, userId, id) });
   });
 
   app.delete("/me/sessions/:id", (c) => {

@@ -112,9 +112,11 @@ export function endSession({ directory }: Service, { id, userId }: Session): voi
   directory.run("DELETE FROM sessions WHERE id = ? AND user_id = ?", id, userId);
 }
 
-/** Ends all sign-ins of a user, but for one. Answers how many. */
-export function endSessions({ directory }: Service, userId: string, except = ""): number {
-  return directory.run("DELETE FROM sessions WHERE user_id = ? AND id <> ?", userId, except);
+/** Ends all sign-ins of a user, but for one, and whatever else works in the account. Answers how many sign-ins. */
+export async function endSessions(service: Service, userId: string, except = ""): Promise<number> {
+  await service.signOutOthers(userId);
+  const sql = "DELETE FROM sessions WHERE user_id = ? AND id <> ?";
+  return service.directory.run(sql, userId, except);
 }
 
 /** The desktop names its computer, URL-encoded since headers hold few letters: "Halvery/1.0 (Maya's%20PC)". */

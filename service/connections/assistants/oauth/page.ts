@@ -12,7 +12,7 @@ import type { Service } from "../../../ground/service.ts";
 import { unlocked } from "../../../ground/store/unlocked.ts";
 import { addGrantedKey } from "../keys.ts";
 import { asNode } from "./as-node.ts";
-import { endpointOf, SCOPE, SIGN_IN, signInProvider } from "./provider.ts";
+import { endpointOf, isHere, SCOPE, SIGN_IN, signInProvider } from "./provider.ts";
 import { keepClient } from "./records.ts";
 
 const answer = z.object({
@@ -73,17 +73,14 @@ async function begun(service: Service, c: Context): Promise<Asked> {
   if (!client || details.uid !== c.req.param("uid")) {
     throw refuse("LINK_EXPIRED", "This assistant isn't known any more. Connect it again.");
   }
-  const { hostname, protocol } = new URL(redirect_uri ?? "http://localhost");
-  // Programs have addresses of their own, too; "127.evil.test" is somebody's on the web.
-  const isHere =
-    !/^https?:$/.test(protocol) || /^(localhost|127(\.\d+){3}|\[::1\])$/.test(hostname);
+  const address = redirect_uri ?? "http://localhost";
   return {
     provider,
     request,
     clientId: client.clientId,
     scope: scope ?? "",
     name: client.clientName?.slice(0, 100) || "An assistant",
-    host: isHere ? "a program on this computer" : hostname,
+    host: isHere(address) ? "a program on this computer" : new URL(address).hostname,
   };
 }
 

@@ -13,6 +13,16 @@ export const SIGN_IN = "/oauth/sign-in";
 
 export const endpointOf = ({ publicUrl }: Service): string => `${publicUrl}/mcp`;
 
+/** Whether an assistant at this address runs on the user's computer. */
+export function isHere(address: string): boolean {
+  // Programs have addresses of their own, too; "127.evil.test" is somebody's on the web.
+  const { hostname, protocol } = new URL(address);
+  return !/^https?:$/.test(protocol) || /^(localhost|127(\.\d+){3}|\[::1\])$/.test(hostname);
+}
+
+const isSafe = (address: string): boolean =>
+  URL.parse(address)?.protocol !== "http:" || isHere(address);
+
 const providers = new WeakMap<Service, Promise<Provider>>();
 
 export function signInProvider(service: Service): Promise<Provider> {
@@ -35,6 +45,13 @@ async function create(service: Service): Promise<Provider> {
     jwks: { keys: [{ ...(await exportJWK(privateKey)), alg: "ES256", use: "sig" }] },
     clientDefaults: { id_token_signed_response_alg: "ES256" },
     clientBasedCORS: () => true,
+    extraClientMetadata: {
+      properties: ["redirect_uris"],
+      validator(_, __, addresses) {
+        if ([addresses].flat().every((address) => isSafe(String(address)))) return;
+        throw new errors.InvalidRedirectUri("others could read the answer on its way to http://");
+      },
+    },
     clientAuthMethods: ["none", "client_secret_basic", "client_secret_post"],
     // Strangers could have it ask within its own network.
     fetch: async () => {

@@ -5,6 +5,7 @@
 import type { Adapter, AdapterPayload } from "oidc-provider";
 import type { Service } from "../../../ground/service.ts";
 import { hashToken } from "../../../ground/store/secrets.ts";
+import { unlocked } from "../../../ground/store/unlocked.ts";
 
 interface Row {
   id_hash: string;
@@ -19,6 +20,8 @@ const GRANT = "Grant";
 const CLIENT = "Client";
 /** Anybody may introduce a program. One that nobody has let in by then is forgotten. */
 const UNUSED = 24 * 3_600;
+/** An assistant that renews its access in several calls at once brings a token that another call has just used. */
+const USED_STAYS_GOOD = 30;
 /** The library that signs them in goes by this clock, and by no other. */
 const seconds = () => Math.floor(Date.now() / 1_000);
 
@@ -54,13 +57,18 @@ export const recordsOf =
       async upsert(id, payload, lasts = kind === CLIENT ? UNUSED : undefined) {
         save(id, payload, lasts ? seconds() + lasts : null);
       },
-      find: async (id) => find("id_hash", hashToken(id)),
+      async find(id) {
+        const payload = find("id_hash", hashToken(id));
+        const age = seconds() - Number(payload?.consumed);
+        if (kind === "RefreshToken" && age < USED_STAYS_GOOD) delete payload?.consumed;
+        return payload;
+      },
       findByUid: async (uid) => find("uid", uid),
       // Nobody signs in by typing a code elsewhere.
       findByUserCode: async () => undefined,
       async consume(id) {
         const payload = find("id_hash", hashToken(id));
-        if (payload) save(id, { ...payload, consumed: seconds() }, payload.exp ?? null);
+        if (payload) save(id, { consumed: seconds(), ...payload }, payload.exp ?? null);
       },
       async destroy(id) {
         directory.run(
@@ -69,7 +77,7 @@ export const recordsOf =
           hashToken(id),
         );
       },
-      revokeByGrantId: async (id) => endGrant(service, id),
+      revokeByGrantId: (id) => endGrant(service, id),
     };
   };
 
@@ -81,9 +89,28 @@ export function keepClient({ directory }: Service, id: string): void {
   );
 }
 
-/** With all that was given out under it. */
-export function endGrant({ directory }: Service, id: string): void {
-  directory.run("DELETE FROM sign_in_records WHERE grant_id = ?", id);
+/** With all that was given out under it. Its key is shown among the revoked ones, whoever ended it. */
+export async function endGrant(service: Service, id: string): Promise<void> {
+  const ended = service.directory.all<{ user_id: string | null }>(
+    "DELETE FROM sign_in_records WHERE grant_id = ? RETURNING user_id",
+    id,
+  );
+  const userId = ended.find(({ user_id }) => user_id)?.user_id;
+  if (!userId) return;
+  const account = service.account(userId);
+  await unlocked(account);
+  account.write((tx) =>
+    tx.run(
+      "UPDATE assistant_keys SET revoked_at = ? WHERE grant_id = ? AND revoked_at IS NULL",
+      tx.now,
+      id,
+    ),
+  );
+}
+
+/** All of an account. */
+export function endGrants({ directory }: Service, userId: string): void {
+  directory.run("DELETE FROM sign_in_records WHERE user_id = ?", userId);
 }
 
 export function grantOfToken(
