@@ -1,24 +1,30 @@
 import { expect, test } from "vitest";
-import { formatPhone, hasExtension, normalizePhone, smsPhoneOf } from "./phone.ts";
+import { formatPhone, hasExtension, readPhone, smsPhoneOf } from "./phone.ts";
 
 test.each([
-  ["(905) 555-0172", "+19055550172", "(905) 555-0172"],
-  ["1 905.555.0172", "+19055550172", "(905) 555-0172"],
-  ["+44 20 7946 0958", "+442079460958", "+44 20 7946 0958"],
-  ["555-0172", "", ""],
-  ["030 1234567", "", ""],
-  ["7700900123", "", ""],
-  ["905-555-0172 ext. 5", "", ""],
-  ["call Anna", "", ""],
-])("%j is stored as %j and shown as %j", (typed, stored, shown) => {
-  expect(normalizePhone(typed)).toBe(stored);
-  expect(formatPhone(stored)).toBe(shown);
-  expect(normalizePhone(shown)).toBe(stored);
+  ["CA", "(905) 555-0172", "+19055550172", "(905) 555-0172"],
+  ["US", "1 905.555.0172", "+19055550172", "(905) 555-0172"],
+  ["CA", "+44 20 7946 0958", "+442079460958", "+44 20 7946 0958"],
+  ["CA", "555-0172", "", ""],
+  ["CA", "030 1234567", "", ""],
+  ["CA", "7700900123", "", ""],
+  ["CA", "905-555-0172 ext. 5", "", ""],
+  ["CA", "call Anna", "", ""],
+  ["DE", "030 123456", "+4930123456", "+49 30 123456"],
+  ["DE", "0171 2345678", "+491712345678", "+49 171 2345678"],
+  ["DE", "+1 (905) 555-0172", "+19055550172", "+1 905 555 0172"],
+  ["IN", "98765 43210", "+919876543210", "+91 98765 43210"],
+  ["NP", "984-1234567", "+9779841234567", "+977 984 1234567"],
+  ["JP", "０９０－１２３４－５６７８", "+819012345678", "+81 90 1234 5678"],
+] as const)("in %s, %j is stored as %j and shown as %j", (country, typed, stored, shown) => {
+  expect(readPhone(typed, country)).toBe(stored);
+  expect(formatPhone(stored, country)).toBe(shown);
+  expect(readPhone(shown, country)).toBe(stored);
 });
 
 test("an extension is told from a number that can't be read", () => {
   const typed = ["514 555 0147 ext 12", "514 555 0147", "call Anna"];
-  expect(typed.map(hasExtension)).toEqual([true, false, false]);
+  expect(typed.map((text) => hasExtension(text, "CA"))).toEqual([true, false, false]);
 });
 
 test("text that isn't a stored number shows as it is", () => {

@@ -1,39 +1,47 @@
 /** Phone numbers: one stored form (E.164), one shown form, and which number a person takes texts on. */
-import { type CountryCode, parsePhoneNumberFromString } from "libphonenumber-js/min";
+import {
+  type CountryCode,
+  getCountryCallingCode,
+  parsePhoneNumberFromString,
+} from "libphonenumber-js/min";
 
 /**
- * The stored form of a typed number; numbers without a country code are North American. Empty when it can't be
- * read, also for one with an extension, which the stored form would lose.
+ * The stored form of a typed number. Without a country code it is one of the country: of the account's, unless more is
+ * known of whose it is. Empty when it can't be read, also for one with an extension, which the stored form would lose.
  */
-export const normalizePhone = (text: string): string => phoneOfCountry("US", text);
-
-/** The same where numbers without a country code are known to be of that country. */
-export function phoneOfCountry(country: CountryCode, text: string): string {
+export function readPhone(text: string, country: CountryCode): string {
   const number = typedNumber(text, country);
   // No American area or exchange begins with 0 or 1; many numbers elsewhere have these there.
   if (!number?.isPossible() || number.ext || /^\+1(\d{3})?[01]/.test(number.number)) return "";
   return number.number;
 }
 
-const typedNumber = (text: string, defaultCountry: CountryCode = "US") =>
+const typedNumber = (text: string, defaultCountry: CountryCode) =>
   parsePhoneNumberFromString(text, { defaultCountry, extract: false });
 
 /** Whether that is all that keeps a typed number from being one. */
-export const hasExtension = (text: string): boolean => Boolean(typedNumber(text)?.ext);
+export const hasExtension = (text: string, country: CountryCode): boolean =>
+  Boolean(typedNumber(text, country)?.ext);
 
 /** What two ways of writing one number have in common: its last ten digits, or all where there are fewer. */
 export function phoneKey(text: string | null | undefined): string {
   return (text ?? "").replace(/\D/g, "").slice(-10);
 }
 
-/** A stored number as people read it. Typed back, it gives the same number; other text stays as it is. */
-export function formatPhone(stored: string | null | undefined): string {
+/** A stored number as people in a country read it. Typed back there, it gives the same number; other text stays as it is. */
+export function formatPhone(
+  stored: string | null | undefined,
+  country: CountryCode = "CA",
+): string {
   if (!stored) return "";
-  const american = /^\+1(\d{3})(\d{3})(\d{4})$/.exec(stored);
+  const american = isAmerican(country) && /^\+1(\d{3})(\d{3})(\d{4})$/.exec(stored);
   if (american) return `(${american[1]}) ${american[2]}-${american[3]}`;
   const number = stored.startsWith("+") ? parsePhoneNumberFromString(stored) : undefined;
   return number?.isPossible() && number.number === stored ? number.formatInternational() : stored;
 }
+
+/** Whether numbers there begin with +1: they are written alike from Canada to Jamaica. */
+export const isAmerican = (country: CountryCode): boolean => getCountryCallingCode(country) === "1";
 
 /** "06 12 34 56 78" for a stored number of France, as its people write it. Empty for one of North America, and other text. */
 export const nationalForm = (stored: string): string =>
@@ -69,3 +77,7 @@ export const isHiddenCaller = (from: string): boolean =>
 export const isUsLocalNumber = (stored: string): boolean =>
   parsePhoneNumberFromString(stored)?.country === "US" &&
   !/^\+18(00|88|77|66|55|44|33)/.test(stored);
+
+export const normalizePhone = (text: string): string => readPhone(text, "CA");
+export const phoneOfCountry = (country: CountryCode, text: string): string =>
+  readPhone(text, country);

@@ -1,4 +1,5 @@
 /** What the desktop and the account service say to each other about the user: signing in, the profile, security. */
+import type { CountryCode } from "../countries.ts";
 
 /** The user's own record, as GET /me answers it. Flags are 0 and 1. */
 export interface ServiceUser {
@@ -16,6 +17,8 @@ export interface ServiceUser {
   /** The name in the addresses of the user's booking pages. */
   slug: string | null;
   timezone: string | null;
+  /** Whose phone numbers need no country code, and where addresses lie that name no country. */
+  country: CountryCode;
   is_admin: number;
   /** "managed" when Halvery holds the phone numbers, else "byo". */
   billing_model: string | null;
@@ -40,6 +43,7 @@ export type ProfilePatch = Partial<
     | "company_name"
     | "slug"
     | "timezone"
+    | "country"
     | "sms_optout_append_enabled"
     | "sms_optout_append_mode"
     | "sms_optout_disclosure_text"

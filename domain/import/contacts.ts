@@ -2,11 +2,12 @@
  * From the cells of a contact file to the rows that the account service takes: column mapping, names, e-mail
  * addresses, tags, and which rows hold too little to become a contact.
  */
+
+import { countryNamed } from "../countries.ts";
 import { CONTACT_FIELDS } from "../fields/contacts.ts";
 import { eachOf, type Field, type FileKey } from "../fields/table.ts";
 import { normalizeNameCase, splitFullName } from "../names.ts";
 import { phoneKey, phoneOfCountry } from "../phone.ts";
-import { countryNamed } from "./countries.ts";
 
 export const IMPORT_MAX_ROWS = 50_000;
 /** Those that everyone in a file gets, besides the one that names the import. */

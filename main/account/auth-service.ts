@@ -166,6 +166,7 @@ export function toAccountUser(user: Partial<ServiceUser>): AuthUser {
     company_name: user.company_name || null,
     slug: user.slug || null,
     ...("timezone" in user && { timezone: user.timezone || null }),
+    country: user.country ?? "CA",
     is_admin: user.is_admin ?? 0,
     billing_model: user.billing_model === "managed" ? "managed" : "byo",
     mfa_enabled: user.mfa_enabled_at ? 1 : 0,

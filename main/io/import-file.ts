@@ -15,7 +15,7 @@ import {
   resolveColumnMap,
   SKIP_COLUMN,
 } from "../../domain/import/targets.ts";
-import { hasDayFirst } from "../../domain/import/values.ts";
+import { hasDayFirst } from "../../domain/typed.ts";
 import { foldText } from "../../domain/text.ts";
 import { type FileSource, openTableFile, type TableFile } from "./table-file.ts";
 

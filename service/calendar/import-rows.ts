@@ -1,6 +1,6 @@
 /** Reads the export of a scheduling program: which column is what, and what each row says. */
 import type { BookingColumn, BookingsPreview } from "../../domain/api/calendar.ts";
-import { hasDayFirst, readDay } from "../../domain/import/values.ts";
+import { hasDayFirst, readDay } from "../../domain/typed.ts";
 import { zonedTimeToInstant } from "../../domain/zones.ts";
 
 export type Columns = BookingsPreview["columns"];

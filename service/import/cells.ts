@@ -8,7 +8,7 @@ import {
   fileKeys,
   type Values,
 } from "../../domain/fields/table.ts";
-import { hasDayFirst, readAmount, readDay, readNumber } from "../../domain/import/values.ts";
+import { hasDayFirst, readAmount, readDay, readNumber } from "../../domain/typed.ts";
 import { columnValues } from "../ground/records/bodies.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { customFields, fitsField } from "../tags/custom-fields.ts";
@@ -80,7 +80,7 @@ const READERS: Record<string, (text: string, isDayFirst: boolean) => string | nu
   "day or time": readDay,
   number: readNumber,
   count: readNumber,
-  money: readAmount,
+  money: (text) => readAmount(text),
 };
 
 /** Spreadsheets show days and numbers in their own ways, and people write choices in theirs. */

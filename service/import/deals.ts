@@ -5,9 +5,9 @@
 
 import { DEAL_FIELDS } from "../../domain/fields/deals.ts";
 import { emailsIn } from "../../domain/import/contacts.ts";
-import { isPointed, readAmount } from "../../domain/import/values.ts";
 import { MOST_CENTS } from "../../domain/money.ts";
 import { foldText } from "../../domain/text.ts";
+import { isPointed, readAmount } from "../../domain/typed.ts";
 import { createDeal } from "../deals/deals.ts";
 import { firstOpenStage, pipelines, stagesOf } from "../deals/stages.ts";
 import type { Tx } from "../ground/store/account.ts";

@@ -22,6 +22,7 @@ export const user: AuthUser = {
   industry: "Joinery",
   company_name: "Northfield Joinery",
   timezone: Intl.DateTimeFormat().resolvedOptions().timeZone,
+  country: "CA",
   email_verified: 1,
   is_admin: 0,
   billing_model: "byo",

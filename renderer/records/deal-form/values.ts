@@ -1,7 +1,7 @@
 /** What the form for a deal holds, and what it sends. */
 import type { Deal, DealFields } from "../../../domain/api/deals.ts";
 import type { RecordTag } from "../../../domain/api/tags.ts";
-import { readAmount, readNumber } from "../../../domain/import/values.ts";
+import { readAmount, readNumber } from "../../../domain/typed.ts";
 import { writesCommaFractions } from "../../ui/money.ts";
 import type { PickedRecord } from "../record-picker.tsx";
 

@@ -1,16 +1,18 @@
 /** The user's own record: the login from the directory, everything else from the account. */
 import { z } from "zod";
 import type { ProfilePatch, ServiceUser } from "../../../domain/api/identity.ts";
+import { countryAt, isCountry } from "../../../domain/countries.ts";
 import { isZone } from "../../../domain/zones.ts";
 import { text } from "../http/read.ts";
 import { identityById } from "../identity/directory.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { insert, type Tx, update } from "../store/account.ts";
+import { accountCountry } from "./country.ts";
 import { freeSlug, slugOf } from "./slugs.ts";
 
 type Login = "id" | "email" | "email_verified" | "slug" | "is_admin" | "mfa_enabled_at";
-type Profile = Omit<ServiceUser, Login>;
+type Profile = Omit<ServiceUser, Login | "country">;
 
 const name = text(200).trim().nullish();
 const flag = z.union([z.boolean(), z.literal([0, 1])]).transform(Number);
@@ -28,6 +30,7 @@ export const profilePatch = z.object({
     .regex(/^[a-z0-9][a-z0-9-]{2,31}$/, "takes 3-32 lowercase letters, numbers, or dashes")
     .optional(),
   timezone: text(100).refine(isZone, "is not a time zone").nullish(),
+  country: text(2).refine(isCountry, "is no country such as DE").optional(),
   onboarding_completed_at: z.iso.datetime({ offset: true }).nullish(),
   sms_optout_append_enabled: flag.optional(),
   sms_optout_append_mode: z.enum(["first", "every"]).optional(),
@@ -49,6 +52,7 @@ export function userOf(service: Service, id: string): ServiceUser {
   return {
     ...profile,
     id,
+    country: accountCountry(account),
     email: identity.email,
     email_verified: identity.email_verified_at ? 1 : 0,
     slug: identity.slug,
@@ -63,11 +67,12 @@ export function updateUser(service: Service, id: string, patch: ProfilePatch): S
   if (slug) takeSlug(service, id, slug);
   const { email } = identityById(service.directory, id);
   service.account(id).write((tx) => {
-    const before = tx.get<{ timezone: string | null }>(
-      "SELECT timezone FROM users WHERE id = ?",
+    const before = tx.get<Where>(
+      "SELECT timezone, country, onboarding_completed_at FROM users WHERE id = ?",
       id,
     );
-    update(tx, "users", id, profile);
+    const country = countryAfter(before, profile);
+    update(tx, "users", id, { ...(country && { country }), ...profile });
     if (profile.display_name === null || profile.display_name === "") nameAnew(tx, email);
     const { timezone: from } = before ?? {};
     const { timezone: to } = profile;
@@ -75,6 +80,14 @@ export function updateUser(service: Service, id: string, patch: ProfilePatch): S
     for (const { zoneMoved } of Object.values(tx.tables)) zoneMoved?.(tx, from, to);
   });
   return userOf(service, id);
+}
+
+type Where = Pick<ServiceUser, "timezone" | "onboarding_completed_at"> & { country: string | null };
+
+/** The time zone tells it until the account is set up: a later journey changes the clock, not whose numbers these are. */
+function countryAfter(before: Where | undefined, { timezone }: ProfilePatch): string | undefined {
+  const isSettled = before?.country && before.onboarding_completed_at;
+  return timezone && !isSettled ? countryAt(timezone) : undefined;
 }
 
 /** Who takes the display name away goes by the full name: messages say it. */

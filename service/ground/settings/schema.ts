@@ -1,3 +1,4 @@
+import { countryAt } from "../../../domain/countries.ts";
 import { recordTable, type Step } from "../store/steps.ts";
 import type { Tables } from "../store/tables.ts";
 
@@ -30,6 +31,19 @@ export const settingSteps: Step[] = [
       ${recordTable("settings", "key TEXT NOT NULL, value TEXT")}
       CREATE UNIQUE INDEX settings_key ON settings (user_id, key);
     `,
+  },
+  {
+    name: "settings:2",
+    landed: "2027-01-01T09:52",
+    run(db) {
+      db.raw.exec("ALTER TABLE users ADD COLUMN country TEXT");
+      for (const { id, timezone } of db.all<{ id: string; timezone: string | null }>(
+        "SELECT id, timezone FROM users",
+      )) {
+        if (timezone)
+          db.run("UPDATE users SET country = ? WHERE id = ?", countryAt(timezone) ?? null, id);
+      }
+    },
   },
 ];
 

@@ -29,6 +29,19 @@ test("the profile changes by the fields given, and a faulty field changes nothin
   });
 });
 
+test("the time zone tells the country until the account is set up; then only its user does", async () => {
+  const { call } = await testService().signUp();
+  const after = async (patch: object) =>
+    (await call<{ user: { country: string } }>("PATCH", "/me", patch)).body.user.country;
+  expect(await after({ timezone: "UTC" })).toBe("CA");
+  expect(await after({ timezone: "Asia/Katmandu" })).toBe("NP");
+  expect(await after({ timezone: "Europe/Berlin" })).toBe("DE");
+  expect(await after({ onboarding_completed_at: "2027-03-01T09:00:00.000Z" })).toBe("DE");
+  expect(await after({ timezone: "America/New_York" })).toBe("DE");
+  expect(await after({ country: "US" })).toBe("US");
+  expect((await call("PATCH", "/me", { country: "XX" })).status).toBe(400);
+});
+
 test("without a display name the user goes by the full name, or by the address", async () => {
   const { call } = await testService().signUp("maya@shop.test");
   const renamed = async (patch: object) =>

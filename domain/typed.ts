@@ -1,18 +1,33 @@
-/** Amounts and days as people write them in spreadsheets. */
-import { foldText } from "../text.ts";
-
 /**
- * In hundredths, or null when it isn't an amount. Nobody writes thousandths of money: "1.200" is twelve hundred, where a
- * plain number would be 1.2.
+ * What people type, as it is stored: the same at every door, be it a page, a guest's form, a file, a workflow, a webhook
+ * or an assistant. Amounts and days are read here, phone numbers by `readPhone` (`phone.ts`) in the account's country,
+ * mail addresses by `isEmailAddress` (`email-text.ts`). In the service, `typedPhone` and `typedValue` know the account's
+ * country and currency. Prices on invoices come as plain decimals: `toMinor` (`money.ts`).
  */
-export function readAmount(text: string): number | null {
-  const whole = isPointed(text) ? text.replace(".", "") : text;
-  const hundredths = Math.round((readNumber(whole) ?? Number.NaN) * 100);
+import { currencyDigits } from "./money.ts";
+import { foldText } from "./text.ts";
+
+interface Reading {
+  currency?: string;
+  /** Whether "1.200" is twelve hundred, as people mean it, or 1.2, as programs do. */
+  isPointThousands?: boolean;
+}
+
+/** In hundredths, as the values of deals are stored in every currency. Null when it isn't an amount. */
+export function readAmount(text: string, { currency, isPointThousands = true }: Reading = {}) {
+  const isGrouped = isPointThousands && isPointed(text, currency);
+  const value = readNumber(isGrouped ? text.replace(".", "") : text) ?? Number.NaN;
+  // 1.005 × 100 is a little less than 100.5.
+  const hundredths = Math.round(Number((value * 100).toPrecision(15)));
   return Number.isSafeInteger(hundredths) ? hundredths : null;
 }
 
-/** Whether its only point could stand before a fraction as well as between thousands. */
-export const isPointed = (text: string): boolean => /^\D*[1-9]\d{0,2}\.\d{3}\D*$/.test(text);
+/**
+ * Whether its only point could stand before a fraction as well as between thousands. Nobody writes thousandths of money,
+ * but where it has them.
+ */
+export const isPointed = (text: string, currency?: string): boolean =>
+  currencyDigits(currency) < 3 && /^\D*[1-9]\d{0,2}\.\d{3}\D*$/.test(text);
 
 const LONGEST_NUMBER = 100;
 /** "1,234.50", "1.234,50" and "1234,5" alike. One point with three digits behind it is a decimal point. */
@@ -23,12 +38,12 @@ const UNGROUPED = /^\d+(?:[.,]\d+)?$/;
 
 /** What stands beside an amount, and the dash for "no cents". */
 const CURRENCY =
-  /^(?:[A-Z]{3}|R|US|CA|AU|NZ|[Kk]r|Fr|Rs)\.?(?=[\d(-])|(?<=\d.*)(?:[A-Z]{3}|[Kk]r|zł|Kč|Ft|руб|р)\.?$/u;
+  /^(?:[A-Z]{3}|R|US|CA|AU|NZ|KD|[Kk]r|Fr|Rs)\.?(?=[\d(-])|(?<=\d.*)(?:[A-Z]{3}|KD|[Kk]r|zł|Kč|Ft|руб|р|円|元|د\.ك)\.?$/u;
 
 export function readNumber(text: string): number | null {
   // Looking for a currency in a long text takes for ever.
   if (text.length > LONGEST_NUMBER) return null;
-  const plain = text
+  const plain = plainDigits(text)
     .replace(/[\s'’]|\p{Sc}/gu, "")
     .replace(CURRENCY, "")
     .replace(/[.,][-–—]+$/, "");
@@ -41,6 +56,14 @@ export function readNumber(text: string): number | null {
   const number = Number((mark ? digits.replaceAll(mark, "") : digits).replace(",", "."));
   return isNegative ? -number : number;
 }
+
+/** Arabic ones, and the wide ones of Japanese keyboards, as 0 to 9. */
+const plainDigits = (text: string): string =>
+  text
+    .normalize("NFKC")
+    .replace(/[٠-٩۰-۹]/g, (digit) => String(digit.charCodeAt(0) & 0xf))
+    .replaceAll("٫", ".")
+    .replaceAll("٬", ",");
 
 /** Where two languages differ over a word, the first one counts. */
 const LANGUAGES = ["en", "de", "fr", "es", "it", "pt", "nl", "sv", "da", "nb", "pl"];
@@ -71,12 +94,12 @@ const NUMBERED = /^(\d{1,2})([-/.])(\d{1,2})\2(\d{4}|\d{2})(?: \d.*)?$/;
 
 /** Whether the day surely stands before the month, as in 28/2/2026. The rest of the column is written like it. */
 export function hasDayFirst(text: string | null): boolean {
-  return Number(NUMBERED.exec(text?.trim() ?? "")?.[1]) > 12;
+  return Number(NUMBERED.exec(plainDigits(text ?? "").trim())?.[1]) > 12;
 }
 
 /** As YYYY-MM-DD, or null when it isn't a day. Where day and month could be either, the month comes first. */
 export function readDay(text: string, isDayFirst = false): string | null {
-  const word = foldText(text.trim());
+  const word = foldText(plainDigits(text).trim());
   const iso = /^(\d{4})[-/.](\d{1,2})[-/.](\d{1,2})(?:[t ]\d.*)?$/.exec(word);
   if (iso) return day(iso[1], iso[2], iso[3]);
   const numbers = NUMBERED.exec(word);

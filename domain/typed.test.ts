@@ -1,7 +1,6 @@
 import { expect, test } from "vitest";
-import { csvCell, unguardCell } from "../csv.ts";
-import { workFor } from "../testing.ts";
-import { readAmount, readDay } from "./values.ts";
+import { workFor } from "./testing.ts";
+import { readAmount, readDay } from "./typed.ts";
 
 test.each([
   ["1234", 123400],
@@ -26,8 +25,20 @@ test.each([
   ["", null],
   ["1.2.3,4,5", null],
   ["9".repeat(30), null],
+  ["￥１２，０００", 1200000],
+  ["12,000円", 1200000],
+  ["١٢٫٥ د.ك", 1250],
 ])("the amount %j is %j hundredths", (text, expected) => {
   expect(readAmount(text)).toBe(expected);
+});
+
+test.each([
+  ["12.500", { currency: "KWD" }, 1250],
+  ["1.200", { currency: "JPY" }, 120000],
+  ["18.999", { isPointThousands: false }, 1900],
+  ["1.005", { isPointThousands: false }, 101],
+])("the amount %j with %j is %j hundredths", (text, reading, expected) => {
+  expect(readAmount(text, reading)).toBe(expected);
 });
 
 test("a long text is no amount, which takes no time to find out", async () => {
@@ -58,29 +69,3 @@ test.each([
 ])("the day %j is %j", (text, expected) => {
   expect(readDay(text)).toBe(expected);
 });
-
-test.each([
-  ["=1+1", "'=1+1"],
-  ["+14155550100", "'+14155550100"],
-  ["-5.50", "-5.50"],
-  ["- maybe, later", `"'- maybe, later"`],
-  ['say "hi"', '"say ""hi"""'],
-  ["Ann;=1+41;", "Ann;'=1+41;"],
-  ["x\t@SUM(1)", "x\t'@SUM(1)"],
-  ['x;"=1+41"', `"x;'""=1+41"""`],
-  ["well ;-)", "well ;-)"],
-  ["To do:\n- oak\n=1+41\n-cmd|'/C calc'!A0", `"To do:\n- oak\n'=1+41\n'-cmd|'/C calc'!A0"`],
-  [null, ""],
-  [12.5, "12.5"],
-])("the cell %j is written as %j", (value, expected) => {
-  expect(csvCell(value)).toBe(expected);
-});
-
-test.each(["+14155550100", "'tis", "Ann;=1+41;", "a;'=1", "x\n=1\n- oak", ";-)"])(
-  "the exported cell %j is itself again when it comes back",
-  (text) => {
-    const written = csvCell(text);
-    const read = /^"(.*)"$/s.exec(written)?.[1]?.replaceAll('""', '"');
-    expect(unguardCell(read ?? written)).toBe(text);
-  },
-);

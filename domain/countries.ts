@@ -1,0 +1,58 @@
+/** Countries: which one a time zone lies in, and which one a text names, in the languages in which most lists come. */
+import { type CountryCode, getCountries } from "libphonenumber-js/min";
+import { foldText } from "./text.ts";
+
+export type { CountryCode };
+
+let zones: Map<string, CountryCode> | undefined;
+
+/** Undefined for those that belong to none, such as UTC. */
+export function countryAt(zone: string): CountryCode | undefined {
+  // Takes some 60 ms, once.
+  zones ??= new Map(getCountries().flatMap((code) => zonesOf(code).map((one) => [one, code])));
+  return zones.get(ownName(zone));
+}
+
+/** Some have changed their names, and some have several: the lists know one of them. */
+const ownName = (zone: string): string =>
+  new Intl.DateTimeFormat("en", { timeZone: zone }).resolvedOptions().timeZone;
+
+const zonesOf = (code: CountryCode): string[] =>
+  new Intl.Locale(`und-${code}`).getTimeZones() ?? [];
+
+export const isCountry = (code: string): code is CountryCode =>
+  (getCountries() as string[]).includes(code);
+
+/** "Germany" for "DE", as addresses say it. */
+export const countryName = (code: CountryCode): string =>
+  new Intl.DisplayNames("en", { type: "region" }).of(code) ?? code;
+
+const LANGUAGES = ["en", "de", "fr", "es", "it", "pt", "nl", "pl", "sv", "da", "nb", "fi", "ru"];
+const OTHER_NAMES: [string, CountryCode][] = [
+  ["usa", "US"],
+  ["uk", "GB"],
+  ["england", "GB"],
+  ["scotland", "GB"],
+  ["holland", "NL"],
+  // As on cars.
+  ["d", "DE"],
+  ["a", "AT"],
+  ["f", "FR"],
+  ["i", "IT"],
+  ["e", "ES"],
+];
+
+let countries: Map<string, CountryCode> | undefined;
+
+export function countryNamed(text: string | null): CountryCode | undefined {
+  if (!text) return undefined;
+  countries ??= new Map([
+    ...LANGUAGES.flatMap((language) => {
+      const names = new Intl.DisplayNames(language, { type: "region" });
+      return getCountries().map((code) => [foldText(names.of(code)), code] as const);
+    }),
+    ...getCountries().map((code) => [code.toLowerCase(), code] as const),
+    ...OTHER_NAMES,
+  ]);
+  return countries.get(foldText(text.trim()));
+}

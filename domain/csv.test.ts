@@ -1,0 +1,28 @@
+import { expect, test } from "vitest";
+import { csvCell, unguardCell } from "./csv.ts";
+
+test.each([
+  ["=1+1", "'=1+1"],
+  ["+14155550100", "'+14155550100"],
+  ["-5.50", "-5.50"],
+  ["- maybe, later", `"'- maybe, later"`],
+  ['say "hi"', '"say ""hi"""'],
+  ["Ann;=1+41;", "Ann;'=1+41;"],
+  ["x\t@SUM(1)", "x\t'@SUM(1)"],
+  ['x;"=1+41"', `"x;'""=1+41"""`],
+  ["well ;-)", "well ;-)"],
+  ["To do:\n- oak\n=1+41\n-cmd|'/C calc'!A0", `"To do:\n- oak\n'=1+41\n'-cmd|'/C calc'!A0"`],
+  [null, ""],
+  [12.5, "12.5"],
+])("the cell %j is written as %j", (value, expected) => {
+  expect(csvCell(value)).toBe(expected);
+});
+
+test.each(["+14155550100", "'tis", "Ann;=1+41;", "a;'=1", "x\n=1\n- oak", ";-)"])(
+  "the exported cell %j is itself again when it comes back",
+  (text) => {
+    const written = csvCell(text);
+    const read = /^"(.*)"$/s.exec(written)?.[1]?.replaceAll('""', '"');
+    expect(unguardCell(read ?? written)).toBe(text);
+  },
+);
