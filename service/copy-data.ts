@@ -1,32 +1,72 @@
 /** Copies all that the service keeps, also while it works: files that are being written can't simply be copied. */
-import { chmodSync, cpSync, existsSync, mkdirSync, readdirSync } from "node:fs";
+import {
+  chmodSync,
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  statSync,
+} from "node:fs";
 import { join } from "node:path";
+import { isDamaged } from "../domain/storage-faults.ts";
 import { isAway } from "./ground/data-folder.ts";
 import { FILES_END } from "./ground/files/store.ts";
 import { copyDatabase } from "./ground/store/copies.ts";
 
-export async function copyData(dataDir: string, target: string): Promise<void> {
+/** The copy gets its name once it is whole. Answers which accounts are damaged: they are copied as they are. */
+export async function copyData(dataDir: string, target: string): Promise<string[]> {
   if (isAway(join(dataDir, "directory.db"))) {
     throw new Error(`There is no account service in ${dataDir}.`);
   }
   if (existsSync(target)) throw new Error(`There is something at ${target} already.`);
-  mkdirSync(join(target, "accounts"), { recursive: true, mode: 0o700 });
-  const copy = async (name: string) => {
-    await copyDatabase(join(dataDir, name), join(target, name));
-    chmodSync(join(target, name), 0o600);
-  };
-  const take = (name: string) => {
-    if (existsSync(join(dataDir, name))) {
-      cpSync(join(dataDir, name), join(target, name), { recursive: true });
-    }
-  };
+  const draft = `${target}.unfinished`;
+  rmSync(draft, { recursive: true, force: true });
+  try {
+    mkdirSync(join(draft, "accounts"), { recursive: true, mode: 0o700 });
+    const damaged = await copyAll(dataDir, draft);
+    renameSync(draft, target);
+    return damaged;
+  } catch (error) {
+    rmSync(draft, { recursive: true, force: true });
+    throw error;
+  }
+}
 
-  for (const name of ["secret.key", "port", "outbox"]) take(name);
+async function copyAll(from: string, to: string): Promise<string[]> {
+  for (const name of ["secret.key", "port", "outbox"]) copyFiles(join(from, name), join(to, name));
   // First, so that each account in it has a file.
-  await copy("directory.db");
-  for (const name of readdirSync(join(dataDir, "accounts"))) {
-    if (!name.endsWith(".db")) continue;
-    await copy(join("accounts", name));
-    take(join("accounts", name + FILES_END));
+  await copyDatabase(join(from, "directory.db"), join(to, "directory.db"));
+  chmodSync(join(to, "directory.db"), 0o600);
+  const damaged: string[] = [];
+  for (const name of readdirSync(join(from, "accounts")).filter((name) => name.endsWith(".db"))) {
+    const [account, copy] = [join(from, "accounts", name), join(to, "accounts", name)];
+    // What the copy names is there before it or after it.
+    copyFiles(account + FILES_END, copy + FILES_END);
+    await copyDatabase(account, copy).catch((error) => {
+      // It was deleted meanwhile.
+      if (!existsSync(account)) return;
+      if (!isDamaged(error)) throw error;
+      for (const end of ["", "-wal"]) copyFiles(account + end, copy + end);
+      damaged.push(account);
+    });
+    copyFiles(account + FILES_END, copy + FILES_END);
+    if (existsSync(copy)) chmodSync(copy, 0o600);
+  }
+  return damaged;
+}
+
+/** A file, or all that isn't there yet of a folder. What goes meanwhile is passed by. */
+function copyFiles(from: string, to: string): void {
+  try {
+    if (statSync(from).isDirectory()) {
+      mkdirSync(to, { recursive: true, mode: 0o700 });
+      const there = new Set(readdirSync(to));
+      const names = readdirSync(from).filter((name) => !there.has(name));
+      for (const name of names) copyFiles(join(from, name), join(to, name));
+    } else copyFileSync(from, to);
+  } catch (error) {
+    if (existsSync(from)) throw error;
   }
 }

@@ -52,8 +52,9 @@ async function carryOut(): Promise<void> {
   } else if (command === "two-factor" && subject && change === "off") {
     console.log(dropTwoFactor(dataDir, subject));
   } else if (command === "copy" && subject && !change) {
-    await copyData(dataDir, subject);
+    const damaged = await copyData(dataDir, subject);
     console.log(`${subject} holds all that was in ${dataDir}.`);
+    for (const path of damaged) console.error(`This file is damaged, and so is its copy: ${path}`);
   } else {
     const typed = process.argv.slice(2).join(" ");
     throw new Error(`Nothing is called "${typed}". There are:\n${COMMANDS}`);

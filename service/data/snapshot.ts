@@ -1,8 +1,10 @@
 /** A copy of an account's file from before something that changes much at once; kept for a month, or until the next. */
-import { renameSync, rmSync } from "node:fs";
+import { rmSync } from "node:fs";
 import { type JobHandler, type JobHandlers, schedule } from "../ground/jobs/jobs.ts";
+import { refuse } from "../ground/refusal.ts";
 import type { Account, Tx } from "../ground/store/account.ts";
-import { copyDatabase, SNAPSHOT_END } from "../ground/store/copies.ts";
+import { copyDatabase, makeRoomForCopy, SNAPSHOT_END } from "../ground/store/copies.ts";
+import { inMegabytes } from "../ground/store/disk.ts";
 
 const FORGET = "data.forget-snapshot";
 const DAY = 24 * 3_600_000;
@@ -26,10 +28,14 @@ function keepFor(tx: Tx, days: number): void {
 }
 
 async function copyOf(path: string): Promise<void> {
-  const draft = `${path}${SNAPSHOT_END}.new`;
-  rmSync(draft, { force: true });
-  await copyDatabase(path, draft);
-  renameSync(draft, `${path}${SNAPSHOT_END}`);
+  const missing = makeRoomForCopy(path);
+  if (missing > 0) {
+    throw refuse(
+      "STORAGE_FULL",
+      `Your records are copied before so much changes at once, and the disk lacks ${inMegabytes(missing)} for that. Nothing was changed. Free some space and try again.`,
+    );
+  }
+  await copyDatabase(path, path + SNAPSHOT_END);
 }
 
 export const snapshotJobs: JobHandlers = {

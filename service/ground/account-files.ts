@@ -31,6 +31,8 @@ interface Options {
   ownComputer: boolean;
   /** Throws for an id that has no account: somebody may still hold that of a deleted one. */
   assertExists(id: string): void;
+  /** What has to be done in a file before anybody uses it. */
+  prepare(id: string, connection: Connection): void;
 }
 
 /** For so long a failed update isn't tried again, since it may take long each time, unless the file was replaced. */
@@ -38,7 +40,7 @@ const AFTER_FAILURE = 60_000;
 const MOST_OPEN = 1_500;
 
 export function accountFiles(options: Options): AccountFiles {
-  const { folder, steps, cacheMegabytes, ownComputer, assertExists } = options;
+  const { folder, steps, cacheMegabytes, ownComputer, assertExists, prepare } = options;
   const failures = new Map<string, { refusal: Refusal; at: number; changed: number }>();
   const pathOf = (id: string) => join(folder, `${id}.db`);
 
@@ -58,12 +60,32 @@ export function accountFiles(options: Options): AccountFiles {
   }
 
   function damaged(id: string, fault: unknown): Refusal {
-    const remedy = `Export what can still be read. To go on, ${wayBack(pathOf(id))}`;
     return unavailable(
       "The file with your records is damaged, and nothing more is saved in it",
       id,
-      remedy,
+      `Export what can still be read. To go on, ${wayBack(pathOf(id))}`,
       fault,
+    );
+  }
+
+  function missing(id: string): Refusal {
+    assertExists(id);
+    const path = pathOf(id);
+    const remedy = `Put it back with ${basename(path)}-wal, if that is missing too, and try again. If it is lost, ${wayBack(path)}`;
+    return unavailable("The file with your records is missing", id, remedy);
+  }
+
+  /** Why the file stays closed; undefined for what may pass by itself. */
+  function whyClosed(id: string, error: unknown): Refusal | undefined {
+    if (isDamaged(error)) {
+      const what = "The file with your records is damaged and can't be opened";
+      return unavailable(what, id, `To go on, ${wayBack(pathOf(id))}`, error);
+    }
+    if (Object(error).step === undefined || isDiskFull(error)) return undefined;
+    return unavailable(
+      "This version of Halvery could not open your records, and left them as they were",
+      id,
+      `Start the version that you had before. (${(error as Error).message})`,
     );
   }
 
@@ -79,11 +101,7 @@ export function accountFiles(options: Options): AccountFiles {
     },
     open(id) {
       const path = pathOf(id);
-      if (isAway(path)) {
-        assertExists(id);
-        const remedy = `Put it back with ${basename(path)}-wal, if that is missing too, and try again. If it is lost, ${wayBack(path)}`;
-        throw unavailable("The file with your records is missing", id, remedy);
-      }
+      if (isAway(path)) throw missing(id);
       const failure = failures.get(id);
       const { mtimeMs: changed } = statSync(path);
       if (failure?.changed === changed && performance.now() - failure.at < AFTER_FAILURE) {
@@ -92,17 +110,12 @@ export function accountFiles(options: Options): AccountFiles {
       failures.delete(id);
       forgetOldUpdates(path);
       try {
-        return openUpToDate(path, steps, cacheMegabytes);
+        const connection = openUpToDate(path, steps, cacheMegabytes);
+        return orClose(connection, () => prepare(id, connection));
       } catch (error) {
-        const isFaultOfStep = Object(error).step !== undefined && !isDiskFull(error);
-        if (!isFaultOfStep && !isDamaged(error)) throw error;
-        const refusal = isDamaged(error)
-          ? damaged(id, error)
-          : unavailable(
-              "This version of Halvery could not open your records, and left them as they were",
-              id,
-              `Start the version that you had before. (${(error as Error).message})`,
-            );
+        if (error instanceof NoRecords) throw missing(id);
+        const refusal = whyClosed(id, error);
+        if (!refusal) throw error;
         failures.set(id, { refusal, at: performance.now(), changed: statSync(path).mtimeMs });
         throw refusal;
       }
@@ -122,10 +135,28 @@ export function mostOpenFiles(): number {
   }
 }
 
+/** An empty file, such as of a copy that broke off. With tables it would pass for a company without records. */
+class NoRecords extends Error {}
+
 export function openUpToDate(path: string, steps: Step[], cacheMegabytes?: number): Connection {
+  const nothing = `There are no records in ${path}.`;
+  if (isAway(path)) throw new NoRecords(nothing);
   const connection = openSqlite(path, { cacheMegabytes });
-  try {
+  return orClose(connection, () => {
+    if (!connection.get("SELECT 1 FROM sqlite_schema LIMIT 1")) throw new NoRecords(nothing);
     runSteps(connection, steps);
+  });
+}
+
+/** A new file, with all tables and no records. */
+export function makeTables(path: string, steps: Step[]): void {
+  const connection = openSqlite(path);
+  orClose(connection, () => runSteps(connection, steps)).close();
+}
+
+function orClose(connection: Connection, begin: () => void): Connection {
+  try {
+    begin();
     return connection;
   } catch (error) {
     connection.close();
@@ -134,13 +165,11 @@ export function openUpToDate(path: string, steps: Step[], cacheMegabytes?: numbe
 }
 
 function wayBack(path: string): string {
-  const [newest] = copiesOf(path)
-    .map((copy) => ({ copy, time: statSync(copy).mtime }))
-    .sort((a, b) => b.time.getTime() - a.time.getTime());
+  const [newest] = copiesOf(path);
   const backup = "sign up with another address and restore a backup there.";
   if (!newest) return backup;
-  const day = newest.time.toISOString().slice(0, 10);
+  const day = statSync(newest).mtime.toISOString().slice(0, 10);
   // What they hold would be written into the copy.
   const beside = `delete ${basename(path)}-wal and ${basename(path)}-shm where there are any`;
-  return `quit Halvery, ${beside}, and put the copy of ${day} in its place, which is ${newest.copy}, or ${backup}`;
+  return `quit Halvery, ${beside}, and put the copy of ${day} in its place, which is ${newest}, or ${backup}`;
 }

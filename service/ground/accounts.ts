@@ -4,8 +4,9 @@
  */
 import { readFileSync, writeFileSync } from "node:fs";
 import { isDamaged } from "../../domain/storage-faults.ts";
-import { accountFiles, mostOpenFiles, openUpToDate } from "./account-files.ts";
+import { accountFiles, makeTables, mostOpenFiles, openUpToDate } from "./account-files.ts";
 import type { Area } from "./area.ts";
+import { settleBroughtBack } from "./jobs/brought-back.ts";
 import { openDueTimes } from "./jobs/due-times.ts";
 import { type Listeners, listenerJobs } from "./jobs/events.ts";
 import { type JobHandlers, nextDue } from "./jobs/jobs.ts";
@@ -79,6 +80,8 @@ export function openAccounts(options: AccountsOptions): Accounts {
     ...(!ownComputer && mostOpen > 1 && { cacheMegabytes: 4 }),
     ownComputer,
     assertExists,
+    prepare: (userId, connection) =>
+      settleBroughtBack(connection, { userId, now: now().toISOString(), tables }, handlers),
   });
   const dueTimes = openDueTimes({
     directory,
@@ -178,7 +181,7 @@ export function openAccounts(options: AccountsOptions): Accounts {
       files.create(id, (path) => {
         if (empty) writeFileSync(path, empty, { flush: true });
         else {
-          openUpToDate(path, steps).close();
+          makeTables(path, steps);
           empty = readFileSync(path);
         }
         const connection = () => openUpToDate(path, steps);

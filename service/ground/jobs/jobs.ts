@@ -50,6 +50,11 @@ export interface JobHandler<Payload = unknown> {
   run(work: Work<Payload>): Finish | Promise<Finish>;
   /** Says that nobody knows whether it arrived. Who hands over needs it. */
   uncertain?(tx: Tx, payload: Payload): void;
+  /**
+   * In place of running, where a copy of the account's file was brought back after it fell due: it may have been done, and
+   * people mustn't hear of it twice. Else `uncertain` is told; who has neither runs once more.
+   */
+  broughtBack?(tx: Tx, payload: Payload): void;
   /** How many of the kind an account may begin in a minute, for bulk sends. */
   perMinute?: number;
 }

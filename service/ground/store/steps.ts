@@ -4,9 +4,8 @@
  *
  *   { name: "visits:2", landed: "2027-03-01T09:30", run: "ALTER TABLE visits ADD COLUMN place TEXT" }
  */
-import { closeSync, existsSync, fsyncSync, openSync, readSync, renameSync, rmSync } from "node:fs";
-import { DatabaseSync } from "node:sqlite";
-import { UPDATE_COPIES } from "./copies.ts";
+import { closeSync, openSync, readSync } from "node:fs";
+import { copyBeforeUpdate } from "./copies.ts";
 import type { Connection } from "./sqlite.ts";
 
 export interface Step {
@@ -30,13 +29,14 @@ export function runSteps(db: Connection, steps: Step[]): void {
     "CREATE TABLE IF NOT EXISTS schema_steps (name TEXT PRIMARY KEY, applied_at TEXT NOT NULL)",
   );
   if (missing(db, steps).length === 0) return;
-  let copy: ReturnType<typeof copyOf>;
+  const path = db.raw.location();
+  let copy: ReturnType<typeof copyBeforeUpdate>;
   try {
     db.transaction(() => {
       // Another process of the service may have run them meanwhile.
       const open = missing(db, steps);
       if (open.length === 0) return;
-      if (open.length < steps.length) copy = copyOf(db);
+      if (path && open.length < steps.length) copy = copyBeforeUpdate(path);
       for (const step of open) runStep(db, step);
       db.raw.exec(`PRAGMA user_version = ${steps.length}`);
       copy?.keep();
@@ -81,32 +81,6 @@ function runStep(db: Connection, { name, run }: Step): void {
       message: `The step ${name} failed and changed nothing: ${message}: ${db.raw.location()}`,
     });
   }
-}
-
-function copyOf(db: Connection): { keep(): void; discard(): void } | undefined {
-  const path = db.raw.location();
-  if (!path) return undefined;
-  const [newest, older] = UPDATE_COPIES.map((end) => path + end) as [string, string];
-  const fresh = `${newest}.new`;
-  rmSync(fresh, { force: true });
-  // This connection is in the middle of its transaction, which another one doesn't see.
-  const reader = new DatabaseSync(path, { readOnly: true });
-  try {
-    reader.prepare("VACUUM INTO ?").run(fresh);
-  } finally {
-    reader.close();
-  }
-  const file = openSync(fresh, "r+");
-  fsyncSync(file);
-  closeSync(file);
-  return {
-    keep() {
-      rmSync(older, { force: true });
-      if (existsSync(newest)) renameSync(newest, older);
-      renameSync(fresh, newest);
-    },
-    discard: () => rmSync(fresh, { force: true }),
-  };
 }
 
 /** The columns that every record table has; the desktop relies on all of them. */
