@@ -38,6 +38,10 @@ export function firstRecipientAddress(list: string): string | null {
   return /^[^\s@]+@[^\s@]+$/.test(address) ? address : null;
 }
 
+/** All addresses of a typed list, in lower case, whatever stands between and around them. */
+export const addressesIn = (list: string): string[] =>
+  (list.match(/[^\s,;<>"()]+@[^\s,;<>"()]+/g) ?? []).map((address) => address.toLowerCase());
+
 /** Types of pictures that letters may show. Drawings are programs of their own: a small one can keep a window busy for ever. */
 export function isPicture(type: string): boolean {
   return /^image\/(png|x-png|jpe?g|pjpeg|gif|webp|avif|bmp|x-ms-bmp|x-icon|vnd\.microsoft\.icon)$/i.test(

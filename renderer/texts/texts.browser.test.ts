@@ -200,13 +200,20 @@ test("the keys lead through the list and on to the conversation; in a small wind
   expect(read).not.toContain("c:Ada");
 });
 
-test("what was begun in a new message is still there after one to a chosen contact was opened", async () => {
+test("what was begun in a new message comes back with whom it was for, also after one to a chosen contact was opened", async () => {
   const page = await openPage();
   const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
-  const message = page.getByRole("dialog").getByRole("textbox", { name: "Message" });
+  const dialog = page.getByRole("dialog");
+  const message = dialog.getByRole("textbox", { name: "Message" });
+  const choose = async (name: string) => {
+    await dialog.getByLabel("Recipient").fill(name);
+    await page.keyboard.press("Enter");
+    await dialog.getByRole("button", { name: `Remove ${name}` }).waitFor();
+  };
   await page.getByText("Customize").waitFor();
   await page.evaluate("location.hash = '#/sms'");
   await press("New");
+  await choose("Amara Osei");
   await message.fill("We are closed on");
   await press("Cancel");
   await press("Open contact");
@@ -216,6 +223,7 @@ test("what was begun in a new message is still there after one to a chosen conta
   await page.evaluate("location.hash = '#/sms'");
   await press("New");
   expect(await message.inputValue()).toBe("We are closed on");
+  await dialog.getByRole("button", { name: "Remove Amara Osei" }).click();
 });
 
 test("a text can be planned for what is still to come, not for what has passed", async () => {

@@ -170,3 +170,28 @@ test("a known address typed by hand fills the letter, too", async () => {
     .poll(() => sent)
     .toMatchObject([{ subject: "For Ben", bcc: ["a@far.test", "b@far.test"] }]);
 });
+
+test("a letter that goes to somebody else after all is theirs: its greeting, and where it is filed", async () => {
+  const sent: EmailToSend[] = [];
+  const page = await compose({ send: (message: EmailToSend) => sent.push(message) });
+  const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
+  const to = page.getByLabel("To", { exact: true });
+  const message = page.getByLabel("Message");
+  await press("Use template");
+  await page.getByRole("button", { name: /^Hello/ }).click();
+  await expect.poll(() => message.inputValue()).toContain("cf.note");
+  await to.fill("ben@example.test");
+  await expect.poll(() => message.inputValue()).toBe("Dear Ben");
+  await message.fill("Dear Ben, your results are in");
+  // Ada's address is a part of this one, whose owner nobody knows.
+  await to.fill("cada@example.test");
+  await page.getByText("The text was filled in for Ben.").waitFor();
+  expect(await page.getByLabel("Subject").inputValue()).toBe("Hi {{first_name}}");
+  await message.fill("Dear Cada");
+  await press("Send");
+  await expect
+    .poll(() => sent)
+    .toMatchObject([
+      { to: "cada@example.test", subject: "Hi ", body: "Dear Cada", contact_id: null },
+    ]);
+});

@@ -1,6 +1,7 @@
 /** Who writes to whom, about what. */
 import { Check } from "lucide-react";
 import { type ReactNode, useEffect, useRef, useState } from "react";
+import { FilledForNote } from "../../records/messages/filled-template.tsx";
 import { MergeFieldPicker } from "../../records/messages/merge-field-picker.tsx";
 import { TextArea, TextInput } from "../../ui/input.tsx";
 import { SenderSelect } from "../senders.tsx";
@@ -15,7 +16,7 @@ interface LetterFieldsProps extends ComposeEmailDialogProps {
 
 export function LetterFields(props: LetterFieldsProps) {
   const { compose, initialTo, initialSubject, initialBody, inReplyTo } = props;
-  const { letter, set, senders, linked, busy } = compose;
+  const { letter, set, senders, linked, busy, template } = compose;
   const [hasCopies, setCopies] = useState(letter.cc !== "" || letter.bcc !== "");
   const subject = useRef<HTMLInputElement>(null);
   const body = useRef<HTMLTextAreaElement>(null);
@@ -107,7 +108,7 @@ export function LetterFields(props: LetterFieldsProps) {
             value={letter.subject}
             onChange={({ target }) => set({ subject: target.value })}
           />
-          {!inReplyTo && <TemplateButton onChoose={compose.applyTemplate} />}
+          {!inReplyTo && <TemplateButton onChoose={template.apply} />}
         </div>
       </Row>
       <MergeFieldPicker
@@ -117,6 +118,7 @@ export function LetterFields(props: LetterFieldsProps) {
         body={body}
         onBody={(edit) => set({ body: edit(letter.body) })}
       />
+      {template.filledForOther && <FilledForNote name={template.filledForOther} />}
       <TextArea
         ref={body}
         rows={14}

@@ -1,5 +1,6 @@
 /** What is typed into a letter. It outlives the dialog, the window and a crash, until it is sent. */
 import { useEffect, useRef, useState } from "react";
+import type { Filled } from "../../records/messages/filled-template.tsx";
 import { readDraft, writeDraft } from "../../stores/drafts.ts";
 
 export interface Letter {
@@ -9,6 +10,8 @@ export interface Letter {
   bcc: string;
   subject: string;
   body: string;
+  /** The template that was put into it last. */
+  filled?: Filled<"subject" | "body">;
 }
 
 interface Typed {
@@ -17,7 +20,7 @@ interface Typed {
   began: string;
 }
 
-interface Kept {
+export interface Kept {
   letter: Letter;
   set: (change: Partial<Letter>) => void;
   /** It lies safe elsewhere. What is typed from now on is kept under this name. */

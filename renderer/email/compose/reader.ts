@@ -7,20 +7,16 @@ import {
   templateContactOf,
 } from "../../../domain/placeholders.ts";
 import { apiClient } from "../../api/client.ts";
+import { contactFullName } from "../../records/contact-name.ts";
+import type { FilledFor } from "../../records/messages/filled-template.tsx";
 import { mergeValuesOf } from "../../records/messages/merge-fields.ts";
 import { useAppStore } from "../../stores/app.ts";
 import { homeCurrencyCode } from "../../ui/money.ts";
-import type { Letter } from "./letter.ts";
 
 export type KnownReader = Pick<Contact, "id"> & Partial<Contact>;
 
-type Text = Pick<Letter, "subject" | "body">;
-
-export interface Reader {
-  contactId: string | null;
-  /** Also what is filled already: their values are no placeholders. */
-  fill: (text: Text) => Text;
-}
+/** What is filled already can be filled again: their values are no placeholders. */
+export type Reader = FilledFor<"subject" | "body">;
 
 /** With what is known of them just now. Whoever only types a known address means that contact, too. */
 export async function findReader(chosen: KnownReader | null, to: string): Promise<Reader> {
@@ -28,7 +24,8 @@ export async function findReader(chosen: KnownReader | null, to: string): Promis
   const values = contact ? await mergeValuesOf(contact.id, templateContactOf(contact)) : {};
   const my_name = useAppStore.getState().displayName;
   return {
-    contactId: contact?.id ?? null,
+    id: contact?.id ?? null,
+    name: contactFullName(contact ?? {}),
     fill: (text) =>
       renderMessageTemplate(text, values, {
         my_name,

@@ -2,7 +2,7 @@
 import { useRef, useState } from "react";
 import { toast } from "sonner";
 import type { OfferedContact } from "../../../bridge/contract/contacts.ts";
-import type { EmailTemplate } from "../../../bridge/contract/email.ts";
+import { addressesIn } from "../../../domain/email-text.ts";
 import { holdBraces, releaseBraces } from "../../../domain/placeholders.ts";
 import { apiClient } from "../../api/client.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
@@ -14,6 +14,7 @@ import { findReader } from "./reader.ts";
 import { describeSendFailure, whyNotAt } from "./refusals.ts";
 import { sendingTimeLabel } from "./schedule.tsx";
 import { rememberMailbox, useSender } from "./use-sender.ts";
+import { useTemplate } from "./use-template.ts";
 
 export function useCompose(props: ComposeEmailDialogProps) {
   const { inReplyTo, recipientContact, accountId, onSent, onClose } = props;
@@ -35,36 +36,31 @@ export function useCompose(props: ComposeEmailDialogProps) {
   /** The one it was opened for, as long as it still goes to them; else who was picked. */
   const isFor = recipientContact && includesAddress(letter.to, recipientContact.email);
   const reader = isFor ? recipientContact : linked;
+  const quoted = props.draftId ? "" : start.body;
+  const template = useTemplate({ letter, set, reader, quoted });
 
   function setTo(to: string) {
     set({ to });
     if (linked && !includesAddress(to, linked.email)) setLinked(null);
   }
 
-  async function applyTemplate({ subject, body }: EmailTemplate) {
-    const { contactId, fill } = await findReader(reader, letter.to);
-    // Sending fills what is left. Until somebody is chosen, that is all.
-    const text = contactId ? fill({ subject, body }) : { subject, body };
-    const isQuoting = !props.draftId && letter.body.endsWith(start.body);
-    set({ ...text, body: isQuoting ? text.body + start.body : text.body });
-  }
-
   async function send() {
     const refusal = whyNotAt(sendAt, attachments.items.length > 0);
     if (refusal) return void toast.error(refusal);
     setBusy("sending");
-    const { contactId, fill } = await findReader(reader, letter.to);
-    const filled = fill({ subject: letter.subject.trim(), body: letter.body });
+    const found = await findReader(reader, letter.to);
+    const { subject: about, body } = template.refilled(found);
+    const filled = found.fill({ subject: about.trim(), body });
     const subject = releaseBraces(filled.subject);
     try {
       await apiClient.email.send({
         account_id: sender?.accountId ?? accountId ?? undefined,
         to: letter.to.trim(),
-        cc: addressesIn(letter.cc),
-        bcc: addressesIn(letter.bcc),
+        cc: partsOf(letter.cc),
+        bcc: partsOf(letter.bcc),
         subject,
         body: releaseBraces(filled.body),
-        contact_id: contactId,
+        contact_id: found.id,
         in_reply_to: inReplyTo ?? undefined,
         from_email: sender?.fromEmail || undefined,
         from_name: (!isOtherSender && props.draftFromName) || undefined,
@@ -92,7 +88,7 @@ export function useCompose(props: ComposeEmailDialogProps) {
         : "Email sent.",
     );
     if (sender) rememberMailbox(sender);
-    if (followUp.isOn) await createFollowUp(followUp.days, subject, contactId);
+    if (followUp.isOn) await createFollowUp(followUp.days, subject, found.id);
     onSent();
     onClose();
   }
@@ -100,8 +96,9 @@ export function useCompose(props: ComposeEmailDialogProps) {
   async function saveDraft() {
     setBusy("saving");
     try {
+      const { filled: _, ...typed } = letter;
       const { id } = await apiClient.email.saveDraft({
-        ...letter,
+        ...typed,
         id: draftId,
         account_id: sender?.accountId ?? accountId ?? null,
         contact_id: reader?.id ?? null,
@@ -142,7 +139,7 @@ export function useCompose(props: ComposeEmailDialogProps) {
     sendAt,
     setSendAt,
     busy,
-    applyTemplate,
+    template,
     send,
     saveDraft,
   };
@@ -151,7 +148,7 @@ export function useCompose(props: ComposeEmailDialogProps) {
 export type Compose = ReturnType<typeof useCompose>;
 
 const includesAddress = (list: string, address: string | null | undefined) =>
-  list.toLowerCase().includes(address?.toLowerCase() ?? "");
+  addressesIn(list).includes(address?.trim().toLowerCase() ?? "");
 
 /** All but a draft begins with what somebody else wrote. */
 function startOf(props: ComposeEmailDialogProps): Letter {
@@ -174,7 +171,7 @@ function nameOf(props: ComposeEmailDialogProps): string {
   return ["email", inReplyTo, initialTo, initialCc, initialSubject].filter(Boolean).join(" ");
 }
 
-const addressesIn = (text: string): string[] | undefined => {
+const partsOf = (text: string): string[] | undefined => {
   const list = text.split(",").flatMap((address) => address.trim() || []);
   return list.length > 0 ? list : undefined;
 };

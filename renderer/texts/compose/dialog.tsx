@@ -3,13 +3,9 @@ import { MessageCircle } from "lucide-react";
 import { type KeyboardEvent, type ReactNode, useRef, useState } from "react";
 import { toast } from "sonner";
 import { smsPhoneOf } from "../../../domain/phone.ts";
-import {
-  fillAhead,
-  fillTemplateVariables,
-  templateContactOf,
-} from "../../../domain/placeholders.ts";
 import { apiClient } from "../../api/client.ts";
 import { CarrierStrip } from "../../records/messages/carrier-strip.tsx";
+import { FilledForNote } from "../../records/messages/filled-template.tsx";
 import { FromNumberPicker } from "../../records/messages/from-number.tsx";
 import { MergeFieldMenu } from "../../records/messages/merge-menu.tsx";
 import { OptOutFooterIndicator } from "../../records/messages/opt-out-footer.tsx";
@@ -17,8 +13,6 @@ import { PlannedNote } from "../../records/messages/planned-note.tsx";
 import { isTooLate } from "../../records/messages/sending-time.ts";
 import { smsBlockReason, useSmsSendStatus } from "../../records/messages/sms-status.ts";
 import { TextLength } from "../../records/messages/text-length.tsx";
-import { useAppStore } from "../../stores/app.ts";
-import { readDraft, writeDraft } from "../../stores/drafts.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
 import { DateTimeField } from "../../ui/date-time-field.tsx";
@@ -26,13 +20,12 @@ import { formatDateText } from "../../ui/dates.ts";
 import { FormNotice } from "../../ui/form.tsx";
 import { FIELD_CLASS } from "../../ui/input.tsx";
 import { Modal } from "../../ui/modal.tsx";
-import { homeCurrencyCode } from "../../ui/money.ts";
-import { useLoad } from "../../ui/use-load.ts";
 import { TemplateButton } from "../conversation/template-button.tsx";
 import { tellNotSent } from "../not-sent.ts";
 import { AddPictureButton, PictureStrip, usePictureDrop } from "../pictures/strip.tsx";
 import { useSmsPictures } from "../pictures/use-pictures.ts";
 import { Recipient } from "./recipient.tsx";
+import { useNewText } from "./use-new-text.ts";
 
 interface ComposeSmsDialogProps {
   open: boolean;
@@ -42,42 +35,21 @@ interface ComposeSmsDialogProps {
   initialContactId?: string;
 }
 
-const DRAFT = "new text";
-
 export function ComposeSmsDialog(props: ComposeSmsDialogProps) {
   const { open, onClose, onSent, initialContactId } = props;
-  const [recipientId, setRecipientId] = useState(initialContactId ?? null);
-  const [body, setBody] = useState(() =>
-    initialContactId ? "" : (readDraft<string>(DRAFT) ?? ""),
-  );
+  const text = useNewText(initialContactId);
+  const { body, recipient } = text;
   const [fromId, setFromId] = useState<string | null>(null);
   const [sendAt, setSendAt] = useState<string | null>(null);
   const [isTimeUnclear, setTimeUnclear] = useState(false);
   const [isSending, setSending] = useState(false);
   const area = useRef<HTMLTextAreaElement>(null);
 
-  const found = useLoad(async () => {
-    const contact = recipientId && (await apiClient.contacts.get(recipientId));
-    // It was deleted: somebody else can be looked for.
-    if (!contact) setRecipientId(null);
-    return contact || null;
-  }, [recipientId]);
-  const recipient = found.state === "there" ? found.value : null;
   const blocked = smsBlockReason(useSmsSendStatus());
   const phone = recipient && smsPhoneOf(recipient);
   const pictures = useSmsPictures(phone, fromId ?? recipient?.preferred_twilio_number_id);
   const drop = usePictureDrop(pictures);
 
-  function write(text: string) {
-    setBody(text);
-    writeDraft(DRAFT, text.trim() ? text : null);
-  }
-
-  const values = recipient ? templateContactOf(recipient) : {};
-  const options = {
-    my_name: useAppStore.getState().displayName,
-    currency: homeCurrencyCode(),
-  };
   const isEmpty = body.trim() === "" && pictures.items.length === 0;
   const canSend = phone && !isEmpty && !isTimeUnclear && !pictures.uploading && !isSending;
 
@@ -88,19 +60,12 @@ export function ComposeSmsDialog(props: ComposeSmsDialogProps) {
     setSending(true);
     try {
       const { id } = recipient;
-      await apiClient.sms.send(
-        phone,
-        fillTemplateVariables(body, values, options),
-        id,
-        fromId,
-        sendAt,
-        pictures.mediaIds,
-      );
+      await apiClient.sms.send(phone, text.ready(), id, fromId, sendAt, pictures.mediaIds);
       toast.success(sendAt ? `Scheduled for ${localTime(sendAt)}.` : "Message sent.");
     } catch (failure) {
       if (!tellNotSent(failure)) return setSending(false);
     }
-    writeDraft(DRAFT, null);
+    text.forget();
     onSent();
     onClose();
   }
@@ -152,10 +117,10 @@ export function ComposeSmsDialog(props: ComposeSmsDialogProps) {
         <CarrierStrip compact />
         <Row label="To">
           <Recipient
-            id={recipientId}
-            found={found}
+            id={text.to}
+            found={text.found}
             onChange={(id) => {
-              setRecipientId(id);
+              text.choose(id);
               // Once the field has given way to the name.
               if (id) setTimeout(() => area.current?.focus());
             }}
@@ -188,7 +153,7 @@ export function ComposeSmsDialog(props: ComposeSmsDialogProps) {
             readOnly={isSending}
             aria-label="Message"
             placeholder="Write your message…"
-            onChange={(event) => write(event.target.value)}
+            onChange={(event) => text.write(event.target.value)}
             onKeyDown={onKeyDown}
             className="w-full resize-none bg-transparent leading-5 outline-none"
           />
@@ -197,12 +162,11 @@ export function ComposeSmsDialog(props: ComposeSmsDialogProps) {
             <TemplateButton
               disabled={isSending}
               onChoose={(template) => {
-                // Sending fills what is left, once somebody is chosen.
-                write(recipient ? fillAhead(template.body, values, options) : template.body);
+                text.applyTemplate(template);
                 area.current?.focus();
               }}
             />
-            <MergeFieldMenu label="Insert merge…" field={area} onChange={write} />
+            <MergeFieldMenu label="Insert merge…" field={area} onChange={text.write} />
             <AddPictureButton
               pictures={pictures}
               disabled={!recipient || blocked !== null || isSending}
@@ -212,6 +176,7 @@ export function ComposeSmsDialog(props: ComposeSmsDialogProps) {
             </span>
           </div>
         </div>
+        {text.filledForOther && <FilledForNote name={text.filledForOther} />}
         <OptOutFooterIndicator />
       </div>
     </Modal>

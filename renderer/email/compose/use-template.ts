@@ -1,0 +1,52 @@
+/** Puts a template into a letter, and keeps it true to whom the letter goes to. */
+import { useEffect, useRef, useState } from "react";
+import type { EmailTemplate } from "../../../bridge/contract/email.ts";
+import { firstRecipientAddress } from "../../../domain/email-text.ts";
+import { fillAnew, fillIn, textsOf } from "../../records/messages/filled-template.tsx";
+import { useLater } from "../../ui/use-later.ts";
+import type { Kept, Letter } from "./letter.ts";
+import { findReader, type KnownReader, type Reader } from "./reader.ts";
+
+interface TemplateOptions extends Pick<Kept, "letter" | "set"> {
+  /** Whom the letter is known to be for. */
+  reader: KnownReader | null;
+  /** What stays at its end, with no placeholders in it. */
+  quoted: string;
+}
+
+export function useTemplate({ letter, set, reader, quoted }: TemplateOptions) {
+  /** Who is named in what was edited since it was filled in. */
+  const [filledForOther, setFilledForOther] = useState<string | null>(null);
+
+  function refilled(reader: Reader): Letter {
+    if (!letter.filled) return letter;
+    const { texts, filled, other } = fillAnew(letter.filled, letter, reader);
+    setFilledForOther(other);
+    return { ...letter, ...texts, filled };
+  }
+  const latest = useRef(refilled);
+  latest.current = refilled;
+  const isFilled = letter.filled !== undefined;
+  const sought = useLater(firstRecipientAddress(letter.to) ?? "");
+  useEffect(() => {
+    let isWanted = isFilled;
+    if (isFilled) {
+      findReader(reader, sought).then((found) => isWanted && set(latest.current(found)));
+    }
+    return () => {
+      isWanted = false;
+    };
+  }, [isFilled, reader?.id, sought]);
+
+  return {
+    filledForOther,
+    /** The letter for whom it goes to by now. */
+    refilled,
+    async apply({ subject, body }: EmailTemplate) {
+      const template = { subject, body: letter.body.endsWith(quoted) ? body + quoted : body };
+      const filled = fillIn(template, await findReader(reader, letter.to));
+      set({ ...textsOf(filled), filled });
+      setFilledForOther(null);
+    },
+  };
+}
