@@ -16,6 +16,7 @@ import type {
   ChangedNumber,
   ConnectedAccount,
   CreditBalance,
+  DisconnectedAccount,
   ImportPreview,
   NumberOffers,
   NumberSearch,
@@ -68,7 +69,7 @@ export const twilio = {
       "POST /twilio-numbers/preview-import {account_sid, auth_token}",
       { channel: "twilio:account:previewImport" },
     ),
-    disconnectAccount: passed<() => unknown>("POST /twilio-numbers/disconnect", {
+    disconnectAccount: passed<() => DisconnectedAccount>("POST /twilio-numbers/disconnect", {
       channel: "twilio:account:disconnect",
     }),
   }),

@@ -16,6 +16,8 @@ export interface TwilioNumber {
   voicemail_greeting_url: string | null;
   /** The receptionist holds it. */
   frontdesk_managed: 0 | 1;
+  /** Why its calls don't come here although they should, in words. */
+  problem: string | null;
   created_at: string;
   updated_at: string;
 }
@@ -49,7 +51,11 @@ export interface ImportPreview {
 export interface ConnectedAccount {
   friendly_name: string;
   numbers_imported: number;
+  /** What the user has to delete by hand at Twilio, where the account that was connected before refuses its login. */
+  left: string | null;
 }
+
+export type DisconnectedAccount = Pick<ConnectedAccount, "left">;
 
 export interface TwilioBalance {
   available: boolean;

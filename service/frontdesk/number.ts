@@ -16,8 +16,9 @@ import { type Account, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { answerAnew } from "../phone/answering/renewal.ts";
 import { connectedTwilio, isGone, twilioFor } from "../phone/connection.ts";
+import { lineOf } from "../phone/lines.ts";
 import { buy } from "../phone/number-routes.ts";
-import { letGo, lineOf, numbersOf } from "../phone/numbers.ts";
+import { letGo, numbersOf } from "../phone/numbers.ts";
 import { isOn } from "./agent/readiness.ts";
 
 const country = z.enum(["US", "CA"]);
@@ -84,7 +85,7 @@ export function frontdeskNumberRoutes(app: App, service: Service): void {
           if (!isGone(error)) throw error;
         });
     }
-    if (number) await letGo(service, account, null, [number]);
+    if (number) await letGo(service, account, [number]);
     return c.json(replyFor(service, account));
   });
 }

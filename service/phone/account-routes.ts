@@ -2,14 +2,16 @@
 import { z } from "zod";
 import type {
   ConnectedAccount,
+  DisconnectedAccount,
   ImportPreview,
   TwilioAccountInfo,
   TwilioBalance,
+  TwilioNumber,
 } from "../../domain/api/phone.ts";
 import { phoneKey } from "../../domain/phone.ts";
 import type { App } from "../ground/area.ts";
 import { flag, readBody, readQuery, text } from "../ground/http/read.ts";
-import { schedule, unschedule } from "../ground/jobs/jobs.ts";
+import { schedule } from "../ground/jobs/jobs.ts";
 import {
   type OwnedNumber,
   type Twilio,
@@ -20,9 +22,9 @@ import {
 import { Refusal } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
-import { removeAnswering } from "./answering/hosting.ts";
-import { connectedTwilio, mainAccount, storeConnection, twilioIfAny } from "./connection.ts";
-import { letGo, numbersOf, otherOwner, takeNumber } from "./numbers.ts";
+import { connectedTwilio, mainAccount, storeConnection } from "./connection.ts";
+import { clearAway, disconnect } from "./disconnecting.ts";
+import { letGo, lookAgain, numbersOf, otherOwner, takeNumber } from "./numbers.ts";
 
 const login = z.object({
   account_sid: text(100)
@@ -81,9 +83,9 @@ export function accountRoutes(app: App, service: Service): void {
 
   app.post("/twilio-numbers/disconnect", async (c) => {
     const { account } = c.var;
-    await disconnect(service, account);
+    const left = await disconnect(service, account);
     balances.delete(account.id);
-    return c.json({ ok: true });
+    return c.json({ left } satisfies DisconnectedAccount);
   });
 
   app.get("/twilio-numbers/account-info", (c) => {
@@ -131,41 +133,43 @@ async function connect(
 ): Promise<ConnectedAccount> {
   const twilio = twilioOf(service.env, login);
   const { main, under, numbers } = await inventory(twilio);
-  const former = twilioIfAny(service, account);
+  const former = mainAccount(account)?.account_sid;
+  const left = former && former !== main.sid ? await clearAway(service, account) : null;
   account.write((tx) => {
     storeConnection(tx, service, login, main, under);
     schedule(tx, { kind: "texts.ask", key: "account", dueAt: tx.now });
   });
   // A number that has left the account, or was on another one, can neither send nor get texts any more.
-  const there = new Set(numbers.map(({ phone_number }) => phone_number));
-  const gone = numbersOf(account).filter(({ phone_number }) => !there.has(phone_number));
-  await letGo(service, account, former, gone);
-  if (former && former.login.accountSid !== main.sid) await removeAnswering(account, former);
+  const known = numbersOf(account);
+  const isThere = ({ phone_number: own }: TwilioNumber) =>
+    numbers.some(({ phone_number }) => phone_number === own);
+  await letGo(
+    service,
+    account,
+    known.filter((number) => !isThere(number)),
+  );
+  // Those that came with a backup are in without being chosen.
+  const isKnown = ({ phone_number: own }: OwnedNumber) =>
+    known.some(({ phone_number }) => phone_number === own) && !otherOwner(service, account, own);
   const chosen = numbers.filter(({ sid }) => sids.includes(sid));
-  for (const owned of chosen) {
+  for (const owned of numbers.filter((one) => chosen.includes(one) || isKnown(one))) {
     // Twilio calls a number by its digits until somebody names it.
     const { friendly_name: name, phone_number } = owned;
     const label = phoneKey(name) === phoneKey(phone_number) ? null : name || null;
     await takeNumber(service, account, twilio, owned, label);
   }
-  return { friendly_name: main.friendly_name, numbers_imported: chosen.length };
-}
-
-/** The login goes whether or not Twilio can be reached. */
-export async function disconnect(service: Service, account: Account): Promise<void> {
-  const twilio = twilioIfAny(service, account);
-  await letGo(service, account, twilio, numbersOf(account));
-  await removeAnswering(account, twilio);
-  account.write((tx) => {
-    tx.run("DELETE FROM twilio_accounts");
-    unschedule(tx, "texts.ask", "account");
-  });
+  account.write((tx) => lookAgain(tx));
+  return { friendly_name: main.friendly_name, numbers_imported: chosen.length, left };
 }
 
 async function balanceOf(service: Service, account: Account): Promise<TwilioBalance> {
   try {
     const twilio = connectedTwilio(service, account);
-    if (!twilio) return { available: false, reason: "not_connected" };
+    // After a restore the numbers are there, and the login that they need isn't.
+    if (!twilio) {
+      const isNeeded = numbersOf(account).length > 0;
+      return { available: false, reason: isNeeded ? "auth_rejected" : "not_connected" };
+    }
     const { balance, currency } = await twilio.balance();
     return { available: true, balance, currency, fetched_at: service.now().toISOString() };
   } catch (error) {

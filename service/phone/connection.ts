@@ -15,6 +15,8 @@ interface StoredAccount {
   friendly_name: string | null;
   type: string | null;
   auth_token: Uint8Array;
+  /** Why nothing can be asked of Twilio, in words for the user. */
+  problem: string | null;
 }
 
 /** Null while none is connected. */
@@ -39,6 +41,23 @@ export function twilioIfAny(service: Service, account: Account): Twilio | null {
   } catch {
     return null;
   }
+}
+
+/** Only the user can change these: nothing is taken from the account, or all of it, until they do. */
+const LASTING = ["TWILIO_LOGIN_REFUSED", "KEY_LOST", "INSUFFICIENT_CREDIT"];
+
+export const isLoginRefused = (error: unknown): boolean =>
+  error instanceof Refusal && LASTING.includes(error.code);
+
+/** Whoever has asked Twilio says how it went, so that the user hears of a login that is refused. */
+export function noteAnswer(account: Account, failure?: unknown): void {
+  if (failure && !isLoginRefused(failure)) return;
+  const problem = failure ? (failure as Refusal).message : null;
+  const main = mainAccount(account);
+  if (!main || main.problem === problem) return;
+  account.write((tx) =>
+    tx.run("UPDATE twilio_accounts SET problem = ? WHERE is_main = 1", problem),
+  );
 }
 
 /** What was asked for is no longer at Twilio. */

@@ -7,9 +7,12 @@
  * `renderer/phone/softphone/` keeps it registered and holds the one call that goes on, and pages open the dialer by
  * `openDialerWith` (`renderer/stores/phone.ts`). Recordings, wherever they stand, are played by
  * `renderer/records/calls/player.ts`, one at a time.
+ *
+ * Others change things at Twilio, too. What should be there is compared with what is (`looking.ts`), and where a number
+ * went before we had it is remembered (`lines.ts`).
  */
 import type { Area } from "../ground/area.ts";
-import { accountRoutes, disconnect } from "./account-routes.ts";
+import { accountRoutes } from "./account-routes.ts";
 import { answering } from "./answering/hosting.ts";
 import { answeringRoutes } from "./answering/routes.ts";
 import { takingCalls } from "./answering/routing.ts";
@@ -20,10 +23,12 @@ import { answeringMissed, missedTextRoutes } from "./calls/missed-text.ts";
 import { fetching, forgetting, writingDown } from "./calls/recordings.ts";
 import { callRoutes } from "./calls/routes.ts";
 import { callSettingsRoutes } from "./calls/settings.ts";
+import { clearAway } from "./disconnecting.ts";
 import { dropRoutes } from "./drops/routes.ts";
 import { greetingRoutes, publicGreetingRoutes } from "./greetings/routes.ts";
 import { partyRoutes } from "./live/parties.ts";
 import { placingRoutes } from "./live/placing.ts";
+import { looking } from "./looking.ts";
 import { numberRoutes } from "./number-routes.ts";
 import { phoneSteps, phoneTables } from "./schema.ts";
 import { soundRoutes } from "./sounds/links.ts";
@@ -49,11 +54,14 @@ export const phone: Area = {
     soundRoutes(app, service);
     callEndedRoutes(app, service);
   },
-  leave: disconnect,
+  async leave(service, account) {
+    await clearAway(service, account);
+  },
   jobs: {
     "phone.greeting": fetchingSpoken,
     "phone.answer": answering,
     "phone.take": takingCalls,
+    "phone.look": looking,
     "phone.ask": asking,
     "phone.recording": fetching,
     "phone.transcript": writingDown,

@@ -14,12 +14,13 @@ import type {
 import type { App } from "../ground/area.ts";
 import { count, line, readBody, readQuery } from "../ground/http/read.ts";
 import { schedule } from "../ground/jobs/jobs.ts";
-import type { OwnedNumber, Twilio } from "../ground/providers/twilio.ts";
+import type { OwnedNumber } from "../ground/providers/twilio.ts";
 import { Refusal, refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import { type Account, update } from "../ground/store/account.ts";
 import { answerAnew } from "./answering/renewal.ts";
-import { twilioFor, twilioIfAny } from "./connection.ts";
+import { twilioFor } from "./connection.ts";
+import { findOwned } from "./lines.ts";
 import { letGo, numberById, numbersOf, takeNumber } from "./numbers.ts";
 
 const phone = z.string().regex(/^\+\d{8,15}$/, "is not written like +14155551234");
@@ -99,7 +100,7 @@ export function numberRoutes(app: App, service: Service): void {
   app.post("/twilio-numbers/:id/release", async (c) => {
     const { account } = c.var;
     const number = numberById(account, c.req.param("id"));
-    await letGo(service, account, twilioIfAny(service, account), [number]);
+    await letGo(service, account, [number]);
     return c.json({ ok: true, released: false } satisfies ReleasedNumber);
   });
 
@@ -118,7 +119,7 @@ export function numberRoutes(app: App, service: Service): void {
       if (is_default) tx.run("UPDATE twilio_numbers SET is_default = 0");
       update(tx, "twilio_numbers", bought.id, { label, position, is_default });
     });
-    await letGo(service, account, twilioIfAny(service, account), [old]);
+    await letGo(service, account, [old]);
     return c.json({
       ok: true,
       old_number: old.phone_number,
@@ -158,14 +159,4 @@ export async function buy(
     schedule(tx, { kind: "phone.take", key: id, dueAt: tx.now, payload: { id } });
     return numberById(tx, id);
   });
-}
-
-async function findOwned(twilio: Twilio, phoneNumber: string): Promise<OwnedNumber | undefined> {
-  const [own] = await twilio.numbers(undefined, phoneNumber);
-  if (own) return own;
-  for (const { sid } of await twilio.subaccounts()) {
-    const [found] = await twilio.numbers(sid, phoneNumber);
-    if (found) return found;
-  }
-  return undefined;
 }

@@ -1,26 +1,15 @@
-/** The user's phone numbers: which there are, and where Twilio hands over what is sent to them. */
+/** The user's phone numbers: which there are, how one comes in, and how it is let go. */
 import type { TwilioNumber } from "../../domain/api/phone.ts";
 import { columnList, columnsOf } from "../../domain/rows/sql.ts";
-import { publicAddress } from "../ground/http/public-address.ts";
+import { schedule } from "../ground/jobs/jobs.ts";
 import type { OwnedNumber, Twilio } from "../ground/providers/twilio.ts";
 import { refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import { type Account, deletionStamp, insert, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { answerAnew } from "./answering/renewal.ts";
-
-export interface Line {
-  phone_number: string;
-  sid: string;
-  account_sid: string;
-  /** Where its texts went before, as JSON; null while Twilio doesn't hand them to us. */
-  former: string | null;
-  /** The same for its calls. */
-  former_voice: string | null;
-  /** When new texts to it were last asked for. */
-  asked_at: string | null;
-  created_at: string;
-}
+import { connectedTwilio } from "./connection.ts";
+import { giveBackLetGo, keepLine, pointHere } from "./lines.ts";
 
 export const NO_NUMBER = "No phone number yet. Add one in Settings → Phone numbers.";
 
@@ -38,6 +27,7 @@ const COLUMNS = columnList<TwilioNumber>(
     "voicemail_greeting_text",
     "voicemail_greeting_url",
     "frontdesk_managed",
+    "problem",
     "created_at",
     "updated_at",
   ]),
@@ -61,10 +51,6 @@ export function senderFor(db: Db, ...wishes: (string | null | undefined)[]) {
   const numbers = numbersOf(db);
   const wished = wishes.map((id) => numbers.find((number) => number.id === id)).find(Boolean);
   return wished ?? numbers.find(({ is_default }) => is_default) ?? numbers[0];
-}
-
-export function lineOf(db: Db, phoneNumber: string): Line | undefined {
-  return db.get("SELECT * FROM twilio_lines WHERE phone_number = ?", phoneNumber);
 }
 
 /** Another account of this service that uses the number. */
@@ -96,18 +82,7 @@ export async function takeNumber(
     throw refuse("CONFLICT", `${phone_number} is in use by another Halvery account.`);
   }
   const number = account.write((tx) => {
-    tx.run(
-      `INSERT INTO twilio_lines (id, user_id, phone_number, sid, account_sid, created_at, updated_at)
-       VALUES (?, ?, ?, ?, ?, ?, ?)
-       ON CONFLICT (phone_number) DO UPDATE SET sid = excluded.sid, account_sid = excluded.account_sid`,
-      owned.sid,
-      tx.userId,
-      phone_number,
-      owned.sid,
-      owned.account_sid,
-      tx.now,
-      tx.now,
-    );
+    keepLine(tx, owned);
     answerAnew(tx);
     const known = numbersOf(tx);
     const same = known.find((one) => one.phone_number === phone_number);
@@ -132,66 +107,19 @@ export async function takeNumber(
   return number;
 }
 
-/** Where strangers reach the service, Twilio hands texts over at once. Elsewhere they are asked for. */
-export async function pointHere(
-  service: Service,
-  account: Account,
-  twilio: Twilio,
-  owned: OwnedNumber,
-): Promise<void> {
-  const base = publicAddress(service);
-  if (!base) return;
-  const address = `${base}${incomingPath(account.id)}`;
-  const { sms_url, sms_method, sms_application_sid: application } = owned;
-  // An application goes before the address, so it has to leave, and to come back.
-  const former = JSON.stringify({
-    SmsUrl: sms_url,
-    SmsMethod: sms_method || "POST",
-    ...(application && { SmsApplicationSid: application }),
-  });
-  const isOurs = sms_url === address && !application;
-  if (!isOurs) {
-    const here = { SmsUrl: address, SmsMethod: "POST" };
-    await twilio.configure(owned, application ? { ...here, SmsApplicationSid: "" } : here);
-  }
-  account.write((tx) =>
-    tx.run(
-      "UPDATE twilio_lines SET former = coalesce(former, ?), updated_at = ? WHERE phone_number = ?",
-      isOurs ? "{}" : former,
-      tx.now,
-      owned.phone_number,
-    ),
-  );
-}
-
-export const incomingPath = (accountId: string) => `/twilio/${accountId}/texts`;
-
 /**
- * Lets go of a number. It stays in the user's Twilio account, and what is sent to it goes where it went before, as far
- * as Twilio can be reached.
+ * Lets go of numbers. They stay in the user's Twilio account, and what is sent to them goes where it went before: at once, or
+ * as soon as Twilio lets us (`looking.ts`).
  */
 export async function letGo(
   service: Service,
   account: Account,
-  twilio: Twilio | null,
   numbers: Pick<TwilioNumber, "id" | "phone_number">[],
 ): Promise<void> {
-  for (const { phone_number } of numbers) {
-    const line = lineOf(account, phone_number);
-    const former = {
-      ...JSON.parse(line?.former ?? "{}"),
-      ...JSON.parse(line?.former_voice ?? "{}"),
-    };
-    if (!line || !twilio || Object.keys(former).length === 0) continue;
-    await twilio
-      .configure(line, former)
-      .catch((error) => console.warn(`[phone] ${phone_number} still points here:`, error.message));
-  }
   account.write((tx) => {
     const deleted_at = deletionStamp(tx);
-    for (const { id, phone_number } of numbers) {
+    for (const { id } of numbers) {
       update(tx, "twilio_numbers", id, { deleted_at, is_default: 0, voice_default: 0 });
-      tx.run("DELETE FROM twilio_lines WHERE phone_number = ?", phone_number);
     }
     keepDefault(tx);
   });
@@ -202,7 +130,20 @@ export async function letGo(
       account.id,
     );
   }
+  try {
+    const twilio = connectedTwilio(service, account);
+    if (twilio) await giveBackLetGo(account, twilio);
+  } catch (error) {
+    console.warn("[phone] A number still points here:", (error as Error).message);
+    account.write((tx) => lookAgain(tx, A_MOMENT));
+  }
 }
+
+const A_MOMENT = 60_000;
+
+/** Compares soon what should be at Twilio with what is there (`looking.ts`). */
+export const lookAgain = (tx: Tx, dueAt: number | string = tx.now): void =>
+  schedule(tx, { kind: "phone.look", key: "account", dueAt });
 
 function keepDefault(tx: Tx): void {
   const [first, ...others] = numbersOf(tx);

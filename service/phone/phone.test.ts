@@ -14,7 +14,7 @@ test("a number's calls are answered at Twilio by the present settings, and go ba
   const { client, twilio, number, switched, pass } = await callShop();
   expect(switched.body).toEqual({ webhookResult: { ok: true } });
   const route = () => twilio.numbers.get(OWN)?.voice_url;
-  expect(route()).toMatch(/^http:\/\/pictures\.test\/calls$/);
+  expect(route()).toMatch(/^http:\/\/halvery-calls-\w+-1234\.test\/calls$/);
   const rung = { From: ADA, To: OWN, step: "rung", DialCallStatus: "no-answer" };
   expect(await twilio.calls.answer(rung)).toContain("Please leave a message");
 
@@ -272,7 +272,7 @@ test("the other party waits, is connected elsewhere or hears a message, in one's
     instructions: expect.stringContaining("+14165550122"),
   });
   await ask("/voicemail-drops/drop-inflight", { drop_id: drop, parent_call_sid: own.sid });
-  expect(lastTold()?.instructions).toMatch(/<Play>http:\/\/pictures.test\/sounds\//);
+  expect(lastTold()?.instructions).toMatch(/<Play>http:\/\/halvery-calls-[-\w]+\.test\/sounds\//);
 
   const foreign = leg({ from: "client:somebody", status: "in-progress" });
   for (const call_sid of [foreign.sid, `CA${"0".repeat(32)}`]) {

@@ -123,6 +123,22 @@ export const phoneSteps: Step[] = [
     // Of numbers whose calls Twilio didn't let come here yet.
     run: "UPDATE OR REPLACE jobs SET kind = 'phone.take' WHERE kind = 'frontdesk.number'",
   },
+  {
+    name: "phone:looking",
+    landed: "2027-01-01T09:54",
+    run: `
+      -- What is wrong at Twilio that only the user can mend, in words.
+      ALTER TABLE twilio_accounts ADD COLUMN problem TEXT;
+      ALTER TABLE twilio_numbers ADD COLUMN problem TEXT;
+      -- Where we had its calls go.
+      ALTER TABLE twilio_lines ADD COLUMN voice_address TEXT;
+      UPDATE twilio_lines SET voice_address = (SELECT 'https://' || domain || '/calls' FROM twilio_functions)
+        WHERE former_voice IS NOT NULL;
+      INSERT INTO jobs (id, kind, key, due_at, payload, created_at)
+        SELECT lower(hex(randomblob(16))), 'phone.look', 'account', updated_at, '{}', updated_at
+        FROM twilio_accounts WHERE is_main = 1;
+    `,
+  },
 ];
 
 export const phoneTables: Tables = {

@@ -10,7 +10,7 @@ import { Refusal } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import { type Account, type Tx, update } from "../ground/store/account.ts";
 import { twilioIfAny } from "../phone/connection.ts";
-import { lineOf } from "../phone/numbers.ts";
+import { lineOf } from "../phone/lines.ts";
 import { findText, tellText, textById } from "./texts.ts";
 
 const SECOND = 1_000;

@@ -15,7 +15,8 @@ import type { Account, Tx } from "../ground/store/account.ts";
 import { tellingOf } from "../ground/store/restored.ts";
 import { askedSince } from "../ground/store/times.ts";
 import { connectedTwilio } from "../phone/connection.ts";
-import { incomingPath, type Line, lineOf, numbersOf, pointHere } from "../phone/numbers.ts";
+import { incomingPath, type Line, lineOf } from "../phone/lines.ts";
+import { numbersOf } from "../phone/numbers.ts";
 import { fromTwilio, nothingToSay } from "../phone/webhooks.ts";
 import { heedKeyword } from "./opt-outs.ts";
 import { PASSING, settle } from "./outcome.ts";
@@ -133,7 +134,6 @@ export const asking: JobHandler = {
   async run({ service, account }) {
     let dueAt = publicAddress(service) ? NOW_AND_THEN : OFTEN;
     try {
-      await pointAllHere(service, account);
       await askForTexts(service, account);
     } catch (error) {
       console.debug("[texts] New texts could not be asked for:", (error as Error).message);
@@ -147,17 +147,6 @@ export const asking: JobHandler = {
     };
   },
 };
-
-/** The service may have got its public address after the numbers. */
-async function pointAllHere(service: Service, account: Account): Promise<void> {
-  const twilio = publicAddress(service) && connectedTwilio(service, account);
-  if (!twilio) return;
-  const lines = account.all<Line>("SELECT * FROM twilio_lines WHERE former IS NULL");
-  for (const { account_sid, phone_number } of lines) {
-    const [owned] = await twilio.numbers(account_sid, phone_number);
-    if (owned) await pointHere(service, account, twilio, owned);
-  }
-}
 
 /** What Twilio calls. */
 export function webhookRoutes(app: Hono, service: Service): void {

@@ -2,8 +2,9 @@
  * Handing texts to the provider, each at most once. A text that the user waits for goes out at once; scheduled ones and
  * those of a bulk send are jobs. What becomes of them stands in `outcome.ts`.
  */
+
 import { MAYBE_SENT, type SmsMessage, TOO_LATE } from "../../domain/api/texts.ts";
-import { normalizePhone, phoneKey, smsPhoneOf } from "../../domain/phone.ts";
+import { phoneKey, smsPhoneOf } from "../../domain/phone.ts";
 import { daytimeFor } from "../../domain/quiet-hours.ts";
 import { contactById } from "../contacts/contacts.ts";
 import { publicAddress } from "../ground/http/public-address.ts";
@@ -14,11 +15,13 @@ import { isTooLate } from "../ground/sending/late.ts";
 import { heldBack } from "../ground/sending/suspended.ts";
 import { STOPPED, stoppedNumbers } from "../ground/sending/unwanted.ts";
 import type { Service } from "../ground/service.ts";
+import { typedPhone } from "../ground/settings/country.ts";
 import { type Account, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { unlocked } from "../ground/store/unlocked.ts";
 import { twilioFor } from "../phone/connection.ts";
-import { lineOf, NO_NUMBER, numbersOf, senderFor } from "../phone/numbers.ts";
+import { lineOf } from "../phone/lines.ts";
+import { NO_NUMBER, numbersOf, senderFor } from "../phone/numbers.ts";
 import { optOut } from "./opt-outs.ts";
 import { followingJobs, markUnknown, PASSING, taken, watchOver } from "./outcome.ts";
 import { addressesOfPictures } from "./pictures.ts";
@@ -171,7 +174,7 @@ function numberNow(db: Db, { contact_id, to_number }: Waiting, isBulk: boolean):
   if (!contact_id) return to_number;
   const contact = contactById(db, contact_id);
   const isKept = !isBulk && [contact.phone, contact.phone_secondary].includes(to_number);
-  return isKept ? to_number : normalizePhone(smsPhoneOf(contact) ?? "");
+  return isKept ? to_number : typedPhone(db, smsPhoneOf(contact) ?? "");
 }
 
 function holdUntil(tx: Tx, payload: Waits, time: string): void {

@@ -310,7 +310,7 @@ test("pictures of deleted texts are in no backup, and go when these are gone for
 });
 
 test.each([
-  ["in the user's Twilio account", "", /^https:\/\/pictures\.test\/.+\.png$/],
+  ["in the user's Twilio account", "", /^https:\/\/halvery-pictures-[-\w]+\.test\/.+\.png$/],
   ["at the service", "https://crm.shop.test", /^https:\/\/crm\.shop\.test\/.+\.png$/],
 ])("pictures lie %s until they are fetched", async (_, publicUrl, address) => {
   const { service, client, twilio } = await shop({ publicUrl });

@@ -229,8 +229,12 @@ export const answers: Answers<Bridge> = {
   twilio: {
     numbers: { list: () => texts.numbers, add: failed, remove: done, reorder: done },
     previewImport: () => texts.importable,
-    connectAccount: () => ({ friendly_name: "Northfield Joinery", numbers_imported: 2 }),
-    disconnectAccount: done,
+    connectAccount: () => ({
+      friendly_name: "Northfield Joinery",
+      numbers_imported: 2,
+      left: null,
+    }),
+    disconnectAccount: () => ({ left: null }),
     balance: () => ({
       available: true,
       balance: "42.18",

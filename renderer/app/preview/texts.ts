@@ -27,6 +27,7 @@ const number = (id: string, phone_number: string, label: string, position: numbe
   voicemail_greeting_text: null,
   voicemail_greeting_url: null,
   frontdesk_managed: 0 as const,
+  problem: null,
 });
 export const numbers: TwilioNumber[] = [
   number("n1", SHOP_NUMBER, "Main line", 1),

@@ -12,6 +12,7 @@ import { FormField, SecretField } from "../../ui/form.tsx";
 import { HelpLink } from "../../ui/help.tsx";
 import { AS_TYPED, TextInput } from "../../ui/input.tsx";
 import { TwilioImportPicker } from "./import-picker.tsx";
+import { tellLeft } from "./left.ts";
 import { TWILIO_PAGES } from "./twilio-pages.ts";
 
 const ACCOUNT_SID = /^AC[0-9a-z]{32}$/i;
@@ -37,7 +38,8 @@ export function TwilioConnectCard({ onConnected }: { onConnected: () => void }) 
     try {
       const found = await apiClient.twilio.previewImport(...login);
       if (found.numbers.length > 0) return setPreview(found);
-      await apiClient.twilio.connectAccount(...login, []);
+      const { left } = await apiClient.twilio.connectAccount(...login, []);
+      tellLeft(left);
       const to = found.account_friendly_name && ` to ${found.account_friendly_name}`;
       toast.success(
         `Connected${to}. No phone numbers on it yet: the next step is to buy one, right here.`,
@@ -51,10 +53,9 @@ export function TwilioConnectCard({ onConnected }: { onConnected: () => void }) 
   }
   async function bringIn(sids: string[]) {
     try {
-      const { friendly_name, numbers_imported: count } = await apiClient.twilio.connectAccount(
-        ...login,
-        sids,
-      );
+      const connected = await apiClient.twilio.connectAccount(...login, sids);
+      const { friendly_name, numbers_imported: count } = connected;
+      tellLeft(connected.left);
       const name = friendly_name && ` (${friendly_name})`;
       const brought = count > 0 ? `imported ${countOf(count, "number")}` : "no numbers imported";
       toast.success(`Connected${name} — ${brought}.`);

@@ -5,6 +5,7 @@ import { apiClient } from "../../api/client.ts";
 import { confirmDelete } from "../../records/confirm-delete.ts";
 import { DangerLinkButton } from "../../ui/button.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { tellLeft } from "./left.ts";
 
 export function DisconnectButton({ onDisconnected }: { onDisconnected: () => void }) {
   const [isBusy, setBusy] = useState(false);
@@ -17,8 +18,9 @@ export function DisconnectButton({ onDisconnected }: { onDisconnected: () => voi
     if (!sure) return;
     setBusy(true);
     try {
-      await apiClient.twilio.disconnectAccount();
+      const { left } = await apiClient.twilio.disconnectAccount();
       toast.success("Disconnected. Paste your credentials to reconnect.");
+      tellLeft(left);
       onDisconnected();
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Disconnect failed."));

@@ -105,6 +105,11 @@ export function NumbersList({ numbers, change }: NumbersListProps) {
                 {isDefault && <StatusPill>Default</StatusPill>}
               </SettingsListRow>
             </div>
+            {number.problem && (
+              <p role="alert" className="-mt-1 mb-3 text-small text-warning">
+                {number.problem}
+              </p>
+            )}
             <VoiceOptions
               number={number}
               isCaller={number.id === usualCaller(numbers)?.id}

@@ -3,6 +3,7 @@ import { createHash } from "node:crypto";
 import { businessOf } from "../../billing/settings.ts";
 import { elevenLabsOf, isGone } from "../../ground/providers/elevenlabs.ts";
 import { type AgentSetup, agentsOf } from "../../ground/providers/elevenlabs-agents.ts";
+import { Refusal } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { accountZone } from "../../ground/settings/zone.ts";
 import { type Account, insert, update } from "../../ground/store/account.ts";
@@ -59,17 +60,32 @@ export async function connectAgent(service: Service, account: Account, key: stri
   });
 }
 
-/** Takes her out of the user's ElevenLabs account, as far as that can be reached. */
+/** Takes her out of the user's ElevenLabs account. */
 export async function removeAgent(service: Service, account: Account): Promise<void> {
-  const agent = storedAgent(account);
-  if (!agent) return;
-  const elevenLabs = connectedElevenLabs(service, account);
-  if (elevenLabs) {
-    await agentsOf(elevenLabs)
-      .remove(agent.agent_id)
-      .catch((error) => console.warn("[frontdesk] Ilvy is still at ElevenLabs:", error.message));
-  }
+  await silence(service, account);
   account.write((tx) => tx.run("DELETE FROM agent_accounts"));
+}
+
+/** Whoever still has calls answered by her gets no answer. She is made anew for those who know of it. */
+export async function replaceAgent(service: Service, account: Account): Promise<void> {
+  await silence(service, account);
+  account.write((tx) => {
+    tx.run("UPDATE agent_accounts SET told = NULL");
+    tellAgent(tx);
+  });
+}
+
+/** Fails while ElevenLabs can't be reached: she would go on answering, at the user's cost. */
+async function silence(service: Service, account: Account): Promise<void> {
+  const agent = storedAgent(account);
+  const elevenLabs = connectedElevenLabs(service, account);
+  if (!agent || !elevenLabs) return;
+  try {
+    await agentsOf(elevenLabs).remove(agent.agent_id);
+  } catch (error) {
+    // By a key that is refused she doesn't answer either.
+    if (!(error instanceof Refusal) || error.code !== "ELEVENLABS_REFUSED") throw error;
+  }
 }
 
 /** Nothing is asked of ElevenLabs while nothing has changed. */

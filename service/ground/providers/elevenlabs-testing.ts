@@ -106,8 +106,9 @@ function serveAgents(app: Hono, fake: FakeElevenLabs, now: () => Date): void {
     const found = [...agents].map(([agent_id, { name }]) => ({ agent_id, name }));
     return c.json({ agents: found, has_more: false });
   });
+  let made = 0;
   app.post("/agents/create", async (c) => {
-    const agent_id = `agent_${agents.size + 1}`;
+    const agent_id = `agent_${++made}`;
     agents.set(agent_id, await c.req.json());
     return c.json({ agent_id });
   });

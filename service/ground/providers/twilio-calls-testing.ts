@@ -149,10 +149,10 @@ export function serveCalls(app: Hono, { calls, login }: FakeTwilio, now: () => D
   }
 }
 
-/** Files and functions are there as soon as they are deployed. */
+/** Files and functions are there as soon as they are deployed. The last one that was deployed answers calls. */
 export function serveHosting(app: Hono, calls: FakeCalls): void {
   let services: { sid: string }[] = [];
-  const place = { sid: sid("ZE"), domain_name: "pictures.test", build_sid: null as string | null };
+  const places = new Map<string, { sid: string; domain_name: string; build_sid: string | null }>();
   const builds = new Map<string, { sid: string }[]>();
   const build = (id: string) => ({ sid: id, status: "completed", asset_versions: builds.get(id) });
   const under = "/v1/Services/:service";
@@ -161,13 +161,20 @@ export function serveHosting(app: Hono, calls: FakeCalls): void {
     const { UniqueName: unique_name } = await c.req.parseBody();
     const made = { sid: sid("ZS"), unique_name, date_created: new Date().toISOString() };
     services.push(made);
+    const domain_name = `${unique_name}-1234.test`;
+    places.set(made.sid, { sid: sid("ZE"), domain_name, build_sid: null });
     return c.json(made, 201);
   });
+  app.use(`${under}/*`, async (c, next) => {
+    if (services.some((service) => service.sid === c.req.param("service"))) return next();
+    return c.json({ code: 20404, message: "The requested resource was not found" }, 404);
+  });
   app.delete(under, (c) => {
+    calls.variables = {};
     services = services.filter((service) => service.sid !== c.req.param("service"));
     return c.body(null, 204);
   });
-  app.get(`${under}/Environments`, (c) => c.json({ environments: [place] }));
+  app.get(`${under}/Environments`, (c) => c.json({ environments: [places.get(c.req.param("service"))] }));
   const assets = new Map<string, string>();
   app.get(`${under}/Functions`, (c) => c.json({}));
   app.post(`${under}/Functions`, (c) => c.json({ sid: sid("ZH") }, 201));
@@ -203,7 +210,8 @@ export function serveHosting(app: Hono, calls: FakeCalls): void {
     return c.json(build(id), 201);
   });
   app.post(`${under}/Environments/:place/Deployments`, async (c) => {
-    place.build_sid = String((await c.req.parseBody()).BuildSid);
+    const build_sid = String((await c.req.parseBody()).BuildSid);
+    Object.assign(places.get(c.req.param("service")) ?? {}, { build_sid });
     return c.json({ sid: sid("ZD") }, 201);
   });
   const variables = `${under}/Environments/:place/Variables`;

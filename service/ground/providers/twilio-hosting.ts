@@ -138,6 +138,15 @@ export async function deploy(
   await twilio.call(HOST, deployments, sid, { BuildSid: next.sid });
 }
 
+/** Of the variables that are set there. */
+export async function variableNames(
+  twilio: Twilio,
+  { service, place }: { service: string; place: string },
+): Promise<string[]> {
+  const path = `/v1/Services/${service}/Environments/${place}/Variables?PageSize=100`;
+  return (await twilio.call(HOST, path, variables)).variables.map(({ key }) => key);
+}
+
 /** Sets a variable of the functions there, which holds from their next call on. Without a value it goes. */
 export async function setVariable(
   twilio: Twilio,

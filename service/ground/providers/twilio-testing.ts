@@ -41,6 +41,8 @@ export interface FakeTwilio {
   take(text: Pick<FakeText, "from" | "to" | "body">): FakeText;
   /** What the next text meets: a refusal with Twilio's code, or a connection that breaks after it was taken. */
   next?: { refuse: number } | "break";
+  /** What becomes of all that is asked: "refused" when the user has changed the Auth Token there. */
+  state: "there" | "refused" | "away";
 }
 
 const PNG = Buffer.from("iVBORw0KGgoAAAANSUhEUg==", "base64");
@@ -52,6 +54,7 @@ export async function fakeTwilio(now: () => Date): Promise<FakeTwilio> {
     env: { TWILIO_URL: "" },
     login,
     texts: [],
+    state: "there",
     calls: { legs: [], recordings: [], told: [], variables: {}, files: {}, answer: answersOf },
     numbers: new Map(
       Object.values(own).map((number) => [
@@ -86,6 +89,8 @@ export async function fakeTwilio(now: () => Date): Promise<FakeTwilio> {
   const refused = (code: number, status: 400 | 401) =>
     Response.json({ code, message: `Twilio's words for ${code}`, status }, { status });
   app.use(async (c, next) => {
+    if (fake.state === "away") return c.text("Bad gateway", 502);
+    if (fake.state === "refused") return refused(20003, 401);
     const expected = Buffer.from(`${login.account_sid}:${login.auth_token}`).toString("base64");
     if (c.req.header("authorization") !== `Basic ${expected}`) return refused(20003, 401);
     return next();

@@ -19,6 +19,7 @@ import {
   removeService,
   setVariable,
   upload,
+  variableNames,
 } from "../../ground/providers/twilio-hosting.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, insert } from "../../ground/store/account.ts";
@@ -61,18 +62,49 @@ export function hostedFor(db: Db): Hosted | undefined {
 export const addressOf = (twilio: Twilio, { domain }: Hosted, path: string) =>
   `${twilio.hosted(domain)}${path}`;
 
-/** Makes sure that calls can be answered, and asks the user to connect an account where there is none. */
-export async function setUpAnswering(service: Service, account: Account): Promise<Hosted> {
+/**
+ * Makes sure that calls can be answered, and asks the user to connect an account where there is none. What it remembers as
+ * being there is only looked for when it is told to: somebody may have tidied up at Twilio.
+ */
+export async function setUpAnswering(
+  service: Service,
+  account: Account,
+  { isLookedFor = false } = {},
+): Promise<Hosted> {
   const twilio = twilioFor(service, account);
-  return inTurn(twilio, async () => {
+  const setUp = async () => {
     const known = hostedFor(account);
     if (known?.account_sid !== twilio.login.accountSid) await findPlace(account, twilio);
+    else if (isLookedFor) await forgetMissing(account, twilio, known);
     const rules = rulesFor(service, account);
     await renewFiles(account, twilio, rules);
     await renewVariables(account, twilio, rules);
     const hosted = hostedFor(account) as Hosted;
     if (!hosted.key_secret) await addLogin(service, account, twilio, hosted);
     return hostedFor(account) as Hosted;
+  };
+  return inTurn(twilio, () =>
+    setUp().catch((error) => {
+      if (!isGone(error) || !hostedFor(account)) throw error;
+      forgetHosted(account);
+      return setUp();
+    }),
+  );
+}
+
+/** What isn't there any more is to be put there again. */
+async function forgetMissing(
+  account: Account,
+  twilio: Twilio,
+  { service_sid, environment_sid, variables }: Hosted,
+): Promise<void> {
+  const place = await placeOf(twilio, service_sid, PLACE);
+  const there = await variableNames(twilio, { service: service_sid, place: environment_sid });
+  const set = Object.entries(JSON.parse(variables)).filter(([name]) => there.includes(name));
+  account.write((tx) => {
+    tx.run("UPDATE twilio_functions SET variables = ?", JSON.stringify(Object.fromEntries(set)));
+    if (place.build_sid) return;
+    tx.run("UPDATE twilio_functions SET code = NULL, function_version = NULL, sounds = '{}'");
   });
 }
 
@@ -91,29 +123,39 @@ export const answering: JobHandler = {
   run: ({ service, account }) => keepAnswering(service, account),
 };
 
-/** Takes all of it out of the user's Twilio account. */
-export async function removeAnswering(account: Account, twilio: Twilio | null): Promise<void> {
+/** Takes all of it out of the user's Twilio account, or fails. */
+export async function removeAnswering(account: Account, twilio: Twilio): Promise<void> {
   const hosted = hostedFor(account);
-  if (!hosted) return;
+  if (hosted?.account_sid === twilio.login.accountSid) {
+    const { application_sid, key_sid, service_sid } = hosted;
+    const calls = callsOf(twilio);
+    const removals = [
+      removeService(twilio, service_sid),
+      application_sid ? calls.removeApplication(application_sid) : undefined,
+      key_sid ? calls.removeKey(key_sid) : undefined,
+    ];
+    const unlessGone = (error: unknown) => {
+      if (!isGone(error)) throw error;
+    };
+    await Promise.all(removals.map((removal) => removal?.catch(unlessGone)));
+  }
   forgetHosted(account);
-  if (twilio?.login.accountSid !== hosted.account_sid) return;
-  const { application_sid, key_sid, service_sid } = hosted;
-  const calls = callsOf(twilio);
-  await Promise.all([
-    removeService(twilio, service_sid),
-    application_sid && calls.removeApplication(application_sid),
-    key_sid && calls.removeKey(key_sid),
-  ]).catch((error) => console.warn("[phone] Something of ours is still at Twilio:", error.message));
 }
+
+/** By which what is there is known to the user, and to other computers with Halvery. */
+const NAMED = "halvery-calls-";
+export const serviceName = (account: Account) => NAMED + clientName(account).slice(-12);
+export const isOfHalvery = (address: string): boolean => address.includes(`//${NAMED}`);
+const PLACE = "calls";
 
 /** Its service there is found again where the account has come from another computer. */
 async function findPlace(account: Account, twilio: Twilio): Promise<void> {
-  const name = `halvery-calls-${clientName(account).slice(-12)}`;
+  const name = serviceName(account);
   const services = await hostingServices(twilio);
   const service_sid =
     services.find(({ unique_name }) => unique_name === name)?.sid ??
     (await addService(twilio, name, "Who answers calls"));
-  const { sid: environment_sid, domain_name: domain } = await placeOf(twilio, service_sid, "calls");
+  const { sid: environment_sid, domain_name: domain } = await placeOf(twilio, service_sid, PLACE);
   const { accountSid: account_sid } = twilio.login;
   account.write((tx) => {
     tx.run("DELETE FROM twilio_functions");

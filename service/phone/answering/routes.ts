@@ -7,7 +7,8 @@ import { Refusal } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { update } from "../../ground/store/account.ts";
 import { twilioFor } from "../connection.ts";
-import { lineOf, numberById } from "../numbers.ts";
+import { lineOf } from "../lines.ts";
+import { numberById } from "../numbers.ts";
 import { answerAnew } from "./renewal.ts";
 import { giveCallsBack, takeCalls } from "./routing.ts";
 

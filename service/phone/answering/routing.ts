@@ -5,10 +5,11 @@ import type { OwnedNumber, Twilio } from "../../ground/providers/twilio.ts";
 import { callsOf } from "../../ground/providers/twilio-calls.ts";
 import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
-import type { Account } from "../../ground/store/account.ts";
-import { isGone, twilioFor } from "../connection.ts";
-import { type Line, lineOf, numberById, numbersOf } from "../numbers.ts";
-import { addressOf, forgetHosted, hostedFor, setUpAnswering } from "./hosting.ts";
+import { type Account, update } from "../../ground/store/account.ts";
+import { twilioFor } from "../connection.ts";
+import { callsComeHere, findOwned, giveBack, keepLine, type Line, lineOf } from "../lines.ts";
+import { numberById, numbersOf } from "../numbers.ts";
+import { addressOf, hostedFor, isOfHalvery, setUpAnswering } from "./hosting.ts";
 
 export const endedPath = (accountId: string) => `/twilio/${accountId}/calls`;
 
@@ -16,25 +17,17 @@ export const endedPath = (accountId: string) => `/twilio/${accountId}/calls`;
 export async function takeCalls(service: Service, account: Account, id: string): Promise<void> {
   const { phone_number } = numberById(account, id);
   const twilio = twilioFor(service, account);
-  const line = lineOf(account, phone_number);
-  const [owned] = line ? await twilio.numbers(line.account_sid, phone_number) : [];
-  if (!owned) {
-    throw refuse("NOT_FOUND", "This number is no longer on your Twilio account.");
-  }
+  const owned = await findOwned(twilio, phone_number, lineOf(account, phone_number)?.account_sid);
+  if (!owned) throw refuse("NOT_FOUND", "This number is no longer on your Twilio account.");
+  account.write((tx) => keepLine(tx, owned));
   if (owned.account_sid !== twilio.login.accountSid) {
     throw refuse(
       "TWILIO_REFUSED",
       "This number belongs to a subaccount at Twilio, whose calls can't reach the app. Move it to your main account there.",
     );
   }
-  const hosted = await setUpAnswering(service, account).catch(async (error) => {
-    // Somebody tidied up at Twilio.
-    if (!isGone(error)) throw error;
-    forgetHosted(account);
-    return setUpAnswering(service, account);
-  });
-  const address = addressOf(twilio, hosted, "/calls");
-  const former = owned.voice_url === address ? "{}" : JSON.stringify(routeOf(owned));
+  const address = addressOf(twilio, await setUpAnswering(service, account), "/calls");
+  const isOurs = owned.voice_url === address || callsComeHere(lineOf(account, phone_number), owned);
   await twilio.configure(owned, {
     VoiceUrl: address,
     VoiceMethod: "POST",
@@ -43,9 +36,13 @@ export async function takeCalls(service: Service, account: Account, id: string):
     ...(owned.trunk_sid && { TrunkSid: "" }),
   });
   account.write((tx) => {
+    update(tx, "twilio_numbers", id, { problem: null });
     tx.run(
-      "UPDATE twilio_lines SET former_voice = coalesce(former_voice, ?), updated_at = ? WHERE phone_number = ?",
-      former,
+      `UPDATE twilio_lines SET former_voice = iif(?, coalesce(former_voice, '{}'), ?), voice_address = ?, updated_at = ?
+       WHERE phone_number = ?`,
+      Number(isOurs),
+      JSON.stringify(routeOf(owned)),
+      address,
       tx.now,
       phone_number,
     );
@@ -77,7 +74,8 @@ export async function hearOfCalls(service: Service, account: Account): Promise<v
 }
 
 const routeOf = (owned: OwnedNumber) => ({
-  VoiceUrl: owned.voice_url,
+  // What another computer with Halvery answered is gone when the user leaves that one, too.
+  VoiceUrl: isOfHalvery(owned.voice_url) ? "" : owned.voice_url,
   VoiceMethod: owned.voice_method || "POST",
   StatusCallback: owned.status_callback,
   StatusCallbackMethod: owned.status_callback_method || "POST",
@@ -87,9 +85,8 @@ const routeOf = (owned: OwnedNumber) => ({
 
 /** Its calls go where they went before. */
 export async function giveCallsBack(account: Account, twilio: Twilio, line: Line): Promise<void> {
-  const former = JSON.parse(line.former_voice ?? "{}");
-  if (Object.keys(former).length > 0) await twilio.configure(line, former);
+  await giveBack(account, twilio, line, "calls");
   account.write((tx) =>
-    tx.run("UPDATE twilio_lines SET former_voice = NULL WHERE phone_number = ?", line.phone_number),
+    update(tx, "twilio_lines", line.id, { former_voice: null, voice_address: null }),
   );
 }

@@ -1,20 +1,23 @@
 /** What the app needs for calls: a token by which Twilio knows it, and numbers that can be called. */
+
 import { SignJWT } from "jose";
 import { z } from "zod";
 import type { PreparedCall, VoiceToken } from "../../../domain/api/phone/calls.ts";
 import type { TwilioNumber } from "../../../domain/api/phone.ts";
-import { normalizePhone, usualCaller } from "../../../domain/phone.ts";
+import { usualCaller } from "../../../domain/phone.ts";
 import type { App } from "../../ground/area.ts";
 import { readBody, text } from "../../ground/http/read.ts";
 import { refuse } from "../../ground/refusal.ts";
 import { admit } from "../../ground/sending/gate.ts";
 import type { Service } from "../../ground/service.ts";
+import { typedPhone } from "../../ground/settings/country.ts";
 import type { Account, Tx } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { hostedFor, keepLogin } from "../answering/hosting.ts";
 import { clientName } from "../answering/rules.ts";
 import { mainAccount, twilioFor } from "../connection.ts";
-import { lineOf, NO_NUMBER, numbersOf } from "../numbers.ts";
+import { lineOf } from "../lines.ts";
+import { NO_NUMBER, numbersOf } from "../numbers.ts";
 
 const LASTS = 3_600;
 
@@ -69,7 +72,7 @@ async function tokenFor(service: Service, account: Account): Promise<string> {
 
 /** The number in its stored form, if the account may call it. */
 export function reachable(tx: Tx, typed: string): string {
-  const to = normalizePhone(typed);
+  const to = typedPhone(tx, typed);
   if (!to) throw refuse("INVALID_BODY", "This is no phone number that can be called. Check it.");
   if (numbersOf(tx).some(({ phone_number }) => phone_number === to)) {
     throw refuse("CONFLICT", "This is your own number.");
@@ -85,7 +88,7 @@ export function callerNumber(db: Db, wished?: string | null): TwilioNumber {
   const isOnMain = ({ phone_number }: TwilioNumber) =>
     (lineOf(db, phone_number)?.account_sid ?? main) === main;
   const found = wished
-    ? numbers.find(({ phone_number }) => phone_number === normalizePhone(wished))
+    ? numbers.find(({ phone_number }) => phone_number === typedPhone(db, wished))
     : (usualCaller(numbers.filter(isOnMain)) ?? numbers[0]);
   if (!found) {
     throw refuse("NO_PHONE_NUMBER", wished ? "This number isn't one of yours." : NO_NUMBER);

@@ -1,15 +1,16 @@
 /** Sounds that users speak on their phone: they are called, and what they said is fetched. */
-import { normalizePhone } from "../../../domain/phone.ts";
+
 import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
 import { callsOf } from "../../ground/providers/twilio-calls.ts";
 import { faulty } from "../../ground/refusal.ts";
 import { admit } from "../../ground/sending/gate.ts";
 import type { Service } from "../../ground/service.ts";
+import { typedPhone } from "../../ground/settings/country.ts";
 import type { Account } from "../../ground/store/account.ts";
 import { twilioFor, twilioIfAny } from "../connection.ts";
 import { keepDropSound } from "../drops/sounds.ts";
 import { keepGreeting } from "../greetings/sounds.ts";
-import { lineOf } from "../numbers.ts";
+import { lineOf } from "../lines.ts";
 
 const EVERY = 10_000;
 const MOST_LOOKS = 60;
@@ -35,7 +36,7 @@ export async function callToRecord(
   phone: string,
   wanted: Wanted,
 ): Promise<string> {
-  const to = normalizePhone(phone);
+  const to = typedPhone(account, phone);
   if (!to) throw faulty("phone", "is no number that can be read");
   account.write((tx) => admit(tx, { channel: "call", to }));
   const twilio = twilioFor(service, account);

@@ -1,0 +1,69 @@
+/**
+ * Leaving the user's Twilio account: its numbers go where they went before, and what was put there is taken away. While
+ * Twilio can't be reached nobody leaves, since the receptionist would go on answering, at the user's cost and with nobody to
+ * stop her. Where it refuses the saved login, only the user can tidy up there.
+ */
+import { formatPhone } from "../../domain/phone.ts";
+import { replaceAgent } from "../frontdesk/agent/keeping.ts";
+import { unschedule } from "../ground/jobs/jobs.ts";
+import { Refusal, refuse } from "../ground/refusal.ts";
+import type { Service } from "../ground/service.ts";
+import type { Account } from "../ground/store/account.ts";
+import { forgetHosted, hostedFor, removeAnswering, serviceName } from "./answering/hosting.ts";
+import { isLoginRefused, mainAccount, twilioFor } from "./connection.ts";
+import { giveBack, type Line } from "./lines.ts";
+import { letGo, numbersOf } from "./numbers.ts";
+
+/** Answers what the user has to delete at Twilio by hand; null where nothing is left. */
+export async function disconnect(service: Service, account: Account): Promise<string | null> {
+  const left = await clearAway(service, account);
+  account.write((tx) => {
+    tx.run("DELETE FROM twilio_accounts");
+    for (const kind of ["texts.ask", "phone.look"]) unschedule(tx, kind, "account");
+  });
+  await letGo(service, account, numbersOf(account));
+  return left;
+}
+
+/** The same without letting go of the login and the numbers. */
+export async function clearAway(service: Service, account: Account): Promise<string | null> {
+  if (!mainAccount(account)) return null;
+  const lines = account.all<Line>("SELECT * FROM twilio_lines");
+  let left: string | null = null;
+  try {
+    const twilio = twilioFor(service, account);
+    for (const line of lines) await giveBack(account, twilio, line);
+    await removeAnswering(account, twilio);
+  } catch (error) {
+    if (!isLoginRefused(error)) throw unreached(error);
+    left = leftThere(account, lines);
+    // The function there knows her by her old name.
+    if (hostedFor(account)) await replaceAgent(service, account);
+    forgetHosted(account);
+  }
+  account.write((tx) => tx.run("DELETE FROM twilio_lines"));
+  return left;
+}
+
+function unreached(error: unknown): unknown {
+  const isOpen =
+    error instanceof Refusal && ["TWILIO_UNREACHABLE", "MAYBE_SENT"].includes(error.code);
+  if (!isOpen) return error;
+  return refuse(
+    "TWILIO_UNREACHABLE",
+    "Twilio can't be reached, and until then your calls would go on being answered there. Check your connection and disconnect again.",
+  );
+}
+
+function leftThere(account: Account, lines: Line[]): string | null {
+  const numbers = lines
+    .filter(({ former, former_voice }) => former ?? former_voice)
+    .map(({ phone_number }) => formatPhone(phone_number));
+  const steps = [
+    hostedFor(account) &&
+      `delete the service “${serviceName(account)}” under Functions and Assets, and the API key and the TwiML app “Halvery calls”`,
+    numbers.length > 0 && `set where calls and texts to ${numbers.join(", ")} go`,
+  ].filter(Boolean);
+  if (steps.length === 0) return null;
+  return `Twilio refuses the saved login, so only you can tidy up there. In the Twilio Console, ${steps.join("; then ")}.`;
+}

@@ -1,0 +1,108 @@
+import { expect, test } from "vitest";
+import type { ConnectedAccount, NumbersReply, TwilioBalance } from "../../domain/api/phone.ts";
+import { deskShop } from "../frontdesk/testing.ts";
+import { insert } from "../ground/store/account.ts";
+import type { Client } from "../testing.ts";
+import { ADA, callShop, OWN } from "./testing.ts";
+
+const MINUTE = 60_000;
+const OLD = "https://old.test/voice";
+
+const numberOf = async ({ call }: Client) => {
+  const { numbers } = (await call<NumbersReply>("GET", "/twilio-numbers")).body;
+  return numbers.find(({ phone_number }) => phone_number === OWN);
+};
+
+test("a number that is let go while Twilio is away goes back once it is there again", async () => {
+  const { client, twilio, number, pass } = await callShop();
+  twilio.state = "away";
+  expect((await client.call("POST", `/twilio-numbers/${number}/release`)).status).toBe(200);
+  expect(twilio.numbers.get(OWN)?.voice_url).not.toBe(OLD);
+  await pass(MINUTE);
+  twilio.state = "there";
+  await pass(15 * MINUTE);
+  expect(twilio.numbers.get(OWN)?.voice_url).toBe(OLD);
+});
+
+test("what somebody has deleted at Twilio is put there again, and what they have changed is told", async () => {
+  const { client, twilio, pass, number } = await callShop();
+  const { account_sid: sid, auth_token } = twilio.login;
+  const headers = { authorization: `Basic ${btoa(`${sid}:${auth_token}`)}` };
+  const services = `${twilio.env.TWILIO_URL}/v1/Services`;
+  const [hosting] = (await (await fetch(services, { headers })).json()).services;
+  await fetch(`${services}/${hosting.sid}`, { method: "DELETE", headers });
+  await pass(15 * MINUTE);
+  expect(await twilio.calls.answer({ From: ADA, To: OWN })).toContain("<Client>");
+  delete twilio.calls.variables.ACCOUNT;
+  await pass(15 * MINUTE);
+  expect(await twilio.calls.answer({ From: ADA, To: OWN })).toContain("<Client>");
+
+  const other = "https://switchboard.test/";
+  Object.assign(twilio.numbers.get(OWN) ?? {}, { voice_url: other });
+  await pass(15 * MINUTE);
+  expect(twilio.numbers.get(OWN)?.voice_url).toBe(other);
+  expect((await numberOf(client))?.problem).toContain("answered elsewhere");
+  await client.call("POST", "/voice/configure-number", { twilio_number_id: number });
+  expect((await numberOf(client))?.problem).toBeNull();
+  // From now on that is where its calls went before.
+  await client.call("POST", "/twilio-numbers/disconnect");
+  expect(twilio.numbers.get(OWN)?.voice_url).toBe(other);
+});
+
+test("a new computer with the same numbers takes them when its user says so, and the old one lets them be", async () => {
+  const { service, client: old, twilio, pass } = await callShop();
+  const next = await service.signUp();
+  // As after a restore.
+  service.service.directory.run("DELETE FROM phone_numbers");
+  next.account.write((tx) =>
+    insert(tx, "twilio_numbers", { phone_number: OWN, voice_enabled: 1, is_default: 1 }),
+  );
+  const balance = await next.call<TwilioBalance>("GET", "/twilio-balance");
+  expect(balance.body).toEqual({ available: false, reason: "auth_rejected" });
+  const route = () => twilio.numbers.get(OWN)?.voice_url;
+  const before = route();
+  await next.call("POST", "/twilio-numbers/connect", { ...twilio.login, selected_sids: [] });
+  await pass(0);
+  expect(route()).toBe(before);
+  const restored = await numberOf(next);
+  expect(restored?.problem).toContain("answered elsewhere");
+
+  await next.call("POST", "/voice/configure-number", { twilio_number_id: restored?.id });
+  const taken = route();
+  expect(taken).not.toBe(before);
+  await pass(15 * MINUTE);
+  expect((await numberOf(old))?.problem).toContain("answered elsewhere");
+  await old.call("POST", "/twilio-numbers/disconnect");
+  expect(route()).toBe(taken);
+  await next.call("POST", "/twilio-numbers/disconnect");
+  expect(route()).toBe("");
+});
+
+test("a number that was moved to the main account sends from there", async () => {
+  const { client, twilio, pass } = await callShop();
+  client.account.write((tx) => tx.run("UPDATE twilio_lines SET account_sid = 'AC0'"));
+  await pass(15 * MINUTE);
+  const { body } = await client.call("POST", "/sms-messages", { to: ADA, body: "Hi" });
+  expect(body).toMatchObject({ sent: true });
+  expect(twilio.texts).toHaveLength(1);
+});
+
+test("nobody leaves Twilio with the receptionist still answering there", async () => {
+  const { client, twilio, elevenLabs, pass, ring } = await deskShop();
+  const disconnect = () => client.call<ConnectedAccount>("POST", "/twilio-numbers/disconnect");
+  twilio.state = "away";
+  expect((await disconnect()).body).toMatchObject({ error: "TWILIO_UNREACHABLE" });
+  expect(await numberOf(client)).toBeDefined();
+
+  twilio.state = "refused";
+  elevenLabs.state = "away";
+  expect((await disconnect()).body).toMatchObject({ error: "ELEVENLABS_FAILED" });
+  elevenLabs.state = "there";
+  expect((await disconnect()).body.left).toMatch(/delete the service “halvery-calls-.+416/);
+  expect(await numberOf(client)).toBeUndefined();
+  expect((await ring()).instructions).not.toContain("<Connect>");
+  await pass(MINUTE);
+  expect((await ring()).instructions).not.toContain("<Connect>");
+  // She is there for the next account.
+  expect(elevenLabs.agents.size).toBe(1);
+});

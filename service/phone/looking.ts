@@ -1,0 +1,99 @@
+/**
+ * Every so often, what should be at Twilio is compared with what is there, since others change things there, too. What is
+ * missing is put back, and what is to go is tried until it is gone. A number that somebody has pointed elsewhere stays so:
+ * the user is told.
+ */
+import type { TwilioNumber } from "../../domain/api/phone.ts";
+import { type JobHandler, schedule } from "../ground/jobs/jobs.ts";
+import type { Twilio } from "../ground/providers/twilio.ts";
+import { Refusal } from "../ground/refusal.ts";
+import type { Service } from "../ground/service.ts";
+import { type Account, update } from "../ground/store/account.ts";
+import {
+  addressOf,
+  hostedFor,
+  isOfHalvery,
+  keepLogin,
+  setUpAnswering,
+} from "./answering/hosting.ts";
+import { takeCalls } from "./answering/routing.ts";
+import { connectedTwilio, mainAccount, noteAnswer } from "./connection.ts";
+import {
+  callsComeHere,
+  findOwned,
+  giveBackLetGo,
+  keepLine,
+  lineOf,
+  pointHere,
+  textsComeHere,
+} from "./lines.ts";
+import { numbersOf } from "./numbers.ts";
+
+const EVERY = 15 * 60_000;
+
+export const looking: JobHandler = {
+  async run({ service, account }) {
+    try {
+      const twilio = connectedTwilio(service, account);
+      if (twilio) await look(service, account, twilio);
+      noteAnswer(account);
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error;
+      console.debug("[phone] Twilio could not be looked at:", error.message);
+      noteAnswer(account, error);
+    }
+    return (tx) => {
+      if (mainAccount(tx)) schedule(tx, { kind: "phone.look", key: "account", dueAt: EVERY });
+    };
+  },
+};
+
+async function look(service: Service, account: Account, twilio: Twilio): Promise<void> {
+  await giveBackLetGo(account, twilio);
+  if (hostedFor(account)) {
+    await setUpAnswering(service, account, { isLookedFor: true });
+    await keepLogin(service, account, twilio);
+  }
+  for (const number of numbersOf(account)) {
+    const problem = await problemOf(service, account, twilio, number);
+    if (problem !== number.problem) {
+      account.write((tx) => update(tx, "twilio_numbers", number.id, { problem }));
+    }
+  }
+}
+
+/** Mends what can be, and answers what can't. */
+async function problemOf(
+  service: Service,
+  account: Account,
+  twilio: Twilio,
+  { id, phone_number, voice_enabled }: TwilioNumber,
+): Promise<string | null> {
+  const owned = await findOwned(twilio, phone_number, lineOf(account, phone_number)?.account_sid);
+  if (!owned) return "This number is no longer on your Twilio account: nobody reaches you there.";
+  account.write((tx) => keepLine(tx, owned));
+  const line = lineOf(account, phone_number);
+  // The service may have got its public address after the number, or another one.
+  if (!line?.former || textsComeHere(account, owned)) {
+    await pointHere(service, account, twilio, owned);
+  }
+  if (!voice_enabled) return null;
+
+  const hosted = hostedFor(account);
+  const isHere = callsComeHere(line, owned);
+  if (isHere && hosted && owned.voice_url === addressOf(twilio, hosted, "/calls")) return null;
+  // Its calls never came here, as after a restore. Another computer may answer them still.
+  const isFree = !line?.voice_address && !isOfHalvery(owned.voice_url);
+  if (!isHere && !isFree) {
+    return "Calls to this number are answered elsewhere: somebody has changed that at Twilio, or on another computer. “Reconfigure” has them come here again.";
+  }
+  try {
+    await takeCalls(service, account, id);
+    return null;
+  } catch (error) {
+    if (error instanceof Refusal && ["TWILIO_REFUSED", "CONFLICT"].includes(error.code)) {
+      return error.message;
+    }
+    throw error;
+  }
+}
