@@ -45,9 +45,12 @@ import type {
   PaymentReminderSettings,
   StripeConnectStatus,
   TaxNumber,
+  TaxNumbersReply,
   TaxPreset,
+  TaxPresetsReply,
   TimeBilling,
 } from "../../domain/api/billing/settings.ts";
+import type { Change } from "../../domain/changes.ts";
 import { group, passed, request } from "../operation.ts";
 import type { IpcFailure } from "../result.ts";
 
@@ -144,7 +147,7 @@ export const invoiceItems = group("invoice-items", {
   list: passed<() => SavedItem[]>("GET /invoice-items", "items"),
   get: passed<(id: string) => SavedItem>("GET /invoice-items/:id", "item"),
   create: passed<(item: SavedItemBody) => SavedItem>("POST /invoice-items", "item"),
-  update: passed<(id: string, item: SavedItemBody) => SavedItem>(
+  update: passed<(id: string, item: Change<SavedItemBody>) => SavedItem>(
     "PATCH /invoice-items/:id",
     "item",
   ),
@@ -157,11 +160,11 @@ export const billingProfiles = group("billing-profiles", {
     "GET /billing-profiles",
     "profile",
   ),
-  create: passed<(profile: BillingProfileBody) => BillingProfile>(
+  create: passed<(profile: Change<BillingProfileBody>) => BillingProfile>(
     "POST /billing-profiles",
     "profile",
   ),
-  update: passed<(id: string, changes: BillingProfileBody) => BillingProfile>(
+  update: passed<(id: string, changes: Change<BillingProfileBody>) => BillingProfile>(
     "PATCH /billing-profiles/:id",
     "profile",
   ),
@@ -171,7 +174,9 @@ export const billingProfiles = group("billing-profiles", {
 export const invoiceSettings = group("invoice-settings", {
   get: passed<() => InvoiceSettingsReply>("GET /invoice-settings"),
   update:
-    passed<(changes: InvoiceSettingsPatch) => InvoiceSettingsReply>("PATCH /invoice-settings"),
+    passed<(changes: Change<InvoiceSettingsPatch>) => InvoiceSettingsReply>(
+      "PATCH /invoice-settings",
+    ),
   /** Looks up all rates that the user hasn't typed. */
   refreshRates: passed<() => InvoiceSettingsReply>("POST /invoice-settings/refresh-rates"),
   /** What the account's own currency buys of another one today; null where nobody publishes that. */
@@ -180,18 +185,18 @@ export const invoiceSettings = group("invoice-settings", {
     "rate",
   ),
   taxPresetsGet: passed<() => TaxPreset[]>("GET /invoice-settings/tax-presets", "presets"),
-  taxPresetsPut: passed<(presets: TaxPreset[]) => TaxPreset[]>(
-    "PUT /invoice-settings/tax-presets {presets}",
+  taxPresetsPut: passed<(change: Change<TaxPresetsReply>) => TaxPreset[]>(
+    "PUT /invoice-settings/tax-presets",
     "presets",
   ),
   taxNumbersGet: passed<() => TaxNumber[]>("GET /invoice-settings/tax-numbers", "numbers"),
   timeBillingGet: passed<() => TimeBilling>("GET /invoice-settings/time-billing", "time_billing"),
-  timeBillingPut: passed<(billing: TimeBilling) => TimeBilling>(
+  timeBillingPut: passed<(billing: Change<TimeBilling>) => TimeBilling>(
     "PUT /invoice-settings/time-billing",
     "time_billing",
   ),
-  taxNumbersPut: passed<(numbers: TaxNumber[]) => TaxNumber[]>(
-    "PUT /invoice-settings/tax-numbers {numbers}",
+  taxNumbersPut: passed<(change: Change<TaxNumbersReply>) => TaxNumber[]>(
+    "PUT /invoice-settings/tax-numbers",
     "numbers",
   ),
   remindersGet: passed<() => PaymentReminderSettings>("GET /invoice-settings/reminders"),

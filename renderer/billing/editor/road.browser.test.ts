@@ -10,7 +10,7 @@ test("an invoice is written by keyboard, outlives a crash, meets a colleague's c
   const first = startProgram(dataDir);
   let page = await first.page();
   const before = `
-    await api.invoiceSettings.update({ default_currency: "CAD", currencies: { USD: "0.5" } });
+    await api.invoiceSettings.update({ default_currency: "CAD", currencies: { USD: "0.5" }, before: {} });
     const { id: company_id } = await api.companies.create({ name: "Moretti Wine Bar" });
     await api.billingProfiles.create({ company_id, currency: "CAD", payment_terms_days: 14 });
     await api.timeEntries.create({ company_id, description: "Fitting", duration: "1:30", rate: "80" });
@@ -25,7 +25,10 @@ test("an invoice is written by keyboard, outlives a crash, meets a colleague's c
   await page.getByRole("button", { name: "Save changes" }).click();
   await expect.poll(() => page.getByText("You have unsaved changes.").count()).toBe(0);
   await page.evaluate(`Promise.all([
-    api.invoiceSettings.taxPresetsPut([{ name: "HST 13%", rate: "13", is_default: true }]),
+    api.invoiceSettings.taxPresetsPut({
+      presets: [{ name: "HST 13%", rate: "13", is_default: true }],
+      before: {},
+    }),
     api.invoiceItems.create({
       name: "Oak shelf", description: null, base_currency: "CAD", unit_price: "64",
       default_tax_rate: null, prices: {},

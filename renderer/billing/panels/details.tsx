@@ -1,7 +1,9 @@
 /** How a customer is billed. Every new invoice and quote for them begins with it. */
 import { type FormEvent, useState } from "react";
-import type { BillingProfile } from "../../../domain/api/billing/saved.ts";
+import type { BillingProfile, BillingProfileBody } from "../../../domain/api/billing/saved.ts";
 import { apiClient } from "../../api/client.ts";
+import { TheirChanges } from "../../records/form/their-changes.tsx";
+import { useSharedForm } from "../../records/form/use-shared-form.ts";
 import { SectionLabel } from "../../records/page/panel.tsx";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { CardAction } from "../../ui/card.tsx";
@@ -12,7 +14,7 @@ import { SelectInput, TextArea, TextInput } from "../../ui/input.tsx";
 import { homeCurrencyCode } from "../../ui/money.ts";
 import { CurrencyField } from "../currency-field.tsx";
 import { TermsOptions, termsName } from "../terms.tsx";
-import type { CustomerIds } from "./customer.ts";
+import { billedTo, type CustomerIds } from "./customer.ts";
 
 interface BillingDetailsProps {
   customer: CustomerIds;
@@ -71,20 +73,35 @@ function Summary({ profile }: { profile: BillingProfile | null }) {
   );
 }
 
+const valuesOf = (profile: BillingProfile | null) => ({
+  currency: profile?.currency ?? homeCurrencyCode(),
+  payment_terms_days: profile?.payment_terms_days ?? 30,
+  billing_email: profile?.billing_email ?? "",
+  billing_address: profile?.billing_address ?? "",
+  tax_id: profile?.tax_id ?? "",
+  tax_exempt: profile?.tax_exempt ?? false,
+});
+
+const bodyOf = (values: ReturnType<typeof valuesOf>): BillingProfileBody => ({
+  ...values,
+  billing_email: values.billing_email.trim() || null,
+  billing_address: values.billing_address.trim() || null,
+  tax_id: values.tax_id.trim() || null,
+});
+
 interface DetailsFormProps extends BillingDetailsProps {
   onClose: () => void;
 }
 
 function DetailsForm({ customer, profile, onClose, onSaved }: DetailsFormProps) {
-  const [values, setValues] = useState(() => ({
-    currency: profile?.currency ?? homeCurrencyCode(),
-    payment_terms_days: profile?.payment_terms_days ?? 30,
-    billing_email: profile?.billing_email ?? "",
-    billing_address: profile?.billing_address ?? "",
-    tax_id: profile?.tax_id ?? "",
-    tax_exempt: profile?.tax_exempt ?? false,
-  }));
-  const set = (change: Partial<typeof values>) => setValues((now) => ({ ...now, ...change }));
+  const { create, find, update } = apiClient.billingProfiles;
+  const form = useSharedForm({
+    name: `billing ${Object.values(billedTo(customer))}`,
+    start: valuesOf(profile),
+    // Somebody else may set it up meanwhile.
+    read: async () => valuesOf(await find(billedTo(customer))),
+  });
+  const { values, set } = form;
   const [isSaving, setSaving] = useState(false);
   const [problem, setProblem] = useState<string | null>(null);
 
@@ -92,20 +109,22 @@ function DetailsForm({ customer, profile, onClose, onSaved }: DetailsFormProps) 
     event.preventDefault();
     setSaving(true);
     setProblem(null);
-    const body = {
-      ...values,
-      billing_email: values.billing_email.trim() || null,
-      billing_address: values.billing_address.trim() || null,
-      tax_id: values.tax_id.trim() || null,
-    };
-    const { create, update } = apiClient.billingProfiles;
     try {
-      onSaved(await (profile ? update(profile.id, body) : create({ ...body, ...customer })));
+      const saved = await form.save(bodyOf, (change) =>
+        profile ? update(profile.id, change) : create({ ...change, ...customer }),
+      );
+      if (saved) {
+        form.finish();
+        return onSaved(saved);
+      }
     } catch (failure) {
       setProblem(cleanErrorMessage(failure, "Could not save"));
-      setSaving(false);
     }
+    setSaving(false);
   }
+  const close = async () => {
+    if (await form.mayClose()) onClose();
+  };
 
   return (
     <form noValidate onSubmit={save} className="rounded-md border border-line p-4">
@@ -164,8 +183,9 @@ function DetailsForm({ customer, profile, onClose, onSaved }: DetailsFormProps) 
           onChange={(tax_exempt) => set({ tax_exempt })}
         />
       </FieldGrid>
+      <TheirChanges form={form} />
       <div className="mt-4 flex justify-end gap-2">
-        <SecondaryButton disabled={isSaving} onClick={onClose}>
+        <SecondaryButton disabled={isSaving} onClick={close}>
           Cancel
         </SecondaryButton>
         <PrimaryButton loading={isSaving}>Save</PrimaryButton>

@@ -2,8 +2,10 @@
 import { Plus, X } from "lucide-react";
 import { type ChangeEvent, type FormEvent, useState } from "react";
 import type { BusinessDetails, TaxNumber } from "../../../domain/api/billing/settings.ts";
+import { onlyChanges } from "../../../domain/changes.ts";
 import { apiClient } from "../../api/client.ts";
-import { useForm } from "../../records/form/use-form.ts";
+import { TheirChanges } from "../../records/form/their-changes.tsx";
+import { useSharedForm } from "../../records/form/use-shared-form.ts";
 import { SaveBar } from "../../settings/index.ts";
 import { IconButton, SecondaryButton } from "../../ui/button.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
@@ -17,13 +19,7 @@ import { LogoUploader } from "./logo.tsx";
 const MOST_TAX_NUMBERS = 6;
 
 export function BusinessDetailsSettings() {
-  const load = useLoad(async () => {
-    const [{ settings }, taxNumbers] = await Promise.all([
-      apiClient.invoiceSettings.get(),
-      apiClient.invoiceSettings.taxNumbersGet(),
-    ]);
-    return { settings, taxNumbers };
-  }, []);
+  const load = useLoad(readDetails, []);
   return (
     <>
       <PageHeader
@@ -41,6 +37,14 @@ export function BusinessDetailsSettings() {
   );
 }
 
+async function readDetails(): Promise<DetailsProps> {
+  const [{ settings }, taxNumbers] = await Promise.all([
+    apiClient.invoiceSettings.get(),
+    apiClient.invoiceSettings.taxNumbersGet(),
+  ]);
+  return { settings, taxNumbers };
+}
+
 interface Values {
   business_name: string;
   business_website: string;
@@ -51,7 +55,7 @@ interface Values {
   taxNumbers: TaxNumber[];
 }
 
-const valuesOf = (details: BusinessDetails, taxNumbers: TaxNumber[]): Values => ({
+const valuesOf = ({ settings: details, taxNumbers }: DetailsProps): Values => ({
   business_name: details.business_name ?? "",
   business_website: details.business_website ?? "",
   business_email: details.business_email ?? "",
@@ -66,11 +70,14 @@ interface DetailsProps {
   taxNumbers: TaxNumber[];
 }
 
-function Details({ settings, taxNumbers }: DetailsProps) {
-  const start = valuesOf(settings, taxNumbers);
-  const form = useForm({ name: "business details", start, origin: null });
-  const { values, set, changed, isDirty } = form;
-  const [logo, setLogo] = useState(settings.logo_url);
+function Details(stored: DetailsProps) {
+  const form = useSharedForm({
+    name: "business details",
+    start: valuesOf(stored),
+    read: async () => valuesOf(await readDetails()),
+  });
+  const { values, set, isDirty } = form;
+  const [logo, setLogo] = useState(stored.settings.logo_url);
   const [saving, setSaving] = useState(false);
   const [error, setError] = useState<string | null>(null);
   const text = (name: Exclude<keyof Values, "taxNumbers">) => ({
@@ -84,15 +91,21 @@ function Details({ settings, taxNumbers }: DetailsProps) {
     if (saving || !isDirty) return;
     setError(null);
     setSaving(true);
-    const { taxNumbers: numbers, ...details } = changed;
+    const { update, taxNumbersPut } = apiClient.invoiceSettings;
     try {
-      const stored = await apiClient.invoiceSettings.update(details);
-      const kept = numbers
-        ? await apiClient.invoiceSettings.taxNumbersPut(
-            numbers.filter(({ label, number }) => label.trim() || number.trim()),
-          )
-        : values.taxNumbers;
-      form.rebase(valuesOf(stored.settings, kept));
+      const details = await form.save(
+        ({ taxNumbers: _, ...details }) => details,
+        (change) => update(onlyChanges(change)),
+      );
+      const taxNumbers =
+        details &&
+        (await form.save(
+          ({ taxNumbers }) => ({
+            numbers: taxNumbers.filter(({ label, number }) => label.trim() || number.trim()),
+          }),
+          taxNumbersPut,
+        ));
+      if (taxNumbers) form.rebase(valuesOf({ settings: details.settings, taxNumbers }));
     } catch (failure) {
       setError(cleanErrorMessage(failure, "Could not save"));
     }
@@ -139,7 +152,8 @@ function Details({ settings, taxNumbers }: DetailsProps) {
         </FieldGrid>
       </SettingsSection>
       <TaxNumbers values={values} set={set} />
-      <div className="mt-6">
+      <div className="mt-6 flex flex-col gap-3">
+        <TheirChanges form={form} />
         <SaveBar isChanged={isDirty} saving={saving} onDiscard={() => set(form.start)} />
       </div>
     </form>

@@ -4,7 +4,8 @@ import { type ChangeEvent, type FormEvent, useState } from "react";
 import type { SavedItem, SavedItemBody } from "../../../domain/api/billing/saved.ts";
 import { normalizeTaxRate } from "../../../domain/invoices.ts";
 import { apiClient } from "../../api/client.ts";
-import { useForm } from "../../records/form/use-form.ts";
+import { TheirChanges } from "../../records/form/their-changes.tsx";
+import { useSharedForm } from "../../records/form/use-shared-form.ts";
 import { IconButton, PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { FieldGrid, FormField } from "../../ui/form.tsx";
@@ -59,10 +60,11 @@ interface ItemDialogProps {
 }
 
 export function ItemDialog({ item, base, onClose, onSaved }: ItemDialogProps) {
-  const form = useForm({
+  const { get, create, update } = apiClient.invoiceItems;
+  const form = useSharedForm({
     name: `saved item ${item?.id ?? "new"}`,
     start: valuesOf(item, base),
-    origin: null,
+    read: item ? async () => valuesOf(await get(item.id), base) : undefined,
   });
   const { values, set } = form;
   const { currency, price, taxRate, others } = values;
@@ -90,10 +92,10 @@ export function ItemDialog({ item, base, onClose, onSaved }: ItemDialogProps) {
     if (!isNamed || isWrong || isSaving) return;
     setSaving(true);
     try {
-      const body = itemBody(values);
-      await (item
-        ? apiClient.invoiceItems.update(item.id, body)
-        : apiClient.invoiceItems.create(body));
+      const saved = await (item
+        ? form.save(itemBody, (change) => update(item.id, change))
+        : create(itemBody(values)));
+      if (!saved) return setSaving(false);
       form.finish();
       onSaved();
       onClose();
@@ -144,6 +146,7 @@ export function ItemDialog({ item, base, onClose, onSaved }: ItemDialogProps) {
           </FormField>
         </FieldGrid>
         <OtherPrices values={values} set={set} base={base} />
+        <TheirChanges form={form} />
         {error && (
           <p role="alert" className="mt-3 text-danger">
             {error}

@@ -28,6 +28,8 @@ export function LogoUploader({ url, onChange }: LogoUploaderProps) {
     }
     setBusy(false);
   }
+  const put = (next: string | null) =>
+    apiClient.invoiceSettings.update({ logo_url: next, before: { logo_url: url } });
   function take({ target }: ChangeEvent<HTMLInputElement>) {
     const file = target.files?.[0];
     // The same file can be chosen again.
@@ -38,9 +40,9 @@ export function LogoUploader({ url, onChange }: LogoUploaderProps) {
     void attempt(
       async () => {
         const image = new Uint8Array(await file.arrayBuffer()).toBase64();
-        const { url } = await apiClient.invoiceSettings.uploadLogo(image, file.type, file.name);
-        await apiClient.invoiceSettings.update({ logo_url: url });
-        return url;
+        const stored = await apiClient.invoiceSettings.uploadLogo(image, file.type, file.name);
+        await put(stored.url);
+        return stored.url;
       },
       (failure) => cleanErrorMessage(failure, "Could not upload that logo"),
     );
@@ -48,7 +50,7 @@ export function LogoUploader({ url, onChange }: LogoUploaderProps) {
   const remove = () =>
     attempt(
       async () => {
-        await apiClient.invoiceSettings.update({ logo_url: null });
+        await put(null);
         return null;
       },
       () => "Your logo could not be removed. It is still on your invoices. Try again.",

@@ -4,8 +4,10 @@ import { type FormEvent, useState } from "react";
 import { Link, useSearchParams } from "react-router";
 import { toast } from "sonner";
 import type { InvoiceSettingsReply } from "../../../domain/api/billing/settings.ts";
+import { onlyChanges } from "../../../domain/changes.ts";
 import { apiClient } from "../../api/client.ts";
-import { type Form, useForm } from "../../records/form/use-form.ts";
+import { TheirChanges } from "../../records/form/their-changes.tsx";
+import { type SharedForm, useSharedForm } from "../../records/form/use-shared-form.ts";
 import { SaveBar } from "../../settings/index.ts";
 import { buttonClass } from "../../ui/button.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
@@ -62,7 +64,7 @@ export function InvoicingSettings() {
 }
 
 export interface TabProps {
-  form: Form<InvoicingValues, null>;
+  form: SharedForm<InvoicingValues>;
   /** The service chose the account's currency, and nobody has confirmed it. */
   isGuess: boolean;
 }
@@ -72,9 +74,14 @@ function Tabs({ stored }: { stored: InvoiceSettingsReply }) {
   const tab = query.get("tab");
   const open = tab === ITEMS.id ? null : (TABS.find(({ id }) => id === tab) ?? PAID);
   const [{ settings }, setStored] = useState(stored);
-  const form = useForm({ name: "invoicing settings", start: valuesOf(stored), origin: null });
+  const { get, update } = apiClient.invoiceSettings;
+  const form = useSharedForm({
+    name: "invoicing settings",
+    start: valuesOf(stored),
+    read: async () => valuesOf(await get()),
+  });
   const [saving, setSaving] = useState(false);
-  const { values, changed, isDirty } = form;
+  const { values, isDirty } = form;
   const isGuess = settings.default_currency_is_guess;
   // Only who saves with the guess in sight agrees to it.
   const confirmsGuess = isGuess && open?.id === "currencies";
@@ -90,8 +97,14 @@ function Tabs({ stored }: { stored: InvoiceSettingsReply }) {
     }
     setSaving(true);
     try {
-      const own = confirmsGuess && { default_currency: values.default_currency };
-      const reply = await apiClient.invoiceSettings.update({ ...own, ...patchOf(changed) });
+      const reply = await form.save(patchOf, (change) => {
+        const changes = onlyChanges(change);
+        if (!confirmsGuess) return update(changes);
+        const { default_currency, before } = change;
+        const known = { ...changes.before, default_currency: before.default_currency };
+        return update({ ...changes, default_currency, before: known });
+      });
+      if (!reply) return setSaving(false);
       setHomeCurrency(reply.settings.default_currency);
       setStored(reply);
       form.rebase(valuesOf(reply));
@@ -128,7 +141,8 @@ function Tabs({ stored }: { stored: InvoiceSettingsReply }) {
       {open ? (
         <form noValidate onSubmit={save}>
           <open.Content form={form} isGuess={isGuess} />
-          <div className="mt-6">
+          <div className="mt-6 flex flex-col gap-3">
+            <TheirChanges form={form} />
             <SaveBar
               isChanged={isDirty}
               saving={saving}

@@ -68,7 +68,7 @@ test("all tabs are saved together, but no number that an invoice has taken meanw
   await page.getByText("Not saved yet: something has to be put right.").waitFor();
   await page.getByLabel(/^What one \w+ buys$/).fill("0.73");
 
-  await api.invoiceSettings.update({ default_currency: "CAD", next_number: 42 });
+  await api.invoiceSettings.update({ default_currency: "CAD", next_number: 42, before: {} });
   await page.getByRole("button", { name: "Save changes" }).click();
   await saved(page);
   expect(await api.invoiceSettings.get()).toMatchObject({
@@ -114,4 +114,40 @@ test("saved items and taxes store themselves, with one tax as the default", asyn
       { name: "HST", rate: "13", is_default: false },
       { name: "GST", rate: "5", is_default: true },
     ]);
+});
+
+test("a colleague's changes stay, and where both changed the same, one is asked", async () => {
+  const { page, api } = await openSection("invoicing");
+  const { invoiceItems, invoiceSettings } = api;
+  const body = { name: "Chair", description: null, base_currency: "CAD", default_tax_rate: null };
+  const chair = await invoiceItems.create({ ...body, unit_price: "80", prices: {} });
+  await page.getByRole("link", { name: "Saved items" }).click();
+  await page.getByRole("button", { name: "Edit" }).click();
+  const dialog = page.getByRole("dialog");
+  await dialog.getByLabel("Description").fill("Oak");
+  const price = (unit_price: string) =>
+    invoiceItems.update(chair.id, { ...body, unit_price, prices: {}, before: {} });
+  await price("95");
+  await dialog.getByRole("button", { name: "Save item" }).click();
+  await page.getByText("Oak · CAD 95").waitFor();
+
+  await page.getByRole("button", { name: "Edit" }).click();
+  await dialog.getByLabel("Base price").fill("90");
+  await price("99");
+  await dialog.getByRole("button", { name: "Save item" }).click();
+  await dialog.getByText("Somebody else has changed the same meanwhile: “99”").waitFor();
+  expect(await invoiceItems.get(chair.id)).toMatchObject({ unit_price: "99" });
+  await dialog.getByRole("button", { name: "Save item" }).click();
+  await page.getByText("CAD 90").waitFor();
+
+  const [vat, low] = [
+    { name: "VAT", rate: "20", is_default: true },
+    { name: "Low", rate: "7", is_default: false },
+  ];
+  await page.getByRole("button", { name: "Add a tax rate" }).click();
+  await page.getByLabel("Tax name").fill("Low");
+  await page.getByLabel("Low rate").fill("7");
+  await invoiceSettings.taxPresetsPut({ presets: [vat], before: {} });
+  await page.getByRole("button", { name: "Save tax rates" }).click();
+  await expect.poll(() => invoiceSettings.taxPresetsGet()).toEqual([vat, low]);
 });

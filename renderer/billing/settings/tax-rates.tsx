@@ -5,7 +5,8 @@ import { toast } from "sonner";
 import type { TaxPreset } from "../../../domain/api/billing/settings.ts";
 import { normalizeTaxRate } from "../../../domain/invoices.ts";
 import { apiClient } from "../../api/client.ts";
-import { useDraft } from "../../stores/drafts.ts";
+import { TheirChanges } from "../../records/form/their-changes.tsx";
+import { useSharedForm } from "../../records/form/use-shared-form.ts";
 import { IconButton, PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { Radio } from "../../ui/choice.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
@@ -26,20 +27,20 @@ export function TaxRates() {
           Couldn't load your tax rates: {load.error.replace(/\.$/, "")}. Nothing has been changed.
         </FailureLine>
       )}
-      {load.state === "there" && (
-        <Rates stored={load.value} onSaved={(presets) => load.change(() => presets)} />
-      )}
+      {load.state === "there" && <Rates stored={load.value} />}
     </SettingsSection>
   );
 }
 
-interface RatesProps {
-  stored: TaxPreset[];
-  onSaved: (presets: TaxPreset[]) => void;
-}
-
-function Rates({ stored, onSaved }: RatesProps) {
-  const { value: rates, set, isChanged } = useDraft("tax rates", stored);
+function Rates({ stored }: { stored: TaxPreset[] }) {
+  const { taxPresetsGet, taxPresetsPut } = apiClient.invoiceSettings;
+  const form = useSharedForm({
+    name: "tax rates",
+    start: { presets: stored },
+    read: async () => ({ presets: await taxPresetsGet() }),
+  });
+  const rates = form.values.presets;
+  const set = (presets: TaxPreset[]) => form.set({ presets });
   const [isSaving, setSaving] = useState(false);
   const change = (place: number, changes: Partial<TaxPreset>) =>
     set(rates.map((one, at) => (at === place ? { ...one, ...changes } : one)));
@@ -47,7 +48,8 @@ function Rates({ stored, onSaved }: RatesProps) {
   async function save() {
     setSaving(true);
     try {
-      onSaved(await apiClient.invoiceSettings.taxPresetsPut(rates));
+      const presets = await form.save((values) => values, taxPresetsPut);
+      if (presets) form.rebase({ presets });
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Could not save tax rates"));
     }
@@ -89,6 +91,7 @@ function Rates({ stored, onSaved }: RatesProps) {
           />
         </div>
       ))}
+      <TheirChanges form={form} />
       <div className="mt-3 flex gap-2">
         <SecondaryButton
           icon={Plus}
@@ -96,7 +99,7 @@ function Rates({ stored, onSaved }: RatesProps) {
         >
           Add a tax rate
         </SecondaryButton>
-        {isChanged && (
+        {form.isDirty && (
           <PrimaryButton type="button" loading={isSaving} onClick={save}>
             Save tax rates
           </PrimaryButton>

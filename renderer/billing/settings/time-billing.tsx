@@ -3,7 +3,8 @@ import { useState } from "react";
 import { toast } from "sonner";
 import type { TimeBilling } from "../../../domain/api/billing/settings.ts";
 import { apiClient } from "../../api/client.ts";
-import { useDraft } from "../../stores/drafts.ts";
+import { TheirChanges } from "../../records/form/their-changes.tsx";
+import { useSharedForm } from "../../records/form/use-shared-form.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { FailureLine } from "../../ui/failure-line.tsx";
@@ -39,13 +40,7 @@ export function TimeBillingSection({ currency }: { currency: string }) {
           This didn't load ({load.error}), so it can't be changed right now.
         </FailureLine>
       )}
-      {load.state === "there" && (
-        <Fields
-          currency={currency}
-          stored={load.value}
-          onSaved={(billing) => load.change(() => billing)}
-        />
-      )}
+      {load.state === "there" && <Fields currency={currency} stored={load.value} />}
     </SettingsSection>
   );
 }
@@ -53,12 +48,12 @@ export function TimeBillingSection({ currency }: { currency: string }) {
 interface FieldsProps {
   currency: string;
   stored: TimeBilling;
-  onSaved: (billing: TimeBilling) => void;
 }
 
-function Fields({ currency, stored, onSaved }: FieldsProps) {
-  const draft = useDraft("time on invoices", stored);
-  const { default_rate, rounding_minutes, rounding_mode } = draft.value;
+function Fields({ currency, stored }: FieldsProps) {
+  const { timeBillingGet, timeBillingPut } = apiClient.invoiceSettings;
+  const form = useSharedForm({ name: "time on invoices", start: stored, read: timeBillingGet });
+  const { default_rate, rounding_minutes, rounding_mode } = form.values;
   const [isSaving, setSaving] = useState(false);
   const fault = amountFault(default_rate ?? "", currency);
   const place = ROUNDINGS.findIndex(
@@ -68,11 +63,14 @@ function Fields({ currency, stored, onSaved }: FieldsProps) {
   async function save() {
     setSaving(true);
     try {
-      const rate = default_rate?.trim() || null;
-      onSaved(
-        await apiClient.invoiceSettings.timeBillingPut({ ...draft.value, default_rate: rate }),
+      const saved = await form.save(
+        (values) => ({ ...values, default_rate: values.default_rate?.trim() || null }),
+        timeBillingPut,
       );
-      toast("Time settings saved.");
+      if (saved) {
+        form.rebase(saved);
+        toast("Time settings saved.");
+      }
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Could not save"));
     }
@@ -80,7 +78,7 @@ function Fields({ currency, stored, onSaved }: FieldsProps) {
   }
   function round(choice: number) {
     const [mode, minutes] = ROUNDINGS[choice] ?? [rounding_mode, rounding_minutes];
-    draft.set({ ...draft.value, rounding_mode: mode, rounding_minutes: minutes });
+    form.set({ rounding_mode: mode, rounding_minutes: minutes });
   }
 
   return (
@@ -91,7 +89,7 @@ function Fields({ currency, stored, onSaved }: FieldsProps) {
             inputMode="decimal"
             placeholder="e.g. 90"
             value={default_rate ?? ""}
-            onChange={({ target }) => draft.set({ ...draft.value, default_rate: target.value })}
+            onChange={({ target }) => form.set({ default_rate: target.value })}
           />
         </FormField>
         <FormField label="Round the hours billed">
@@ -109,7 +107,8 @@ function Fields({ currency, stored, onSaved }: FieldsProps) {
         for everyone else. Rounding applies when time is added to an invoice, from the app, the API
         or your AI assistant.
       </p>
-      <SecondaryButton disabled={!draft.isChanged || isSaving || fault !== null} onClick={save}>
+      <TheirChanges form={form} />
+      <SecondaryButton disabled={!form.isDirty || isSaving || fault !== null} onClick={save}>
         {isSaving ? "Saving…" : "Save time settings"}
       </SecondaryButton>
     </>

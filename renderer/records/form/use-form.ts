@@ -7,6 +7,7 @@
  * What is typed outlives a reload and a crash: a form of the same name, opened again, has it back.
  */
 import { useCallback, useEffect, useRef, useState } from "react";
+import { joined } from "../../../domain/changes.ts";
 import { readDraft, writeDraft } from "../../stores/drafts.ts";
 import { confirmDiscardChanges } from "../../ui/confirm.ts";
 import { useUnsavedChanges } from "../../ui/unsaved.ts";
@@ -24,6 +25,8 @@ export interface Form<Values, Origin = unknown> {
   setOrigin: (origin: Origin) => void;
   /** Goes on from what is stored now, with all that was changed here since `base`: for forms that stay open. */
   rebase: (stored: Values, base?: Values) => void;
+  /** The same since the form was opened, where each part and entry counts by itself. */
+  join: (stored: Values) => void;
   /** After saving: nothing is unsaved any more. */
   finish: () => void;
   /** Whether the form may close; asks when something would be lost. */
@@ -90,6 +93,12 @@ export function useForm<Values extends object, Origin>(options: {
         ...old,
         start: stored,
         values: { ...stored, ...differing(base, old.values) },
+      })),
+    join: (stored) =>
+      setDraft((old) => ({
+        ...old,
+        start: stored,
+        values: joined(stored, old.values, old.start).value,
       })),
     finish,
     mayClose,

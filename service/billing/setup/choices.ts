@@ -3,9 +3,11 @@ import { z } from "zod";
 import type {
   PaymentReminderSettings,
   TaxPreset,
+  TaxPresetsReply,
   TimeBilling,
 } from "../../../domain/api/billing/settings.ts";
 import { name, text } from "../../ground/http/read.ts";
+import { withOthersChanges } from "../../ground/records/changes.ts";
 import { readStored, store } from "../../ground/settings/stored.ts";
 import { accountDay } from "../../ground/settings/zone.ts";
 import type { Tx } from "../../ground/store/account.ts";
@@ -22,6 +24,19 @@ export const taxNumbers = z
   .max(20, "are more than 20");
 
 export const presetsOf = (db: Db): TaxPreset[] => readStored(db, "tax_presets", taxPresets) ?? [];
+
+/** Of two defaults that were chosen at once, the one stays that was stored first: whoever saves sees it at once. */
+export function savePresets(tx: Tx, body: TaxPresetsReply & { before?: object }): TaxPreset[] {
+  const stored = presetsOf(tx);
+  const { presets } = withOthersChanges({ presets: stored }, body);
+  const known = stored.find((one) => one.is_default)?.name;
+  const isTwice = presets.filter((one) => one.is_default).length > 1;
+  const kept = isTwice
+    ? presets.map((one) => ({ ...one, is_default: one.is_default && one.name === known }))
+    : presets;
+  store(tx, "tax_presets", kept);
+  return kept;
+}
 
 export const timeBilling = z.object({
   default_rate: z

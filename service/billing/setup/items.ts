@@ -1,5 +1,6 @@
 /** Items that are billed again and again. */
 import type { SavedItem, SavedItemBody } from "../../../domain/api/billing/saved.ts";
+import { withOthersChanges } from "../../ground/records/changes.ts";
 import { refuse } from "../../ground/refusal.ts";
 import { insert, type Tx, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
@@ -25,11 +26,24 @@ function readItem({ prices, ...item }: Row): SavedItem {
   return { ...item, prices: list.map(([currency, unit_price]) => ({ currency, unit_price })) };
 }
 
-export function saveItem(tx: Tx, { prices, ...fields }: SavedItemBody, id?: string): SavedItem {
-  const columns = { ...fields, prices: JSON.stringify(prices) };
-  if (id) {
-    itemById(tx, id);
-    update(tx, "invoice_items", id, columns);
-  }
-  return itemById(tx, id ?? insert(tx, "invoice_items", columns));
+export const createItem = (tx: Tx, body: SavedItemBody): SavedItem =>
+  itemById(tx, insert(tx, "invoice_items", columnsOf(body)));
+
+export function changeItem(
+  tx: Tx,
+  id: string,
+  body: SavedItemBody & { before?: object },
+): SavedItem {
+  const { prices, ...item } = itemById(tx, id);
+  // As the page sends them, with the item's own.
+  const own = { currency: item.base_currency, unit_price: item.unit_price };
+  const list = [own, ...prices].map(({ currency, unit_price }) => [currency, unit_price]);
+  const next = withOthersChanges({ ...item, prices: Object.fromEntries(list) }, body);
+  update(tx, "invoice_items", id, columnsOf(next));
+  return itemById(tx, id);
 }
+
+const columnsOf = ({ prices, ...fields }: SavedItemBody) => ({
+  ...fields,
+  prices: JSON.stringify(prices),
+});

@@ -1,5 +1,6 @@
 /** How a contact or company is billed. Each has one profile at most. */
 import type { BillingProfile, BillingProfileBody } from "../../../domain/api/billing/saved.ts";
+import { withOthersChanges } from "../../ground/records/changes.ts";
 import { checkLinks } from "../../ground/records/links.ts";
 import { refuse } from "../../ground/refusal.ts";
 import { insert, type Tx, update } from "../../ground/store/account.ts";
@@ -43,7 +44,10 @@ function profileById(db: Db, id: string): BillingProfile {
 }
 
 /** A customer who has one already gets the new values in it. */
-export function createProfile(tx: Tx, body: BillingProfileBody): BillingProfile {
+export function createProfile(
+  tx: Tx,
+  { before, ...body }: BillingProfileBody & { before?: object },
+): BillingProfile {
   const contact_id = body.contact_id ?? null;
   const company_id = contact_id ? null : (body.company_id ?? null);
   if (!contact_id && !company_id) {
@@ -51,14 +55,13 @@ export function createProfile(tx: Tx, body: BillingProfileBody): BillingProfile 
   }
   checkLinks(tx, { contact_id, company_id });
   const known = profileOf(tx, { contact_id, company_id });
-  const id =
-    known?.id ??
-    insert(tx, "billing_profiles", {
-      contact_id,
-      company_id,
-      currency: ownCurrency(tx),
-      payment_terms_days: storedSettings(tx).default_terms_days ?? USUAL_TERMS,
-    });
+  if (known) return updateProfile(tx, known.id, { ...body, before });
+  const id = insert(tx, "billing_profiles", {
+    contact_id,
+    company_id,
+    currency: ownCurrency(tx),
+    payment_terms_days: storedSettings(tx).default_terms_days ?? USUAL_TERMS,
+  });
   return updateProfile(tx, id, body);
 }
 
@@ -66,9 +69,11 @@ export function createProfile(tx: Tx, body: BillingProfileBody): BillingProfile 
 export function updateProfile(
   tx: Tx,
   id: string,
-  { contact_id: _contact, company_id: _company, tax_exempt, ...fields }: BillingProfileBody,
+  body: BillingProfileBody & { before?: object },
 ): BillingProfile {
   const before = profileById(tx, id);
+  const next = withOthersChanges(before, body);
+  const { contact_id: _contact, company_id: _company, tax_exempt, ...fields } = next;
   const given = Object.entries(fields).filter(([, value]) => value !== undefined);
   const is_tax_exempt = Number(tax_exempt ?? before.tax_exempt);
   update(tx, "billing_profiles", id, { ...Object.fromEntries(given), is_tax_exempt });

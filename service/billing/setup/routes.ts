@@ -15,6 +15,7 @@ import type {
 } from "../../../domain/api/billing/settings.ts";
 import type { App } from "../../ground/area.ts";
 import { line, name, prose, readBody, readQuery, text } from "../../ground/http/read.ts";
+import { changing, withOthersChanges } from "../../ground/records/changes.ts";
 import type { Service } from "../../ground/service.ts";
 import { store } from "../../ground/settings/stored.ts";
 import { softDelete } from "../../ground/store/account.ts";
@@ -26,6 +27,7 @@ import {
   presetsOf,
   reminders,
   remindersOf,
+  savePresets,
   saveReminders,
   taxNumbers,
   taxPresets,
@@ -33,7 +35,7 @@ import {
   timeBillingOf,
 } from "./choices.ts";
 import { logoIn } from "./images.ts";
-import { itemById, savedItems, saveItem } from "./items.ts";
+import { changeItem, createItem, itemById, savedItems } from "./items.ts";
 import { createProfile, profileOf, profilesWhere, updateProfile } from "./profiles.ts";
 import { exchangeRates, latestRate, refreshRates, saveRates } from "./rates.ts";
 
@@ -66,12 +68,19 @@ export function settingsRoutes(app: App, service: Service): void {
   app.get("/invoice-settings", (c) => c.json(settingsReply(c.var.account)));
 
   app.patch("/invoice-settings", async (c) => {
-    const body = await readBody(c, settingsPatch);
-    const { logo_url, number_prefix, number_padding, next_number, currencies, ...rest } = body;
+    const body = await readBody(c, changing(settingsPatch));
     const { account } = c.var;
-    const logo = logo_url === undefined ? undefined : logoIn(account, logo_url);
-    const fields = { ...rest, logo, default_currency: rest.default_currency ?? undefined };
+    const logo = body.logo_url === undefined ? undefined : logoIn(account, body.logo_url);
     account.write((tx) => {
+      const {
+        logo_url: _,
+        number_prefix,
+        number_padding,
+        next_number,
+        currencies,
+        ...rest
+      } = withOthersChanges(patchable(tx), body);
+      const fields = { ...rest, logo, default_currency: rest.default_currency ?? undefined };
       const base = ownCurrency(tx);
       changeSettings(tx, given(fields));
       const numbers = given({ prefix: number_prefix, padding: number_padding, next_number });
@@ -105,6 +114,13 @@ const settingsReply = (db: Db): InvoiceSettingsReply => ({
   currencies: exchangeRates(db),
 });
 
+/** The present settings as a page would send them. */
+function patchable(db: Db) {
+  const { prefix, padding, next_number } = numbering(db, "invoice");
+  const numbers = { number_prefix: prefix, number_padding: padding, next_number };
+  return { ...shownSettings(db), ...numbers, currencies: tableOf(db) };
+}
+
 /** The present table as the page would send it. */
 const tableOf = (db: Db): Record<string, string> =>
   Object.fromEntries(
@@ -119,8 +135,8 @@ function choiceRoutes(app: App): void {
     c.json({ presets: presetsOf(c.var.account) } satisfies TaxPresetsReply),
   );
   app.put("/invoice-settings/tax-presets", async (c) => {
-    const { presets } = await readBody(c, z.object({ presets: taxPresets }));
-    c.var.account.write((tx) => store(tx, "tax_presets", presets));
+    const body = await readBody(c, changing(z.object({ presets: taxPresets })));
+    const presets = c.var.account.write((tx) => savePresets(tx, body));
     return c.json({ presets } satisfies TaxPresetsReply);
   });
 
@@ -128,8 +144,12 @@ function choiceRoutes(app: App): void {
     c.json({ numbers: taxNumbersOf(c.var.account) } satisfies TaxNumbersReply),
   );
   app.put("/invoice-settings/tax-numbers", async (c) => {
-    const { numbers } = await readBody(c, z.object({ numbers: taxNumbers }));
-    c.var.account.write((tx) => store(tx, "tax_numbers", numbers));
+    const body = await readBody(c, changing(z.object({ numbers: taxNumbers })));
+    const numbers = c.var.account.write((tx) => {
+      const { numbers } = withOthersChanges({ numbers: taxNumbersOf(tx) }, body);
+      store(tx, "tax_numbers", numbers);
+      return numbers;
+    });
     return c.json({ numbers } satisfies TaxNumbersReply);
   });
 
@@ -137,8 +157,12 @@ function choiceRoutes(app: App): void {
     c.json({ time_billing: timeBillingOf(c.var.account) } satisfies TimeBillingReply),
   );
   app.put("/invoice-settings/time-billing", async (c) => {
-    const time_billing = await readBody(c, timeBilling);
-    c.var.account.write((tx) => store(tx, "time_billing", time_billing));
+    const body = await readBody(c, changing(timeBilling));
+    const time_billing = c.var.account.write((tx) => {
+      const next = withOthersChanges(timeBillingOf(tx), body);
+      store(tx, "time_billing", next);
+      return next;
+    });
     return c.json({ time_billing } satisfies TimeBillingReply);
   });
 
@@ -174,12 +198,12 @@ function itemRoutes(app: App): void {
   );
   app.post("/invoice-items", async (c) => {
     const body = await readBody(c, itemBody);
-    const item = c.var.account.write((tx) => saveItem(tx, body));
+    const item = c.var.account.write((tx) => createItem(tx, body));
     return c.json({ item } satisfies SavedItemReply, 201);
   });
   app.patch("/invoice-items/:id", async (c) => {
-    const body = await readBody(c, itemBody);
-    const item = c.var.account.write((tx) => saveItem(tx, body, c.req.param("id")));
+    const body = await readBody(c, changing(itemBody));
+    const item = c.var.account.write((tx) => changeItem(tx, c.req.param("id"), body));
     return c.json({ item } satisfies SavedItemReply);
   });
   app.delete("/invoice-items/:id", (c) => {
@@ -214,12 +238,12 @@ function profileRoutes(app: App): void {
     return c.json({ profiles, profile } satisfies BillingProfilesReply);
   });
   app.post("/billing-profiles", async (c) => {
-    const body = await readBody(c, profileBody);
+    const body = await readBody(c, changing(profileBody));
     const profile = c.var.account.write((tx) => createProfile(tx, body));
     return c.json({ profile } satisfies BillingProfileReply, 201);
   });
   app.patch("/billing-profiles/:id", async (c) => {
-    const body = await readBody(c, profileBody);
+    const body = await readBody(c, changing(profileBody));
     const profile = c.var.account.write((tx) => updateProfile(tx, c.req.param("id"), body));
     return c.json({ profile } satisfies BillingProfileReply);
   });

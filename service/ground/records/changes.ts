@@ -1,4 +1,6 @@
 /** What an update really changes, and whether it may. */
+import { z } from "zod";
+import { joined } from "../../../domain/changes.ts";
 import { refuse } from "../refusal.ts";
 
 /**
@@ -33,8 +35,40 @@ export function keepOthersChanges(
     ...nested("custom_fields", changedTwice(values, custom_fields, valuesBefore)),
   };
   if (Object.keys(present).length === 0) return;
-  throw refuse("CHANGED", "Somebody else has changed the same in the meantime.", { present });
+  throw changedSince(present);
 }
+
+/**
+ * The same where a field has parts that count by themselves, as lists and tables have: what is to be stored, with what
+ * others have changed in other parts since `before`.
+ */
+export function withOthersChanges<Fields extends object>(
+  stored: object,
+  { before = {}, ...fields }: Fields & { before?: object },
+): Omit<Fields, "before"> {
+  const [present, next, began] = [stored, fields, before] as [Values, Values, Values];
+  const names = Object.keys(began).filter((name) => next[name] !== undefined);
+  const changed = names.map(
+    (name) => [name, joined(present[name], next[name], began[name])] as const,
+  );
+  const clashes = changed.filter(([, { clashes }]) => clashes);
+  if (clashes.length > 0) {
+    throw changedSince(Object.fromEntries(clashes.map(([name]) => [name, plain(present[name])])));
+  }
+  return { ...fields, ...Object.fromEntries(changed.map(([name, { value }]) => [name, value])) };
+}
+
+/** A body that also tells from what its user began. */
+export function changing<Shape extends z.ZodRawShape>(fields: z.ZodObject<Shape>) {
+  const before = z.object(fields.shape).partial().optional();
+  type Fields = z.output<typeof fields>;
+  return fields.safeExtend({ before } as never) as unknown as z.ZodType<
+    Fields & { before?: Partial<Fields> }
+  >;
+}
+
+const changedSince = (present: Values) =>
+  refuse("CHANGED", "Somebody else has changed the same in the meantime.", { present });
 
 /** The present values of the fields that are neither what the user began from nor what they are to be. */
 function changedTwice(now: Values, next: Values, before: Values): Values {

@@ -1,0 +1,113 @@
+/**
+ * A save says what it changes, and from what. By that what several people change of one thing is joined, in the service
+ * when it stores and in the page when somebody else was first.
+ */
+
+/** What is to be, and `before`: what stood there when its user began. */
+export type Change<Fields extends object> = Fields & { before: Partial<Fields> };
+
+/** Without what stays as it was, for requests that may leave it out. */
+export function onlyChanges<Fields extends object>({
+  before,
+  ...fields
+}: Change<Fields>): Change<Partial<Fields>> {
+  const former = before as Parted;
+  const names = Object.keys(fields).filter(
+    (name) => !isSame((fields as Parted)[name], former[name]),
+  );
+  const changed = (from: object) =>
+    Object.fromEntries(names.map((name) => [name, (from as Parted)[name]])) as Partial<Fields>;
+  return { ...changed(fields), before: changed(before) };
+}
+
+export interface Joined<Value> {
+  /** Where both have changed the same, it is as `next` has it. */
+  value: Value;
+  clashes: boolean;
+}
+
+/**
+ * Brings what was changed from `before` to `next` into what stands there `now`. Each part of an object counts by itself, and
+ * so does each entry of a list: two people who each add one keep both.
+ */
+export function joined<Value>(now: Value, next: Value, before: Value): Joined<Value> {
+  if (isSame(next, before)) return { value: now, clashes: false };
+  if (isSame(now, before) || isSame(now, next)) return { value: next, clashes: false };
+  if (Array.isArray(now) && Array.isArray(next) && Array.isArray(before)) {
+    return joinedLists(now, next, before) as Joined<never>;
+  }
+  if (!isParted(now) || !isParted(next) || !isParted(before)) return { value: next, clashes: true };
+  const names = new Set([...Object.keys(now), ...Object.keys(next)]);
+  const parts = [...names].map(
+    (name) => [name, joined(now[name], next[name], before[name])] as const,
+  );
+  return {
+    value: Object.fromEntries(
+      parts.flatMap(([name, { value }]) => (value === undefined ? [] : [[name, value]])),
+    ) as Value,
+    clashes: parts.some(([, part]) => part.clashes),
+  };
+}
+
+type Parted = Record<string, unknown>;
+
+const isParted = (value: unknown): value is Parted =>
+  typeof value === "object" && value !== null && !Array.isArray(value);
+
+/** An empty text is none. */
+export const isSame = (a: unknown, b: unknown): boolean => textOf(a) === textOf(b);
+const textOf = (value: unknown) => JSON.stringify(value === "" ? null : (value ?? null));
+
+function joinedLists(now: unknown[], next: unknown[], before: unknown[]): Joined<unknown[]> {
+  const [theirs, ours, former] = [entriesOf(now), entriesOf(next), entriesOf(before)];
+  const order = joinedOrder([...theirs.keys()], [...ours.keys()], [...former.keys()]);
+  let clashes = false;
+  const value = order.flatMap((name) => {
+    const versions = [theirs, ours, former].map((entries) => entries.get(name)) as Triple;
+    const [their, our, old] = versions;
+    // Two that were added under one name are two entries.
+    if (old === undefined && their !== undefined && our !== undefined) {
+      return isSame(their, our) ? [their] : [their, our];
+    }
+    const entry = joined(...versions);
+    clashes ||= entry.clashes;
+    return entry.value === undefined ? [] : [entry.value];
+  });
+  return { value, clashes };
+}
+
+type Triple = [now: unknown, next: unknown, before: unknown];
+
+/** Ours where we have moved something, else theirs. What only the others have stands behind the same entry as with them. */
+function joinedOrder(theirs: string[], ours: string[], former: string[]): string[] {
+  const common = new Set(former).intersection(new Set(theirs)).intersection(new Set(ours));
+  const orderIn = (names: string[]) => names.filter((name) => common.has(name)).join("\n");
+  const isMoved = orderIn(ours) !== orderIn(former);
+  const [order, others] = isMoved ? [[...ours], theirs] : [[...theirs], ours];
+  const first = common.size > 0 ? 0 : order.length;
+  others.forEach((name, at) => {
+    if (order.includes(name)) return;
+    order.splice(at === 0 ? first : order.indexOf(others[at - 1] as string) + 1, 0, name);
+  });
+  return order;
+}
+
+/** By what they are called, so that they are found again; of several with one name, by its place among them. */
+function entriesOf(list: unknown[]): Map<string, unknown> {
+  const entries = new Map<string, unknown>();
+  for (const entry of list) {
+    const name = nameOf(entry);
+    let free = name;
+    for (let n = 2; entries.has(free); n++) free = `${name} ${n}`;
+    entries.set(free, entry);
+  }
+  return entries;
+}
+
+const NAMES = ["id", "currency", "key", "date", "topic", "label", "name"];
+
+function nameOf(entry: unknown): string {
+  if (!isParted(entry)) return JSON.stringify(entry);
+  const name = NAMES.find((name) => typeof entry[name] === "string" && entry[name] !== "");
+  return name ? `${entry[name]}` : JSON.stringify(entry);
+}

@@ -1,0 +1,68 @@
+/**
+ * A form for what several people can have open. A save tells from what its user began, so that the service keeps what
+ * others have changed since:
+ *
+ *   const form = useSharedForm({ name, start: valuesOf(item), read: async () => valuesOf(await items.get(id)) });
+ *   const saved = await form.save(bodyOf, (change) => items.update(id, change));
+ *
+ * Where both have changed the same, nothing is saved yet, and `TheirChanges` shows the choice.
+ */
+import { useState } from "react";
+import { type Change, isSame, joined } from "../../../domain/changes.ts";
+import { type Form, useForm } from "./use-form.ts";
+
+export interface SharedForm<Values> extends Form<Values, true | null> {
+  /** Null where somebody else has changed the same. Rejects with all other failures. */
+  save: <Fields extends object, Reply>(
+    fieldsOf: (values: Values) => Fields,
+    send: (change: Change<Fields>) => Promise<Reply>,
+  ) => Promise<Reply | null>;
+  /** What they have in the parts that both changed. */
+  theirs: Partial<Values>;
+  takeTheirs: () => void;
+}
+
+export function useSharedForm<Values extends object>(options: {
+  name: string;
+  start: Values;
+  /** Reads it anew; left out for what is new. */
+  read?: () => Promise<Values>;
+}): SharedForm<Values> {
+  const { name, start, read } = options;
+  const form = useForm<Values, true | null>({ name, start, origin: read ? true : null });
+  const [theirs, setTheirs] = useState<Partial<Values>>({});
+
+  return {
+    ...form,
+    theirs,
+    async save(fieldsOf, send) {
+      const fields = fieldsOf(form.values);
+      try {
+        const reply = await send({ ...fields, before: fieldsOf(form.start) });
+        setTheirs({});
+        return reply;
+      } catch (failure) {
+        if (!read || Object(failure).code !== "CHANGED") throw failure;
+        const stored = await read();
+        // Nobody has changed it: another program only writes the same in another way than this form.
+        if (isSame(stored, form.start)) return send({ ...fields, before: {} });
+        setTheirs(bothChanged(stored, form));
+        form.join(stored);
+        return null;
+      }
+    },
+    takeTheirs() {
+      form.set(theirs);
+      setTheirs({});
+    },
+  };
+}
+
+function bothChanged<Values extends object>(
+  stored: Values,
+  { values, start }: Pick<Form<Values>, "values" | "start">,
+): Partial<Values> {
+  const parts = Object.keys(stored) as (keyof Values)[];
+  const both = parts.filter((part) => joined(stored[part], values[part], start[part]).clashes);
+  return Object.fromEntries(both.map((part) => [part, stored[part]])) as Partial<Values>;
+}
