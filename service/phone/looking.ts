@@ -16,6 +16,7 @@ import {
   keepLogin,
   setUpAnswering,
 } from "./answering/hosting.ts";
+import { answerAnew } from "./answering/renewal.ts";
 import { takeCalls } from "./answering/routing.ts";
 import { connectedTwilio, mainAccount, noteAnswer } from "./connection.ts";
 import {
@@ -53,6 +54,7 @@ async function look(service: Service, account: Account, twilio: Twilio): Promise
   if (hostedFor(account)) {
     await setUpAnswering(service, account, { isLookedFor: true });
     await keepLogin(service, account, twilio);
+    account.write(answerAnew);
   }
   for (const number of numbersOf(account)) {
     const problem = await problemOf(service, account, twilio, number);

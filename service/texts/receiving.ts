@@ -14,7 +14,7 @@ import type { Service } from "../ground/service.ts";
 import type { Account, Tx } from "../ground/store/account.ts";
 import { tellingOf } from "../ground/store/restored.ts";
 import { askedSince } from "../ground/store/times.ts";
-import { connectedTwilio } from "../phone/connection.ts";
+import { connectedTwilio, noteAnswer } from "../phone/connection.ts";
 import { incomingPath, type Line, lineOf } from "../phone/lines.ts";
 import { numbersOf } from "../phone/numbers.ts";
 import { fromTwilio, nothingToSay } from "../phone/webhooks.ts";
@@ -135,7 +135,9 @@ export const asking: JobHandler = {
     let dueAt = publicAddress(service) ? NOW_AND_THEN : OFTEN;
     try {
       await askForTexts(service, account);
+      noteAnswer(account);
     } catch (error) {
+      noteAnswer(account, error);
       console.debug("[texts] New texts could not be asked for:", (error as Error).message);
       // A login that was changed at Twilio is not to be tried every minute.
       const isOffline = error instanceof Refusal && error.code === "TWILIO_UNREACHABLE";

@@ -5,7 +5,7 @@
 import { createHash } from "node:crypto";
 import { knownPeople, peopleOfToday } from "../../frontdesk/people.ts";
 import { readFile } from "../../ground/files/store.ts";
-import type { JobHandler } from "../../ground/jobs/jobs.ts";
+import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
 import type { Twilio } from "../../ground/providers/twilio.ts";
 import { callsOf } from "../../ground/providers/twilio-calls.ts";
 import {
@@ -26,6 +26,7 @@ import { type Account, insert } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { isGone, twilioFor, twilioIfAny } from "../connection.ts";
 import { holdMusic, soundType } from "../sounds/formats.ts";
+import { ANSWER } from "./renewal.ts";
 import { clientName, type Rules, rulesFor, soundPath } from "./rules.ts";
 import { functionSource } from "./source.ts";
 
@@ -119,8 +120,17 @@ export async function keepAnswering(service: Service, account: Account): Promise
   if (twilio) await setUpAnswering(service, account);
 }
 
+const OFTEN = 60_000;
+
+/** Asked again every minute: caps, hours and suspensions begin and end without anybody's doing. */
 export const answering: JobHandler = {
-  run: ({ service, account }) => keepAnswering(service, account),
+  async run({ service, account }) {
+    await keepAnswering(service, account);
+    return (tx) => {
+      const isWanted = tx.get("SELECT 1 FROM jobs WHERE kind = ?", ANSWER);
+      if (hostedFor(tx) && !isWanted) schedule(tx, { kind: ANSWER, key: "account", dueAt: OFTEN });
+    };
+  },
 };
 
 /** Takes all of it out of the user's Twilio account, or fails. */

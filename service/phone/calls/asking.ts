@@ -11,7 +11,7 @@ import { Refusal } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Account } from "../../ground/store/account.ts";
 import { askedSince } from "../../ground/store/times.ts";
-import { hostedFor, keepAnswering } from "../answering/hosting.ts";
+import { hostedFor } from "../answering/hosting.ts";
 import { endedPath, hearOfCalls } from "../answering/routing.ts";
 import { clientName } from "../answering/rules.ts";
 import { twilioIfAny } from "../connection.ts";
@@ -86,9 +86,9 @@ export const asking: JobHandler = {
   async run({ service, account }) {
     let dueAt = publicAddress(service) ? NOW_AND_THEN : OFTEN;
     try {
-      await keepAnswering(service, account);
+      const { open } = await askForCalls(service, account);
+      if (open > 0) dueAt = OFTEN;
       await hearOfCalls(service, account);
-      await askForCalls(service, account);
     } catch (error) {
       console.debug("[phone] Calls could not be asked for:", (error as Error).message);
       const isOffline = error instanceof Refusal && error.code === "TWILIO_UNREACHABLE";
