@@ -24,7 +24,7 @@ import { writeEmail } from "./email/write.ts";
 import { check, name, text } from "./ground/http/read.ts";
 import { faulty, refuse } from "./ground/refusal.ts";
 import type { Tx } from "./ground/store/account.ts";
-import { findOrCreateTag, linkTag } from "./tags/tags.ts";
+import { findOrCreateTag, linkTag, tagNamed } from "./tags/tags.ts";
 import { newTask, taskPatch } from "./tasks/fields.ts";
 import { createNote, newNote } from "./tasks/notes.ts";
 import { createTask, updateTask } from "./tasks/tasks.ts";
@@ -199,7 +199,9 @@ function tag(
   { record, record_ids, tag_name }: z.output<typeof tagged>,
   what: "applied" | "removed",
 ): void {
-  const { id } = findOrCreateTag(tx, tag_name);
+  const { id } =
+    what === "applied" ? findOrCreateTag(tx, tag_name) : (tagNamed(tx, tag_name) ?? {});
+  if (!id) return;
   const isBulk = record_ids.length > 1;
   linkTag(isBulk ? { ...tx, quiet: true } : tx, record, record_ids, id, what, {
     source: tx.by?.name,

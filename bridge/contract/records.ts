@@ -4,9 +4,10 @@ import type {
   AddressFields,
   DeletedKind,
   DeletedRecordsReply,
+  Deleting,
   RestoreReply,
 } from "../../domain/api/records.ts";
-import { group, request } from "../operation.ts";
+import { group, passed, request } from "../operation.ts";
 
 /** An address as the rows of lists carry it. */
 export type ListedAddress = Pick<
@@ -41,6 +42,8 @@ export const recentlyDeleted = group("recentlyDeleted", {
     (kind: DeletedKind, options?: { limit?: number; offset?: number }) => DeletedRecordsReply
   >(),
   restore: request<(kind: DeletedKind, ids: string[]) => RestoreReply>(),
+  /** What else will happen, in sentences for the question that comes before. */
+  consequences: passed<(deleting: Deleting) => string[]>("POST /consequences", "consequences"),
   /** Undoes one delete by its stamp. */
   restoreDelete: request<(kind: DeletedKind, deletedAt: string) => RestoreReply>(),
 });

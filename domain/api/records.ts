@@ -39,6 +39,30 @@ export interface RestoreReply {
   more?: boolean;
 }
 
+/** What deleting can have consequences elsewhere, by the names of the tables. */
+export const CONSEQUENTIAL = [
+  "contacts",
+  "companies",
+  "deals",
+  "tags",
+  "contact_statuses",
+  "deal_stages",
+  "custom_fields",
+  "campaigns",
+] as const;
+
+export interface Deleting {
+  kind: (typeof CONSEQUENTIAL)[number];
+  ids: string[];
+  /** What takes its place, as with a stage whose deals are moved. */
+  next?: string;
+}
+
+export interface ConsequencesReply {
+  /** A sentence each, beyond what the question says by itself. */
+  consequences: string[];
+}
+
 /** Of a contact or a company; one of a record's addresses is its primary one. */
 export interface AddressFields {
   /** "home", "work", "mailing", "other", or any other word. */

@@ -81,6 +81,8 @@ export interface SavedViewRecord {
   name: string;
   color: string | null;
   filter_json: string;
+  /** What it asks for and isn't there any more. It shows nothing then. */
+  problem?: string | null;
   position: number;
   created_at: string;
   updated_at: string;

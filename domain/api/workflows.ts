@@ -139,6 +139,8 @@ export interface WorkflowSummary extends WorkflowDefinition {
   consecutive_failures: number;
   /** "auto_paused" once the service has switched it off after 20 failed runs in a row. */
   last_status: RunStatus | "auto_paused" | null;
+  /** Why it was paused, if nobody pressed it, in words. */
+  problem?: string | null;
   last_run_at: number | null;
   /** Of scheduled ones; nothing where it won't fire. */
   next_fire_at: number | null;

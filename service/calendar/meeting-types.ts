@@ -3,7 +3,7 @@ import type { MeetingType, MeetingTypeFields } from "../../domain/api/calendar.t
 import { makesOwnLink } from "../../domain/meetings.ts";
 import { columnList, columnsOf } from "../../domain/rows/sql.ts";
 import { checkLinks } from "../ground/records/links.ts";
-import { carryName } from "../ground/records/renaming.ts";
+import { carryName } from "../ground/records/naming.ts";
 import { refuse } from "../ground/refusal.ts";
 import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
 import type { Db, Value } from "../ground/store/sqlite.ts";
@@ -87,9 +87,9 @@ export function updateMeetingType(tx: Tx, id: string, patch: MeetingTypeFields):
   const { is_active: _is, imported_from: _from, ...fields } = before;
   // Turned on, it was looked through.
   const source = patch.is_active ? { imported_from: null } : {};
+  if (patch.name) carryName(tx, "meeting_types", id, patch.name);
   update(tx, "meeting_types", id, { ...columns(tx, { ...fields, ...patch }, id), ...source });
   const after = meetingTypeById(tx, id);
-  carryName(tx, { what: "meeting type", id, before: before.name, after: after.name });
   renameBooked(tx, before, after);
   return after;
 }

@@ -14,7 +14,7 @@ import type {
 import { EDITABLE_STATUSES } from "../../domain/api/campaigns/campaigns.ts";
 import { foldText } from "../../domain/text.ts";
 import { keepOthersChanges } from "../ground/records/changes.ts";
-import { carryName } from "../ground/records/renaming.ts";
+import { carryName, isLoss } from "../ground/records/naming.ts";
 import { refuse } from "../ground/refusal.ts";
 import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -138,7 +138,7 @@ export function updateCampaign(
   { before: began, ...body }: CampaignChanges,
 ): void {
   const campaign = campaignById(tx, id);
-  const { status, name: before } = campaign;
+  const { status } = campaign;
   if (!EDITABLE_STATUSES.includes(status)) {
     throw refuse(
       "CONFLICT",
@@ -148,8 +148,9 @@ export function updateCampaign(
     );
   }
   keepOthersChanges(campaign, body, began);
-  update(tx, "campaigns", id, columnsOf(body));
-  if (body.name) carryName(tx, { what: "campaign", id, before, after: body.name });
+  if (body.name) carryName(tx, "campaigns", id, body.name);
+  const isMended = body.audience_filter && isLoss(campaign.problem);
+  update(tx, "campaigns", id, { ...columnsOf(body), ...(isMended && { problem: null }) });
 }
 
 export function deleteCampaign(tx: Tx, id: string): void {

@@ -3,6 +3,7 @@ import { z } from "zod";
 import { recordTable, type Step } from "../ground/store/steps.ts";
 import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
 import { jsonOf, oneOf } from "../ground/store/values.ts";
+import { audienceNames } from "./audience/names.ts";
 
 export const campaignSteps: Step[] = [
   {
@@ -132,6 +133,7 @@ export const campaignTables: Tables = {
   campaigns: {
     ...RECORDS,
     links: {},
+    names: audienceNames,
     values: {
       kind: oneOf(["campaign", "newsletter"]),
       channel: oneOf(["email", "sms"]),
@@ -152,6 +154,7 @@ export const campaignTables: Tables = {
     links: {
       campaign_id: outlives("campaigns"),
       contact_id: outlives("contacts", { once: ["campaign_id"] }),
+      joined_in: outlives("contact_statuses"),
     },
     values: { done: jsonOf(z.array(z.string()), "a list of steps") },
   },

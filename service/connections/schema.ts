@@ -1,6 +1,7 @@
 /** The tables of webhooks and of the keys with which assistants come. */
 import { recordTable, type Step } from "../ground/store/steps.ts";
 import { goesWith, type Tables } from "../ground/store/tables.ts";
+import { mappingNames } from "./incoming/names.ts";
 
 export const connectionSteps: Step[] = [
   {
@@ -91,7 +92,7 @@ export const connectionTables: Tables = {
     reset: "emptied",
     links: { subscription_id: goesWith("webhooks") },
   },
-  inbound_webhooks: { ...OWN, reset: "kept", links: {} },
+  inbound_webhooks: { ...OWN, reset: "kept", links: {}, names: mappingNames },
   inbound_deliveries: {
     ...OWN,
     reset: "emptied",

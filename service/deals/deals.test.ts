@@ -151,6 +151,38 @@ test("a stage with deals goes only when they have a place to go to", async () =>
   expect(restored.body.deal).toMatchObject({ stage_id: other, stage_name: "In Progress" });
 });
 
+test("what was won and deleted is still won when it comes back after its stage has gone", async () => {
+  const client = await testService().signUp();
+  const won = stageNamed(client, "Won");
+  const made = await client.call<DealStageReply>("POST", "/deal-stages", {
+    name: "Signed",
+    is_won: 1,
+  });
+  const signed = made.body.stage.id;
+  const ids = [await deal(client, "a"), await deal(client, "b")];
+  for (const id of ids) await client.call("PATCH", `/deals/${id}`, { stage_id: signed });
+  const [id = "", other] = ids;
+  const stageOf = async () => {
+    await client.call("POST", "/deals/restore", { ids: [id] });
+    const { deal } = (await client.call<DealDetailReply>("GET", `/deals/${id}`)).body;
+    expect(deal.won_at).toBeTruthy();
+    return deal.stage_id;
+  };
+  await client.call("DELETE", `/deals/${id}`);
+  await client.call("PATCH", `/deals/${other}`, { stage_id: won });
+  await client.call("DELETE", `/deal-stages/${signed}`);
+  expect(await stageOf()).toBe(won);
+
+  // Where others went along, it follows them.
+  await client.call("DELETE", `/deals/${id}`);
+  const next = await client.call<DealStageReply>("POST", "/deal-stages", {
+    name: "Paid",
+    is_won: 1,
+  });
+  await client.call("DELETE", `/deal-stages/${won}?reassign_to=${next.body.stage.id}`);
+  expect(await stageOf()).toBe(next.body.stage.id);
+});
+
 test("a new stage stands before those in which deals end", async () => {
   const client = await testService().signUp();
   for (const more of [

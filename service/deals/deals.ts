@@ -14,7 +14,7 @@ import { insert, type Tx, update } from "../ground/store/account.ts";
 import { change } from "../ground/store/change.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { setCustomFieldValues } from "../tags/custom-fields.ts";
-import { findStage, firstOpenStage, stageById } from "./stages.ts";
+import { findStage, firstOpenStage, stageById, stageInPlaceOf } from "./stages.ts";
 
 export const dealKind: RecordKind = {
   entity: "deal",
@@ -38,7 +38,7 @@ export function shownDeal(db: Db, id: string): Deal {
 export function createDeal(tx: Tx, fields: DealFields & { title: string }): DealRecord {
   const { custom_fields = {}, stage_id, position, ...columns } = fields;
   checkLinks(tx, columns);
-  const stage = stage_id ? stageById(tx, stage_id) : firstOpenStage(tx);
+  const stage = stageFor(tx, stage_id);
   const id = insert(tx, "deals", {
     ...columns,
     stage_id: stage.id,
@@ -52,6 +52,13 @@ export function createDeal(tx: Tx, fields: DealFields & { title: string }): Deal
   // What ended long ago isn't news of today.
   tellOutcome({ ...tx, now: deal.closed_at ?? tx.now }, deal, stage);
   return deal;
+}
+
+/** A lead that comes in by itself isn't lost because its stage was deleted meanwhile. People are told instead. */
+function stageFor(tx: Tx, id: string | null | undefined): DealStageRecord {
+  const comesAlone = tx.by?.kind === "workflow" || tx.by?.kind === "webhook";
+  if (!id || (comesAlone && !findStage(tx, id))) return firstOpenStage(tx);
+  return stageById(tx, id);
 }
 
 export function updateDeal(tx: Tx, id: string, patch: DealFields, began?: DealFields): DealRecord {
@@ -81,9 +88,9 @@ export function updateDeal(tx: Tx, id: string, patch: DealFields, began?: DealFi
 
 /** Empties a stage that is about to go: its deals follow those of another one, in their own order. */
 export function moveDeals(tx: Tx, fromId: string, toId: string): void {
-  const moving = dealsIn(tx, fromId);
-  if (moving.length === 0) return;
+  if (!findStage(tx, fromId)) return;
   if (fromId === toId) throw refuse("CONFLICT", "Cannot move deals to the stage being deleted.");
+  const moving = dealsIn(tx, fromId);
   const [from, to] = [stageById(tx, fromId), stageById(tx, toId)];
   const first = placeBehind(tx, toId);
   for (const [i, id] of moving.entries()) {
@@ -91,12 +98,20 @@ export function moveDeals(tx: Tx, fromId: string, toId: string): void {
     endDeal(tx, id, from, to);
     tellMove({ ...tx, quiet: true }, dealById(tx, id), from, to);
   }
+  // Restored, a deleted deal stands where the others went.
+  tx.run(
+    `UPDATE deals SET stage_id = ?, closed_at = ${ends(from, to) ? "coalesce(closed_at, deleted_at)" : isEnd(to) ? "closed_at" : "NULL"}
+     WHERE stage_id = ? AND deleted_at IS NOT NULL`,
+    toId,
+    fromId,
+  );
 }
 
 /** A restored deal whose stage is gone would stand in no column of the board. */
 export function placeRestoredDeals(tx: Tx, ids: string[]): void {
   for (const id of ids) {
-    if (!findStage(tx, dealById(tx, id).stage_id)) placeInStage(tx, id, firstOpenStage(tx).id);
+    const { stage_id } = dealById(tx, id);
+    if (!findStage(tx, stage_id)) placeInStage(tx, id, stageInPlaceOf(tx, stage_id).id);
   }
 }
 

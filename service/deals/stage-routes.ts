@@ -4,7 +4,7 @@ import type { DealStageReply, PipelineReply, PipelinesReply } from "../../domain
 import { tradeOf } from "../../domain/trades.ts";
 import type { App } from "../ground/area.ts";
 import { color, idList, name, readBody, text } from "../ground/http/read.ts";
-import { carryName } from "../ground/records/renaming.ts";
+import { carryName } from "../ground/records/naming.ts";
 import { update } from "../ground/store/account.ts";
 import { moveDeals } from "./deals.ts";
 import {
@@ -56,7 +56,7 @@ export function stageRoutes(app: App): void {
     const target = c.req.query("reassign_to");
     c.var.account.write((tx) => {
       if (target) moveDeals(tx, id, target);
-      deleteStage(tx, id);
+      deleteStage(tx, id, target);
     });
     return c.json({ ok: true });
   });
@@ -77,9 +77,8 @@ export function stageRoutes(app: App): void {
     const patch = await readBody(c, z.object({ name: name() }));
     const id = c.req.param("id");
     const pipeline = c.var.account.write((tx) => {
-      const { name: before } = pipelineById(tx, id);
+      carryName(tx, "pipelines", id, patch.name);
       update(tx, "pipelines", id, patch);
-      carryName(tx, { what: "pipeline", id, before, after: patch.name });
       return pipelineById(tx, id);
     });
     return c.json({ pipeline } satisfies PipelineReply);

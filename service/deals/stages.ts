@@ -1,7 +1,7 @@
 /** Pipelines and their stages. No stage is ever without a pipeline. */
 import type { DealStageRecord, PipelineRecord } from "../../domain/api/deals.ts";
 import { planStages, type StagePlan, stageKind, TRADES, tradeOf } from "../../domain/trades.ts";
-import { carryName } from "../ground/records/renaming.ts";
+import { carryName, loseThing } from "../ground/records/naming.ts";
 import { refuse } from "../ground/refusal.ts";
 import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -64,6 +64,7 @@ export function deletePipeline(tx: Tx, id: string): void {
     const held = deals === 1 ? "1 deal" : `${deals} deals`;
     throw refuse("CONFLICT", `"${pipeline.name}" still has ${held}. Move or delete them first.`);
   }
+  for (const stage of stages) loseThing(tx, "deal_stages", stage.id);
   softDelete(tx, "pipelines", id);
 }
 
@@ -84,9 +85,20 @@ export function stageById(db: Db, id: string): DealStageRecord {
   return stage;
 }
 
+const allStages = (db: Db): DealStageRecord[] =>
+  pipelines(db).flatMap((pipeline) => stagesOf(db, pipeline.id));
+
+/** Where a deal goes whose stage was deleted: what was won stays won, in its own pipeline if that can be. */
+export function stageInPlaceOf(db: Db, id: string): DealStageRecord {
+  const gone = db.get<DealStageRecord>("SELECT * FROM deal_stages WHERE id = ?", id);
+  const alike = allStages(db).filter((stage) => gone && stageKind(stage) === stageKind(gone));
+  const near = alike.find((stage) => stage.pipeline_id === gone?.pipeline_id);
+  return near ?? alike[0] ?? firstOpenStage(db);
+}
+
 /** Where a deal goes that has no stage of its own. */
 export function firstOpenStage(db: Db): DealStageRecord {
-  const stages = pipelines(db).flatMap((pipeline) => stagesOf(db, pipeline.id));
+  const stages = allStages(db);
   const stage = stages.find((known) => !known.is_won && !known.is_lost) ?? stages[0];
   if (!stage) throw refuse("CONFLICT", "Add a deal stage first: a deal needs one to stand in.");
   return stage;
@@ -116,14 +128,12 @@ export function createStage(
 export function updateStage(tx: Tx, id: string, patch: StageFields): DealStageRecord {
   const other = patch.is_won ? { is_lost: 0 } : patch.is_lost ? { is_won: 0 } : {};
   const before = stageById(tx, id);
+  if (patch.name) carryName(tx, "deal_stages", id, patch.name);
   update(tx, "deal_stages", id, { ...patch, ...other });
   const after = stageById(tx, id);
   if (stageKind(after) !== stageKind(before)) {
     // What ended there keeps its day, also when the change was a slip and is taken back.
     tx.run("UPDATE deals SET closed_at = ? WHERE stage_id = ? AND closed_at IS NULL", tx.now, id);
-  }
-  if (patch.name) {
-    carryName(tx, { what: "stage", id, before: before.name, after: patch.name });
   }
   return after;
 }
@@ -133,13 +143,15 @@ export function reorderStages(tx: Tx, ids: string[]): void {
   ids.forEach((id, i) => void update(tx, "deal_stages", id, { position: i + 1 }));
 }
 
-export function deleteStage(tx: Tx, id: string): void {
+/** `next` is where its deals have gone. */
+export function deleteStage(tx: Tx, id: string, next?: string): void {
   const count = dealCount(tx, id);
   if (count > 0) {
     const deals = count === 1 ? "1 deal" : `${count} deals`;
     const message = `Cannot delete stage — ${deals} would be orphaned.`;
     throw refuse("DEAL_STAGE_IN_USE", message, { count });
   }
+  loseThing(tx, "deal_stages", id, next);
   softDelete(tx, "deal_stages", id);
 }
 

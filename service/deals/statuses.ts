@@ -9,11 +9,12 @@ import type {
 import { tradeOf } from "../../domain/trades.ts";
 import type { App } from "../ground/area.ts";
 import { color, idList, name, readBody, text } from "../ground/http/read.ts";
-import { carryName } from "../ground/records/renaming.ts";
+import { carryName, loseThing } from "../ground/records/naming.ts";
 import { refuse } from "../ground/refusal.ts";
 import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
 import { once } from "../ground/store/once.ts";
 import type { Db } from "../ground/store/sqlite.ts";
+import { linksTo } from "../ground/store/tables.ts";
 import { createPipeline, pipelines } from "./stages.ts";
 
 const DEFAULT_COLOR = "#0EA5E9";
@@ -112,10 +113,10 @@ function updateStatus(
   id: string,
   { is_default, ...patch }: Partial<StatusFields>,
 ): ContactStatusRecord {
-  const before = statusById(tx, id);
+  statusById(tx, id);
   if (patch.name) {
     refuseNamesake(tx, patch.name, id);
-    carryName(tx, { what: "status", id, before: before.name, after: patch.name });
+    carryName(tx, "contact_statuses", id, patch.name);
   }
   update(tx, "contact_statuses", id, patch);
   if (is_default) makeDefault(tx, id);
@@ -144,13 +145,15 @@ function removeStatus(tx: Tx, id: string, moveTo: string | undefined): number {
     tx.now,
     id,
   );
-  // Restored, a deleted contact stands where the others went.
-  tx.run(
-    "UPDATE contacts SET status_id = ? WHERE status_id = ? AND deleted_at IS NOT NULL",
-    target,
-    id,
-  );
+  loseThing(tx, "contact_statuses", id, target);
+  // Restored, a deleted contact stands where the others went. Who comes in by a form does, too, and nobody's series ends.
+  for (const { table, column } of linksTo(tx.tables, "contact_statuses")) {
+    tx.run(`UPDATE ${table} SET ${column} = ? WHERE ${column} = ?`, target, id);
+  }
+  const { is_default } = statusById(tx, id);
   softDelete(tx, "contact_statuses", id);
+  const starred = moveTo ? target : statuses(tx)[0]?.id;
+  if (is_default && starred) makeDefault(tx, starred);
   return moved;
 }
 

@@ -9,6 +9,7 @@ import {
 } from "../../domain/api/tags.ts";
 import type { App } from "../ground/area.ts";
 import { color, name, readBody, readQuery, text } from "../ground/http/read.ts";
+import type { Names } from "../ground/records/naming.ts";
 import { refuse } from "../ground/refusal.ts";
 import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -38,7 +39,7 @@ export function savedViewRoutes(app: App): void {
     const patch = await readBody(c, view.partial());
     const id = c.req.param("id");
     const saved_view = c.var.account.write((tx) => {
-      update(tx, "saved_views", id, patch);
+      update(tx, "saved_views", id, { ...patch, ...(patch.filter_json && { problem: null }) });
       return savedViewById(tx, id);
     });
     return c.json({ saved_view } satisfies SavedViewReply);
@@ -69,17 +70,35 @@ function createSavedView(
   return same ?? savedViewById(tx, insert(tx, "saved_views", { position: 0, ...fields }));
 }
 
-/** Filters name tags, statuses and stages as people do, and go on finding what has a new name. For `JSON.parse`. */
-export function namesInViews(
-  field: "tags" | "status_name" | "stage_name",
-  renamed: (name: unknown) => unknown,
-) {
-  return function (this: { fieldKey?: unknown }, key: string, value: unknown): unknown {
-    const names = key === "tagName" ? "tags" : key === "value" && this.fieldKey;
-    if (names !== field) return value;
-    return Array.isArray(value) ? value.map(renamed) : renamed(value);
-  };
-}
+const FIELDS: Record<string, string> = {
+  tags: "tags",
+  contact_statuses: "status_name",
+  deal_stages: "stage_name",
+};
+
+/** Filters name tags, statuses and stages as people do. Without one of these a view would show everybody that it kept out. */
+export const viewNames: Names = {
+  columns: {
+    filter_json: ({ thing, asked }, { entity_type }) =>
+      function (key, value) {
+        if (thing.table === "custom_fields") {
+          const isIt = key === "fieldKey" && value === `custom__${thing.name}`;
+          if (isIt && entity_type === thing.entity) asked.name(thing.name);
+          return value;
+        }
+        const field = key === "tagName" ? "tags" : key === "value" && this.fieldKey;
+        if (!field || FIELDS[thing.table] !== field) return value;
+        return Array.isArray(value) ? value.map(asked.name) : asked.name(value);
+      },
+  },
+  beside: ["entity_type"],
+  without: {
+    told: (name) => `The view “${name}” shows nothing until its filter is changed.`,
+    lose: (tx, id, problem) => void update(tx, "saved_views", id, { problem }),
+    find: (tx, problem) =>
+      void tx.run("UPDATE saved_views SET problem = NULL WHERE problem = ?", problem),
+  },
+};
 
 function savedViewById(db: Db, id: string): SavedViewRecord {
   const found = savedViews(db).find((known) => known.id === id);

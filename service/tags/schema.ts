@@ -2,6 +2,7 @@ import { FIELD_ENTITIES, FIELD_TYPES, VIEW_ENTITIES } from "../../domain/api/tag
 import { recordTable, type Step } from "../ground/store/steps.ts";
 import { goesWith, type Tables } from "../ground/store/tables.ts";
 import { listOfTexts, oneOf } from "../ground/store/values.ts";
+import { viewNames } from "./saved-views.ts";
 
 export const tagSteps: Step[] = [
   {
@@ -44,6 +45,12 @@ export const tagSteps: Step[] = [
         (entity_id, custom_field_id, deleted_at, value);
     `,
   },
+  {
+    name: "tags:view-problems",
+    landed: "2027-01-01T09:55",
+    // What its filter asks for and isn't there any more, in words.
+    run: "ALTER TABLE saved_views ADD COLUMN problem TEXT",
+  },
 ];
 
 export const tagTables: Tables = {
@@ -63,6 +70,7 @@ export const tagTables: Tables = {
     links: {},
     same: ["entity_type", "name"],
     values: { entity_type: oneOf(VIEW_ENTITIES) },
+    names: viewNames,
   },
   custom_fields: {
     clients: {},

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { CustomFieldReply, TagReply } from "../../domain/api/tags.ts";
 import { type Client, testService } from "../testing.ts";
-import { setCustomFieldValues } from "./custom-fields.ts";
+import { customFieldValuesOf, setCustomFieldValues } from "./custom-fields.ts";
 
 async function contact(client: Client): Promise<string> {
   const { body } = await client.call<{ contact: { id: string } }>("POST", "/contacts", {
@@ -104,6 +104,9 @@ test("values fit their field; a deleted field takes them along, and its key is n
   expect(write({ size: "M" })).toBe(false);
 
   await client.call("DELETE", `/custom-fields/${born.id}`);
-  expect(client.account.all("SELECT value FROM custom_field_values")).toHaveLength(2);
+  const values = () => customFieldValuesOf(client.account, id).map(({ value }) => value);
+  expect(values()).toEqual(["M", "41.5"]);
   expect((await add("Nee le", "date")).field_key).toBe("nee_le_2");
+  expect((await client.call("POST", `/custom-fields/${born.id}/restore`)).status).toBe(200);
+  expect(values()).toEqual(["2024-02-29", "M", "41.5"]);
 });

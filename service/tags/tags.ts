@@ -4,7 +4,7 @@ import type { TagLinkBody, TagRecord, TagReply } from "../../domain/api/tags.ts"
 import { TAG_COLORS } from "../../domain/tag-colors.ts";
 import type { App } from "../ground/area.ts";
 import { color, idList, name, readBody } from "../ground/http/read.ts";
-import { carryName } from "../ground/records/renaming.ts";
+import { carryName, loseThing } from "../ground/records/naming.ts";
 import { refuse } from "../ground/refusal.ts";
 import { deletionStamp, insert, softDelete, type Tx, update } from "../ground/store/account.ts";
 import { change } from "../ground/store/change.ts";
@@ -96,7 +96,7 @@ function tagById(db: Db, id: string): TagRecord {
 }
 
 /** SQLite folds ASCII letters only, so names are compared here. */
-function tagNamed(db: Db, name: string): TagRecord | undefined {
+export function tagNamed(db: Db, name: string): TagRecord | undefined {
   const wanted = name.trim().toLowerCase();
   return db
     .all<TagRecord>("SELECT * FROM tags WHERE deleted_at IS NULL")
@@ -117,15 +117,14 @@ function updateTag(
   if (namesake && namesake.id !== id) {
     throw refuse("CONFLICT", `There is already a tag called "${namesake.name}".`);
   }
-  if (patch.name) {
-    carryName(tx, { what: "tag", id, before: tagById(tx, id).name, after: patch.name });
-  }
+  if (patch.name) carryName(tx, "tags", id, patch.name);
   update(tx, "tags", id, patch);
   return tagById(tx, id);
 }
 
 /** Its links go even where their record is deleted: restored, that must not carry a tag that is gone. */
 function deleteTag(tx: Tx, id: string): void {
+  loseThing(tx, "tags", id);
   if (!softDelete(tx, "tags", id)) return;
   const stamp = deletionStamp(tx);
   for (const { links } of Object.values(TAG_OWNERS)) {

@@ -1,4 +1,6 @@
 import { randomUUID } from "node:crypto";
+import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import type { WorkflowStep } from "../../domain/api/workflows.ts";
 import { billingAccount } from "../billing/testing.ts";
@@ -218,9 +220,7 @@ test("killed amid 500 contacts, each step happens once, and what nobody knows is
   expect((await workflows.runs(id))[0]?.error).toContain("More than 500 contacts");
 
   await client.call("DELETE", "/tags/t");
-  on.setTime(3_600_000);
-  await workflows.settle(2);
-  expect((await workflows.runs(id))[0]?.error).toContain("None of its tags");
+  expect(await workflows.get(id)).toMatchObject({ is_active: false, next_fire_at: null });
 });
 
 test("a reminder after a wait knows what has become of the invoice and the quote", async () => {
@@ -313,4 +313,17 @@ test("a date that is brought forward while the workflow is paused counts once it
   await client.call("PATCH", `/workflows/${id}`, { is_active: true });
   await workflows.settle();
   expect(notes()).toEqual(["Today!"]);
+});
+
+test("a workflow that fails three times in a row tells its owner once", async () => {
+  const { on, workflows, contact } = await shop();
+  await workflows.on("contact.created", step("add_to_campaign", { campaign_id: "gone" }));
+  const outbox = join(on.service.dataDir, "outbox");
+  const mails = () => readdirSync(outbox).filter((name) => name.endsWith(".eml"));
+  for (const count of [0, 0, 1, 1]) {
+    await contact();
+    await workflows.settle();
+    expect(existsSync(outbox) ? mails() : []).toHaveLength(count);
+  }
+  expect(readFileSync(join(outbox, mails()[0] ?? ""), "utf8")).toContain("It failed 3 times in a row");
 });

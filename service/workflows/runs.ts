@@ -1,6 +1,7 @@
 /** Runs: how one begins, what is kept of it, and how it ends. `running.ts` takes it from step to step. */
 import type { RunStatus, StepResult, WorkflowStep } from "../../domain/api/workflows.ts";
 import { conditionHolds } from "../../domain/workflows/conditions.ts";
+import { writeToOwner } from "../connections/owner-mail.ts";
 import { schedule } from "../ground/jobs/jobs.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -165,11 +166,33 @@ export function endRun(
     status,
     run.workflow_id,
   );
-  tx.run(
+  const isPaused = tx.run(
     `UPDATE workflows SET is_active = 0, last_status = 'auto_paused'
      WHERE id = ? AND is_active = 1 AND consecutive_failures >= ${MOST_FAILURES}`,
     run.workflow_id,
   );
+  if (status === "failed") warnOwner(tx, run.workflow_id, isPaused > 0, error);
+}
+
+/** One that works through leads can lose each of them before anybody looks. */
+const WARNED_AT = 3;
+
+function warnOwner(tx: Tx, id: string, isPaused: boolean, error: string | null): void {
+  const { name = "", fails = 0 } =
+    tx.get<{ name: string; fails: number }>(
+      "SELECT name, consecutive_failures AS fails FROM workflows WHERE id = ?",
+      id,
+    ) ?? {};
+  if (!isPaused && fails !== WARNED_AT) return;
+  writeToOwner(tx, {
+    subject: `The workflow “${name}” ${isPaused ? "is paused" : "keeps failing"}`,
+    text: [
+      `It failed ${fails} times in a row, the last time with: ${error ?? "no reason given"}`,
+      isPaused
+        ? "Open its run history in Halvery, mend the cause, then resume it."
+        : `Open its run history in Halvery and mend the cause. After ${MOST_FAILURES} times it pauses.`,
+    ],
+  });
 }
 
 export const waitingRuns = (db: Db, workflowId: string): number =>

@@ -3,6 +3,7 @@ import { z } from "zod";
 import { recordTable, type Step } from "../ground/store/steps.ts";
 import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
 import { jsonOf, oneOf } from "../ground/store/values.ts";
+import { workflowNames } from "./names.ts";
 
 export const workflowSteps: Step[] = [
   {
@@ -52,6 +53,12 @@ export const workflowSteps: Step[] = [
       CREATE INDEX workflow_runs_paused ON workflow_runs (workflow_id) WHERE status = 'paused';
     `,
   },
+  {
+    name: "workflows:problems",
+    landed: "2027-01-01T09:55",
+    // Why it was paused, in words.
+    run: "ALTER TABLE workflows ADD COLUMN problem TEXT",
+  },
 ];
 
 const OWN = { clients: "hidden", reset: "emptied", purged: true } as const;
@@ -61,6 +68,7 @@ export const workflowTables: Tables = {
     ...OWN,
     backup: "replaced",
     links: {},
+    names: workflowNames,
     values: {
       trigger_type: oneOf(["entity_event", "scheduled", "inbound_webhook", "manual"]),
       trigger_config: jsonOf(z.looseObject({ recurrence: z.string() }), "a schedule"),

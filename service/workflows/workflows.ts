@@ -31,6 +31,7 @@ export function summaryOf(db: Db, workflow: Workflow, now: Date): WorkflowSummar
     paused_runs: waitingRuns(db, id),
     consecutive_failures: workflow.consecutive_failures,
     last_status: workflow.last_status,
+    problem: workflow.problem,
     last_run_at: secondsOf(workflow.last_run_at),
     next_fire_at: next === undefined ? null : Math.floor(next / 1_000),
     last_fired_at: secondsOf(workflow.last_fired_at),
@@ -64,6 +65,7 @@ export function updateWorkflow(
     ...whole,
     // Or the next failure would switch it off again.
     ...((isResumed || changes.reset_failures) && { consecutive_failures: 0, last_status: null }),
+    ...(isResumed && { problem: null }),
     ...(isNewSchedule && { last_fired_at: null }),
   });
   if (isResumed) goOnWithHeld(tx, id);

@@ -148,7 +148,7 @@ const waitingWords = ({ paused_runs: runs }: WorkflowSummary): string =>
 const MANY_FAILS = 5;
 
 function Badges({ workflow }: { workflow: WorkflowSummary }) {
-  const { is_active, consecutive_failures: fails, last_status, paused_runs } = workflow;
+  const { is_active, consecutive_failures: fails, last_status, paused_runs, problem } = workflow;
   return (
     <>
       {!is_active && <StatusPill>Paused</StatusPill>}
@@ -158,6 +158,7 @@ function Badges({ workflow }: { workflow: WorkflowSummary }) {
           <StatusPill tone="danger">Paused by the engine · {fails} failed runs</StatusPill>
         </span>
       )}
+      {problem && <span className="text-danger text-small">{problem}</span>}
       {paused_runs > 0 && (
         <span title="Runs waiting on a delay step">
           <StatusPill tone="info">{paused_runs} waiting</StatusPill>

@@ -9,7 +9,7 @@ import { withKeys } from "../../../domain/lead-forms.ts";
 import { privateToken } from "../../ground/guests/private-links.ts";
 import { siteAddress } from "../../ground/guests/shop.ts";
 import { reachOf } from "../../ground/http/public-address.ts";
-import { carryName } from "../../ground/records/renaming.ts";
+import { carryName } from "../../ground/records/naming.ts";
 import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { insert, softDelete, type Tx, update } from "../../ground/store/account.ts";
@@ -75,10 +75,9 @@ export function createForm(tx: Tx, form: LeadFormFields): string {
 }
 
 export function updateForm(tx: Tx, id: string, changes: Partial<LeadFormFields>): void {
-  const { name: before } = formById(tx, id);
+  formById(tx, id);
+  if (changes.name) carryName(tx, "lead_forms", id, changes.name);
   update(tx, "lead_forms", id, columnsOf(changes));
-  const { name: after } = changes;
-  if (after) carryName(tx, { what: "form", id, before, after });
 }
 
 export function deleteForm(tx: Tx, id: string): void {

@@ -55,6 +55,15 @@ export const formTables: Tables = {
       tags: listOfTexts,
       style: jsonOf(z.looseObject({}), "a look"),
     },
+    // Whoever comes in by it gets them.
+    names: {
+      columns: {
+        tags:
+          ({ thing, given }) =>
+          (_, value) =>
+            thing.table === "tags" ? given.name(value) : value,
+      },
+    },
   },
   form_submissions: {
     clients: {},

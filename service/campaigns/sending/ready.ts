@@ -12,6 +12,7 @@ import type { Account } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { mainAccount } from "../../phone/connection.ts";
 import { NO_NUMBER, senderFor } from "../../phone/numbers.ts";
+import { assertNamed } from "../audience/names.ts";
 import { hasAudience, previewAudience } from "../audience/reach.ts";
 import type { SentCampaign } from "../campaigns.ts";
 import { connectedResend, currentDomains, domainNamed, domainOf } from "../resend/connection.ts";
@@ -27,6 +28,7 @@ export async function assertReady(
 ): Promise<void> {
   const { audience_filter, enrolled_at, enrolment_mode } = campaign;
   if (!hasAudience(audience_filter)) throw no("Choose who gets this campaign first.");
+  assertNamed(account, audience_filter);
   const isAlone = enrolment_mode === "once" && !enrolled_at;
   if (isAlone && previewAudience(account, audience_filter, firstChannel(campaign)).count === 0) {
     throw no("This audience reaches nobody, so nothing would be sent.");

@@ -166,8 +166,6 @@ function lastOf(found: Found): Named | undefined {
 const linksOf = (found: Found, ...names: (keyof Found)[]): Fields =>
   Object.fromEntries(names.flatMap((name) => (found[name] ? [[name, found[name]]] : [])));
 
-function firstStage(tx: Tx, pipelineId: string): string {
-  const [stage] = stagesOf(tx, pipelineId);
-  if (!stage) throw faulty("pipeline_id", "names no pipeline of this account");
-  return stage.id;
-}
+/** Once that pipeline is gone, deals begin where those begin that name none. */
+const firstStage = (tx: Tx, pipelineId: string): string | undefined =>
+  stagesOf(tx, pipelineId)[0]?.id;

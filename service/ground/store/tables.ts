@@ -18,9 +18,11 @@
  * A table that says nothing fails `tables.test.ts`, and so does one that leaves out a link.
  */
 import type { ZodType } from "zod";
+import type { Names } from "../records/naming.ts";
 import type { Messages } from "../sending/again.ts";
 import type { Tx } from "./account.ts";
 import type { TableAccess, TableRights } from "./guard.ts";
+import type { Db } from "./sqlite.ts";
 
 export interface TableChoice {
   /** What the SQL of clients may do besides reading; "hidden" where it may not even read. */
@@ -41,6 +43,13 @@ export interface TableChoice {
    * what is "counted", the row's `size_bytes` takes from the room that an account has; what comes with messages is free.
    */
   files?: Record<string, "counted" | "free">;
+  /** How texts within its rows call things of other tables, and what the row does without them (`records/naming.ts`). */
+  names?: Names;
+  /**
+   * What people should know before records are deleted that its rows belong to, beyond what the question says already:
+   * "2 invoices stay unpaid, and no reminders go out for them any more."
+   */
+  told?: (db: Db, deleted: Deleted) => string | undefined;
   /** Whether a message about one of the rows still goes out when its time has come (`sending/again.ts`). */
   messages?: Messages;
   /** What is to be done when the account moves to another time zone. */
@@ -49,6 +58,12 @@ export interface TableChoice {
   same?: string[];
   /** What a column holds beyond its type (`values.ts`), so that a damaged backup can't bring anything else. */
   values?: Record<string, ZodType>;
+}
+
+export interface Deleted {
+  table: string;
+  /** Their ids as JSON. */
+  ids: string;
 }
 
 /** By name. One that others name stands before them, so that a restore brings it first. */

@@ -133,11 +133,16 @@ export const setCustomField: Act = (acting) => {
   const field = customFields(tx, entity_type as FieldEntity).find(
     (one) => one.field_key === field_key,
   );
+  if (!field && wasDeleted(tx, field_key)) return skipped("This field is no longer there.");
   const given = acting.text("value");
   const value = field?.type === "date" ? dayOf(tx, given) : given;
   act(tx, record.update, { custom_fields: { [field_key]: value || null } }, entity_id);
   return done(`${field_key} = ${value}`, { entity_type, entity_id, field_key, value });
 };
+
+const wasDeleted = (db: Db, key: string): boolean =>
+  db.get("SELECT 1 FROM custom_fields WHERE field_key = ? AND deleted_at IS NOT NULL", key) !==
+  undefined;
 
 export const setStatus: Act = (acting) => {
   const contact_id = contactOf(acting);
@@ -149,7 +154,7 @@ export const setStatus: Act = (acting) => {
     "SELECT name FROM contact_statuses WHERE id = ? AND deleted_at IS NULL",
     status_id,
   );
-  if (status_id && !found) throw refuse("NOT_FOUND", "This status is no longer there.");
+  if (status_id && !found) return skipped("This status is no longer there.");
   const changed = (values.contact.status_id ?? null) !== status_id;
   act(tx, "contact.update", { status_id }, contact_id);
   const status = found?.name ?? "No status";

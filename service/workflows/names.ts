@@ -1,0 +1,122 @@
+/** How workflows call things: conditions and schedules by their names, steps mostly by their ids. */
+import type { ActionType, StepConfig } from "../../domain/api/workflows.ts";
+import type { Mention, Mentions, Names } from "../ground/records/naming.ts";
+import { update } from "../ground/store/account.ts";
+import { goOnWithHeld } from "./runs.ts";
+
+/** What conditions read the names from. */
+const FIELDS: Record<string, RegExp> = {
+  tags: /(^|\.)(tags|tag_name)$/,
+  contact_statuses: /^((entity|contact)\.)?status$/,
+  deal_stages: /(^|\.)((to_|from_)?stage_name|to_stage)$/,
+  lead_forms: /(^|\.)form_name$/,
+  meeting_types: /(^|\.)meeting_type_name$/,
+  campaigns: /(^|\.)source_campaign_name$/,
+};
+
+interface Named {
+  table: string;
+  field: keyof StepConfig;
+  as: "needed" | "given";
+  by?: "id";
+  words?: keyof StepConfig;
+}
+
+const STEPS: Partial<Record<ActionType, Named>> = {
+  apply_tag: { table: "tags", field: "tag_name", as: "given" },
+  remove_tag: { table: "tags", field: "tag_name", as: "given" },
+  set_status: {
+    table: "contact_statuses",
+    field: "status",
+    as: "given",
+    by: "id",
+    words: "status_name",
+  },
+  move_deal_stage: {
+    table: "deal_stages",
+    field: "stage_id",
+    as: "needed",
+    by: "id",
+    words: "stage_name",
+  },
+  create_deal: {
+    table: "deal_stages",
+    field: "stage_id",
+    as: "given",
+    by: "id",
+    words: "stage_name",
+  },
+  add_to_campaign: {
+    table: "campaigns",
+    field: "campaign_id",
+    as: "needed",
+    by: "id",
+    words: "campaign_name",
+  },
+  ilvy_call: { table: "contacts", field: "contact_id", as: "needed", by: "id" },
+};
+
+const inWorkflows: Mentions = (mention) =>
+  function (key, value) {
+    const { thing, asked, given } = mention;
+    if (this.op) return inCondition(mention, this, key, value);
+    if (key === "config" && this.type) {
+      return inStep(mention, STEPS[this.type as ActionType], value as StepConfig);
+    }
+    // Those that a schedule runs for.
+    if (thing.table === "tags" && key === "tags" && Array.isArray(value)) {
+      return value.map(asked.name);
+    }
+    // Stages stand behind the name of their pipeline.
+    if (thing.table === "pipelines" && key === "stage_name") {
+      const [pipeline, ...stage] = `${value}`.split(" › ");
+      return stage.length > 0 ? [given.name(pipeline), ...stage].join(" › ") : value;
+    }
+    return value;
+  };
+
+function inCondition(
+  { thing, asked }: Mention,
+  { op, field }: Record<string, unknown>,
+  key: string,
+  value: unknown,
+): unknown {
+  const { table, name, entity } = thing;
+  if (table === "custom_fields" && key === "field") {
+    const [, root = "entity", named] = /^(?:(\w+)\.)?cf\.(\w+)$/.exec(`${value}`.trim()) ?? [];
+    if (named === name && (root === "entity" || root === entity)) asked.name(name);
+  }
+  if (key !== "value") return value;
+  const isName = op === "includes_tag" && table === "tags";
+  return isName || FIELDS[table]?.test(`${field}`.trim()) ? asked.name(value) : value;
+}
+
+function inStep(mention: Mention, named: Named | undefined, config: StepConfig): StepConfig {
+  if (named?.table !== mention.thing.table) return config;
+  const { field, as, by = "name", words } = named;
+  const next = { ...config, [field]: mention[as][by](config[field]) };
+  return words && config[words]
+    ? { ...next, [words]: mention.words(next[field], config[words]) }
+    : next;
+}
+
+export const workflowNames: Names = {
+  columns: { trigger_config: inWorkflows, condition: inWorkflows, steps: inWorkflows },
+  without: {
+    told: (name) => `The workflow “${name}” pauses.`,
+    lose: (tx, id, problem) =>
+      void tx.run(
+        "UPDATE workflows SET is_active = 0, problem = ?, updated_at = ? WHERE id = ? AND is_active = 1",
+        problem,
+        tx.now,
+        id,
+      ),
+    find(tx, problem) {
+      const paused = "SELECT id FROM workflows WHERE problem = ? AND deleted_at IS NULL";
+      for (const { id } of tx.all<{ id: string }>(paused, problem)) {
+        update(tx, "workflows", id, { is_active: 1, problem: null });
+        goOnWithHeld(tx, id);
+      }
+    },
+  },
+};
