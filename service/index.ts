@@ -13,6 +13,8 @@
  *   HALVERY_PUBLIC_URL                        the address that links in mails begin with; else host and port. By another
  *                                             name than this and the computer's own it can't be asked
  *                                             With https, texts are handed over by it as they come in
+ *   HALVERY_SIGN_UP                           who may sign up: addresses and domains, as "shop.test, joel@gmail.test";
+ *                                             else everybody
  *   HALVERY_SMTP_URL, HALVERY_MAIL_FROM       the server and sender of its own mails
  *   GOOGLE_CLIENT_ID, GOOGLE_CLIENT_SECRET    turn on sign-in with Google, and its calendars
  *   MICROSOFT_CLIENT_ID                       lets mailboxes and calendars at Microsoft be connected

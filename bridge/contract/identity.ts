@@ -52,8 +52,8 @@ export const auth = group("auth", {
   googleCancel: request<() => { ok: true }>(),
   /** Opens the pending sign-in's page in the browser once more. */
   googleReopen: request<() => { ok: boolean }>(),
-  /** Opens the newest mail to the address among those that wait on this computer, as no mail server sent them. */
-  openMail: request<(email: string) => IpcResult>(),
+  /** In place of one that was forgotten, where the account is kept on this computer and no mail can be sent. */
+  setPasswordHere: request<(email: string, password: string) => IpcResult>(),
   changePassword:
     request<(userId: string, currentPassword: string, newPassword: string) => IpcResult>(),
   deleteAccount: passed<(body: DeleteAccountBody) => IpcResult>("POST /me/delete-account", {

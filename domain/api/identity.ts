@@ -75,7 +75,7 @@ export interface MailReply {
   ok: true;
   /** Where to find the link, when no mail server sends it. */
   message?: string;
-  /** The mail lies on the computer of who asked, which can open it. */
+  /** Nobody can get the mail on this computer: the program itself sets a new password. */
   isHere?: boolean;
 }
 
@@ -95,9 +95,14 @@ export interface SignInReply extends UserReply {
   computer: string;
 }
 
+/** In it the program shows the service that it has started who asks. */
+export const PROGRAM_KEY_HEADER = "x-halvery-program";
+
 /** What the screens before the app can offer. */
 export interface WaysIn {
   google: boolean;
+  /** The address that was used last, on one's own computer: it may have been mistyped at sign-up. */
+  email?: string;
   /** Nobody has an account on this computer yet. A shared service doesn't tell. */
   isNew: boolean;
 }

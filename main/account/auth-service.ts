@@ -127,6 +127,10 @@ export function completeOnboarding(): Promise<AuthUser> {
   return updateProfile({ onboarding_completed_at: new Date().toISOString() });
 }
 
+/** For who has forgotten it, on their own computer. */
+export const setPasswordHere = (email: string, password: string): Promise<unknown> =>
+  callAuthService("/password/here", { body: { email: email.trim().toLowerCase(), password } });
+
 export async function changePassword(current: string, next: string): Promise<void> {
   if (next.length < 8) {
     const text = "New password must be at least 8 characters";

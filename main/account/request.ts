@@ -1,9 +1,10 @@
 /** Every request to the account service goes out here. */
 import { hostname } from "node:os";
 import { setTimeout as pause, setImmediate } from "node:timers/promises";
+import { PROGRAM_KEY_HEADER } from "../../domain/api/identity.ts";
 import { MAYBE_DONE } from "../../domain/errors.ts";
 import program from "../../package.json" with { type: "json" };
-import { isRestarting, serviceAddress } from "./service-process.ts";
+import { isRestarting, serviceAddress, shownKey } from "./service-process.ts";
 
 interface Request extends Omit<RequestInit, "body"> {
   /** Browsers take no pieces, and their types, with which tests of pages are checked, know of none. */
@@ -62,7 +63,12 @@ export async function requestService(
   path: string,
   { patience, take, ...init }: Request = {},
 ): Promise<ServiceReply> {
-  const headers = { "user-agent": USER_AGENT, ...init.headers };
+  const key = shownKey();
+  const headers = {
+    "user-agent": USER_AGENT,
+    ...(key && { [PROGRAM_KEY_HEADER]: key }),
+    ...init.headers,
+  };
   const limit = patience ?? (init.method === "GET" ? READING_PATIENCE : undefined);
   for (let pauses = 0; ; pauses++) {
     const base = await serviceAddress();

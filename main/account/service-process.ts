@@ -3,6 +3,7 @@
  * again when it dies, and ends when this program ends.
  */
 import { type ChildProcess, spawn } from "node:child_process";
+import { randomBytes } from "node:crypto";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { setTimeout as pause } from "node:timers/promises";
@@ -12,6 +13,9 @@ const PAUSES_BEFORE_RESTART = [0, 250, 1000, 5000];
 const PATIENCE = 10_000;
 /** Shorter than the program waits for its own end. */
 const LAST_WORK = 5_000;
+
+/** By it our own service tells this program from whoever else reaches its port. */
+const programKey = randomBytes(32).toString("base64url");
 
 let address: Promise<string> | undefined;
 let ownFolder: string | undefined;
@@ -24,6 +28,9 @@ export function serviceAddress(): Promise<string> {
   if (configured) return Promise.resolve(configured);
   return address ?? Promise.reject(new Error("The account service has not been started."));
 }
+
+/** For our own service alone. */
+export const shownKey = (): string | undefined => (configuredService() ? undefined : programKey);
 
 /** That of a company, which may have been typed without "http://". */
 export function configuredService(): string | undefined {
@@ -86,7 +93,12 @@ function launch(dataFolder: string, entry: () => string): Promise<string> {
   return new Promise((resolve, reject) => {
     const started = spawn(process.execPath, [SMALL, "--enable-source-maps", entry()], {
       // It ends when its standard input closes, which happens however this program ends.
-      env: { ...process.env, HALVERY_SERVICE_DATA: dataFolder, HALVERY_SERVICE_CHILD: "1" },
+      env: {
+        ...process.env,
+        HALVERY_SERVICE_DATA: dataFolder,
+        HALVERY_SERVICE_CHILD: "1",
+        HALVERY_PROGRAM_KEY: programKey,
+      },
       stdio: "pipe",
       windowsHide: true,
       // Or the end of the terminal would be its own.

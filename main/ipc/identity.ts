@@ -1,10 +1,8 @@
 /** Signing in and out, and the security of the account. Only the question for the ways in can be rejected. */
-import { pathToFileURL } from "node:url";
 import { auth, type GoogleSignInResult } from "../../bridge/contract/identity.ts";
 import type { Shell } from "../../shell/shell.ts";
 import * as authService from "../account/auth-service.ts";
 import { googleReopenBrowser, googleSignIn } from "../account/google-sign-in.ts";
-import { findOwnMail } from "../account/own-mail.ts";
 import { ownServiceFolder } from "../account/service-process.ts";
 import { workerApi } from "../account/worker-api.ts";
 import { type Endpoint, serve } from "./endpoint.ts";
@@ -81,18 +79,10 @@ export function registerIdentityHandlers(
         return { ok: await googleReopenBrowser(open).catch(() => false) };
       },
 
-      openMail: (email) =>
-        resultOf("The mail could not be opened.", async () => {
-          const folder = ownServiceFolder();
-          const mail = folder && (await findOwnMail(folder, email));
-          if (!mail) throw new Error(`There is no mail for ${email} on this computer.`);
-          await open(pathToFileURL(mail).href).catch(() => {
-            throw new Error(
-              `No program on this computer opens mails. Open this file as text: ${mail}`,
-            );
-          });
+      setPasswordHere: (email, password) =>
+        resultOf("The password could not be set.", async () => {
+          await authService.setPasswordHere(email, password);
         }),
-
       changePassword: (_userId, currentPassword, newPassword) =>
         resultOf("Change failed", () => authService.changePassword(currentPassword, newPassword)),
       async sessionSignOut(id) {

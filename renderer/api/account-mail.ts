@@ -8,7 +8,7 @@ interface Outcome {
   ok: boolean;
   /** Where to find the link, when no mail server sends it. */
   message?: string;
-  /** It waits on this computer. */
+  /** There is none: the program sets the password by itself. */
   isHere?: boolean;
 }
 

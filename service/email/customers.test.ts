@@ -63,12 +63,21 @@ test("what can't wait for a mailbox that fails goes out through the service", as
   expect(await mails()).toHaveLength(1);
 });
 
-test("a company's service writes only so often a day for whoever has signed up", async () => {
+test.each([
+  ["who has just signed up", 20, {}, 0],
+  ["who has been there for a while", 300, {}, 8],
+  ["who was let in by name", 300, { HALVERY_SIGN_UP: "example.test" }, 0],
+])("a company's service writes only so often a day for %s", async (_, most, env, days) => {
   const { url, mails } = await mailSink();
-  const halvery = testService({ ownComputer: false, env: { HALVERY_SMTP_URL: url } });
+  const halvery = testService({ ownComputer: false, env: { HALVERY_SMTP_URL: url, ...env } });
   const { account } = await halvery.signUp();
+  halvery.setTime(days * 24 * 3_600_000);
   account.write((tx) =>
-    tx.run("INSERT INTO sending_counts VALUES ('hosted email', ?, 299)", tx.now.slice(0, 10)),
+    tx.run(
+      "INSERT INTO sending_counts VALUES ('hosted email', ?, ?)",
+      tx.now.slice(0, 10),
+      BigInt(most - 1),
+    ),
   );
   const body = await bodyOf({ text: ["Buy now."] });
   const send = () => {
@@ -77,7 +86,7 @@ test("a company's service writes only so often a day for whoever has signed up",
     return sent(halvery.service, account, id);
   };
   await send();
-  await expect(send()).rejects.toThrow("Only 300 emails a day");
+  await expect(send()).rejects.toThrow(`Only ${most} emails a day`);
   expect((await mails()).filter(({ subject }) => subject === "Offer")).toHaveLength(1);
   halvery.setTime(24 * 3_600_000);
   await send();

@@ -5,6 +5,7 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { EMAIL_TOO_LATE } from "../../domain/api/email.ts";
 import { smtpOptions } from "../../domain/mail-servers.ts";
+import { isStranger } from "../ground/identity/newcomers.ts";
 import { isSurelyNotSent } from "../ground/jobs/attempt.ts";
 import { type Job, type JobHandler, schedule } from "../ground/jobs/jobs.ts";
 import { ownServer } from "../ground/mail/mail.ts";
@@ -89,7 +90,9 @@ export const sendJob: JobHandler<Queued> = {
 async function serverFor(service: Service, account: Account, { via, account_id }: Outgoing) {
   if (via === "service") {
     const server = ownServer(service);
-    if (server && !service.ownComputer) assertFewHostedToday(account, account.now());
+    if (server && !service.ownComputer) {
+      assertFewHostedToday(account, isStranger(service, account.id) ? "stranger" : "known");
+    }
     if (server) return server;
     throw refuse("MAIL_NOT_SENT", "The service has no mail server any more.", { final: true });
   }

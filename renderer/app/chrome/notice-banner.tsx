@@ -79,17 +79,10 @@ async function resendLink(email: string): Promise<void> {
   if (!email) return;
   const outcome = await requestMail("/resend-verification", email);
   if (outcome?.ok) {
-    toast.success(outcome.message ?? `Link sent to ${email}. Check your inbox and spam folder.`, {
-      action: outcome.isHere && { label: "Open the mail", onClick: () => void openMail(email) },
-    });
+    toast.success(outcome.message ?? `Link sent to ${email}. Check your inbox and spam folder.`);
   } else {
     toast.error("Could not send the link. Try again in a minute.");
   }
-}
-
-async function openMail(email: string): Promise<void> {
-  const reply = await bridge.auth.openMail(email);
-  if (!reply.ok) toast.error(reply.message);
 }
 
 /** Runs the question unless it is being asked already; a failure leaves things as they are. */

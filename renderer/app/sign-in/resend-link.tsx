@@ -2,9 +2,8 @@
 import { useEffect, useState } from "react";
 import { requestMail } from "../../api/account-mail.ts";
 import { TextLink } from "./auth-card.tsx";
-import { OpenMailButton } from "./open-mail.tsx";
 
-type Resend = "idle" | "sending" | "error" | { to: string; message?: string; isHere?: boolean };
+type Resend = "idle" | "sending" | "error" | { to: string; message?: string };
 
 interface ResendLinkProps {
   email: string;
@@ -25,17 +24,14 @@ export function ResendLink({ email, refusal }: ResendLinkProps) {
 
   if (typeof state === "object") {
     return (
-      <>
-        <p role="status">
-          {state.message ?? (
-            <>
-              Verification email re-sent to <strong className="font-semibold">{state.to}</strong>.
-              Check your inbox and spam folder.
-            </>
-          )}
-        </p>
-        {state.isHere && <OpenMailButton email={state.to} />}
-      </>
+      <p role="status">
+        {state.message ?? (
+          <>
+            Verification email re-sent to <strong className="font-semibold">{state.to}</strong>.
+            Check your inbox and spam folder.
+          </>
+        )}
+      </p>
     );
   }
   return (

@@ -5,7 +5,7 @@ import { PrimaryButton } from "../../ui/button.tsx";
 import { takeFocus } from "../../ui/focus.ts";
 import { FormNotice } from "../../ui/form.tsx";
 import { AuthCard, AuthField, TextLink } from "./auth-card.tsx";
-import { OpenMailButton } from "./open-mail.tsx";
+import { NewPassword } from "./new-password.tsx";
 
 interface ResetPasswordProps {
   /** What was typed for signing in. */
@@ -27,20 +27,22 @@ export function ResetPassword(props: ResetPasswordProps) {
     setState(outcome ?? "failed");
   }
 
+  const isHere = typeof state === "object" && state.isHere;
   return (
     <AuthCard
       title="Reset your password"
-      sub="We'll email you a link to set a new one."
+      sub={!isHere && "We'll email you a link to set a new one."}
       footer={<TextLink onClick={props.onBack}>Back to sign in</TextLink>}
     >
-      {typeof state === "object" ? (
+      {isHere ? (
+        <NewPassword email={email.trim()} />
+      ) : typeof state === "object" ? (
         <div ref={takeFocus} tabIndex={-1} role="status" className="outline-none">
           <FormNotice tone="success">
             {state.message
               ? `If an account exists for ${email}, a link is ready. ${state.message}`
               : `Check your email — if an account exists for ${email}, a reset link is on its way.`}
           </FormNotice>
-          {state.isHere && <OpenMailButton email={email} />}
         </div>
       ) : (
         <form onSubmit={submit} className="flex flex-col gap-3">

@@ -1,6 +1,7 @@
 /** Signing in: by password, with a second factor where the account has one, or with Google. */
-import { type FormEvent, useState } from "react";
+import { type FormEvent, useEffect, useState } from "react";
 import type { AuthUser } from "../../../bridge/contract/identity.ts";
+import type { WaysIn } from "../../../domain/api/identity.ts";
 import { bridge } from "../../api/forward.ts";
 import { SESSION_WAITS, type SignInPrefill } from "../../stores/window.ts";
 import { PrimaryButton } from "../../ui/button.tsx";
@@ -39,6 +40,12 @@ export function SignInScreen(props: SignInScreenProps) {
     prefill?.message && !waiting ? prefill : null,
   );
   const notice = failure ?? waiting;
+
+  // Who mistyped it at sign-up would never guess it.
+  useEffect(() => {
+    const fill = ({ email: last }: WaysIn) => last && setEmail((typed) => typed || last);
+    if (!email) bridge.auth.waysIn().then(fill, () => {});
+  }, []);
 
   async function submit(event: FormEvent) {
     event.preventDefault();

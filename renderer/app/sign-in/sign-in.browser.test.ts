@@ -142,24 +142,26 @@ test("a reset is confirmed whatever the service answers, but not when nothing an
   expect(await page.getByLabel("Password").inputValue()).toBe("half of i");
 });
 
-test("a reset link that no mail server sends is opened from here", async () => {
-  const opened: string[] = [];
+test("on one's own computer the last address stands there, and a forgotten password is set anew at once", async () => {
+  const set: string[][] = [];
   const page = await open({
-    openMail: (email: string) => {
-      opened.push(email);
-      return refusal("UNKNOWN", "No program opens mails.");
+    waysIn: () => ({ google: false, isNew: false, email: "mya@shop.test" }),
+    setPasswordHere: (...given: string[]) => {
+      set.push(given);
+      return { ok: true };
     },
   });
   await page.route("**/password/reset-request", (route) =>
-    route.fulfill({ json: { ok: true, message: "The mail waits here.", isHere: true } }),
+    route.fulfill({ json: { ok: true, message: "No mail server.", isHere: true } }),
   );
+  await expect.poll(() => page.getByLabel("Email").inputValue()).toBe("mya@shop.test");
   await press(page, "Forgot password?");
-  await page.keyboard.type("maya@shop.test");
+  await press(page, "Send reset link");
+  await page.getByLabel("New password").waitFor();
+  await page.keyboard.type("battery staple");
   await page.keyboard.press("Enter");
-  await page.getByText("a link is ready. The mail waits here.").waitFor();
-  await press(page, "Open the mail");
-  await page.getByText("No program opens mails.").waitFor();
-  expect(opened).toEqual(["maya@shop.test"]);
+  await page.getByText("Your password is changed.").waitFor();
+  expect(set).toEqual([["mya@shop.test", "battery staple"]]);
 });
 
 test("a session that could not be opened at the start opens once the service is back", async () => {

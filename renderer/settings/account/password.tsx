@@ -43,6 +43,7 @@ function PasswordForm(props: PasswordChangeProps & { onClose: () => void }) {
   return (
     <AccountForm
       title="Change password"
+      hint="Everybody else who is signed in to your account is signed out, and assistants have to be connected again."
       request={request}
       submit="Update password"
       busyLabel="Saving…"

@@ -56,7 +56,7 @@ export function SignedInSessions({ onSignOutHere, changes }: SignedInSessionsPro
     const asked = await confirm({
       title:
         others === 1 ? "Sign out the other sign-in?" : `Sign out all ${others} other sign-ins?`,
-      body: "Every browser and app signed in to this account, except this computer, will need the password again.",
+      body: "Every browser and app signed in to this account, except this computer, will need the password again. Assistants have to be connected again.",
       confirmLabel: "Sign them out",
     });
     if (!asked) return;

@@ -1,10 +1,13 @@
 /** Accounts come and go: a line in the directory, and a file of their own. */
 import { randomUUID } from "node:crypto";
+import type { Context } from "hono";
 import type { ServiceUser } from "../../../domain/api/identity.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { updateUser } from "../settings/profile.ts";
+import type { Identity } from "./directory.ts";
 import { forgetHappenings, noteHappening } from "./happenings.ts";
+import { assertWelcome } from "./newcomers.ts";
 
 export interface NewAccount {
   email: string;
@@ -12,6 +15,8 @@ export interface NewAccount {
   googleId?: string;
   /** Somebody has shown that mail to the address reaches them. */
   confirmed: boolean;
+  /** Counted among the new ones of this caller until the address is confirmed. */
+  signed_up_from?: string;
   display_name?: string | null;
   first_name?: string | null;
   last_name?: string | null;
@@ -23,8 +28,10 @@ const FORGOTTEN_AT_ONCE = 3;
 
 export function createAccount(
   service: Service,
-  { email, passwordHash, googleId, confirmed, ...names }: NewAccount,
+  c: Context,
+  { email, passwordHash, googleId, confirmed, signed_up_from, ...names }: NewAccount,
 ): ServiceUser {
+  assertWelcome(service, c, email);
   const { directory } = service;
   const id = randomUUID();
   const time = service.now().toISOString();
@@ -32,13 +39,15 @@ export function createAccount(
   // The file first: an account in the directory that has none counts as lost.
   const isAdded = directory.transaction(() => {
     const added = directory.run(
-      `INSERT OR IGNORE INTO identities (id, email, password_hash, google_id, email_verified_at, created_at)
-     VALUES (?, ?, ?, ?, ?, ?)`,
+      `INSERT OR IGNORE INTO identities
+         (id, email, password_hash, google_id, email_verified_at, signed_up_from, created_at)
+       VALUES (?, ?, ?, ?, ?, ?, ?)`,
       id,
       email,
       passwordHash,
       googleId,
       confirmed ? time : null,
+      signed_up_from,
       time,
     );
     if (!added) return false;
@@ -60,12 +69,20 @@ export function createAccount(
 /** As if for the first time: whoever did it before may not keep the address from its owner. */
 export function signUpAgain(
   service: Service,
-  id: string,
-  { passwordHash, ...names }: Pick<NewAccount, "passwordHash" | "display_name">,
-): ServiceUser {
-  service.directory.run(
-    "UPDATE identities SET password_hash = ?, created_at = ? WHERE id = ? AND email_verified_at IS NULL",
+  c: Context,
+  { id, email }: Pick<Identity, "id" | "email">,
+  {
     passwordHash,
+    signed_up_from,
+    ...names
+  }: Pick<NewAccount, "passwordHash" | "signed_up_from" | "display_name">,
+): ServiceUser {
+  assertWelcome(service, c, email);
+  service.directory.run(
+    `UPDATE identities SET password_hash = ?, signed_up_from = ?, created_at = ?
+     WHERE id = ? AND email_verified_at IS NULL`,
+    passwordHash,
+    signed_up_from,
     service.now().toISOString(),
     id,
   );

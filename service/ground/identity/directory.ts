@@ -17,6 +17,8 @@ export interface Identity {
   mfa_enabled_at: string | null;
   /** The time step of the last code used: no code is good twice. */
   mfa_last_step: number;
+  /** The caller, until the address is confirmed. */
+  signed_up_from: string | null;
   created_at: string;
   last_login_at: string | null;
 }
@@ -164,6 +166,11 @@ const directorySteps: Step[] = [
         PRIMARY KEY (hour, method, route, status, user_id)
       );
     `,
+  },
+  {
+    name: "directory:6",
+    landed: "2027-01-01T09:53",
+    run: "ALTER TABLE identities ADD COLUMN signed_up_from TEXT",
   },
 ];
 

@@ -7,7 +7,7 @@
  * The last question keeps somebody from being signed in to a stranger's program by a link.
  */
 import { createHash, randomBytes } from "node:crypto";
-import type { Hono } from "hono";
+import type { Context, Hono } from "hono";
 import { html } from "hono/html";
 import { z } from "zod";
 import { callerOf } from "../http/caller.ts";
@@ -113,14 +113,18 @@ export function serveGoogleSignIn(app: Hono, service: Service): void {
     const isOwn = login?.challenge === createHash("sha256").update(verifier).digest("base64url");
     if (!login?.user || !login.agreed || !isOwn || isOver(login)) return c.json({}, 202);
     pending.delete(nonce);
-    const { id, created } = accountOf(service, login.user);
+    const { id, created } = accountOf(service, c, login.user);
     const token = await startSession(service, id, c.req.header("user-agent"));
     return c.json({ token, user: userOf(service, id), created }, created ? 201 : 200);
   });
 }
 
 /** The account of a Google user, made when there is none. */
-function accountOf(service: Service, google: GoogleUser): { id: string; created: boolean } {
+function accountOf(
+  service: Service,
+  c: Context,
+  google: GoogleUser,
+): { id: string; created: boolean } {
   const { directory } = service;
   const { id: googleId, email, confirmed, ...names } = google;
   const known =
@@ -129,7 +133,13 @@ function accountOf(service: Service, google: GoogleUser): { id: string; created:
   if (!known) {
     const display_name = [names.first_name, names.last_name].filter(Boolean).join(" ") || null;
     if (!confirmed) throw unconfirmed(email);
-    const { id } = createAccount(service, { email, googleId, confirmed, display_name, ...names });
+    const { id } = createAccount(service, c, {
+      email,
+      googleId,
+      confirmed,
+      display_name,
+      ...names,
+    });
     return { id, created: true };
   }
   // Whoever registered an address without showing that it is theirs may not share the account with its owner.

@@ -11,10 +11,11 @@ import type { Service } from "../service.ts";
 import { identityById } from "./directory.ts";
 import { type Link, type LinkPurpose, openLink, voidLinks } from "./links.ts";
 import { changeEmail } from "./mails.ts";
+import { isOpenToAll } from "./newcomers.ts";
 import { hashPassword, newPassword } from "./passwords.ts";
 import { checkPassword } from "./proof.ts";
 import { endSessions } from "./sessions.ts";
-import { forgetTries, limitTries } from "./tries.ts";
+import { forgetTries, limitTries, uncountTry } from "./tries.ts";
 
 interface LinkPage {
   title: string;
@@ -97,17 +98,22 @@ export function serveLinkPages(app: Hono, service: Service): void {
 }
 
 /** Reading mail to the address proves it, too. */
-async function setPassword(service: Service, link: Link, password: string): Promise<void> {
+export async function setPassword(service: Service, link: Link, password: string): Promise<void> {
+  const { signed_up_from } = identityById(service.directory, link.user_id);
   const hash = await hashPassword(password);
   await endSessions(service, link.user_id);
   service.directory.run(
-    `UPDATE identities SET password_hash = ?, email_verified_at = coalesce(email_verified_at, ?)
+    `UPDATE identities SET password_hash = ?, email_verified_at = coalesce(email_verified_at, ?), signed_up_from = NULL
      WHERE id = ? AND email = ?`,
     hash,
     service.now().toISOString(),
     link.user_id,
     link.email,
   );
+  // A whole office may sign up in one morning. Where everybody may, strangers confirm theirs, too.
+  if (signed_up_from !== null && !isOpenToAll(service)) {
+    uncountTry(service, `signup:${signed_up_from}`);
+  }
   // Who came here has often guessed at the old one until that was refused.
   forgetTries(service, `login:${link.email}`);
 }

@@ -12,7 +12,9 @@ import { userOf } from "../settings/profile.ts";
 import { createAccount, signUpAgain } from "./accounts.ts";
 import { type Identity, identityByEmail } from "./directory.ts";
 import { type KnownComputer, proofOfComputer, readComputer } from "./known-computers.ts";
+import { setPassword } from "./link-pages.ts";
 import { sendConfirmation, sendPasswordReset } from "./mails.ts";
+import { isProgram } from "./newcomers.ts";
 import { hashPassword, isPassword, NOBODYS_PASSWORD, newPassword } from "./passwords.ts";
 import { checkSecondFactor, type Proof } from "./proof.ts";
 import { startSession } from "./sessions.ts";
@@ -39,6 +41,8 @@ const signIn = z.object({
   computer: text(4_000).optional(),
 });
 
+/** That somebody without a session has us send, to whomever. */
+const MOST_MAILS = 30;
 /** Wrong passwords from one address, whichever accounts they were for. */
 const MOST_FROM_ONE_ADDRESS = 50;
 
@@ -46,20 +50,22 @@ export function serveSignIn(app: Hono, service: Service): void {
   app.get("/ways-in", (c) =>
     c.json({
       google: googleSignIn(service.env) !== null,
+      email: isProgram(service, c) ? lastEmail(service) : undefined,
       isNew: service.ownComputer && !service.directory.get("SELECT 1 FROM identities LIMIT 1"),
     } satisfies WaysIn),
   );
 
   app.post("/signup", async (c) => {
     const { email, password, display_name } = await readBody(c, signUp, SHORT);
-    if (!service.ownComputer) await slowDown(service, `signup:${callerOf(c)}`);
+    const signed_up_from = service.ownComputer ? undefined : callerOf(c);
+    if (signed_up_from !== undefined) await slowDown(service, `signup:${signed_up_from}`);
     const passwordHash = await hashPassword(password);
-    const names = { display_name: display_name || undefined };
+    const given = { passwordHash, signed_up_from, display_name: display_name || undefined };
     const known = identityByEmail(service.directory, email);
     const user =
       known && !known.email_verified_at
-        ? signUpAgain(service, known.id, { passwordHash, ...names })
-        : createAccount(service, { email, passwordHash, confirmed: service.ownComputer, ...names });
+        ? signUpAgain(service, c, known, given)
+        : createAccount(service, c, { ...given, email, confirmed: service.ownComputer });
     if (service.ownComputer) {
       const token = await startSession(service, user.id, c.req.header("user-agent"));
       return c.json({ ok: true, user, token } satisfies SignUpReply);
@@ -91,6 +97,7 @@ export function serveSignIn(app: Hono, service: Service): void {
 
   app.post("/resend-verification", async (c) => {
     const { email } = await readBody(c, z.object({ email: emailAddress }), SHORT);
+    countTry(service, `mails:${callerOf(c)}`, MOST_MAILS);
     const identity = identityByEmail(service.directory, email);
     if (identity && !identity.email_verified_at) await sendConfirmation(service, identity);
     return c.json(mailReply(service));
@@ -98,11 +105,31 @@ export function serveSignIn(app: Hono, service: Service): void {
 
   app.post("/password/reset-request", async (c) => {
     const { email } = await readBody(c, z.object({ email: emailAddress }), SHORT);
+    countTry(service, `mails:${callerOf(c)}`, MOST_MAILS);
+    const reply = mailReply(service);
     // After the answer: neither that nor its time may tell whether there is such an account.
-    setImmediate(() => sendPasswordReset(service, email).catch(() => {}));
-    return c.json(mailReply(service));
+    if (!reply.isHere) setImmediate(() => sendPasswordReset(service, email).catch(() => {}));
+    return c.json(reply);
+  });
+
+  // The link would lie in a file beside the records, for whoever uses this computer.
+  app.post("/password/here", async (c) => {
+    const { email, password } = await readBody(
+      c,
+      z.object({ email: emailAddress, password: newPassword }),
+      SHORT,
+    );
+    if (!isProgram(service, c)) throw refuse("FORBIDDEN", "This is for Halvery's own window.");
+    const identity = identityByEmail(service.directory, email);
+    if (!identity) throw refuse("NOT_FOUND", `Nobody has signed up with ${email} here.`);
+    await setPassword(service, { user_id: identity.id, email }, password);
+    return c.json({ ok: true });
   });
 }
+
+const lastEmail = ({ directory }: Service): string | undefined =>
+  directory.get<Identity>("SELECT email FROM identities ORDER BY last_login_at DESC LIMIT 1")
+    ?.email;
 
 interface Login extends Proof {
   email: string;

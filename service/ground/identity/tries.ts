@@ -39,7 +39,7 @@ export function forgetTries({ directory }: Service, what: string): void {
 
 /** Takes back one that was no guess. */
 export function uncountTry({ directory }: Service, what: string): void {
-  directory.run("UPDATE tries SET count = count - 1 WHERE what = ?", what);
+  directory.run("UPDATE tries SET count = count - 1 WHERE what = ? AND count > 0", what);
 }
 
 /** For what may be done only so many times in a quarter of an hour. Answers how many these are. */

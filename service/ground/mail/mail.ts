@@ -60,7 +60,7 @@ export function withoutMailServer(service: Service): string | undefined {
 export const mailReply = (service: Service): MailReply => ({
   ok: true,
   message: withoutMailServer(service),
-  isHere: service.ownComputer && !service.env.HALVERY_SMTP_URL,
+  isHere: Boolean(service.env.HALVERY_PROGRAM_KEY) && !service.env.HALVERY_SMTP_URL,
 });
 
 export const senderAddress = (service: Service): string =>

@@ -16,7 +16,7 @@ import { type Job, schedule } from "../jobs/jobs.ts";
 import { refuse } from "../refusal.ts";
 import { readStored } from "../settings/stored.ts";
 import { accountZone } from "../settings/zone.ts";
-import { type Tx, update } from "../store/account.ts";
+import { type Account, type Tx, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import { timeAfter } from "../store/times.ts";
 import { whyUnwanted } from "./again.ts";
@@ -79,12 +79,13 @@ export const mayAnswer = (tx: Tx, to: string): boolean =>
   count(tx, `answer ${to.toLowerCase()}`, tx.now.slice(0, 10)) <= MOST_ANSWERS_A_DAY;
 
 const HOSTED = "hosted email";
-const MOST_HOSTED = 300;
+const MOST_HOSTED = { known: 300, stranger: 20 };
 
 /** From the service's own address only so many mails go out a day: anybody could have signed up for it. */
-export function assertFewHostedToday(db: Db, now: Date): void {
-  if (countOf(db, HOSTED, now.toISOString().slice(0, 10)) < MOST_HOSTED) return;
-  const message = `Only ${MOST_HOSTED} emails a day go out from Halvery's address. Connect a mailbox of your own for more.`;
+export function assertFewHostedToday(account: Account, who: keyof typeof MOST_HOSTED): void {
+  const most = MOST_HOSTED[who];
+  if (countOf(account, HOSTED, account.now().toISOString().slice(0, 10)) < most) return;
+  const message = `Only ${most} emails a day go out from Halvery's address${who === "stranger" ? " in an account's first week" : ""}. Connect a mailbox of your own for more.`;
   throw refuse("MAIL_NOT_SENT", message, { final: true });
 }
 

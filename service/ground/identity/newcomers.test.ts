@@ -1,0 +1,75 @@
+import { expect, test } from "vitest";
+import { PROGRAM_KEY_HEADER } from "../../../domain/api/identity.ts";
+import { testService } from "../../testing.ts";
+
+const password = "correct horse";
+
+/** `caller` is another address for each office. */
+function serviceWith(env: Record<string, string>, ownComputer = false) {
+  const test = testService({ ownComputer, env });
+  return {
+    ...test,
+    async post(path: string, fields: object, { key = "", caller = "203.0.113.1" } = {}) {
+      const headers = { "content-type": "application/json", [PROGRAM_KEY_HEADER]: key };
+      const body = JSON.stringify({ password, ...fields });
+      const request = new Request(`http://service${path}`, { method: "POST", headers, body });
+      const reply = await test.service.fetch(request, caller);
+      return { status: reply.status, body: (await reply.json()) as Record<string, unknown> };
+    },
+  };
+}
+
+test("on one's own computer only the program makes accounts, knows the last address and sets a new password", async () => {
+  const { post, call, service } = serviceWith({ HALVERY_PROGRAM_KEY: "k" }, true);
+  const email = "mya@shop.test";
+  for (const key of ["", "guess"])
+    expect((await post("/signup", { email }, { key })).status).toBe(403);
+  expect((await post("/signup", { email }, { key: "k" })).status).toBe(200);
+  expect((await call("GET", "/ways-in")).body).toEqual({ google: false, isNew: false });
+  const headers = { [PROGRAM_KEY_HEADER]: "k" };
+  const waysIn = await service.fetch(new Request("http://service/ways-in", { headers }));
+  expect(await waysIn.json()).toMatchObject({ email });
+
+  const forgotten = { email, password: "battery staple" };
+  expect((await post("/password/here", forgotten)).status).toBe(403);
+  expect((await post("/password/here", forgotten, { key: "k" })).status).toBe(200);
+  expect((await post("/login", forgotten)).status).toBe(200);
+  const nobody = { ...forgotten, email: "maya@shop.test" };
+  expect((await post("/password/here", nobody, { key: "k" })).status).toBe(404);
+});
+
+test.each([
+  ["maya@shop.test", 200],
+  ["joel@gmail.test", 200],
+  ["eve@gmail.test", 403],
+  ["eve@evil.test@shop.test", 400],
+  ["eve@not-shop.test", 403],
+  ["eve@sub.shop.test", 403],
+])("where the setting names a domain and an address, %s gets %i", async (email, status) => {
+  const { post } = serviceWith({ HALVERY_SIGN_UP: "Shop.test, joel@gmail.test" });
+  expect((await post("/signup", { email })).status).toBe(status);
+});
+
+test("the eleventh colleague of an office gets in once others have confirmed, where strangers can't", async () => {
+  const eleventh = async (env: Record<string, string>) => {
+    const { post, service } = serviceWith(env);
+    const signUp = (at: number) => post("/signup", { email: `p${at}@shop.test` });
+    for (let at = 0; at < 10; at++) await signUp(at);
+    const [link] = service.directory.all<{ user_id: string; email: string }>("SELECT * FROM links");
+    const { setPassword } = await import("./link-pages.ts");
+    if (link) await setPassword(service, link, password);
+    return (await signUp(10)).status;
+  };
+  expect(await eleventh({ HALVERY_SIGN_UP: "shop.test" })).toBe(200);
+  expect(await eleventh({})).toBe(429);
+}, 30_000);
+
+test("from one address only so many mails are asked for, to whomever", async () => {
+  const { post } = serviceWith({});
+  const ask = async (path: string, at: number, caller?: string) =>
+    (await post(path, { email: `p${at}@shop.test` }, { caller })).status;
+  for (let at = 0; at < 30; at++) expect(await ask("/resend-verification", at)).toBe(200);
+  expect(await ask("/resend-verification", 30)).toBe(429);
+  expect(await ask("/password/reset-request", 31)).toBe(429);
+  expect(await ask("/resend-verification", 32, "203.0.113.2")).toBe(200);
+});

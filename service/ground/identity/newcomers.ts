@@ -1,0 +1,55 @@
+/**
+ * Who may have an account here. On a company's service `HALVERY_SIGN_UP` names them; without it everybody may. On one's
+ * own computer others reach the service's port, too, so only the program that started the service lets somebody in: it
+ * shows the key that it gave the service.
+ */
+import { timingSafeEqual } from "node:crypto";
+import type { Context } from "hono";
+import { PROGRAM_KEY_HEADER } from "../../../domain/api/identity.ts";
+import { refuse } from "../refusal.ts";
+import type { Service } from "../service.ts";
+import { hashToken } from "../store/secrets.ts";
+import { identityById } from "./directory.ts";
+
+const FIRST_DAYS = 7 * 24 * 3_600_000;
+
+/** Whether our own program asks. */
+export function isProgram({ env }: Service, c: Context): boolean {
+  const shown = c.req.header(PROGRAM_KEY_HEADER);
+  if (!env.HALVERY_PROGRAM_KEY || !shown) return false;
+  const [given, wanted] = [shown, env.HALVERY_PROGRAM_KEY].map((key) =>
+    Buffer.from(hashToken(key)),
+  );
+  return timingSafeEqual(given as Buffer, wanted as Buffer);
+}
+
+export function assertWelcome(service: Service, c: Context, email: string): void {
+  if (service.env.HALVERY_PROGRAM_KEY && !isProgram(service, c)) {
+    throw refuse("FORBIDDEN", "New accounts on this computer are made in Halvery's own window.");
+  }
+  const named = namedOnes(service);
+  const domain = email.slice(email.lastIndexOf("@"));
+  if (named.length === 0 || named.includes(email) || named.includes(domain)) return;
+  throw refuse(
+    "FORBIDDEN",
+    `${email} can't have an account here. Ask whoever runs this service to let you in.`,
+  );
+}
+
+/** Whether strangers can sign up. */
+export const isOpenToAll = (service: Service): boolean =>
+  !service.ownComputer && namedOnes(service).length === 0;
+
+/** Whoever signs up to write to others in the company's name does so at once. */
+export function isStranger(service: Service, userId: string): boolean {
+  const { created_at } = identityById(service.directory, userId);
+  return isOpenToAll(service) && service.now().getTime() - Date.parse(created_at) < FIRST_DAYS;
+}
+
+/** Addresses, and domains as "@shop.test", however they were written. */
+const namedOnes = ({ env }: Service): string[] =>
+  (env.HALVERY_SIGN_UP ?? "")
+    .toLowerCase()
+    .split(/[\s,;]+/)
+    .filter(Boolean)
+    .map((name) => (name.includes("@") ? name : `@${name}`));
