@@ -59,11 +59,13 @@ export function readNumber(text: string): number | null {
 
 /** Arabic ones, and the wide ones of Japanese keyboards, as 0 to 9. */
 const plainDigits = (text: string): string =>
-  text
-    .normalize("NFKC")
-    .replace(/[٠-٩۰-۹]/g, (digit) => String(digit.charCodeAt(0) & 0xf))
-    .replaceAll("٫", ".")
-    .replaceAll("٬", ",");
+  /^[ -~]*$/.test(text)
+    ? text
+    : text
+        .normalize("NFKC")
+        .replace(/[٠-٩۰-۹]/g, (digit) => String(digit.charCodeAt(0) & 0xf))
+        .replaceAll("٫", ".")
+        .replaceAll("٬", ",");
 
 /** Where two languages differ over a word, the first one counts. */
 const LANGUAGES = ["en", "de", "fr", "es", "it", "pt", "nl", "sv", "da", "nb", "pl"];
@@ -90,11 +92,30 @@ function monthsIn(language: string, month: "long" | "short"): [string, number][]
   });
 }
 
-const NUMBERED = /^(\d{1,2})([-/.])(\d{1,2})\2(\d{4}|\d{2})(?: \d.*)?$/;
+const numbered = (text: string) =>
+  /^(\d{1,2})([-/.])(\d{1,2})\2(\d{4}|\d{2})(?: \d.*)?$/.exec(plainDigits(text).trim());
 
-/** Whether the day surely stands before the month, as in 28/2/2026. The rest of the column is written like it. */
-export function hasDayFirst(text: string | null): boolean {
-  return Number(NUMBERED.exec(plainDigits(text ?? "").trim())?.[1]) > 12;
+/** Whether days stand before months where the user is, as in 28/2/2026. */
+export function writesDayFirst(): boolean {
+  const parts = new Intl.DateTimeFormat().formatToParts().map(({ type }) => type);
+  return parts.indexOf("day") < parts.indexOf("month");
+}
+
+/**
+ * The keys under which the rows of a file have the day before the month. A whole column is written as the cells in which
+ * one of the two is above 12, and where there are none, as is `usual`.
+ */
+export function dayFirstKeys(rows: Iterable<object>, usual: boolean): Set<string> {
+  const found = new Map<string, boolean | null>();
+  for (const row of rows) {
+    for (const [key, text] of Object.entries(row)) {
+      const [, first, , second] = (typeof text === "string" && numbered(text)) || [];
+      if (!first || found.get(key)) continue;
+      const isShown = Number(first) > 12 || Number(second) > 12;
+      if (isShown || !found.has(key)) found.set(key, isShown ? Number(first) > 12 : null);
+    }
+  }
+  return new Set([...found].flatMap(([key, isFirst]) => ((isFirst ?? usual) ? [key] : [])));
 }
 
 /** As YYYY-MM-DD, or null when it isn't a day. Where day and month could be either, the month comes first. */
@@ -102,7 +123,7 @@ export function readDay(text: string, isDayFirst = false): string | null {
   const word = foldText(plainDigits(text).trim());
   const iso = /^(\d{4})[-/.](\d{1,2})[-/.](\d{1,2})(?:[t ]\d.*)?$/.exec(word);
   if (iso) return day(iso[1], iso[2], iso[3]);
-  const numbers = NUMBERED.exec(word);
+  const numbers = numbered(word);
   if (numbers) {
     const [, first, mark, second, year] = numbers;
     const [monthFirst, dayFirst] = [day(year, first, second), day(year, second, first)];

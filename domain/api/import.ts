@@ -21,7 +21,7 @@ export interface ImportContactsBody {
   extra_tags: string[];
   /** The id or name of a contact status for everyone whose row names none. */
   status?: string;
-  /** Keys of the fields whose days stand before their months, as rows in any of the requests show. */
+  /** Keys of the fields whose days stand before their months, as the rows of all requests show, or as is usual where the user is. */
   day_first?: string[];
   batch: { last: boolean; before?: ImportTotals };
   /** The service keeps a copy of the account from before. */

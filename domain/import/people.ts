@@ -3,7 +3,8 @@
  * number alone without a name, by the name alone without a number. A family may have one address, and so may all of whom
  * somebody had to write one down, such as none@none.com: they are told apart by their names.
  */
-import { nationalForm, normalizePhone, phoneKey } from "../phone.ts";
+import type { CountryCode } from "../countries.ts";
+import { nationalForm, phoneKey, readPhone } from "../phone.ts";
 import { foldText } from "../text.ts";
 import { type ImportContactRow, normalizeImportEmail } from "./contacts.ts";
 
@@ -44,9 +45,9 @@ interface Group {
  * The rows of each person, all in the order of the file; rows that say too little are left out. What a file says of one
  * person is stored together, since later rows can change the number by which the earlier ones are known.
  */
-export function groupByPerson(rows: ImportContactRow[]): PersonRow[][] {
+export function groupByPerson(rows: ImportContactRow[], country: CountryCode): PersonRow[][] {
   const said = rows.flatMap((row, place): PersonRow[] => {
-    const person = personOf(row);
+    const person = personOf(row, country);
     return person ? [{ row, person, place }] : [];
   });
   const groups: Group[] = [];
@@ -124,15 +125,17 @@ export function calledAt(
 type Told = "first_name" | "last_name" | "email" | "phone" | "phone_secondary";
 
 /** Null where too little is told to know anybody by. */
-export function personOf(row: Pick<ImportContactRow, Told>): Person | null {
+export function personOf(row: Pick<ImportContactRow, Told>, country: CountryCode): Person | null {
   const email = normalizeImportEmail(row.email);
-  const phones = [row.phone, row.phone_secondary].flatMap((phone) => lastDigits(phone ?? ""));
+  const phones = [row.phone, row.phone_secondary].flatMap((phone) =>
+    lastDigits(phone ?? "", country),
+  );
   if (!row.first_name && !email && phones.length === 0) return null;
   const name = foldText(row.first_name, row.last_name);
   return { email, name, called: calledAt(email, row), phones, isNameless: !email && !name };
 }
 
-function lastDigits(phone: string): string[] {
-  const stored = normalizePhone(phone) || phone;
+function lastDigits(phone: string, country: CountryCode): string[] {
+  const stored = readPhone(phone, country) || phone;
   return [...new Set([stored, nationalForm(stored)].map(phoneKey))].filter(Boolean);
 }

@@ -3,12 +3,15 @@
  * is stored whole or not at all.
  */
 import type { ImportResult } from "../../bridge/contract/import.ts";
+import type { UserReply } from "../../domain/api/identity.ts";
 import type { ImportContactsReply, PreviewContactsReply } from "../../domain/api/import.ts";
 import { IMPORT_NAME_MAX_LENGTH, MOST_EXTRA_TAGS } from "../../domain/import/contacts.ts";
 import type { ImportMapping } from "../../domain/import/targets.ts";
+import { writesDayFirst } from "../../domain/typed.ts";
 import { longWork } from "../account/long-work.ts";
+import { workerApi } from "../account/worker-api.ts";
 import { fieldKeys } from "./export-csv.ts";
-import type { ContactBatch } from "./import-file.ts";
+import type { ContactBatch, OwnWays } from "./import-file.ts";
 import { postRows, storeRows } from "./post-rows.ts";
 import type { FileSource } from "./table-file.ts";
 import { inThread } from "./thread.ts";
@@ -26,7 +29,14 @@ export async function dryRun(
   mapping: ImportMapping,
 ): Promise<ImportResult> {
   const mine = ++begun;
-  const file = await inThread("contactBatches", source, sheet, mapping, PREVIEW_CHUNK_ROWS);
+  const file = await inThread(
+    "contactBatches",
+    source,
+    sheet,
+    mapping,
+    PREVIEW_CHUNK_ROWS,
+    await ownWays(),
+  );
   const totals = { create: 0, update: 0, skip: 0, named_by_phone: 0 };
   const preview = { new_companies: 0, repeats_in_file: 0, bad_emails: 0 };
   for (const { rows, seenCompanies } of file.batches) {
@@ -46,6 +56,11 @@ export async function dryRun(
     preview,
     ...warnings(await goneCustomFields(file.customFields)),
   };
+}
+
+async function ownWays(): Promise<OwnWays> {
+  const { user } = await workerApi<UserReply>("/me");
+  return { country: user.country, isDayFirst: writesDayFirst() };
 }
 
 export interface ImportChoices {
@@ -79,6 +94,7 @@ async function storeContacts(
     sheet,
     mapping,
     IMPORT_BATCH_ROWS,
+    await ownWays(),
   );
   const chosen = {
     custom_name: choices.label?.trim().slice(0, IMPORT_NAME_MAX_LENGTH) || localMinute(new Date()),

@@ -133,8 +133,14 @@ test("refuses a workbook that unpacks into more than memory holds, whatever size
   await expect(previewTable(file(bomb), 0)).rejects.toThrow(/too large/);
 });
 
-async function contacts(text: string, mapping: Record<string, string>, batchSize = 2) {
-  const { batches, ...rest } = await contactBatches(file(text), 0, mapping, batchSize);
+async function contacts(
+  text: string,
+  mapping: Record<string, string>,
+  batchSize = 2,
+  isDayFirst = false,
+) {
+  const ways = { country: "CA", isDayFirst } as const;
+  const { batches, ...rest } = await contactBatches(file(text), 0, mapping, batchSize, ways);
   return {
     ...rest,
     batches,
@@ -162,9 +168,12 @@ test("columns go where the mapping says, by position before header", async () =>
 });
 
 test("a day in one batch shows how those of all others are written", async () => {
-  const mapping = { "0": "Name", "1": "cf:seen", "2": "cf:paid" };
-  const text = "Name,Seen,Paid\nAda,3/4/2020,3/4/2020\nBen,28/4/2020,4/28/2020";
+  const mapping = { "0": "Name", "1": "cf:seen", "2": "cf:paid", "3": "cf:born" };
+  const text =
+    "Name,Seen,Paid,Born\nAda,3/4/2020,3/4/2020,3/4/1980\nBen,28/4/2020,4/28/2020,5/4/1980";
   expect((await contacts(text, mapping, 1)).dayFirst).toEqual(["seen"]);
+  // Where nothing shows it, they are written as elsewhere on this computer.
+  expect((await contacts(text, mapping, 1, true)).dayFirst).toEqual(["seen", "born"]);
 });
 
 test("rows with too little are counted, and those about one person stay together", async () => {

@@ -1,5 +1,6 @@
 /** What the import wizard needs of a file: a preview, and its contacts ready to send. */
 import type { ImportPreview } from "../../bridge/contract/import.ts";
+import type { CountryCode } from "../../domain/countries.ts";
 import {
   IMPORT_MAX_ROWS,
   type ImportContactRow,
@@ -15,8 +16,8 @@ import {
   resolveColumnMap,
   SKIP_COLUMN,
 } from "../../domain/import/targets.ts";
-import { hasDayFirst } from "../../domain/typed.ts";
 import { foldText } from "../../domain/text.ts";
+import { dayFirstKeys } from "../../domain/typed.ts";
 import { type FileSource, openTableFile, type TableFile } from "./table-file.ts";
 
 const SAMPLE_ROWS = 5;
@@ -89,8 +90,14 @@ export interface ContactBatches {
   skipped: number;
   /** Keys of the custom fields in use, in the order of the file. */
   customFields: string[];
-  /** Keys of the fields whose days stand before their months, as some row shows. */
+  /** Keys of the fields whose days stand before their months. */
   dayFirst: string[];
+}
+
+/** How people write where the user is; the file itself may say otherwise. */
+export interface OwnWays {
+  country: CountryCode;
+  isDayFirst: boolean;
 }
 
 export async function contactBatches(
@@ -98,9 +105,10 @@ export async function contactBatches(
   sheet: number,
   mapping: ImportMapping,
   batchSize: number,
+  { country, isDayFirst }: OwnWays,
 ): Promise<ContactBatches> {
   const { contacts, skipped } = await readContacts(source, sheet, mapping);
-  const people = groupByPerson(contacts);
+  const people = groupByPerson(contacts, country);
   const knownCompanies = new Set<string>();
   const families = groupByAddress(people).map((family) => family.flat());
   const batches = cut(families, batchSize).map((rows) => {
@@ -114,25 +122,14 @@ export async function contactBatches(
     };
   });
   const customFields = new Set(contacts.flatMap((row) => Object.keys(row.custom_fields)));
+  const cells = contacts.flatMap(({ custom_fields, ...own }) => [own, custom_fields]);
   const nobody = contacts.length - people.flat().length;
   return {
     batches,
     skipped: skipped + nobody,
     customFields: [...customFields],
-    dayFirst: dayFirstKeys(contacts),
+    dayFirst: [...dayFirstKeys(cells, isDayFirst)],
   };
-}
-
-function dayFirstKeys(contacts: ImportContactRow[]): string[] {
-  const found = new Set<string>();
-  for (const { custom_fields, ...row } of contacts) {
-    for (const cells of [row, custom_fields]) {
-      for (const [key, text] of Object.entries(cells)) {
-        if (typeof text === "string" && hasDayFirst(text)) found.add(key);
-      }
-    }
-  }
-  return [...found];
 }
 
 /** Into batches of so many rows, or fewer where they hold long texts. Those of one address stay together. */

@@ -1,6 +1,7 @@
 /** Records from files. */
 import { basename } from "node:path";
 import { importEntities, imports } from "../../bridge/contract/import.ts";
+import { writesDayFirst } from "../../domain/typed.ts";
 import type { Shell } from "../../shell/shell.ts";
 import { longWork } from "../account/long-work.ts";
 import { restoreBackup } from "../io/backup.ts";
@@ -56,7 +57,10 @@ export function registerImportHandlers(endpoint: Endpoint, shell: Shell): void {
       importEntities(kind, rows, { preview, label } = {}) {
         if (!["companies", "deals"].includes(kind)) throw new Error("Unknown import");
         const json = rows instanceof Uint8Array ? rows : Buffer.from(JSON.stringify(rows));
-        const fields = label ? { custom_name: label } : {};
+        const fields = {
+          is_day_first: writesDayFirst(),
+          ...(label && { custom_name: label }),
+        };
         return preview
           ? postRows(`/import/${kind}/preview`, json, fields)
           : longWork(`importing ${label || kind}`, () =>

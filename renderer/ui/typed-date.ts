@@ -1,5 +1,6 @@
 /** Reads a day, and a time of day if there is one, as people type them. */
 import { differenceInCalendarDays } from "date-fns";
+import { writesDayFirst } from "../../domain/typed.ts";
 
 export interface TypedDate {
   /** At its local midnight. */
@@ -49,10 +50,7 @@ function orderOf(numbers: string[], hasMonth: boolean, isDayFirst: boolean): Par
   const isYearFirst = (numbers[0]?.length ?? 0) > 2;
   if (isYearFirst) return hasMonth ? ["year", "day"] : ["year", "month", "day"];
   if (hasMonth) return ["day", "year"];
-  const own = new Intl.DateTimeFormat().formatToParts().map(({ type }) => type);
-  return isDayFirst || own.indexOf("day") < own.indexOf("month")
-    ? ["day", "month", "year"]
-    : ["month", "day", "year"];
+  return isDayFirst || writesDayFirst() ? ["day", "month", "year"] : ["month", "day", "year"];
 }
 
 /** In December, January is the next one; what is over by a few weeks may well be meant. */

@@ -22,7 +22,7 @@ export const invitingContacts: Listener = listen(
     if (bookings.some(({ start_at }) => start_at)) return;
     const guest = invited(account, id, former);
     if (!guest) return;
-    if (former && isSamePerson(former, guest)) {
+    if (former && isSamePerson(account, former, guest)) {
       return (tx) => update(tx, "bookings", former.id, { contact_id });
     }
     const wait = name === "task.created" ? 0 : SETTLED;

@@ -1,10 +1,11 @@
 /** Who books, as a contact of the account. */
 
 import { personOf } from "../../domain/import/people.ts";
-import { normalizePhone, smsPhoneOf } from "../../domain/phone.ts";
+import { smsPhoneOf } from "../../domain/phone.ts";
 import { foldText } from "../../domain/text.ts";
 import { contactById, createContact, fullName } from "../contacts/contacts.ts";
 import { contactWith } from "../email/partner.ts";
+import { accountCountry, typedPhone } from "../ground/settings/country.ts";
 import { accountZone } from "../ground/settings/zone.ts";
 import type { insert, Tx } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -26,7 +27,10 @@ export function contactOfGuest(
   const { email, phone } = guest;
   const [first_name = "", ...rest] = guest.name.split(/\s+/);
   const last_name = rest.join(" ") || null;
-  const person = personOf({ first_name, last_name, email, phone, phone_secondary: null });
+  const person = personOf(
+    { first_name, last_name, email, phone, phone_secondary: null },
+    accountCountry(tx),
+  );
   // Who has married since is still known by the first name.
   if (person) person.called.last = "";
   const isWhole = person?.name && person.phones.length > 0;
@@ -106,7 +110,7 @@ export function reachedContact(
         // Of two contacts that were merged, one's address is nobody's any more.
         !contactWith(db, email ?? undefined)
       : [contact.phone, contact.phone_secondary].some(
-          (own) => own && keyOf(own) === keyOf(phone ?? ""),
+          (own) => own && keyOf(db, own) === keyOf(db, phone ?? ""),
         );
   return isTheirs ? contact_id : null;
 }
@@ -130,9 +134,9 @@ export function subjectFor(db: Db, booking: Booking): string {
 }
 
 /** Two records may be of one person. */
-export const isSamePerson = (one: Guest, other: Guest): boolean =>
+export const isSamePerson = (db: Db, one: Guest, other: Guest): boolean =>
   (one.email !== null && foldText(one.email) === foldText(other.email ?? "")) ||
-  (one.phone !== null && keyOf(one.phone) === keyOf(other.phone ?? ""));
+  (one.phone !== null && keyOf(db, one.phone) === keyOf(db, other.phone ?? ""));
 
-const keyOf = (phone: string) => normalizePhone(phone) || phone;
+const keyOf = (db: Db, phone: string) => typedPhone(db, phone) || phone;
 type Fields = Parameters<typeof insert>[2] & Guest;

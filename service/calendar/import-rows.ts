@@ -1,6 +1,6 @@
 /** Reads the export of a scheduling program: which column is what, and what each row says. */
 import type { BookingColumn, BookingsPreview } from "../../domain/api/calendar.ts";
-import { hasDayFirst, readDay } from "../../domain/typed.ts";
+import { dayFirstKeys, readDay } from "../../domain/typed.ts";
 import { zonedTimeToInstant } from "../../domain/zones.ts";
 
 export type Columns = BookingsPreview["columns"];
@@ -50,7 +50,7 @@ export function readRows(
   zone: string,
 ): (ImportedBooking | { line: number; reason: string })[] {
   const cell = (row: Row, role: BookingColumn) => row[columns[role] ?? ""]?.trim() ?? "";
-  const isDayFirst = rows.some((row) => hasDayFirst(cell(row, "start")));
+  const isDayFirst = dayFirstKeys(rows, false).has(columns.start ?? "");
   return rows.map((row, i) => {
     const line = i + 2;
     const start = readTime(cell(row, "start"), zone, isDayFirst);

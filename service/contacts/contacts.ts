@@ -2,7 +2,6 @@
 import type { Contact, ContactFields, ContactRecord } from "../../domain/api/contacts.ts";
 import { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
 import { keysOf } from "../../domain/fields/table.ts";
-import { normalizePhone } from "../../domain/phone.ts";
 import { CONTACT_ROWS } from "../../domain/rows/contacts.ts";
 import { renameGuest } from "../calendar/titles.ts";
 import type { AddressOwner } from "../ground/records/addresses.ts";
@@ -17,6 +16,7 @@ import {
 } from "../ground/records/search.ts";
 import { shown } from "../ground/records/shown.ts";
 import { refuse } from "../ground/refusal.ts";
+import { typedPhone } from "../ground/settings/country.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
 import { change } from "../ground/store/change.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -74,7 +74,7 @@ export function shownContact(db: Db, id: string): Contact {
 
 export function createContact(tx: Tx, fields: ContactFields): ContactRecord {
   const { custom_fields = {}, ...given } = fields;
-  const columns = { status_id: defaultStatus(tx), ...changesOf({}, stored(given)) };
+  const columns = { status_id: defaultStatus(tx), ...changesOf({}, stored(tx, given)) };
   checkLinks(tx, columns);
   const id = insert(tx, "contacts", { ...columns, ...searchColumns(contactSearch, columns) });
   setCustomFieldValues(tx, "contact", id, custom_fields);
@@ -90,8 +90,9 @@ export function updateContact(
   began?: ContactFields,
 ): ContactRecord {
   const before = contactById(tx, id);
-  const { custom_fields = {}, ...patch } = stored(fields);
-  if (began) keepOthersChanges(shownContact(tx, id), { custom_fields, ...patch }, stored(began));
+  const { custom_fields = {}, ...patch } = stored(tx, fields);
+  if (began)
+    keepOthersChanges(shownContact(tx, id), { custom_fields, ...patch }, stored(tx, began));
   const changes = changesOf(before, patch);
   if (changes) checkLinks(tx, changes);
   const hasNewValues = setCustomFieldValues(tx, "contact", id, custom_fields);
@@ -160,12 +161,12 @@ function logContact(tx: Tx, contact: ContactRecord, action: "created" | "updated
 }
 
 /** Numbers that can be read are kept in one form, so that they are found and compared; others as they were typed. */
-function stored<Given extends Partial<ContactFields>>(given: Given): Given {
+function stored<Given extends Partial<ContactFields>>(db: Db, given: Given): Given {
   const columns = { ...given };
   if (columns.first_name === null) columns.first_name = "";
   for (const name of ["phone", "phone_secondary"] as const) {
     const typed = columns[name];
-    if (typed) columns[name] = normalizePhone(typed) || typed;
+    if (typed) columns[name] = typedPhone(db, typed) || typed;
   }
   return columns;
 }

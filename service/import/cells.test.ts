@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { dayFirstKeys } from "../../domain/typed.ts";
 import { cellBook } from "./cells.ts";
 
 const field = { headers: "", printed: false };
@@ -15,7 +16,7 @@ test("cells become values of their field's type, and what can't be read is told 
     { place: null, born: "28/3/85", guests: "2.5", size: null },
     { place: null, born: "soon", guests: "-3", size: "huge" },
   ];
-  const cells = cellBook(VISITS, rows);
+  const cells = cellBook(VISITS, dayFirstKeys(rows, false));
   expect(rows.map(cells.valuesOf)).toEqual([
     // Another cell of its column shows that the day stands first.
     { place: "8/3/85", born: "1985-03-08", guests: 1200, size: "Small" },

@@ -5,10 +5,9 @@ import {
   type FileField,
   type FileKey,
   type FileTable,
-  fileKeys,
   type Values,
 } from "../../domain/fields/table.ts";
-import { hasDayFirst, readAmount, readDay, readNumber } from "../../domain/typed.ts";
+import { dayFirstKeys, readAmount, readDay, readNumber } from "../../domain/typed.ts";
 import { columnValues } from "../ground/records/bodies.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { customFields, fitsField } from "../tags/custom-fields.ts";
@@ -16,15 +15,20 @@ import { leftOut } from "./parts.ts";
 
 type Cells<T extends FileTable> = Record<FileKey<T>, string | null>;
 
-/**
- * Reads the cells of a record's own fields, and remembers those that can't be read by the title of the field. Some row
- * shows in which the day comes first; those that rows elsewhere have shown are known.
- */
-export function cellBook<T extends FileTable>(table: T, rows: Cells<T>[], known: string[] = []) {
+interface ReadRow {
+  custom_fields?: Record<string, string>;
+}
+
+/** The keys of the fields, own and custom ones, whose days stand before their months. */
+export const dayFirstIn = (rows: ReadRow[], usual = false): Set<string> =>
+  dayFirstKeys(
+    rows.flatMap(({ custom_fields = {}, ...own }) => [own, custom_fields]),
+    usual,
+  );
+
+/** Reads the cells of a record's own fields, and remembers those that can't be read by the title of the field. */
+export function cellBook<T extends FileTable>(table: T, dayFirst: Set<string>) {
   const checks = columnValues(table);
-  const typed = fileKeys(table).filter((key) => checks[key]);
-  const dayFirst = new Set<string>(known);
-  for (const key of typed) if (rows.some((row) => hasDayFirst(row[key]))) dayFirst.add(key);
   const misfits = new Set<string>();
   return {
     misfits: ({ but = "" } = {}) =>
@@ -45,15 +49,7 @@ export function cellBook<T extends FileTable>(table: T, rows: Cells<T>[], known:
 }
 
 /** Keeps the values that have a field and fit it, and remembers the others by the field's key or name. */
-export function fieldBook(
-  db: Db,
-  entity: FieldEntity,
-  rows: { custom_fields: Record<string, string> }[],
-  known: string[] = [],
-) {
-  const values = rows.flatMap((row) => Object.entries(row.custom_fields));
-  const shown = values.filter(([, text]) => hasDayFirst(text)).map(([key]) => key);
-  const dayFirst = new Set([...known, ...shown]);
+export function fieldBook(db: Db, entity: FieldEntity, dayFirst: Set<string>) {
   const fields = new Map(customFields(db, entity).map((field) => [field.field_key, field]));
   const gone = new Set<string>();
   const misfits = new Set<string>();

@@ -1,4 +1,7 @@
-/** Imported companies: found by name, or made. Filled cells replace what is there, and an address that is there stays. */
+/**
+ * Imported companies: found by name, or made. Filled cells replace what is there, but for notes, which are joined, and an
+ * address that is there stays.
+ */
 import { COMPANY_FIELDS } from "../../domain/fields/companies.ts";
 import {
   companyAddresses,
@@ -8,9 +11,17 @@ import {
 } from "../companies/companies.ts";
 import { addressesOf } from "../ground/records/addresses.ts";
 import type { Tx } from "../ground/store/account.ts";
-import { cellBook, fieldBook } from "./cells.ts";
-import type { CompanyRow } from "./fields.ts";
-import { addressBook, companyNamed, filled, leftOut, placeOf, tagBook } from "./parts.ts";
+import { cellBook, dayFirstIn, fieldBook } from "./cells.ts";
+import type { CompaniesImport } from "./fields.ts";
+import {
+  addressBook,
+  companyNamed,
+  filled,
+  leftOut,
+  placeOf,
+  tagBook,
+  withNotes,
+} from "./parts.ts";
 
 export interface ImportedCompanies {
   created: number;
@@ -22,10 +33,16 @@ export interface ImportedCompanies {
   left_out: string[];
 }
 
-export function importCompanies(loud: Tx, rows: CompanyRow[]): ImportedCompanies {
+const NOTES = "SELECT notes FROM companies WHERE id = ?";
+
+export function importCompanies(
+  loud: Tx,
+  { rows, is_day_first }: CompaniesImport,
+): ImportedCompanies {
   const tx = { ...loud, quiet: true };
-  const cells = cellBook(COMPANY_FIELDS, rows);
-  const fields = fieldBook(tx, "company", rows);
+  const dayFirst = dayFirstIn(rows, is_day_first);
+  const cells = cellBook(COMPANY_FIELDS, dayFirst);
+  const fields = fieldBook(tx, "company", dayFirst);
   const tagged = tagBook(tx, "companies");
   const placed = addressBook(tx, companyAddresses, companySearch);
   const touched = new Set<string>();
@@ -46,7 +63,10 @@ export function importCompanies(loud: Tx, rows: CompanyRow[]): ImportedCompanies
       ...filled(own),
       custom_fields: fields.fitting(custom_fields),
     };
-    const { id } = known ? updateCompany(tx, known, patch) : createCompany(tx, { name, ...patch });
+    const before = known && tx.get<{ notes: string | null }>(NOTES, known);
+    const { id } = before
+      ? updateCompany(tx, known, withNotes(before, patch))
+      : createCompany(tx, { name, ...patch });
     touched.add(id);
     if (!known) made.add(id);
     tagged.add(id, ["imported", ...tags]);

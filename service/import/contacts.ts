@@ -11,7 +11,7 @@ import {
   type Person,
   type PersonRow,
 } from "../../domain/import/people.ts";
-import { formatPhone, normalizePhone } from "../../domain/phone.ts";
+import { formatPhone } from "../../domain/phone.ts";
 import {
   contactAddresses,
   contactById,
@@ -19,9 +19,18 @@ import {
   createContact,
   updateContact,
 } from "../contacts/contacts.ts";
+import { accountCountry, typedPhone } from "../ground/settings/country.ts";
 import { insert, type Tx } from "../ground/store/account.ts";
-import { cellBook, fieldBook } from "./cells.ts";
-import { addressBook, companyBook, filled, missingValues, statusBook, tagBook } from "./parts.ts";
+import { cellBook, dayFirstIn, fieldBook } from "./cells.ts";
+import {
+  addressBook,
+  companyBook,
+  filled,
+  missingValues,
+  statusBook,
+  tagBook,
+  withNotes,
+} from "./parts.ts";
 import { findPerson } from "./person.ts";
 
 export interface ContactImport {
@@ -55,14 +64,15 @@ export function importContacts(
 ): ImportedContacts {
   const tx = { ...loud, quiet: true };
   const companies = companyBook(tx);
-  const cells = cellBook(CONTACT_FIELDS, rows, day_first);
-  const fields = fieldBook(tx, "contact", rows, day_first);
+  const dayFirst = dayFirstIn(rows).union(new Set(day_first));
+  const cells = cellBook(CONTACT_FIELDS, dayFirst);
+  const fields = fieldBook(tx, "contact", dayFirst);
   const statuses = statusBook(tx);
   const tagged = tagBook(tx, "contacts");
   const addresses = addressBook(tx, contactAddresses, contactSearch);
   const touched = new Set<string>();
   const made = new Set<string>();
-  const people = groupByPerson(rows);
+  const people = groupByPerson(rows, accountCountry(tx));
   const counts = {
     created: 0,
     updated: 0,
@@ -115,7 +125,7 @@ export function importContacts(
 /** Who has no name is called by the first part of their address, else by their number. */
 function create(tx: Tx, { email, name }: Person, given: ContactFields): string {
   const phone = given.phone ?? given.phone_secondary ?? "";
-  const standIn = email?.replace(/@.*/, "") ?? formatPhone(normalizePhone(phone) || phone);
+  const standIn = email?.replace(/@.*/, "") ?? formatPhone(typedPhone(tx, phone) || phone);
   const first_name = name ? given.first_name : standIn;
   return createContact(tx, { ...filled(given), first_name }).id;
 }
@@ -130,19 +140,10 @@ function merge(tx: Tx, id: string, { email, isNameless }: Person, given: Contact
   });
   const patch: typeof details = Object.fromEntries(changes);
   updateContact(tx, id, {
-    ...patch,
-    ...(patch.notes && before.notes ? { notes: bothNotes(before.notes, patch.notes) } : {}),
+    ...withNotes(before, patch),
     ...(status_id ? { status_id } : {}),
     custom_fields: isNameless ? missingValues(tx, id, custom_fields) : custom_fields,
   });
-}
-
-/** Nothing that somebody has noted is written over, and nothing is noted twice. */
-function bothNotes(before: string, said: string): string {
-  const lines = (text: string) => `\n${text.replace(/\r\n?/g, "\n")}\n`;
-  const [former, added] = [lines(before), lines(said)];
-  if (former.includes(added)) return before;
-  return added.includes(former) ? said : `${before}\n${said}`;
 }
 
 /** "sms", "email" or both as exports write them; any other sign of agreement means both. */

@@ -8,12 +8,13 @@ import { emailsIn } from "../../domain/import/contacts.ts";
 import { MOST_CENTS } from "../../domain/money.ts";
 import { foldText } from "../../domain/text.ts";
 import { isPointed, readAmount } from "../../domain/typed.ts";
+import { ownCurrency } from "../billing/settings.ts";
 import { createDeal } from "../deals/deals.ts";
 import { firstOpenStage, pipelines, stagesOf } from "../deals/stages.ts";
 import type { Tx } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { cellBook, fieldBook } from "./cells.ts";
-import type { DealRow } from "./fields.ts";
+import { cellBook, dayFirstIn, fieldBook } from "./cells.ts";
+import type { DealRow, DealsImport } from "./fields.ts";
 import { companyBook, leftOut } from "./parts.ts";
 import { findByEmail } from "./person.ts";
 
@@ -31,11 +32,13 @@ export interface ImportedDeals {
   left_out: string[];
 }
 
-export function importDeals(loud: Tx, rows: DealRow[]): ImportedDeals {
+export function importDeals(loud: Tx, { rows, is_day_first }: DealsImport): ImportedDeals {
   const tx = { ...loud, quiet: true };
   const companies = companyBook(tx);
-  const cells = cellBook(DEAL_FIELDS, rows);
-  const fields = fieldBook(tx, "deal", rows);
+  const dayFirst = dayFirstIn(rows, is_day_first);
+  const cells = cellBook(DEAL_FIELDS, dayFirst);
+  const fields = fieldBook(tx, "deal", dayFirst);
+  const currency = ownCurrency(tx);
   const stages = stageIds(tx);
   const otherwise = firstOpenStage(tx).id;
   const unknownStages = new Set<string>();
@@ -54,7 +57,7 @@ export function importDeals(loud: Tx, rows: DealRow[]): ImportedDeals {
       counts.skipped++;
       continue;
     }
-    const value = centsOf(row);
+    const value = centsOf(row, currency);
     if (value === null) counts.bad_values++;
     const own = cells.valuesOf(row);
     if (row.close_date && !own.close_date) counts.bad_dates++;
@@ -86,7 +89,7 @@ export function importDeals(loud: Tx, rows: DealRow[]): ImportedDeals {
     );
   }
   const gone = leftOut("These custom fields no longer exist", fields.gone);
-  const pointed = rows.find(({ value }) => value && isPointed(value))?.value;
+  const pointed = rows.find(({ value }) => value && isPointed(value, currency))?.value;
   return {
     ...counts,
     new_companies: companies.made.size,
@@ -101,8 +104,8 @@ export function importDeals(loud: Tx, rows: DealRow[]): ImportedDeals {
 }
 
 /** In cents: 0 when there is none, null when it can't be read. */
-function centsOf({ value, value_cents }: DealRow): number | null {
-  const cents = value_cents ? Number(value_cents) : value ? readAmount(value) : 0;
+function centsOf({ value, value_cents }: DealRow, currency: string): number | null {
+  const cents = value_cents ? Number(value_cents) : value ? readAmount(value, { currency }) : 0;
   return cents !== null && Number.isInteger(cents) && cents >= 0 && cents <= MOST_CENTS
     ? cents
     : null;

@@ -2,14 +2,15 @@ import { expect, test } from "vitest";
 import type { ImportEntityReply, PreviewEntityReply } from "../../domain/api/import.ts";
 import { type Client, testService } from "../testing.ts";
 
-const ask = async <Reply>(client: Client, path: string, rows: object[]) =>
-  (await client.call<Reply>("POST", `/import/${path}`, { rows, custom_name: "File" })).body;
+const ask = async <Reply>(client: Client, path: string, rows: object[], more: object = {}) =>
+  (await client.call<Reply>("POST", `/import/${path}`, { rows, custom_name: "File", ...more }))
+    .body;
 
 test("companies are found by name, keep what the file doesn't say, and keep their address", async () => {
   const client = await testService().signUp();
   const rows = [
-    { name: "Acme", industry: "Roofs", street: "1 Main St", tags: ["vip"] },
-    { name: "ACME ", city: "Leeds", street: "2 Side St" },
+    { name: "Acme", industry: "Roofs", street: "1 Main St", tags: ["vip"], notes: "Gate 4411" },
+    { name: "ACME ", city: "Leeds", street: "2 Side St", notes: "Pays late" },
     { city: "Nowhere" },
   ];
   expect(await ask<PreviewEntityReply>(client, "companies/preview", rows)).toEqual({
@@ -32,8 +33,8 @@ test("companies are found by name, keep what the file doesn't say, and keep thei
     skipped: 1,
   });
   const { account } = client;
-  expect(account.all("SELECT name, industry, city FROM companies")).toEqual([
-    { name: "Acme", industry: "Roofs", city: "Leeds" },
+  expect(account.all("SELECT name, industry, city, notes FROM companies")).toEqual([
+    { name: "Acme", industry: "Roofs", city: "Leeds", notes: "Gate 4411\nPays late" },
   ]);
   expect(account.all("SELECT street FROM company_addresses")).toEqual([{ street: "1 Main St" }]);
   expect(account.all("SELECT name FROM tags ORDER BY name")).toEqual([
@@ -90,5 +91,17 @@ test("deals find their stage, person and company; the same file again adds none"
     { title: "Rent", cents: 120050, day: null, stage: "New", person: "Ada" },
     { title: "Rent", cents: 120050, day: null, stage: "New", person: "Ada" },
     { title: "Odd", cents: 0, day: null, stage: "New", person: null },
+  ]);
+});
+
+test("values are read in the account's currency, and days in the order of the computer", async () => {
+  const client = await testService().signUp();
+  await client.call("PATCH", "/invoice-settings", { default_currency: "KWD" });
+  const rows = [{ title: "Rent", value: "12.500", close_date: "05/03/2027" }];
+  expect(
+    await ask<PreviewEntityReply>(client, "deals", rows, { is_day_first: true }),
+  ).toMatchObject({ created: 1, left_out: [] });
+  expect(client.account.all("SELECT value_cents, close_date FROM deals")).toEqual([
+    { value_cents: 1250, close_date: "2027-03-05" },
   ]);
 });

@@ -54,7 +54,6 @@ const companyRow = z.object({
   tags,
   custom_fields: customFields,
 });
-export type CompanyRow = z.output<typeof companyRow>;
 
 const dealRow = z.object({
   ...ownCells(DEAL_FIELDS),
@@ -87,6 +86,13 @@ export const contactsImport = z.object({
   request_id: text(100).optional(),
 });
 
-const entity = { custom_name: text(200).optional(), request_id: text(100).optional() };
+const entity = {
+  custom_name: text(200).optional(),
+  /** Where its columns don't tell. */
+  is_day_first: z.boolean().default(false),
+  request_id: text(100).optional(),
+};
 export const companiesImport = z.object({ rows: rowsOf(companyRow), ...entity });
+export type CompaniesImport = z.output<typeof companiesImport>;
 export const dealsImport = z.object({ rows: rowsOf(dealRow), ...entity });
+export type DealsImport = z.output<typeof dealsImport>;

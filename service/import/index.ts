@@ -67,24 +67,24 @@ function contactRoutes(app: App): void {
 
 function companyRoutes(app: App): void {
   app.post("/import/companies/preview", async (c) => {
-    const { rows } = await readBody(c, companiesImport, LARGE);
-    const done = tryOut(c.var.account, (tx) => importCompanies(tx, rows));
+    const body = await readBody(c, companiesImport, LARGE);
+    const done = tryOut(c.var.account, (tx) => importCompanies(tx, body));
     return c.json({
       create: done.created,
       update: done.updated,
       skip: done.skipped,
       repeats_in_file: done.repeated,
       addresses: done.addresses,
-      sample: sample(rows, ["name", "industry", "city"]),
+      sample: sample(body.rows, ["name", "industry", "city"]),
       left_out: done.left_out,
     } satisfies PreviewEntityReply);
   });
 
   app.post("/import/companies", async (c) => {
-    const { rows, request_id } = await readBody(c, companiesImport, LARGE);
+    const body = await readBody(c, companiesImport, LARGE);
     const reply = c.var.account.write((tx) =>
-      once(tx, request_id, (): ImportEntityReply => {
-        const { created, updated, skipped, left_out } = importCompanies(tx, rows);
+      once(tx, body.request_id, (): ImportEntityReply => {
+        const { created, updated, skipped, left_out } = importCompanies(tx, body);
         return { created, updated, skipped, left_out };
       }),
     );
@@ -94,24 +94,24 @@ function companyRoutes(app: App): void {
 
 function dealRoutes(app: App): void {
   app.post("/import/deals/preview", async (c) => {
-    const { rows } = await readBody(c, dealsImport, LARGE);
+    const body = await readBody(c, dealsImport, LARGE);
     const { created, known, skipped, ...told } = tryOut(c.var.account, (tx) =>
-      importDeals(tx, rows),
+      importDeals(tx, body),
     );
     return c.json({
       create: created,
       ...(known > 0 ? { update: known } : {}),
       skip: skipped,
       ...told,
-      sample: sample(rows, ["title", "value", "stage", "contact_email", "company"]),
+      sample: sample(body.rows, ["title", "value", "stage", "contact_email", "company"]),
     } satisfies PreviewEntityReply);
   });
 
   app.post("/import/deals", async (c) => {
-    const { rows, request_id } = await readBody(c, dealsImport, LARGE);
+    const body = await readBody(c, dealsImport, LARGE);
     const reply = c.var.account.write((tx) =>
-      once(tx, request_id, (): ImportEntityReply => {
-        const { created, known, skipped, left_out } = importDeals(tx, rows);
+      once(tx, body.request_id, (): ImportEntityReply => {
+        const { created, known, skipped, left_out } = importDeals(tx, body);
         return { created, updated: known, skipped, left_out };
       }),
     );

@@ -67,6 +67,20 @@ export function filled<Fields extends object>(given: Fields): Partial<Fields> {
   return Object.fromEntries(Object.entries(given).filter(([, value]) => value)) as Partial<Fields>;
 }
 
+interface Noted {
+  notes?: string | null;
+}
+
+/** Nothing that somebody has noted is written over, and nothing is noted twice. */
+export function withNotes<Patch extends Noted>(before: Noted, patch: Patch): Patch {
+  if (!before.notes || !patch.notes) return patch;
+  const lines = (text: string) => `\n${text.replace(/\r\n?/g, "\n")}\n`;
+  const [former, added] = [lines(before.notes), lines(patch.notes)];
+  const all = `${before.notes}\n${patch.notes}`;
+  const notes = former.includes(added) ? before.notes : added.includes(former) ? patch.notes : all;
+  return { ...patch, notes };
+}
+
 /** Finds statuses by id or name. */
 export function statusBook(db: Db) {
   const ids = new Map<string, string | null>();

@@ -1,7 +1,7 @@
 /** What the user writes: a text to one person, now or later, and one to many. */
 import { z } from "zod";
 import type { BulkSmsResult, SentTextReply } from "../../domain/api/texts.ts";
-import { normalizePhone, phoneKey, smsPhoneOf } from "../../domain/phone.ts";
+import { phoneKey, smsPhoneOf } from "../../domain/phone.ts";
 import { daytimeFor } from "../../domain/quiet-hours.ts";
 import { contactById } from "../contacts/contacts.ts";
 import type { App } from "../ground/area.ts";
@@ -12,6 +12,7 @@ import type { About } from "../ground/sending/again.ts";
 import { admit, admitBulk } from "../ground/sending/gate.ts";
 import { stoppedNumbers } from "../ground/sending/unwanted.ts";
 import type { Service } from "../ground/service.ts";
+import { typedPhone } from "../ground/settings/country.ts";
 import type { Account, Tx } from "../ground/store/account.ts";
 import { once } from "../ground/store/once.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -108,7 +109,7 @@ interface Draft {
  * there is nothing to send it with, it stays as "local".
  */
 export function writeText(tx: Tx, draft: Draft, at?: string | null): string {
-  const to = normalizePhone(draft.to);
+  const to = typedPhone(tx, draft.to);
   if (!to) throw faulty("to", "is no phone number that can be read");
   const from = admit(tx, { channel: "text", to, at });
   const sendAt = at && from;
@@ -161,7 +162,7 @@ function textMany(tx: Tx, request: ToMany): BulkSmsResult {
       skip("No longer there");
       continue;
     }
-    const to = normalizePhone(smsPhoneOf(contact) ?? "");
+    const to = typedPhone(tx, smsPhoneOf(contact) ?? "");
     const key = phoneKey(to);
     const body = filled(tx, request.body, contactId);
     if (!to) skip("No phone number that can get texts");

@@ -4,10 +4,11 @@
  */
 import { z } from "zod";
 import type { OptOutsAddedReply, OptOutsReply, SmsOptOut } from "../../domain/api/texts.ts";
-import { normalizePhone, phoneKey } from "../../domain/phone.ts";
+import { phoneKey } from "../../domain/phone.ts";
 import type { App } from "../ground/area.ts";
 import { readBody, text } from "../ground/http/read.ts";
 import { STOPPED, UNSUBSCRIBED } from "../ground/sending/unwanted.ts";
+import { typedPhone } from "../ground/settings/country.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
 import { change } from "../ground/store/change.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -34,8 +35,9 @@ export function optOutRoutes(app: App): void {
 
   app.post("/sms-optouts", async (c) => {
     const { phones, source } = await readBody(c, additions);
-    const invalid = phones.filter((phone) => !normalizePhone(phone));
-    const numbers = new Set(phones.map(normalizePhone).filter(Boolean));
+    const read = phones.map((phone) => typedPhone(c.var.account, phone));
+    const invalid = read.filter((number) => !number);
+    const numbers = new Set(read.filter(Boolean));
     c.var.account.write((tx) => optOut(tx, [...numbers], source));
     const recorded =
       numbers.size === 1 ? "1 number recorded." : `${numbers.size} numbers recorded.`;

@@ -1,6 +1,5 @@
 /** What a run can read: its record as it is now, the record's contact, what started it, and what its steps have done. */
 import { fromMinorPreview } from "../../domain/money.ts";
-import { normalizePhone } from "../../domain/phone.ts";
 import { parseFieldValues } from "../../domain/placeholders.ts";
 import type { RunValues } from "../../domain/workflows/variables.ts";
 import { shownInvoice } from "../billing/invoices.ts";
@@ -11,6 +10,7 @@ import { shownContact } from "../contacts/contacts.ts";
 import { shownDeal } from "../deals/deals.ts";
 import { toldDocument } from "../documents/told.ts";
 import { Refusal } from "../ground/refusal.ts";
+import { typedPhone } from "../ground/settings/country.ts";
 import type { Account, Tx } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { shownTask } from "../tasks/rows.ts";
@@ -78,7 +78,7 @@ const READERS: Record<string, (db: Source, id: string, told: Values) => Values> 
       ...ownFields(contact),
       name,
       full_name: name,
-      phone_e164: normalizePhone(contact.phone ?? ""),
+      phone_e164: typedPhone(db, contact.phone ?? ""),
       status: status?.name ?? null,
       company: { name: contact.company_name },
     };

@@ -2,7 +2,6 @@
 import type { Context, Hono } from "hono";
 import { z } from "zod";
 import type { IntakeQuestion, MeetingType } from "../../../domain/api/calendar.ts";
-import { normalizePhone } from "../../../domain/phone.ts";
 import { dateKeyInZone, isZone } from "../../../domain/zones.ts";
 import { shopOf } from "../../billing/shop.ts";
 import { message } from "../../ground/guests/frame.ts";
@@ -12,6 +11,7 @@ import { countTry } from "../../ground/identity/tries.ts";
 import { time } from "../../ground/records/bodies.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
+import { typedPhone } from "../../ground/settings/country.ts";
 import type { Account } from "../../ground/store/account.ts";
 import { once } from "../../ground/store/once.ts";
 import { unlocked } from "../../ground/store/unlocked.ts";
@@ -80,7 +80,7 @@ export function serveBookingPages(app: Hono, service: Service): void {
           assertOpen(tx, type, start);
           // Only what is booked tells them anything: with tries alone, nobody can keep somebody else from booking.
           countTry(service, `guest:${guest.email.toLowerCase()}`, MOST_OF_ONE_GUEST);
-          const phone = normalizePhone(guest.phone) || guest.phone;
+          const phone = typedPhone(tx, guest.phone) || guest.phone;
           countTry(service, `guest:${phone}`, MOST_OF_ONE_GUEST);
           countTry(service, `bookings:${account.id}`, MOST_OF_ONE_SHOP);
           const { id, task_id } = book(tx, { type, start, guest, timezone, answers: answered });

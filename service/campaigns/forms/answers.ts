@@ -1,7 +1,8 @@
 /** What a visitor has filled in, checked against the form. */
 import type { LeadFormField } from "../../../domain/api/campaigns/forms.ts";
+import type { CountryCode } from "../../../domain/countries.ts";
 import { isEmailAddress } from "../../../domain/email-text.ts";
-import { normalizePhone } from "../../../domain/phone.ts";
+import { readPhone } from "../../../domain/phone.ts";
 
 export type Answers = Record<string, string>;
 
@@ -25,15 +26,19 @@ export function readAnswers(fields: LeadFormField[], given: Record<string, strin
 }
 
 /** By the field's key, in words that stand below it. */
-export function faultsIn(fields: LeadFormField[], answers: Answers): Record<string, string> {
+export function faultsIn(
+  fields: LeadFormField[],
+  answers: Answers,
+  country: CountryCode,
+): Record<string, string> {
   const faults = fields.flatMap((field): [string, string][] => {
-    const fault = isAsked(field) && faultOf(field, answers[field.key] ?? "");
+    const fault = isAsked(field) && faultOf(field, answers[field.key] ?? "", country);
     return fault ? [[field.key, fault]] : [];
   });
   return Object.fromEntries(faults);
 }
 
-function faultOf(field: LeadFormField, answer: string): string | undefined {
+function faultOf(field: LeadFormField, answer: string, country: CountryCode): string | undefined {
   const { type, required, options = [] } = field;
   if (type === "hidden") return undefined;
   if (!answer) {
@@ -44,7 +49,7 @@ function faultOf(field: LeadFormField, answer: string): string | undefined {
     return `Please keep this below ${LONGEST_ANSWER.toLocaleString("en")} characters.`;
   }
   if (type === "email" && !isEmailAddress(answer)) return "This isn't an email address.";
-  if (type === "phone" && !normalizePhone(answer)) return "This isn't a phone number.";
+  if (type === "phone" && !readPhone(answer, country)) return "This isn't a phone number.";
   if (type === "date" && Number.isNaN(Date.parse(answer))) return "This isn't a date.";
   if (type === "select" && !options.includes(answer)) return "Please pick one of these.";
   return undefined;

@@ -10,6 +10,7 @@ import { readForm } from "../../ground/http/read.ts";
 import { countTry } from "../../ground/identity/tries.ts";
 import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
+import { accountCountry } from "../../ground/settings/country.ts";
 import type { Account } from "../../ground/store/account.ts";
 import { once } from "../../ground/store/once.ts";
 import { unlocked } from "../../ground/store/unlocked.ts";
@@ -63,7 +64,7 @@ export function serveForms(app: Hono, service: Service): void {
     countTry(service, `form of ${form.id}:${callerOf(c)}`, MOST_OF_ONE_CALLER);
     const given = await readForm(c, z.record(z.string(), z.string()));
     const answers = readAnswers(form.fields, given);
-    const faults = faultsIn(form.fields, answers);
+    const faults = faultsIn(form.fields, answers, accountCountry(account));
     const opened = given[OPENED] ?? "";
     const isByScript = c.req.header("accept") === "application/json";
     if (Object.keys(faults).length > 0) {

@@ -2,13 +2,14 @@
 
 import type { ContactRecord } from "../../../domain/api/contacts.ts";
 import { isEmailAddress } from "../../../domain/email-text.ts";
-import { normalizePhone, phoneKey, smsPhoneOf } from "../../../domain/phone.ts";
+import { phoneKey, smsPhoneOf } from "../../../domain/phone.ts";
 import { fillTemplateVariables } from "../../../domain/placeholders.ts";
 import { daytimeFor } from "../../../domain/quiet-hours.ts";
 import { contactById } from "../../contacts/contacts.ts";
 import { privateToken } from "../../ground/guests/private-links.ts";
 import { stoppedNumbers, suppressedAddresses } from "../../ground/sending/unwanted.ts";
 import type { Service } from "../../ground/service.ts";
+import { typedPhone } from "../../ground/settings/country.ts";
 import { type Account, insert, type Tx } from "../../ground/store/account.ts";
 import { writeText } from "../../texts/composing.ts";
 import { ownZone } from "../../texts/wording.ts";
@@ -150,7 +151,7 @@ function putMail(taking: Taking, recipient: Recipient, step: Step, contact: Cont
 
 function putText(taking: Taking, recipient: Recipient, step: Step, contact: ContactRecord) {
   const { tx, campaign } = taking;
-  const to = normalizePhone(smsPhoneOf(contact) ?? "");
+  const to = typedPhone(tx, smsPhoneOf(contact) ?? "");
   if (!to)
     return unreachable(taking, recipient, step, "The contact has no phone number for texts.");
   if (stoppedNumbers(tx).has(phoneKey(to))) return unwanted(taking, recipient, step);

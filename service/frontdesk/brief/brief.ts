@@ -1,9 +1,9 @@
 /** What the receptionist knows of the business, as the user saved it. */
 import { z } from "zod";
 import type { FrontdeskBrief } from "../../../domain/api/frontdesk.ts";
-import { normalizePhone } from "../../../domain/phone.ts";
 import { businessOf } from "../../billing/settings.ts";
 import { text } from "../../ground/http/read.ts";
+import { typedPhone } from "../../ground/settings/country.ts";
 import { readStored, store } from "../../ground/settings/stored.ts";
 import type { Tx } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
@@ -62,7 +62,7 @@ export function gapsIn(db: Db, brief: FrontdeskBrief): string[] {
     gaps.push("The prices that Ilvy may tell");
   }
   const typed = brief.fallback_phone.trim();
-  const cell = normalizePhone(typed);
+  const cell = typedPhone(db, typed);
   if (typed && !cell) gaps.push(`Your cell: “${typed}” is no phone number`);
   if (cell && numbersOf(db).some(({ phone_number }) => phone_number === cell)) {
     gaps.push("Your cell: it has to be another number than those that Ilvy may answer");
@@ -73,5 +73,5 @@ export function gapsIn(db: Db, brief: FrontdeskBrief): string[] {
 /** Rings when she takes no calls to her own number. */
 export function fallbackPhone(db: Db): string | undefined {
   const typed = savedBrief(db)?.fallback_phone.trim();
-  return (typed && normalizePhone(typed)) || undefined;
+  return (typed && typedPhone(db, typed)) || undefined;
 }

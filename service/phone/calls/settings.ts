@@ -1,10 +1,10 @@
 /** What the user decided for all calls. */
 import { z } from "zod";
 import type { CallSettings } from "../../../domain/api/phone/calls.ts";
-import { normalizePhone } from "../../../domain/phone.ts";
 import type { App } from "../../ground/area.ts";
 import { readBody, text } from "../../ground/http/read.ts";
 import { faulty, refuse } from "../../ground/refusal.ts";
+import { typedPhone } from "../../ground/settings/country.ts";
 import { update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { answerAnew } from "../answering/renewal.ts";
@@ -25,7 +25,7 @@ export function callSettingsRoutes(app: App): void {
 
   app.patch("/call-settings", async (c) => {
     const { mobile_fallback_number: typed, ...patch } = await readBody(c, changes);
-    const mobile = typed && normalizePhone(typed);
+    const mobile = typed && typedPhone(c.var.account, typed);
     if (typed && !mobile) throw faulty("mobile_fallback_number", "is no number that can be read");
     const { account } = c.var;
     if (numbersOf(account).some(({ phone_number }) => phone_number === mobile)) {
