@@ -24,11 +24,11 @@ test("arguments cross as they were given, absent ones apart from null, and fille
   const { api, requests } = connect();
   const bytes = new Uint8Array([1, 2]);
   api.auth.signUp("a@b.test", "pw", undefined);
-  api.contacts.update("c1", { email: null });
+  api.contacts.update("c1", { email: null }, {});
   api.import.fileBuffer(bytes, "a.csv", {});
   expect(requests.map(({ channel, args }) => [channel, args])).toEqual([
     ["auth:signUp", ["a@b.test", "pw", undefined]],
-    ["contacts:update", ["c1", { email: null }]],
+    ["contacts:update", ["c1", { email: null }, {}]],
     ["import:fileBuffer", [bytes, "a.csv", {}, null, 0, [], null]],
   ]);
 });

@@ -6,6 +6,21 @@
 /** What is to be, and `before`: what stood there when its user began. */
 export type Change<Fields extends object> = Fields & { before: Partial<Fields> };
 
+/** Of what a user began from, that which they change. */
+export function formerly<Fields extends object>(
+  stored: { [Name in keyof Fields]?: unknown },
+  fields: Fields,
+): Partial<Fields> {
+  const names = Object.keys(fields) as (keyof Fields)[];
+  return Object.fromEntries(names.map((name) => [name, stored[name]])) as Partial<Fields>;
+}
+
+/** What is changed at once, as by a switch. */
+export const changeFrom = <Fields extends object>(
+  stored: { [Name in keyof Fields]?: unknown },
+  fields: Fields,
+): Change<Fields> => ({ ...fields, before: formerly(stored, fields) });
+
 /** Without what stays as it was, for requests that may leave it out. */
 export function onlyChanges<Fields extends object>({
   before,

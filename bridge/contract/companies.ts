@@ -41,7 +41,7 @@ export const companies = group("companies", {
     "company",
   ),
   /** `before` as with contacts. */
-  update: request<(id: string, patch: CompanyFields, before?: CompanyFields) => Company | null>(),
+  update: request<(id: string, patch: CompanyFields, before: CompanyFields) => Company | null>(),
   delete: passed<(id: string) => void>("DELETE /companies/:id"),
   bulkDelete: request<(ids: string[]) => BulkDeleteResult>(),
 });

@@ -83,7 +83,7 @@ export const contacts = group("contacts", {
    * `before` has what the user began from. Fields that somebody else has changed since are refused with the code
    * "CHANGED", and the error's `present` has what stands there now; nothing is saved then.
    */
-  update: request<(id: string, patch: ContactFields, before?: ContactFields) => Contact | null>(),
+  update: request<(id: string, patch: ContactFields, before: ContactFields) => Contact | null>(),
   delete: passed<(id: string) => void>("DELETE /contacts/:id"),
   bulkDelete: request<(ids: string[]) => BulkDeleteResult>(),
   /** At most 20, by name. */

@@ -34,7 +34,7 @@ export const deals = {
     get: request<(id: string) => Deal | null>(),
     create: passed<(fields: DealFields) => Deal>("POST /deals", "deal"),
     /** `before` as with contacts. */
-    update: request<(id: string, patch: DealFields, before?: DealFields) => Deal | null>(),
+    update: request<(id: string, patch: DealFields, before: DealFields) => Deal | null>(),
     delete: passed<(id: string) => void>("DELETE /deals/:id"),
     /** `from` is the stage in which the user saw the deal: moved by somebody else meanwhile, it is refused. */
     moveToStage:

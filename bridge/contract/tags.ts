@@ -130,7 +130,7 @@ export const customFields = group("custom-fields", {
         entity: string,
         recordId: string,
         values: FieldValues,
-        before?: FieldValues,
+        before: FieldValues,
       ) => Record<string, string>
     >(),
 });

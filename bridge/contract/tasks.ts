@@ -36,7 +36,7 @@ export interface TaskCounts {
 
 export interface TaskPatch extends TaskFields {
   /** Where another has changed the same since, it fails with the code "CHANGED", as with contacts. */
-  before?: TaskBefore;
+  before: TaskBefore;
   /** Former name of `due_at`. */
   due_date?: string | null;
   /** Former name of `is_done`: "done", "completed" and the like. */
@@ -93,6 +93,6 @@ export const notes = group("notes", {
   list: request<(options?: NoteListOptions) => Note[]>(),
   create: request<(note: NoteFields) => Note>(),
   /** `before` is the text that the user began from, as with tasks. */
-  update: request<(id: string, body: string, before?: string) => Note>(),
+  update: request<(id: string, body: string, before: string) => Note>(),
   delete: passed<(id: string) => void>("DELETE /notes/:id"),
 });

@@ -19,7 +19,7 @@ test("a deal shows what it is linked to, on the board, by itself and after a cha
   });
   await api.tags.addToDeal(made.id, tag.id);
   await api.customFields.create({ entity: "deal", field_type: "number", label: "Area" });
-  expect(await api.customFields.setValues("deal", made.id, { area: 0 })).toEqual({ area: "0" });
+  expect(await api.customFields.setValues("deal", made.id, { area: 0 }, {})).toEqual({ area: "0" });
 
   const [listed] = await api.deals.list({ contactId: contact_id });
   expect(listed).toMatchObject({

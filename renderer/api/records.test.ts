@@ -58,7 +58,7 @@ test("a tag that can't be changed keeps no other from being changed, and is told
 test("a write that failed leaves the kept lists in use", async () => {
   await expect(apiClient.deals.delete("d1")).rejects.toThrow("No such deal.");
   expect(isFresh("deals")).toBe(false);
-  await apiClient.deals.update("d1", {});
+  await apiClient.deals.update("d1", {}, {});
   expect(isFresh("deals")).toBe(true);
 });
 

@@ -4,7 +4,8 @@
  */
 import type { Bridge } from "../../bridge/contract/index.ts";
 import type { OccurrenceWindow, TaskListOptions, TaskPatch } from "../../bridge/contract/tasks.ts";
-import type { Task, TaskBefore } from "../../domain/api/tasks.ts";
+import type { Task, TaskBefore, TaskFields } from "../../domain/api/tasks.ts";
+import { changeFrom } from "../../domain/changes.ts";
 import { endAfterMove, putOff, timesIn } from "../../domain/whole-days.ts";
 import { isZone } from "../../domain/zones.ts";
 import { listCache } from "./list-cache.ts";
@@ -113,7 +114,7 @@ function tasksFrom(tasks: Tasks, { account, here }: Zones): Tasks {
   }
 
   /** What is to be written, of a new task or of one that is there. */
-  async function stored<Fields extends TaskPatch>(fields: Fields, id?: string): Promise<Fields> {
+  async function stored<Fields extends TaskFields>(fields: Fields, id?: string): Promise<Fields> {
     if (!("due_at" in fields || "end_at" in fields || "kind" in fields)) return fields;
     const before = id ? await get(id) : null;
     const { kind, due_at, end_at } = { ...before, ...fields };
@@ -126,8 +127,8 @@ function tasksFrom(tasks: Tasks, { account, here }: Zones): Tasks {
   }
 
   async function update(id: string, { before, ...patch }: TaskPatch, scope?: "this" | "future") {
-    const began = before && { before: withTimesIn(before, here, account) };
-    const fields = { ...(await stored(patch, id)), ...began };
+    const began = withTimesIn(before, here, account);
+    const fields = { ...(await stored(patch, id)), before: began };
     const task = await tasks.update(id, fields, scope).catch((failure) => {
       const { present } = Object(failure);
       // What somebody else has made of it meanwhile is told here, too.
@@ -167,7 +168,10 @@ function tasksFrom(tasks: Tasks, { account, here }: Zones): Tasks {
     },
     async snooze(id, minutes) {
       const task = await get(id);
-      return task && update(id, { due_at: putOff(task.due_at, minutes, Date.now(), here) });
+      return (
+        task &&
+        update(id, changeFrom(task, { due_at: putOff(task.due_at, minutes, Date.now(), here) }))
+      );
     },
     async overdueCount() {
       const today = midnight();

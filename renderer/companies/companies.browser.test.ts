@@ -39,5 +39,7 @@ test("a company waits for the person that was typed and not yet chosen", async (
   expect(saved).toEqual([]);
   await page.getByRole("button", { name: /^Noor Abbasi/ }).click();
   await save.click();
-  await expect.poll(() => saved).toEqual(["Abbasi Homes", ["n", { company_id: "c" }]]);
+  await expect
+    .poll(() => saved)
+    .toEqual(["Abbasi Homes", ["n", { company_id: "c" }, { company_id: null }]]);
 });

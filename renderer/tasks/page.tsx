@@ -5,6 +5,7 @@ import { useState } from "react";
 import { useNavigate, useParams } from "react-router";
 import { toast } from "sonner";
 import type { Task } from "../../domain/api/tasks.ts";
+import { changeFrom } from "../../domain/changes.ts";
 import { apiClient } from "../api/client.ts";
 import { contactFullName } from "../records/contact-name.ts";
 import { RecordAbsent } from "../records/page/absent.tsx";
@@ -78,7 +79,7 @@ function TaskOf({ id }: { id: string }) {
     setBusy(false);
   }
   const update = (fields: Partial<Task>, failed = "Could not update the task.") =>
-    change(() => apiClient.tasks.update(id, fields), failed);
+    change(() => apiClient.tasks.update(id, changeFrom(task, fields)), failed);
 
   async function remove() {
     const series = Boolean(task.recurrence);

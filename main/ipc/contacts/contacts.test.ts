@@ -54,7 +54,7 @@ test("a contact shows all that belongs to it, listed, by itself and after a chan
   const tag = await api.tags.create({ name: "VIP", color: "#16A34A" });
   await api.tags.addToContact(made.id, tag.id);
   await api.customFields.create({ entity: "contact", field_type: "text", label: "Size" });
-  await api.customFields.setValues("contact", made.id, { size: "L" });
+  await api.customFields.setValues("contact", made.id, { size: "L" }, {});
   await api.contactAddresses.create(made.id, { city: "Porto", country: "" });
   await client.call("POST", "/deals", { title: "Roof", value_cents: 500, contact_id: made.id });
   client.account.write((tx) =>
@@ -80,7 +80,7 @@ test("a contact shows all that belongs to it, listed, by itself and after a chan
     { city: "Porto", country: null, is_primary: 1, label: "Other" },
   ]);
   expect(await api.contacts.get(made.id)).toEqual(listed);
-  expect(await api.contacts.update(made.id, { status_id: null })).toEqual({
+  expect(await api.contacts.update(made.id, { status_id: null }, {})).toEqual({
     ...listed,
     status: null,
     status_id: null,
@@ -88,7 +88,7 @@ test("a contact shows all that belongs to it, listed, by itself and after a chan
   expect(await api.contacts.pickerList()).toMatchObject([{ company_name: "Óptica", tags: [{}] }]);
 
   const people = async (query: string) => (await api.contacts.list({ query })).length;
-  await api.companies.update(company.id, { name: "Lunettes" });
+  await api.companies.update(company.id, { name: "Lunettes" }, {});
   expect([await people("lunettes"), await people("optica")]).toEqual([1, 0]);
 
   await api.companies.delete(company.id);

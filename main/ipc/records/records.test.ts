@@ -23,9 +23,9 @@ test("a record is the same in a list, by itself and as the reply to a write", as
   expect(await api.deals.get(deal.id)).toEqual(deal);
 
   const changed = [
-    await api.companies.update(company_id, { notes: "x" }),
-    await api.contacts.update(contact.id, { notes: "x" }),
-    await api.deals.update(deal.id, { notes: "x" }),
+    await api.companies.update(company_id, { notes: "x" }, {}),
+    await api.contacts.update(contact.id, { notes: "x" }, {}),
+    await api.deals.update(deal.id, { notes: "x" }, {}),
   ];
   const lists = [api.companies.list(), api.contacts.list(), api.deals.list()];
   expect((await Promise.all(lists)).flat()).toEqual(changed);

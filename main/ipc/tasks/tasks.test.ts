@@ -42,12 +42,14 @@ test("former field names still count, and unknown ones change nothing", async ()
   const { api } = await person();
   const { id } = await api.tasks.create({ title: "Call" });
   const warn = vi.spyOn(console, "warn");
-  expect(await api.tasks.update(id, { status: "Done" })).toMatchObject({ is_done: 1 });
+  expect(await api.tasks.update(id, { status: "Done", before: {} })).toMatchObject({ is_done: 1 });
   expect(warn).toHaveBeenCalledWith('[tasks] field "status" is deprecated — use "is_done".');
-  expect(await api.tasks.update(id, { status: "Done", is_done: false })).toMatchObject({
+  expect(await api.tasks.update(id, { status: "Done", is_done: false, before: {} })).toMatchObject({
     is_done: 0,
   });
-  expect(await api.tasks.update(id, { colour: "red" } as object)).toMatchObject({ title: "Call" });
+  expect(await api.tasks.update(id, { colour: "red", before: {} } as never)).toMatchObject({
+    title: "Call",
+  });
 });
 
 test("what is overdue and what is due soon", async () => {

@@ -211,7 +211,11 @@ async function overdueCount(): Promise<number> {
 
 const DONE = ["done", "completed", "complete", "closed", "true"];
 
-function migrateDeprecatedTaskFields({ due_date, status, ...fields }: TaskPatch): TaskFields {
+function migrateDeprecatedTaskFields({
+  due_date,
+  status,
+  ...fields
+}: Partial<TaskPatch>): TaskFields {
   const moved: TaskFields = { ...fields };
   if (due_date !== undefined && !("due_at" in fields)) {
     warnOfFormerName("due_date", "due_at");

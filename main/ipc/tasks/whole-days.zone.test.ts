@@ -49,12 +49,17 @@ test.each(["Asia/Tokyo", "Pacific/Honolulu", "America/Toronto"])(
 
     // An end gives it a time of day, and without one it is a day again.
     const end_at = new Date(today.getTime() + 3_600_000).toISOString();
-    expect(await tasks.update(fair.id, { end_at })).toMatchObject({ due_at: day(0), end_at });
+    expect(await tasks.update(fair.id, { end_at, before: {} })).toMatchObject({
+      due_at: day(0),
+      end_at,
+    });
     expect((await stored.get(fair.id))?.due_at).toBe(day(0));
-    await tasks.update(fair.id, { end_at: null });
+    await tasks.update(fair.id, { end_at: null, before: {} });
     expect((await stored.get(fair.id))?.due_at).toBe(midnightIn(zone, 0));
-    await tasks.update(fair.id, { title: "Fair" });
-    expect(await tasks.update(fair.id, { due_at: day(3) })).toMatchObject({ due_at: day(3) });
+    await tasks.update(fair.id, { title: "Fair", before: {} });
+    expect(await tasks.update(fair.id, { due_at: day(3), before: {} })).toMatchObject({
+      due_at: day(3),
+    });
 
     // Of several, the last one counts.
     const span = { due_at: day(5), end_at: day(8) };
@@ -62,7 +67,7 @@ test.each(["Asia/Tokyo", "Pacific/Honolulu", "America/Toronto"])(
     expect((await stored.get(id))?.end_at).toBe(midnightIn(zone, 8));
     expect(titles(await tasks.list(dayOf(7)))).toEqual(["Holidays"]);
     expect(await tasks.list(dayOf(8))).toEqual([]);
-    expect(await tasks.update(id, { due_at: day(6) })).toMatchObject({
+    expect(await tasks.update(id, { due_at: day(6), before: {} })).toMatchObject({
       due_at: day(6),
       end_at: day(9),
     });
@@ -82,7 +87,7 @@ test("a time of day stays one where it is midnight for the other side", async ()
   const { id } = await stored.create({ title: "Lunch in Tokyo", due_at: day(2) });
   const lunch = await tasks.get(id);
   expect(isWholeDay(lunch?.due_at ?? "")).toBe(false);
-  await tasks.update(id, { kind: "task", due_at: lunch?.due_at });
+  await tasks.update(id, { kind: "task", due_at: lunch?.due_at, before: {} });
   expect((await stored.get(id))?.due_at).toBe(day(2));
 });
 

@@ -4,6 +4,7 @@ import type { ReactNode } from "react";
 import { useNavigate } from "react-router";
 import { toast } from "sonner";
 import type { TaskDeletion } from "../../../domain/api/tasks.ts";
+import { changeFrom } from "../../../domain/changes.ts";
 import { apiClient } from "../../api/client.ts";
 import { confirmDelete } from "../../records/confirm-delete.ts";
 import { materializeIfProjected, type ShownTask, taskPage } from "../../records/projected-task.ts";
@@ -140,7 +141,7 @@ export function useAgendaActions(options: AgendaActionsOptions): AgendaActions {
       putOff(
         task,
         `Snoozed until ${format(time, isWholeDay(time) ? "MMM d" : "MMM d, h:mmaaa")}`,
-        (id) => apiClient.tasks.update(id, { due_at: time.toISOString() }),
+        (id) => apiClient.tasks.update(id, changeFrom(task, { due_at: time.toISOString() })),
       ),
     remove,
     removeAll,

@@ -3,6 +3,7 @@ import { useState } from "react";
 import { toast } from "sonner";
 import type { CompanyDetail } from "../../../bridge/contract/companies.ts";
 import type { CompanyFields } from "../../../domain/api/companies.ts";
+import { formerly } from "../../../domain/changes.ts";
 import { apiClient } from "../../api/client.ts";
 import { confirmDelete } from "../../records/confirm-delete.ts";
 import { changedMeanwhile } from "../../records/form/changed-meanwhile.ts";
@@ -72,11 +73,7 @@ export function useCompanyForm({ company, onSaved, onClose }: CompanyFormOptions
         return (await apiClient.companies.create({ ...fields, name: values.name.trim() })).id;
       }
       if (Object.keys(fields).length > 0) {
-        const stored = Object.keys(fields).map((name) => [
-          name,
-          origin[name as keyof CompanyDetail],
-        ]);
-        await apiClient.companies.update(origin.id, fields, Object.fromEntries(stored));
+        await apiClient.companies.update(origin.id, fields, formerly(origin, fields));
       }
       return origin.id;
     } catch (failure) {
@@ -144,7 +141,10 @@ async function link(
   const failed: string[] = [];
   const set = (people: readonly PickedContact[], fields: { company_id: string | null }) =>
     people.map((person) => async () => {
-      await apiClient.contacts.update(person.id, fields).catch(() => failed.push(person.name));
+      const before = { company_id: person.company?.id ?? null };
+      await apiClient.contacts
+        .update(person.id, fields, before)
+        .catch(() => failed.push(person.name));
     });
   for (const change of [...set(added, { company_id }), ...set(removed, { company_id: null })]) {
     await change();

@@ -2,6 +2,7 @@
 import { toast } from "sonner";
 import type { Deal } from "../../../domain/api/deals.ts";
 import { apiClient } from "../../api/client.ts";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { askLostReason } from "../lost-reason.tsx";
 
 interface LostReasonProps {
@@ -14,10 +15,15 @@ export function LostReason({ deal, onUpdate }: LostReasonProps) {
     const reason = await askLostReason(deal.lost_reason ?? "");
     if (reason === null) return;
     try {
-      const saved = await apiClient.deals.update(deal.id, { lost_reason: reason || null });
+      const { lost_reason } = deal;
+      const saved = await apiClient.deals.update(
+        deal.id,
+        { lost_reason: reason || null },
+        { lost_reason },
+      );
       if (saved) onUpdate(saved);
-    } catch {
-      toast.error("Could not save the reason.");
+    } catch (failure) {
+      toast.error("Could not save the reason.", { description: cleanErrorMessage(failure) });
     }
   }
   return (

@@ -2,9 +2,10 @@
 import { useState } from "react";
 import { toast } from "sonner";
 import type { Contact, ContactFields } from "../../../domain/api/contacts.ts";
-import { formatPhone } from "../../../domain/phone.ts";
+import { formerly } from "../../../domain/changes.ts";
 import { apiClient } from "../../api/client.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { formatPhone } from "../../ui/phone.ts";
 import { phonesMatch } from "../filter/match.ts";
 import { changedMeanwhile } from "../form/changed-meanwhile.ts";
 import { useForm } from "../form/use-form.ts";
@@ -95,8 +96,7 @@ export function useContactForm(options: ContactFormOptions) {
   async function update(before: Contact, values: ContactValues) {
     const fields = contactFields(values, changed);
     if (Object.keys(fields).length > 0) {
-      const stored = Object.keys(fields).map((name) => [name, before[name as keyof Contact]]);
-      await apiClient.contacts.update(before.id, fields, Object.fromEntries(stored));
+      await apiClient.contacts.update(before.id, fields, formerly(before, fields));
     }
     await apiClient.contacts.changeTags(before.id, before.tags, await tagsOf(values));
     toast("Contact updated.");

@@ -4,6 +4,7 @@ import { useState } from "react";
 import { flushSync } from "react-dom";
 import { toast } from "sonner";
 import type { Deal, DealStageRecord, PipelineRecord } from "../../../domain/api/deals.ts";
+import { formerly } from "../../../domain/changes.ts";
 import { apiClient } from "../../api/client.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
@@ -174,8 +175,7 @@ function OpenDialog(props: OpenDialogProps) {
 
   function update(before: Deal, linked: DealValues): Promise<Deal | null> {
     const fields = dealFields(linked, changed);
-    const stored = Object.keys(fields).map((name) => [name, before[name as keyof Deal]]);
-    return apiClient.deals.update(before.id, fields, Object.fromEntries(stored));
+    return apiClient.deals.update(before.id, fields, formerly(before, fields));
   }
 
   return (
