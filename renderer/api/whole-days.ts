@@ -6,8 +6,10 @@ import type { Bridge } from "../../bridge/contract/index.ts";
 import type { OccurrenceWindow, TaskListOptions, TaskPatch } from "../../bridge/contract/tasks.ts";
 import type { Task, TaskBefore, TaskFields } from "../../domain/api/tasks.ts";
 import { changeFrom } from "../../domain/changes.ts";
+import type { CountryCode } from "../../domain/countries.ts";
 import { endAfterMove, putOff, timesIn } from "../../domain/whole-days.ts";
 import { isZone } from "../../domain/zones.ts";
+import { setHomeCountry } from "../ui/country.ts";
 import { listCache } from "./list-cache.ts";
 import { whenSessionEnds } from "./this-session.ts";
 
@@ -20,9 +22,15 @@ whenSessionEnds(() => {
   accountZone = null;
 });
 
+interface Whereabouts {
+  timezone?: string | null;
+  country?: CountryCode;
+}
+
 /** To be told whenever the account's record comes in. */
-export function keepAccountZone<User extends { timezone?: string | null }>(user: User): User {
-  const { timezone = accountZone } = user;
+export function keepAccountZone<User extends Whereabouts>(user: User): User {
+  const { timezone = accountZone, country } = user;
+  if (country) setHomeCountry(country);
   if (timezone !== accountZone && (!timezone || isZone(timezone))) {
     accountZone = timezone;
     listCache.invalidate("tasks");

@@ -80,7 +80,7 @@ export const RECORD_KINDS: readonly RecordKind[] = [
         ? await bridge.contacts.pick(query)
         : await bridge.contacts.list({ limit: 6 });
       // It brings the numbering plans of the world, which no window needs to open.
-      const { formatPhone } = await import("../../domain/phone.ts");
+      const { formatPhone } = await import("../ui/phone.ts");
       return found.map((contact) => {
         const { id, company_name, email, phone, phone_secondary: second } = contact;
         const numbers = [phone, second].map((number) => number?.replace(/\D/g, ""));

@@ -5,8 +5,8 @@ import {
   CALL_OUTCOMES,
   type CallOutcome,
 } from "../../domain/api/frontdesk.ts";
-import { formatPhone } from "../../domain/phone.ts";
 import { formatDateText, parseTimestamp } from "../ui/dates.ts";
+import { formatPhone } from "../ui/phone.ts";
 import type { Tone } from "../ui/pill.tsx";
 
 export const nameOf = ({ contact_name, to_e164 }: AiCall): string =>

@@ -1,6 +1,6 @@
 /** How the other side of a conversation is called. */
 import type { SmsThread } from "../../bridge/contract/texts.ts";
-import { formatPhone } from "../../domain/phone.ts";
+import { formatPhone } from "../ui/phone.ts";
 
 type Other = Pick<SmsThread, "first_name" | "last_name" | "phone">;
 

@@ -5,7 +5,6 @@ import { Link } from "react-router";
 import { toast } from "sonner";
 import type { BookingConflict, MeetingType } from "../../../domain/api/calendar.ts";
 import { MEETING_LOCATIONS } from "../../../domain/meetings.ts";
-import { formatPhone } from "../../../domain/phone.ts";
 import { apiClient } from "../../api/client.ts";
 import { contactFullName } from "../../records/contact-name.ts";
 import type { CreateDialogProps } from "../../stores/create.ts";
@@ -13,6 +12,7 @@ import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { focusFirst, takeFocus } from "../../ui/focus.ts";
 import { Modal } from "../../ui/modal.tsx";
+import { formatPhone } from "../../ui/phone.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import { ConfirmStep } from "./confirm-step.tsx";
 import {

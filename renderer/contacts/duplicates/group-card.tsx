@@ -3,7 +3,6 @@ import { useState } from "react";
 import { Link } from "react-router";
 import { toast } from "sonner";
 import type { DuplicateGroup } from "../../../domain/api/contacts.ts";
-import { formatPhone } from "../../../domain/phone.ts";
 import { foldText } from "../../../domain/text.ts";
 import { apiClient } from "../../api/client.ts";
 import { readContactPhotosAgain } from "../../stores/contact-photos.ts";
@@ -13,6 +12,7 @@ import { Checkbox } from "../../ui/choice.tsx";
 import { classes } from "../../ui/classes.ts";
 import { confirm } from "../../ui/confirm.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { formatPhone } from "../../ui/phone.ts";
 import { StatusPill } from "../../ui/pill.tsx";
 import {
   chooseMerge,

@@ -5,7 +5,6 @@ import type { Contact } from "../../../bridge/contract/contacts.ts";
 import type { CustomField } from "../../../bridge/contract/tags.ts";
 import type { CONTACT_FIELDS } from "../../../domain/fields/contacts.ts";
 import type { Placed } from "../../../domain/fields/table.ts";
-import { formatPhone } from "../../../domain/phone.ts";
 import { contactFullName } from "../../records/contact-name.ts";
 import { ContactStatusBadge, EmptyCell, TextCell } from "../../records/list/cells.tsx";
 import { customFieldColumn } from "../../records/list/custom-column.tsx";
@@ -14,6 +13,7 @@ import { FROM_LIST } from "../../records/page/way-back.ts";
 import { Avatar } from "../../ui/avatar.tsx";
 import { formatRelativeTime } from "../../ui/dates.ts";
 import { formatCents } from "../../ui/money.ts";
+import { formatPhone } from "../../ui/phone.ts";
 import { TagChips } from "../../ui/tag-chip.tsx";
 
 export const NAME_WIDTH = 230;

@@ -7,7 +7,6 @@ import { Link } from "react-router";
 import type { Contact } from "../../../domain/api/contacts.ts";
 import type { CONTACT_FIELDS } from "../../../domain/fields/contacts.ts";
 import type { Placed } from "../../../domain/fields/table.ts";
-import { formatPhone } from "../../../domain/phone.ts";
 import { apiClient } from "../../api/client.ts";
 import { AddressList } from "../../records/details/addresses.tsx";
 import { CustomFieldsPanel } from "../../records/details/custom-fields.tsx";
@@ -18,6 +17,7 @@ import { longDate } from "../../records/panels/dates.ts";
 import { appointmentTitle, type ShownTask, taskPage } from "../../records/projected-task.ts";
 import { CardAction, SideCard } from "../../ui/card.tsx";
 import { formatRelativeTime } from "../../ui/dates.ts";
+import { formatPhone } from "../../ui/phone.ts";
 import { ConsentPanel } from "./consent-panel.tsx";
 
 interface ContactDetailsProps {

@@ -2,7 +2,6 @@
 import { useState } from "react";
 import { toast } from "sonner";
 import type { FrontdeskCountry, NumberCandidate } from "../../../domain/api/frontdesk.ts";
-import { formatPhone } from "../../../domain/phone.ts";
 import { apiClient } from "../../api/client.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
@@ -10,6 +9,7 @@ import { confirm } from "../../ui/confirm.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { FormField } from "../../ui/form.tsx";
 import { SelectInput, TextInput } from "../../ui/input.tsx";
+import { formatPhone } from "../../ui/phone.ts";
 import { tellFrontdeskChanged } from "./changed.ts";
 
 export function FindNumber({ country: first }: { country: FrontdeskCountry }) {

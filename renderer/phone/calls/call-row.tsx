@@ -3,7 +3,6 @@ import { PhoneOutgoing, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";
 import type { CallRecord } from "../../../domain/api/phone/calls.ts";
-import { formatPhone } from "../../../domain/phone.ts";
 import {
   callerName,
   callIcon,
@@ -23,6 +22,7 @@ import { IconButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
 import { formatRelativeTime } from "../../ui/dates.ts";
 import { formatMinSec } from "../../ui/durations.ts";
+import { formatPhone } from "../../ui/phone.ts";
 import { callBack } from "./call-back.ts";
 
 interface CallRowProps {

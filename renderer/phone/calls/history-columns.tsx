@@ -1,5 +1,4 @@
 import type { CallRecord } from "../../../domain/api/phone/calls.ts";
-import { formatPhone } from "../../../domain/phone.ts";
 import { callState, isMissed, otherNumber, transcriptOf } from "../../records/calls/call-words.ts";
 import { PlayButton } from "../../records/calls/play-button.tsx";
 import { recordingOf } from "../../records/calls/recording.ts";
@@ -7,6 +6,7 @@ import { TextCell } from "../../records/list/cells.tsx";
 import { tableColumns } from "../../records/list/record-table.tsx";
 import { formatDateText } from "../../ui/dates.ts";
 import { formatMinSec } from "../../ui/durations.ts";
+import { formatPhone } from "../../ui/phone.ts";
 import { callBack } from "./call-back.ts";
 
 const WHEN = "MMM d, yyyy · h:mmaaa";

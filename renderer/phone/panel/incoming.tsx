@@ -1,10 +1,10 @@
 /** Somebody calls. */
 import { Phone, PhoneOff } from "lucide-react";
 import { Dialog } from "radix-ui";
-import { formatPhone } from "../../../domain/phone.ts";
 import type { ActiveCall } from "../../stores/phone.ts";
 import { useFocusReturn } from "../../ui/focus.ts";
 import type { IconType } from "../../ui/icon.tsx";
+import { formatPhone } from "../../ui/phone.ts";
 import { answerCall, declineCall } from "../softphone/calls.ts";
 import { PartyAvatar, partyName } from "./party.tsx";
 

@@ -1,8 +1,8 @@
 /** Whom a call is with. */
 import type { ReactNode } from "react";
-import { formatPhone } from "../../../domain/phone.ts";
 import { CallerAvatar } from "../../records/calls/caller-avatar.tsx";
 import type { Party } from "../../stores/phone.ts";
+import { formatPhone } from "../../ui/phone.ts";
 
 export const partyName = ({ contactName, remoteNumber }: Party): string =>
   contactName || formatPhone(remoteNumber) || "Unknown caller";

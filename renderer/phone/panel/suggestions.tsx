@@ -1,6 +1,6 @@
 /** Whom the user may want to call: those whom a typed name fits, and the last calls. */
 import type { ReactNode } from "react";
-import { formatPhone, smsPhoneOf } from "../../../domain/phone.ts";
+import { smsPhoneOf } from "../../../domain/phone.ts";
 import { apiClient } from "../../api/client.ts";
 import { callerName, callIcon, otherNumber } from "../../records/calls/call-words.ts";
 import { contactFullName } from "../../records/contact-name.ts";
@@ -8,6 +8,7 @@ import type { DialerPrefill } from "../../stores/phone.ts";
 import { Avatar } from "../../ui/avatar.tsx";
 import { countOf } from "../../ui/counts.ts";
 import { formatRelativeTime } from "../../ui/dates.ts";
+import { formatPhone } from "../../ui/phone.ts";
 import { useLater } from "../../ui/use-later.ts";
 import { useLoad } from "../../ui/use-load.ts";
 

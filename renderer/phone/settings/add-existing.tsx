@@ -1,12 +1,12 @@
 /** Adds a number of the connected account by its digits. */
 import { type FormEvent, useState } from "react";
 import { toast } from "sonner";
-import { normalizePhone } from "../../../domain/phone.ts";
 import { apiClient } from "../../api/client.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { FormField } from "../../ui/form.tsx";
 import { TextInput } from "../../ui/input.tsx";
+import { readPhone } from "../../ui/phone.ts";
 
 interface AddExistingNumberFormProps {
   onCancel: () => void;
@@ -21,7 +21,7 @@ export function AddExistingNumberForm({ onCancel, onAdded }: AddExistingNumberFo
 
   async function add(event: FormEvent) {
     event.preventDefault();
-    const stored = normalizePhone(phone);
+    const stored = readPhone(phone);
     if (!stored) return setError("Enter the whole number, such as +14155551234.");
     setAdding(true);
     try {

@@ -2,7 +2,6 @@
 import { Phone } from "lucide-react";
 import { useState } from "react";
 import type { BoughtNumber, NumberOffer, NumberOffers } from "../../../domain/api/phone.ts";
-import { formatPhone } from "../../../domain/phone.ts";
 import { apiClient } from "../../api/client.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { SegmentedControl } from "../../ui/choice.tsx";
@@ -12,6 +11,7 @@ import { ExternalLink } from "../../ui/external-link.tsx";
 import { FieldGrid, FormField } from "../../ui/form.tsx";
 import { SelectInput, TextInput } from "../../ui/input.tsx";
 import { Modal } from "../../ui/modal.tsx";
+import { formatPhone } from "../../ui/phone.ts";
 import { StatusPill } from "../../ui/pill.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { TWILIO_PAGES } from "./twilio-pages.ts";

@@ -2,11 +2,11 @@
 import { Phone } from "lucide-react";
 import { useState } from "react";
 import type { ImportableNumber, ImportPreview } from "../../../domain/api/phone.ts";
-import { formatPhone } from "../../../domain/phone.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { Checkbox } from "../../ui/choice.tsx";
 import { countOf } from "../../ui/counts.ts";
 import { Modal } from "../../ui/modal.tsx";
+import { formatPhone } from "../../ui/phone.ts";
 import { StatusPill } from "../../ui/pill.tsx";
 
 interface TwilioImportPickerProps {

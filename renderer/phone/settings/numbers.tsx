@@ -3,7 +3,7 @@ import { Pencil, Star, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";
 import type { TwilioNumber } from "../../../domain/api/phone.ts";
-import { formatPhone, usualCaller } from "../../../domain/phone.ts";
+import { usualCaller } from "../../../domain/phone.ts";
 import { apiClient } from "../../api/client.ts";
 import { confirmDelete } from "../../records/confirm-delete.ts";
 import {
@@ -16,6 +16,7 @@ import {
   SortableList,
 } from "../../settings/index.ts";
 import { TextInput } from "../../ui/input.tsx";
+import { formatPhone } from "../../ui/phone.ts";
 import { StatusPill } from "../../ui/pill.tsx";
 import { VoiceOptions } from "./voice-options.tsx";
 

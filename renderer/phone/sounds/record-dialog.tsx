@@ -2,7 +2,6 @@
 import { Phone } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
-import { normalizePhone } from "../../../domain/phone.ts";
 import { apiClient } from "../../api/client.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
@@ -10,6 +9,7 @@ import { FormField } from "../../ui/form.tsx";
 import { FormDialog } from "../../ui/form-dialog.tsx";
 import { TextInput } from "../../ui/input.tsx";
 import { Modal } from "../../ui/modal.tsx";
+import { homeOfNumbers, readPhone } from "../../ui/phone.ts";
 
 const LOOK_EVERY = 3_000;
 
@@ -35,11 +35,11 @@ export function RecordDialog(props: RecordDialogProps) {
   }, []);
 
   async function call() {
-    const number = normalizePhone(phone);
+    const number = readPhone(phone);
     if (!number) {
       const example = "+44 20 7946 0958";
       setProblem(
-        `Enter a valid number. Outside the US and Canada, include the country code (e.g. ${example}).`,
+        `Enter a valid number. Outside ${homeOfNumbers()}, include the country code (e.g. ${example}).`,
       );
       return;
     }
@@ -72,7 +72,7 @@ export function RecordDialog(props: RecordDialogProps) {
     >
       <FormField
         label="Your phone"
-        hint="We’ll call this number — answer, record after the beep, press # to save. Outside the US and Canada, include the country code. Twilio charges your account its usual per-minute rate. Max 60 seconds."
+        hint={`We’ll call this number — answer, record after the beep, press # to save. Outside ${homeOfNumbers()}, include the country code. Twilio charges your account its usual per-minute rate. Max 60 seconds.`}
       >
         <TextInput
           type="tel"

@@ -1,8 +1,8 @@
 /** A call of the log in words. */
 import { PhoneIncoming, PhoneMissed, PhoneOutgoing, Voicemail } from "lucide-react";
 import type { CallRecord } from "../../../domain/api/phone/calls.ts";
-import { formatPhone } from "../../../domain/phone.ts";
 import type { IconType } from "../../ui/icon.tsx";
+import { formatPhone } from "../../ui/phone.ts";
 
 export const otherNumber = (call: CallRecord): string | null =>
   call.direction === "inbound" ? call.from_number : call.to_number;

@@ -2,8 +2,10 @@
 import { Plus } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import type { ContactStatusesReply } from "../../../domain/api/deals.ts";
+import { countryName } from "../../../domain/countries.ts";
 import { apiClient } from "../../api/client.ts";
 import { lastOfSession } from "../../api/this-session.ts";
+import { homeCountry } from "../../ui/country.ts";
 import { FieldGrid, FormField } from "../../ui/form.tsx";
 import { SelectInput, TextArea, TextInput } from "../../ui/input.tsx";
 import { useLoad } from "../../ui/use-load.ts";
@@ -132,7 +134,7 @@ function AddressFields({ text, isTyped }: { text: TextProps; isTyped: boolean })
     street: "Street",
     province: "Province / State",
     postal_code: "Postal code",
-    country: "Country (default Canada)",
+    country: `Country (default ${countryName(homeCountry())})`,
   };
   return Object.entries(placeholders).map(([name, placeholder]) => (
     <FormField key={name} label={placeholder.replace(/ \(.*/, "")}>

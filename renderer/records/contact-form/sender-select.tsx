@@ -1,7 +1,7 @@
 /** Which of the user's numbers texts to this contact come from. */
-import { formatPhone } from "../../../domain/phone.ts";
 import { FormField } from "../../ui/form.tsx";
 import { SelectInput } from "../../ui/input.tsx";
+import { formatPhone } from "../../ui/phone.ts";
 import { usePhoneNumbers } from "../messages/sms-status.ts";
 
 interface SmsSenderSelectProps {

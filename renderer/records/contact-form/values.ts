@@ -3,8 +3,8 @@ import type { Contact, ContactFields } from "../../../domain/api/contacts.ts";
 import type { AddressFields } from "../../../domain/api/records.ts";
 import type { RecordTag } from "../../../domain/api/tags.ts";
 import { isEmailAddress } from "../../../domain/email-text.ts";
-import { formatPhone, hasExtension, normalizePhone } from "../../../domain/phone.ts";
 import { avatarColorFor } from "../../ui/names.ts";
+import { formatPhone, hasExtension, homeOfNumbers, readPhone } from "../../ui/phone.ts";
 
 /** What is typed as it is stored. Another such field takes its name here and its place in `fields.tsx`. */
 const TEXTS = ["first_name", "last_name", "email", "position", "city", "source", "notes"] as const;
@@ -76,7 +76,7 @@ export function contactFields(
     if (name in changed) fields[name] = values[name].trim() || null;
   }
   for (const name of PHONES) {
-    if (name in changed) fields[name] = normalizePhone(values[name]) || null;
+    if (name in changed) fields[name] = readPhone(values[name]) || null;
   }
   if ("company" in changed) fields.company_id = values.company?.id ?? null;
   if ("preferred_twilio_number_id" in changed) {
@@ -114,18 +114,18 @@ function primaryPhone(values: ContactValues): "phone" | "phone_secondary" | null
   return order.find((name) => values[name].trim() !== "") ?? null;
 }
 
-const BAD_PHONE =
-  "This can't be read as a phone number. Outside the US and Canada, begin with + and the country's code.";
+const badPhone = () =>
+  `This can't be read as a phone number. Outside ${homeOfNumbers()}, begin with + and the country's code.`;
 const WITH_EXTENSION =
   "Extensions can't be dialled or texted. Leave it out here, and keep it in a note.";
 
 /** What was typed and can't be a number or an address, by field. What is stored already may stay as it is. */
 export function unreadable(changed: Partial<ContactValues>): Partial<Record<string, string>> {
-  const phones = PHONES.filter((name) => changed[name]?.trim() && !normalizePhone(changed[name]));
+  const phones = PHONES.filter((name) => changed[name]?.trim() && !readPhone(changed[name]));
   const email = changed.email?.trim();
   return {
     ...Object.fromEntries(
-      phones.map((name) => [name, hasExtension(changed[name] ?? "") ? WITH_EXTENSION : BAD_PHONE]),
+      phones.map((name) => [name, hasExtension(changed[name] ?? "") ? WITH_EXTENSION : badPhone()]),
     ),
     ...(email && !isEmailAddress(email) && { email: "This can't be read as an email address." }),
   };

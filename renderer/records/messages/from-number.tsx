@@ -1,7 +1,7 @@
 /** Which of the user's numbers a text goes out from. */
 import { ChevronDown } from "lucide-react";
-import { formatPhone } from "../../../domain/phone.ts";
 import { Menu } from "../../ui/menu.tsx";
+import { formatPhone } from "../../ui/phone.ts";
 import { usePhoneNumbers } from "./sms-status.ts";
 import { ToolButton } from "./tool-button.tsx";
 

@@ -1,7 +1,7 @@
 /** The people of a company. */
 import type { Contact } from "../../../domain/api/contacts.ts";
-import { formatPhone } from "../../../domain/phone.ts";
 import { Avatar } from "../../ui/avatar.tsx";
+import { formatPhone } from "../../ui/phone.ts";
 import { contactFullName } from "../contact-name.ts";
 import { ListRow, PanelEmpty } from "../page/panel.tsx";
 

@@ -1,8 +1,8 @@
 import { ConciergeBell } from "lucide-react";
 import type { CallRecord } from "../../../domain/api/phone/calls.ts";
-import { formatPhone } from "../../../domain/phone.ts";
 import { formatRelativeTime, parseTimestamp } from "../../ui/dates.ts";
 import { formatMinSec } from "../../ui/durations.ts";
+import { formatPhone } from "../../ui/phone.ts";
 import { callIcon, callState, isVoicemail, otherNumber } from "../calls/call-words.ts";
 import { Said } from "../calls/said.tsx";
 import type { TimelineItem } from "./items.ts";

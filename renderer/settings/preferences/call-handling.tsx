@@ -1,7 +1,6 @@
 /** What becomes of calls that aren't answered in the app, and of what was said. Each switch is stored at once. */
 import { useState } from "react";
 import { toast } from "sonner";
-import { normalizePhone } from "../../../domain/phone.ts";
 import { apiClient } from "../../api/client.ts";
 import { confirmDelete } from "../../records/confirm-delete.ts";
 import { joinLabels, loadOrFallback } from "../../records/partial-load.ts";
@@ -11,6 +10,7 @@ import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { TextInput } from "../../ui/input.tsx";
 import { SettingRow, SettingsSection } from "../../ui/page.tsx";
+import { homeOfNumbers, readPhone } from "../../ui/phone.ts";
 import { useLoad } from "../../ui/use-load.ts";
 
 interface CallHandling {
@@ -165,10 +165,10 @@ function ForwardingNumber({ stored, onSave }: ForwardingNumberProps) {
   const [typed, setTyped] = useState(stored ?? "");
   const [isSaving, setSaving] = useState(false);
   async function save() {
-    const number = normalizePhone(typed);
+    const number = readPhone(typed);
     if (typed.trim() && !number) {
       toast.error(
-        "This is no phone number. Outside the US and Canada, begin with + and the country.",
+        `This is no phone number. Outside ${homeOfNumbers()}, begin with + and the country.`,
       );
       return;
     }

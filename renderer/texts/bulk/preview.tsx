@@ -1,10 +1,11 @@
 /** The message as the first recipients will read it. */
-import { formatPhone, smsPhoneOf } from "../../../domain/phone.ts";
+import { smsPhoneOf } from "../../../domain/phone.ts";
 import { fillTemplateVariables, templateContactOf } from "../../../domain/placeholders.ts";
 import { apiClient } from "../../api/client.ts";
 import { RecipientCard } from "../../records/messages/recipient-card.tsx";
 import { useAppStore } from "../../stores/app.ts";
 import { homeCurrencyCode } from "../../ui/money.ts";
+import { formatPhone } from "../../ui/phone.ts";
 import { useLoad } from "../../ui/use-load.ts";
 
 interface PreviewProps {

@@ -1,11 +1,12 @@
 /** Whom a text goes to, with the number that it will reach. */
 import { toast } from "sonner";
 import type { Contact } from "../../../domain/api/contacts.ts";
-import { formatPhone, smsPhoneOf } from "../../../domain/phone.ts";
+import { smsPhoneOf } from "../../../domain/phone.ts";
 import { apiClient } from "../../api/client.ts";
 import { contactFullName } from "../../records/contact-name.ts";
 import { type PickedRecord, RecordPicker } from "../../records/record-picker.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
+import { formatPhone } from "../../ui/phone.ts";
 import type { Load } from "../../ui/use-load.ts";
 
 interface RecipientProps {

@@ -1,7 +1,6 @@
 /** Writes the next text of a conversation. */
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import type { SmsThread } from "../../../bridge/contract/texts.ts";
-import { normalizePhone } from "../../../domain/phone.ts";
 import { fillAhead, fillTemplateVariables } from "../../../domain/placeholders.ts";
 import { apiClient } from "../../api/client.ts";
 import { SetupNotice } from "../../dashboard/index.ts";
@@ -15,6 +14,7 @@ import { PrimaryButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
 import { FIELD_CLASS } from "../../ui/input.tsx";
 import { homeCurrencyCode } from "../../ui/money.ts";
+import { readPhone } from "../../ui/phone.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import { tellNotSent } from "../not-sent.ts";
 import { AddPictureButton, PictureStrip, usePictureDrop } from "../pictures/strip.tsx";
@@ -39,7 +39,7 @@ export function Composer(props: ComposerProps) {
   const status = useSmsSendStatus();
   if (!status.isKnown) return <div className="h-25" />;
   // Codes and names of companies are nobody's number.
-  if (!contact_id && !normalizePhone(phone ?? "")) {
+  if (!contact_id && !readPhone(phone ?? "")) {
     return <p className="pb-6 text-center text-muted">This sender can’t be answered by text.</p>;
   }
   return (

@@ -2,12 +2,12 @@
 import { CalendarCheck, ChevronLeft, Ellipsis, Phone, Trash2, UserRound } from "lucide-react";
 import { useNavigate } from "react-router";
 import type { SmsThread } from "../../../bridge/contract/texts.ts";
-import { formatPhone } from "../../../domain/phone.ts";
 import { createRecord } from "../../stores/create.ts";
 import { usePhoneStore } from "../../stores/phone.ts";
 import { IconButton, SecondaryButton } from "../../ui/button.tsx";
 import type { IconType } from "../../ui/icon.tsx";
 import { Menu } from "../../ui/menu.tsx";
+import { formatPhone } from "../../ui/phone.ts";
 import { threadName } from "../name.ts";
 import { OtherSide } from "../other-side.tsx";
 

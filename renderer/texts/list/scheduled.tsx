@@ -2,12 +2,12 @@
 import { useState } from "react";
 import { toast } from "sonner";
 import type { ScheduledSms, SmsThread } from "../../../bridge/contract/texts.ts";
-import { formatPhone } from "../../../domain/phone.ts";
 import { apiClient } from "../../api/client.ts";
 import { Button, SecondaryButton } from "../../ui/button.tsx";
 import { confirmWithChoice } from "../../ui/confirm.ts";
 import { formatDateText, relativeTimeText } from "../../ui/dates.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { formatPhone } from "../../ui/phone.ts";
 import { threadName } from "../name.ts";
 import { sendLate } from "../send-late.ts";
 

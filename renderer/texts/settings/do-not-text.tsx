@@ -1,7 +1,6 @@
 /** The numbers that no text may go to. */
 import { toast } from "sonner";
 import type { SmsOptOut } from "../../../domain/api/texts.ts";
-import { formatPhone } from "../../../domain/phone.ts";
 import { apiClient } from "../../api/client.ts";
 import { AddToList, BlockedTable } from "../../records/messages/blocked-list.tsx";
 import { DangerLinkButton } from "../../ui/button.tsx";
@@ -11,6 +10,7 @@ import { formatDateText } from "../../ui/dates.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { SettingsSection } from "../../ui/page.tsx";
+import { formatPhone } from "../../ui/phone.ts";
 import { useLoad } from "../../ui/use-load.ts";
 
 export function DoNotTextList() {
