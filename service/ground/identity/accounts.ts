@@ -2,12 +2,14 @@
 import { randomUUID } from "node:crypto";
 import type { Context } from "hono";
 import type { ServiceUser } from "../../../domain/api/identity.ts";
+import { forgetMails } from "../mail/mail.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { updateUser } from "../settings/profile.ts";
-import type { Identity } from "./directory.ts";
+import { type Identity, identityById } from "./directory.ts";
 import { forgetHappenings, noteHappening } from "./happenings.ts";
 import { assertWelcome } from "./newcomers.ts";
+import { forgetTries } from "./tries.ts";
 
 export interface NewAccount {
   email: string;
@@ -105,10 +107,15 @@ function forgetUnconfirmed(service: Service): void {
 /** All that signs in to the account ends at once; its file goes now, or at the next start. */
 export function deleteAccount(service: Service, id: string): void {
   const { directory } = service;
+  const { email } = identityById(directory, id);
   directory.transaction(() => {
     directory.run("INSERT INTO removed_accounts VALUES (?)", id);
     forgetHappenings(directory, id);
     directory.run("DELETE FROM identities WHERE id = ?", id);
   });
+  for (const what of ["login", "mail"]) forgetTries(service, `${what}:${email}`);
+  // The journal, too, still has what the file no longer holds.
+  directory.raw.exec("PRAGMA wal_checkpoint(TRUNCATE)");
+  forgetMails(service, email);
   service.removeAccount(id);
 }

@@ -20,6 +20,7 @@ export interface Identity {
   /** The caller, until the address is confirmed. */
   signed_up_from: string | null;
   created_at: string;
+  /** The last use, to some minutes. */
   last_login_at: string | null;
 }
 
@@ -177,7 +178,22 @@ const directorySteps: Step[] = [
 export function openDirectory(path: string, tokenKey: Uint8Array): Directory {
   const connection = openSqlite(path);
   runSteps(connection, directorySteps);
+  leaveNoTraces(connection);
   return { ...connection, tokenKey };
+}
+
+/** SQLite only marks what was deleted as free: names and addresses would stay in the file. */
+function leaveNoTraces(connection: Connection): void {
+  const { raw } = connection;
+  raw.exec("PRAGMA secure_delete = ON");
+  const isClean = connection.get<{ application_id: number }>("PRAGMA application_id");
+  if (isClean?.application_id || !connection.get("SELECT 1 FROM identities LIMIT 1")) return;
+  try {
+    // Once, for the time before this.
+    raw.exec("VACUUM; PRAGMA application_id = 1");
+  } catch (error) {
+    console.warn("[service] The list of accounts will be cleaned at another start:", error);
+  }
 }
 
 export function identityById(directory: Directory, id: string): Identity {

@@ -72,7 +72,7 @@ export async function sessionOf(
   );
   const unused = now().getTime() - Date.parse(session?.last_used_at ?? "");
   if (!session || unused > LASTS_UNUSED) throw ended();
-  if (unused > USE_NOTED_EVERY) noteUse(directory, sid, now());
+  if (unused > USE_NOTED_EVERY) noteUse(directory, { id: sid, userId }, now());
   return { id: sid, userId };
 }
 
@@ -82,9 +82,13 @@ export function assertLasts({ directory }: Service, { id }: Session): void {
 
 const ended = () => refuse("UNAUTHORIZED", "Session ended. Sign in again.");
 
-function noteUse(directory: Directory, id: string, time: Date): void {
+function noteUse(directory: Directory, { id, userId }: Session, now: Date): void {
+  const time = now.toISOString();
   try {
-    directory.run("UPDATE sessions SET last_used_at = ? WHERE id = ?", time.toISOString(), id);
+    directory.transaction(() => {
+      directory.run("UPDATE sessions SET last_used_at = ? WHERE id = ?", time, id);
+      directory.run("UPDATE identities SET last_login_at = ? WHERE id = ?", time, userId);
+    });
   } catch {
     // A full disk keeps nobody from reading.
   }

@@ -1,6 +1,6 @@
-import { existsSync, mkdirSync, readdirSync, rmdirSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmdirSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { slowRequest, testService } from "../../testing.ts";
 import { codeAt } from "./codes.ts";
 import { deviceName } from "./sessions.ts";
@@ -83,6 +83,16 @@ test("a session ends with the next request, and only for whom it was ended", asy
   expect(await maya.call("GET", "/me")).toMatchObject(ended);
   const back = await signIn();
   expect((await back<Sessions>("GET", "/me/sessions")).body.sessions).toHaveLength(1);
+});
+
+test("who stays signed in counts as seen when they work, not when they signed in", async () => {
+  const { signUp, service, setTime } = testService();
+  const maya = await signUp();
+  const seen = () => service.directory.get("SELECT last_login_at FROM identities");
+  setTime(60 * 24 * 60 * MINUTE);
+  await maya.call("GET", "/me");
+  await maya.call("POST", "/logout");
+  expect(seen()).toEqual({ last_login_at: service.now().toISOString() });
 });
 
 test("who can't write to the disk can still read", async () => {
@@ -276,6 +286,27 @@ test("a deleted account is gone, also when the service dies half-way", async () 
   rmdirSync(`${fileOf(second)}-snapshot`);
   service.restart();
   expect(service.service.directory.all("SELECT * FROM removed_accounts")).toEqual([]);
+});
+
+test("neither the list of accounts nor the outbox keeps a name or address of a deleted account", async () => {
+  const service = testService({ ownComputer: false });
+  vi.spyOn(console, "log").mockReturnValue();
+  const { dataDir } = service.service;
+  const other = await service.signUp("joel@shop.test");
+  const maya = await service.signUp("maya@shop.test");
+  await maya.call("PATCH", "/me", { first_name: "Mayaflower" });
+  await service.service.tick();
+  const traces = () =>
+    readdirSync(dataDir, { recursive: true, withFileTypes: true })
+      .filter((entry) => entry.isFile())
+      .map(({ parentPath, name }) => readFileSync(join(parentPath, name), "latin1"))
+      .filter((text) => /maya@shop|Mayaflower/.test(text)).length;
+  expect(traces()).toBeGreaterThan(1);
+  const body = { password: PASSWORD, confirm: "DELETE" };
+  expect((await maya.call("POST", "/me/delete-account", body)).status).toBe(200);
+  expect(traces()).toBe(0);
+  expect(readdirSync(join(dataDir, "outbox"))).toHaveLength(1);
+  expect((await other.call("GET", "/me")).status).toBe(200);
 });
 
 function fromBase32(text: string): Buffer {

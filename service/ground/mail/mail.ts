@@ -3,7 +3,7 @@
  * `HALVERY_SMTP_URL` names; without one each becomes a file in `outbox` that only its owner may read.
  */
 import { randomUUID } from "node:crypto";
-import { mkdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { html } from "hono/html";
 import type { SendMailOptions } from "nodemailer";
@@ -87,6 +87,23 @@ async function keepInOutbox(
   writeFileSync(file, raw as Buffer, { mode: 0o600 });
   const told = link?.isLogged ? ` The link in it: ${link.url}` : "";
   console.log(`[mail] No mail server is set. The message to ${message.to} lies in ${file}.${told}`);
+}
+
+/** What lies in the outbox for somebody whose account is gone. */
+export function forgetMails(service: Service, address: string): void {
+  const outbox = outboxOf(service);
+  if (!existsSync(outbox)) return;
+  for (const name of readdirSync(outbox)) {
+    const file = join(outbox, name);
+    const to = /^To: (.*)$/m.exec(readFileSync(file, "utf8"))?.[1] ?? "";
+    if (
+      to
+        .toLowerCase()
+        .split(/[\s,<>]+/)
+        .includes(address)
+    )
+      rmSync(file);
+  }
 }
 
 /** As text and as a page. */
