@@ -77,7 +77,3 @@ export const isHiddenCaller = (from: string): boolean =>
 export const isUsLocalNumber = (stored: string): boolean =>
   parsePhoneNumberFromString(stored)?.country === "US" &&
   !/^\+18(00|88|77|66|55|44|33)/.test(stored);
-
-export const normalizePhone = (text: string): string => readPhone(text, "CA");
-export const phoneOfCountry = (country: CountryCode, text: string): string =>
-  readPhone(text, country);

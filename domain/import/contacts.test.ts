@@ -44,11 +44,13 @@ test("two addresses don't mix: the right one counts that has a street", () => {
   expect(read("", "", "", "", "Guelph", "")).toMatchObject({ city: "Guelph" });
 });
 
-test("a third number takes the place of the first, a second one doesn't", () => {
-  const columns = ["phone_secondary", "phone_secondary", "phone"];
-  const read = (...cells: string[]) => Object.fromEntries(mapImportRow(cells, columns));
-  expect(read("1", "2", "")).toMatchObject({ phone: "1", phone_secondary: "2" });
-  expect(read("1", "2", "3")).toMatchObject({ phone: "3", phone_secondary: "2" });
+test("of more numbers than there are fields, the others are noted", () => {
+  const columns = ["phone_secondary", "phone_secondary", "phone", "phone"];
+  const read = (...cells: string[]) => prepareImportRow(mapImportRow(cells, columns));
+  const [a, b, c, d] = ["555 0101", "555 0102", "555 0103", "555 0104"] as const;
+  expect(read(a, b, "")).toMatchObject({ phone: a, phone_secondary: b, notes: null });
+  expect(read(a, b, c)).toMatchObject({ phone: c, phone_secondary: b, notes: a });
+  expect(read(a, b, c, d)).toMatchObject({ phone: d, phone_secondary: b, notes: `${a}\n${c}` });
 });
 
 test("a number of which a spreadsheet has left the beginning is noted, and nobody is known by it", () => {
@@ -96,19 +98,23 @@ test("of several addresses in a cell the first counts, and the others are noted"
 });
 
 test.each([
-  ["020 7946 0018 / 07700 900318", null, "020 7946 0018", "07700 900318"],
-  ["020 7946 0018; 07700 900318", "555-0100", "020 7946 0018; 07700 900318", "555-0100"],
-  ["020 7946 0123/4", null, "020 7946 0123/4", null],
-  ["0171/123 4567", null, "0171/123 4567", null],
-  ["(415) 555-0100", "+1 415 555 0100", "(415) 555-0100", null],
-  ["4.165550123E+9", "4,17E+09", "4165550123", null],
-])("the numbers %j and %j become %j and %j", (first, second, phone, phone_secondary) => {
-  const record = new Map([
-    ["phone", first],
-    ["phone_secondary", second],
-  ]);
-  expect(prepareImportRow(record)).toMatchObject({ phone, phone_secondary });
-});
+  ["020 7946 0018 / 07700 900318", null, "020 7946 0018", "07700 900318", null],
+  ["020 7946 0018 ::: 07700 900318", "555-0100", "020 7946 0018", "555-0100", "07700 900318"],
+  ["555 0101, 555 0102, 555 0103", null, "555 0101", "555 0102", "555 0103"],
+  ["020 7946 0123/4", null, "020 7946 0123/4", null, null],
+  ["0171/123 4567", null, "0171/123 4567", null, null],
+  ["(415) 555-0100", "+1 415 555 0100", "(415) 555-0100", null, null],
+  ["4.165550123E+9", "4,17E+09", "4165550123", null, "4,17E+09"],
+])(
+  "the numbers %j and %j become %j and %j, and %j is noted",
+  (first, second, phone, phone_secondary, notes) => {
+    const record = new Map([
+      ["phone", first],
+      ["phone_secondary", second],
+    ]);
+    expect(prepareImportRow(record)).toMatchObject({ phone, phone_secondary, notes });
+  },
+);
 
 test("a number lost in blanks doesn't hold up the file", async () => {
   const prepare = () => prepareImportRow(new Map([["phone", `1${"\t".repeat(60_000)}2`]]));

@@ -3,11 +3,11 @@
  * addresses, tags, and which rows hold too little to become a contact.
  */
 
-import { countryNamed } from "../countries.ts";
+import { type CountryCode, countryNamed } from "../countries.ts";
 import { CONTACT_FIELDS } from "../fields/contacts.ts";
 import { eachOf, type Field, type FileKey } from "../fields/table.ts";
 import { normalizeNameCase, splitFullName } from "../names.ts";
-import { phoneKey, phoneOfCountry } from "../phone.ts";
+import { phoneKey, readPhone } from "../phone.ts";
 
 export const IMPORT_MAX_ROWS = 50_000;
 /** Those that everyone in a file gets, besides the one that names the import. */
@@ -46,17 +46,21 @@ const OTHER_PHONE = new Map([
   ["phone_secondary", "phone"],
 ]);
 
+/** Numbers for which there is no field, each in a line of its own. */
+const MORE_PHONES = "more_phones";
+
 /** What may hold the texts of several columns, and what stands between them. */
 const JOINED = new Map([
   ["notes", "\n"],
   ["tag", ";"],
   // In some countries people have two, in others "van der" stands in a column of its own.
   ["last_name", " "],
+  [MORE_PHONES, "\n"],
 ]);
 
 /**
  * One row of the file. Where two columns go into one field, the right one wins, unless it is blank. A number that has to
- * give way takes the place for the other one if that is free.
+ * give way takes the place for the other one if that is free, and else stands by itself.
  */
 export function mapImportRow(cells: string[], columns: (string | null)[]): ImportRecord {
   const record: ImportRecord = new Map();
@@ -72,7 +76,10 @@ export function mapImportRow(cells: string[], columns: (string | null)[]): Impor
       // What the full name has told before gives way to the column of its own.
       const joint = joinable.has(key) && JOINED.get(key);
       joinable.add(key);
-      if (former && other && !record.has(other)) record.set(other, former);
+      if (former && other) {
+        const place = record.has(other) ? MORE_PHONES : other;
+        record.set(place, [record.get(place), former].filter(Boolean).join("\n"));
+      }
       // Some files say the same in two columns.
       record.set(key, former && joint && former !== text ? former + joint + text : text);
     }
@@ -116,22 +123,8 @@ export function prepareImportRow(record: ImportRecord): ImportContactRow | null 
   };
   const [written = null, ...others] = emailsIn(field("email"));
   const email = normalizeImportEmail(written);
-  const phones = {
-    phone: field("phone"),
-    phone_secondary: field("phone_secondary"),
-    ...(!field("phone_secondary") && bothNumbers(field("phone") ?? "")),
-  };
-  const country = countryNamed(address.country);
-  for (const key of ["phone", "phone_secondary"] as const) {
-    const cell = phones[key];
-    const text = cell && unrounded(cell);
-    // What is no number any more would be one that many share.
-    if (cell && !text) others.push(cell);
-    // Without the country they would be taken for numbers of North America.
-    phones[key] = (text && country && phoneOfCountry(country, text)) || text;
-  }
-  const number = phoneKey(phones.phone);
-  if (number && phoneKey(phones.phone_secondary) === number) phones.phone_secondary = null;
+  const { noted, ...phones } = phonesOf(record, countryNamed(address.country));
+  others.push(...noted);
   const firstName = field("first_name") ?? email?.slice(0, email.indexOf("@")) ?? "";
   if (!firstName && !phones.phone && !phones.phone_secondary) return null;
   return {
@@ -162,6 +155,31 @@ export function emailsIn(cell: string | null): string[] {
   return found.length > 0 ? found : [cell];
 }
 
+/** The numbers of a row: those for its two fields, and what has to be noted, since it has none or is no number any more. */
+function phonesOf(record: ImportRecord, country: CountryCode | undefined) {
+  const noted: string[] = [];
+  const known = new Set<string>();
+  const read = (written: string): string[] => {
+    const text = unrounded(written);
+    // Of what is left, many would have the same.
+    if (!text) noted.push(written);
+    const number = (text && country && readPhone(text, country)) || text;
+    const key = phoneKey(number) || number;
+    if (!number || !key || known.has(key)) return [];
+    known.add(key);
+    return [number];
+  };
+  const [first = [], second = [], more = []] = ["phone", "phone_secondary", MORE_PHONES].map(
+    (key) => numbersIn(record.get(key) ?? "").flatMap(read),
+  );
+  const others = [...first.slice(1), ...second.slice(1), ...more];
+  return {
+    phone: first[0] ?? others.shift() ?? null,
+    phone_secondary: second[0] ?? others.shift() ?? null,
+    noted: [...noted, ...others],
+  };
+}
+
 /** Spreadsheets write long numbers as "4.165550123E+9", and as "4.17E+09" in a narrow column: then they are lost. */
 function unrounded(number: string): string | null {
   const [, whole, fraction = "", power] = /^(\d)(?:[.,](\d{1,20}))?E\+(\d\d?)$/i.exec(number) ?? [];
@@ -171,14 +189,11 @@ function unrounded(number: string): string | null {
 
 const LONGEST_NUMBERS = 200;
 
-/** Of a cell that holds two; those behind "020 7946 0123/4" and "0171/123 4567" are one. */
-function bothNumbers(cell: string) {
-  if (cell.length > LONGEST_NUMBERS) return false;
-  const [phone = "", phone_secondary = "", ...others] = cell.split(
-    /\s*(?:[/;,|\n]|:::|\bor\b)\s*/i,
-  );
-  const areWhole = [phone, phone_secondary].every((one) => one.replace(/\D/g, "").length >= 7);
-  return areWhole && others.length === 0 && { phone, phone_secondary };
+/** A cell may hold several; what stands behind "020 7946 0123/4" and "0171/123 4567" is none by itself. */
+function numbersIn(cell: string): string[] {
+  if (cell.length > LONGEST_NUMBERS) return [cell];
+  const parts = cell.split(/\s*(?:[/;,|\n]|:::|\bor\b)\s*/i).filter(Boolean);
+  return parts.every((part) => part.replace(/\D/g, "").length >= 7) ? parts : [cell];
 }
 
 const BLANKS = /[\p{Cc}\s\u00a0\u200b\ufeff]+/gu;

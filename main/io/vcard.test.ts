@@ -50,7 +50,7 @@ test.each<[string, string[], Record<string, string> | undefined]>([
   [
     "the preferred address of a group",
     ["EMAIL:one@example.com", "item1.EMAIL;type=internet;type=pref:mailto:two@example.com"],
-    { Email: "two@example.com" },
+    { Email: "two@example.com", Notes: "one@example.com" },
   ],
   [
     "phones: no fax, mobile first, each once",
@@ -61,7 +61,7 @@ test.each<[string, string[], Record<string, string> | undefined]>([
       "TEL;TYPE=cell:+1 415-555-0104",
       "TEL;TYPE=cell,voice:4155550104",
     ],
-    { Phone: "+1 415-555-0104", "Phone 2": "3" },
+    { Phone: "+1 415-555-0104", "Phone 2": "3", Notes: "2" },
   ],
   [
     "quoted-printable text over a soft line break",

@@ -12,8 +12,8 @@ const COLUMNS: Placed<typeof CONTACT_FIELDS, [header: string, of: (card: Card) =
   first_name: ["First name", ({ names }) => names[0]],
   last_name: ["Last name", ({ names }) => names[1]],
   email: ["Email", ({ email }) => email],
-  phone: ["Phone", ({ numbers }) => numbers[0]],
-  phone_secondary: ["Phone 2", ({ numbers }) => numbers[1]],
+  phone: ["Phone", ({ phone }) => phone],
+  phone_secondary: ["Phone 2", ({ phone2 }) => phone2],
   company: ["Company", ({ company }) => company],
   position: ["Title", ({ text }) => text("TITLE")],
   source: null,
@@ -22,7 +22,7 @@ const COLUMNS: Placed<typeof CONTACT_FIELDS, [header: string, of: (card: Card) =
   province: ["Province", ({ address }) => address.region],
   postal_code: ["Postal code", ({ address }) => address.postalCode],
   country: ["Country", ({ address }) => address.country],
-  notes: ["Notes", ({ text }) => text("NOTE")],
+  notes: ["Notes", ({ text, others }) => [text("NOTE"), ...others].filter(Boolean).join("\n")],
 };
 const columns = Object.values(COLUMNS).filter((column) => column !== null);
 
@@ -185,12 +185,19 @@ function readCard(card: VcardProperty[]) {
   const [, extended = "", street = "", city = "", region = "", postalCode = "", country = ""] =
     parts(all("ADR").sort(byPreference)[0]);
   const lines = [street, extended].filter(Boolean).join(", ");
-  const emails = all("EMAIL").sort(byPreference).map(withoutScheme("mailto:")).filter(Boolean);
+  const [email = "", ...emails] = all("EMAIL")
+    .sort(byPreference)
+    .map(withoutScheme("mailto:"))
+    .filter(Boolean);
+  const [phone = "", phone2 = "", ...phones] = numbersIn(all("TEL"));
   return {
     text,
     names: personName(parts(all("N")[0]), text("FN"), company),
-    email: emails[0] ?? "",
-    numbers: phones(all("TEL")),
+    email,
+    phone,
+    phone2,
+    /** What has no column of its own. */
+    others: [...phones, ...new Set(emails).difference(new Set([email]))],
     company,
     address: { street: lines.replace(/[\r\n]+/g, ", "), city, region, postalCode, country },
   };
@@ -205,17 +212,16 @@ function personName(components: string[], fullName: string, company: string): [s
   return blank < 0 ? [fullName, ""] : [fullName.slice(0, blank), fullName.slice(blank + 1)];
 }
 
-/** Two numbers, mobiles first and no fax. Many phones hold one of them in several ways of writing. */
-function phones(properties: VcardProperty[]): [string, string] {
+/** Mobiles first and no fax. Many phones hold one of them in several ways of writing. */
+function numbersIn(properties: VcardProperty[]): string[] {
   const rank = (phone: VcardProperty) =>
     (phone.params.get("TYPE")?.includes("CELL") ? 2 : 0) + (isPreferred(phone) ? 1 : 0);
   const numbers = properties
     .filter((phone) => !phone.params.get("TYPE")?.includes("FAX"))
     .sort((a, b) => rank(b) - rank(a))
     .map(withoutScheme("tel:"));
-  const key = (number: string) => phoneKey(number) || number;
-  const [first = "", ...others] = numbers.filter(Boolean);
-  return [first, others.find((number) => key(number) !== key(first)) ?? ""];
+  const byKey = Map.groupBy(numbers.filter(Boolean), (number) => phoneKey(number) || number);
+  return [...byKey.values()].flatMap(([number = ""]) => number);
 }
 
 function byPreference(a: VcardProperty, b: VcardProperty): number {
