@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { workFor } from "../testing.ts";
 import { mapImportRow, normalizeImportEmail, prepareImportRow } from "./contacts.ts";
+import { resolveColumnMap } from "./targets.ts";
 
 test.each([
   ["<MAILTO:Ada@Example.com>", "ada@example.com"],
@@ -26,6 +27,16 @@ test("of two columns for one field, a blank one takes nothing from the other, an
     notes: "tall\nwants oak",
     tag: "vip;Roof",
   });
+});
+
+test("who opted out in one of several columns wants no such messages, whatever the others say", () => {
+  const headers = ["Email Opt Out", "Do Not Call", "Opted out"];
+  const columns = resolveColumnMap(headers, { 0: "Opted out", 1: "Opted out", 2: "Opted out" });
+  const read = (...cells: string[]) => mapImportRow(cells, columns).get("opted_out");
+  expect(read("yes", "no", "")).toBe("email");
+  expect(read("1", "TRUE", "no")).toBe("email; sms");
+  expect(read("No", "0", "false")).toBeNull();
+  expect(read("", "", "x")).toBe("sms; email");
 });
 
 test("two addresses don't mix: the right one counts that has a street", () => {

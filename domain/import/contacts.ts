@@ -8,6 +8,7 @@ import { CONTACT_FIELDS } from "../fields/contacts.ts";
 import { eachOf, type Field, type FileKey } from "../fields/table.ts";
 import { normalizeNameCase, splitFullName } from "../names.ts";
 import { phoneKey, readPhone } from "../phone.ts";
+import { OPTED_OUT, optedOutOf } from "./opted-out.ts";
 
 export const IMPORT_MAX_ROWS = 50_000;
 /** Those that everyone in a file gets, besides the one that names the import. */
@@ -55,7 +56,6 @@ const JOINED = new Map([
   ["tag", ";"],
   // In some countries people have two, in others "van der" stands in a column of its own.
   ["last_name", " "],
-  [MORE_PHONES, "\n"],
 ]);
 
 /**
@@ -71,6 +71,10 @@ export function mapImportRow(cells: string[], columns: (string | null)[]): Impor
     if (!key || !text || unused.has(position)) return;
     if (key === "name") {
       for (const [part, found] of Object.entries(splitFullName(text))) record.set(part, found);
+    } else if (key.startsWith(OPTED_OUT)) {
+      // Each of several columns counts, and none takes back what another says.
+      const ways = [record.get(OPTED_OUT), ...optedOutOf(text, key)].filter(Boolean);
+      record.set(OPTED_OUT, ways.join("; ") || null);
     } else {
       const [former, other] = [record.get(key), OTHER_PHONE.get(key)];
       // What the full name has told before gives way to the column of its own.
@@ -142,7 +146,7 @@ export function prepareImportRow(record: ImportRecord): ImportContactRow | null 
     ),
     address:
       address.street || address.city || address.province || address.postal_code ? address : null,
-    opted_out: field("opted_out"),
+    opted_out: field(OPTED_OUT),
     status: field("status"),
   };
 }

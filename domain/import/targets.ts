@@ -7,6 +7,7 @@ import { CONTACT_FIELDS } from "../fields/contacts.ts";
 import { fileKeys } from "../fields/table.ts";
 import { foldText } from "../text.ts";
 import { foreignKeyOf, withoutPlace } from "./foreign-headers.ts";
+import { OPTED_OUT } from "./opted-out.ts";
 
 export const SKIP_COLUMN = "Skip column";
 
@@ -69,8 +70,9 @@ const OTHERS: (Target & { after: string })[] = [
   {
     after: "Notes",
     title: "Opted out",
-    key: "opted_out",
-    headers: "opted out, opt out, unsubscribed",
+    key: OPTED_OUT,
+    headers:
+      "opted out, opt out, unsubscribed, email opt out, email opted out, opted out of email, has opted out of email, unsubscribed from all email, do not email, do not contact, do not call, do not text, sms opt out, text opt out",
   },
   {
     after: "Opted out",
@@ -154,13 +156,14 @@ export function plainHeader(header: string): string {
     .replace(/[.:]$/, "");
 }
 
-/** The field key of each column, or null where the column isn't imported. */
+/** The field key of each column, or null where the column isn't imported. What "yes" stops depends on the header. */
 export function resolveColumnMap(headers: string[], mapping: ImportMapping): (string | null)[] {
   const own = (key: string) => (Object.hasOwn(mapping, key) ? mapping[key] : undefined);
   return headers.map((header, position) => {
     const target = own(String(position)) ?? own(header);
     if (!target) return null;
     const key = IMPORT_FIELD_KEYS.get(target) ?? target;
+    if (key === OPTED_OUT) return `${key}:${header}`;
     return key === "skip" ? null : key;
   });
 }

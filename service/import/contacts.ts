@@ -5,6 +5,7 @@
 import type { ContactFields } from "../../domain/api/contacts.ts";
 import { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
 import type { ImportContactRow } from "../../domain/import/contacts.ts";
+import { optedOutOf } from "../../domain/import/opted-out.ts";
 import {
   groupByAddress,
   groupByPerson,
@@ -106,7 +107,7 @@ export function importContacts(
       touched.add(id);
       tagged.add(id, [...row.tags, ...tags]);
       if (row.address) addresses.add(id, row.address);
-      optOut(tx, id, channelsOf(row.opted_out ?? ""));
+      optOut(tx, id, optedOutOf(row.opted_out ?? ""));
     }
   }
   for (const family of groupByAddress(people)) {
@@ -144,21 +145,6 @@ function merge(tx: Tx, id: string, { email, isNameless }: Person, given: Contact
     ...(status_id ? { status_id } : {}),
     custom_fields: isNameless ? missingValues(tx, id, custom_fields) : custom_fields,
   });
-}
-
-/** "sms", "email" or both as exports write them; any other sign of agreement means both. */
-function channelsOf(cell: string): string[] {
-  const word = cell.trim().toLowerCase();
-  const named = [
-    ...(/sms|text/.test(word) ? ["sms"] : []),
-    ...(/e-?mail/.test(word) ? ["email"] : []),
-  ];
-  if (named.length > 0) return named;
-  return /^(|0|-|no?|n\/?a|false|off|none|never|subscribed|(opted[ -])?in|nein|non|nee|nej|n[aã]o|nie|ne|нет|falsch|faux|falso)$/.test(
-    word,
-  )
-    ? []
-    : ["sms", "email"];
 }
 
 /** An import may stop messages to a person, never allow them again. */
