@@ -19,7 +19,7 @@ import { guests } from "./ground/guests/index.ts";
 import { sqlProxy } from "./ground/http/sql-proxy.ts";
 import { testDoor } from "./ground/http/test-door.ts";
 import { identity } from "./ground/identity/index.ts";
-import { consequences } from "./ground/records/consequences.ts";
+import { deletions } from "./ground/records/deletions.ts";
 import { purging } from "./ground/records/purge.ts";
 import { settings } from "./ground/settings/index.ts";
 import { storeSteps, storeTables } from "./ground/store/schema.ts";
@@ -62,7 +62,7 @@ export const areas: Area[] = [
   data,
   imports,
   purging,
-  consequences,
+  deletions,
   admin,
   testDoor({ text: takeInText, email: takeInEmail, call: takeInCall }),
 ];

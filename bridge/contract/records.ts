@@ -6,6 +6,7 @@ import type {
   DeletedRecordsReply,
   Deleting,
   RestoreReply,
+  Undoable,
 } from "../../domain/api/records.ts";
 import { group, passed, request } from "../operation.ts";
 
@@ -44,6 +45,8 @@ export const recentlyDeleted = group("recentlyDeleted", {
   restore: request<(kind: DeletedKind, ids: string[]) => RestoreReply>(),
   /** What else will happen, in sentences for the question that comes before. */
   consequences: passed<(deleting: Deleting) => string[]>("POST /consequences", "consequences"),
+  /** Takes back the deletion of what has no list of its own here. */
+  undo: passed<(kind: Undoable, id: string) => void>("POST /undo {kind, id}"),
   /** Undoes one delete by its stamp. */
   restoreDelete: request<(kind: DeletedKind, deletedAt: string) => RestoreReply>(),
 });

@@ -51,6 +51,10 @@ export const CONSEQUENTIAL = [
   "campaigns",
 ] as const;
 
+/** What a press takes back right after it was deleted, by the names of the tables. */
+export const UNDOABLE = ["tags", "custom_fields", "saved_views", "message_templates"] as const;
+export type Undoable = (typeof UNDOABLE)[number];
+
 export interface Deleting {
   kind: (typeof CONSEQUENTIAL)[number];
   ids: string[];

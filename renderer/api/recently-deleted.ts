@@ -1,6 +1,6 @@
 /** Brings deleted records back. */
 import type { BulkDeleteResult } from "../../bridge/bulk-delete.ts";
-import type { DeletedKind } from "../../domain/api/records.ts";
+import type { DeletedKind, Deleting, Undoable } from "../../domain/api/records.ts";
 import { bridge } from "./forward.ts";
 import { freshAfter } from "./records.ts";
 import { wrapApiTree } from "./watch.ts";
@@ -10,6 +10,8 @@ export const recentlyDeleted = wrapApiTree({
     bridge.recentlyDeleted.list(kind, options),
   restore: (kind: DeletedKind, ids: string[]) =>
     freshAfter(kind, bridge.recentlyDeleted.restore)(kind, ids),
+  consequences: (deleting: Deleting) => bridge.recentlyDeleted.consequences(deleting),
+  undo: (kind: Undoable, id: string) => bridge.recentlyDeleted.undo(kind, id),
   /** Everything that was deleted together. */
   restoreDelete: (kind: DeletedKind, stamp: string) =>
     freshAfter(kind, bridge.recentlyDeleted.restoreDelete)(kind, stamp),

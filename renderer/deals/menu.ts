@@ -5,6 +5,7 @@ import { useNavigate } from "react-router";
 import { toast } from "sonner";
 import type { Deal } from "../../domain/api/deals.ts";
 import { apiClient } from "../api/client.ts";
+import { withConsequences } from "../records/confirm-delete.ts";
 import { useAppStore } from "../stores/app.ts";
 import { confirm } from "../ui/confirm.ts";
 import type { MenuItem } from "../ui/menu.tsx";
@@ -29,6 +30,7 @@ export function useDealMenu(open: (deal: Deal) => void): (deal: Deal) => MenuIte
 async function remove({ id, title }: Deal): Promise<void> {
   const question = {
     title: `Delete deal "${title}"? This cannot be undone.`,
+    body: await withConsequences("", { kind: "deals", ids: [id] }),
     confirmLabel: "Delete",
     danger: true,
   };

@@ -1,6 +1,10 @@
-/** The one way to ask before a deletion. */
+/** The one way to ask before a deletion, and to take back one that nobody was asked about. */
+import { toast } from "sonner";
+import type { Deleting, Undoable } from "../../domain/api/records.ts";
+import { recentlyDeleted } from "../api/recently-deleted.ts";
 import { useAppStore } from "../stores/app.ts";
 import { confirm } from "../ui/confirm.ts";
+import { showUndoToast } from "../ui/toast.tsx";
 
 export interface DeleteQuestion {
   title: string;
@@ -9,10 +13,38 @@ export interface DeleteQuestion {
   cancelLabel?: string;
   /** Ask even if the user turned such questions off. */
   force?: boolean;
+  /** What goes, where other things may name it: the question tells what becomes of them. */
+  deleting?: Deleting;
 }
 
 /** True when the deletion may go ahead. */
-export async function confirmDelete({ force, ...question }: DeleteQuestion): Promise<boolean> {
+export async function confirmDelete(question: DeleteQuestion): Promise<boolean> {
+  const { force, deleting, body, ...words } = question;
   if (!force && !useAppStore.getState().confirmDeletes) return true;
-  return confirm({ confirmLabel: "Delete", cancelLabel: "Cancel", ...question, danger: true });
+  return confirm({
+    confirmLabel: "Delete",
+    cancelLabel: "Cancel",
+    ...words,
+    body: deleting ? await withConsequences(body, deleting) : body,
+    danger: true,
+  });
+}
+
+export async function withConsequences(body = "", deleting: Deleting): Promise<string> {
+  const told = await consequencesOf(deleting);
+  return [body, told.join("\n")].filter(Boolean).join("\n\n");
+}
+
+/** The question comes all the same when nobody can tell. */
+export const consequencesOf = (deleting: Deleting): Promise<string[]> =>
+  recentlyDeleted.consequences(deleting).catch(() => []);
+
+/** Who turned the questions off gets an "Undo" instead. */
+export function tellDeleted(
+  message: string,
+  { kind, id }: { kind: Undoable; id: string },
+  after?: () => void,
+): void {
+  if (useAppStore.getState().confirmDeletes) toast(message);
+  else showUndoToast(message, () => recentlyDeleted.undo(kind, id), after);
 }

@@ -42,6 +42,7 @@ export async function deleteRecords(
     body: consequence ? `${consequence} ${RESTORE_HINT}` : body,
     confirmLabel: consequence ? "Delete" : `Delete ${name ? noun[0] : what}`,
     force: consequence !== undefined,
+    deleting: { kind, ids: [...ids] },
   });
   if (!asked) return false;
   const refreshBadges = () => void useAppStore.getState().refreshBadges();

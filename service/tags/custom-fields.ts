@@ -11,9 +11,9 @@ import {
 import { foldText } from "../../domain/text.ts";
 import type { App } from "../ground/area.ts";
 import { name, readBody, readQuery } from "../ground/http/read.ts";
-import { findThing, loseThing } from "../ground/records/naming.ts";
+import { loseThing } from "../ground/records/naming.ts";
 import { refuse } from "../ground/refusal.ts";
-import { insert, restamp, softDelete, type Tx, update } from "../ground/store/account.ts";
+import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 
 const patch = z
@@ -58,12 +58,6 @@ export function customFieldRoutes(app: App): void {
     });
     return c.json({ ok: true });
   });
-
-  app.post("/custom-fields/:id/restore", (c) => {
-    const id = c.req.param("id");
-    const custom_field = c.var.account.write((tx) => restoreCustomField(tx, id));
-    return c.json({ custom_field } satisfies CustomFieldReply);
-  });
 }
 
 type Stored = Omit<CustomFieldRecord, "options"> & { options: string | null };
@@ -100,19 +94,6 @@ function updateCustomField(
     ...changes,
     ...(options === undefined ? {} : { options: options && JSON.stringify(options) }),
   });
-  return customFieldById(tx, id);
-}
-
-/** With the values that went with it. */
-function restoreCustomField(tx: Tx, id: string): CustomFieldRecord {
-  const gone = tx.get<{ deleted_at: string | null }>(
-    "SELECT deleted_at FROM custom_fields WHERE id = ?",
-    id,
-  );
-  if (gone?.deleted_at) {
-    restamp(tx, "custom_fields", "id", [id], { from: gone.deleted_at, to: null });
-    findThing(tx, "custom_fields", id);
-  }
   return customFieldById(tx, id);
 }
 

@@ -126,13 +126,15 @@ function updateTag(
 function deleteTag(tx: Tx, id: string): void {
   loseThing(tx, "tags", id);
   if (!softDelete(tx, "tags", id)) return;
+  const { deleted_at = "" } = tx.get<TagRecord>("SELECT * FROM tags WHERE id = ?", id) ?? {};
   const stamp = deletionStamp(tx);
   for (const { links } of Object.values(TAG_OWNERS)) {
     tx.run(
-      `UPDATE ${links} SET deleted_at = ?, updated_at = ? WHERE tag_id = ?`,
+      `UPDATE ${links} SET deleted_at = ?, updated_at = ? WHERE tag_id = ? AND deleted_at <> ?`,
       stamp,
       tx.now,
       id,
+      deleted_at,
     );
   }
 }

@@ -3,6 +3,7 @@ import { Copy, MailX, Trash2 } from "lucide-react";
 import { useNavigate } from "react-router";
 import { toast } from "sonner";
 import { apiClient } from "../../api/client.ts";
+import { withConsequences } from "../../records/confirm-delete.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { confirm } from "../../ui/confirm.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
@@ -32,7 +33,10 @@ export function Actions() {
   async function remove() {
     const isSure = await confirm({
       title: "Delete campaign?",
-      body: "Soft-deletes the campaign. Sent recipient history is preserved for reporting.",
+      body: await withConsequences(
+        "Soft-deletes the campaign. Sent recipient history is preserved for reporting.",
+        { kind: "campaigns", ids: [id] },
+      ),
       confirmLabel: "Delete",
     });
     if (!isSure) return;

@@ -79,6 +79,7 @@ async function remove({ id, title }: Deal): Promise<boolean> {
   const asked = await confirmDelete({
     title: `Delete deal "${title}"?`,
     body: `Notes and tasks attached to this deal go with it. ${RESTORE_HINT}`,
+    deleting: { kind: "deals", ids: [id] },
   });
   if (!asked) return false;
   try {

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { CustomField } from "../../../bridge/contract/tags.ts";
+import { parseViewFilter } from "../list/saved-views.ts";
 import { conditionMatches, matcherFor } from "./match.ts";
 import {
   describeCondition,
@@ -85,6 +86,8 @@ test("incomplete conditions and those on fields that are gone narrow nothing", (
   expect(matcherFor(filter, fields)({ city: "Oslo" })).toBe(true);
   expect(matcherFor(filter, fields)({ city: "Rome" })).toBe(false);
   expect(matcherFor({}, fields)({ city: "Rome" })).toBe(true);
+  const view = { filter_json: JSON.stringify(filter), problem: "The field “No mail” was deleted." };
+  expect(matcherFor(parseViewFilter(view), fields)({ city: "Oslo" })).toBe(false);
 });
 
 test.each([

@@ -7,6 +7,7 @@ import {
   type FilterField,
   type FilterFieldType,
   type FilterOperator,
+  GONE,
   isConditionComplete,
   type RecordFilter,
 } from "./model.ts";
@@ -19,6 +20,7 @@ export function matcherFor(
   { conditions = [] }: RecordFilter,
   fields: readonly FilterField[],
 ): (record: FilteredRecord) => boolean {
+  if (conditions.some(({ fieldKey }) => fieldKey === GONE)) return () => false;
   const complete = conditions.flatMap((condition) => {
     const field = fields.find(({ key }) => key === condition.fieldKey);
     return field && isConditionComplete(condition) ? [{ condition, field }] : [];

@@ -72,6 +72,9 @@ export const operatorsFor = (type: FilterFieldType) => OPERATORS_BY_TYPE[type];
 export const isValuelessOperator = (operator: FilterOperator) =>
   operator === "empty" || operator === "not_empty";
 
+/** Asks for what was deleted, and is met by nothing. Its value tells what that was. */
+export const GONE = "gone";
+
 export function isConditionComplete({ operator, value }: FilterCondition): boolean {
   if (isValuelessOperator(operator)) return true;
   return Array.isArray(value) ? value.length > 0 : value !== "" && value != null;
@@ -96,6 +99,7 @@ export function describeCondition(
   { fieldKey, operator, value }: FilterCondition,
   field?: FilterField,
 ): { text: string; value?: string } {
+  if (fieldKey === GONE) return { text: String(value) };
   const text = `${field?.label ?? fieldKey} ${OPERATOR_LABELS[operator] ?? operator}`;
   if (isValuelessOperator(operator)) return { text };
   if (Array.isArray(value)) return { text, value: value.join(", ") };

@@ -10,7 +10,7 @@ import { FormField } from "../../ui/form.tsx";
 import { TextInput } from "../../ui/input.tsx";
 import { Modal } from "../../ui/modal.tsx";
 import { ChipRemoveButton, FilterChip } from "../../ui/pill.tsx";
-import { confirmDelete } from "../confirm-delete.ts";
+import { confirmDelete, tellDeleted } from "../confirm-delete.ts";
 
 interface SavedViewsBarProps {
   allLabel: string;
@@ -41,7 +41,7 @@ export function SavedViewsBar(props: SavedViewsBarProps) {
       toast.error(cleanErrorMessage(failure, "Could not delete the view"));
       return;
     }
-    toast(`Deleted "${name}".`);
+    tellDeleted(`Deleted "${name}".`, { kind: "saved_views", id }, props.onDeleted);
     props.onDeleted();
     if (id === activeId) onPick(null);
   }

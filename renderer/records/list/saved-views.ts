@@ -3,7 +3,7 @@ import type { ListedView } from "../../../bridge/contract/tags.ts";
 import { apiClient } from "../../api/client.ts";
 import { useAppStore } from "../../stores/app.ts";
 import { useLoad } from "../../ui/use-load.ts";
-import type { FilterCondition } from "../filter/model.ts";
+import { type FilterCondition, GONE } from "../filter/model.ts";
 
 const NONE: ListedView[] = [];
 
@@ -27,10 +27,15 @@ export interface ViewFilter {
   conditions?: FilterCondition[];
 }
 
-export function parseViewFilter({ filter_json }: Pick<ListedView, "filter_json">): ViewFilter {
+/** One that asks for what was deleted shows nothing, and says so, until somebody takes that condition away. */
+export function parseViewFilter({
+  filter_json,
+  problem,
+}: Pick<ListedView, "filter_json" | "problem">): ViewFilter {
   const stored = objectOf(filter_json);
   const text = (value: unknown) => (typeof value === "string" && value ? value : undefined);
-  const conditions = Array.isArray(stored.conditions) ? stored.conditions : [];
+  const conditions = Array.isArray(stored.conditions) ? [...stored.conditions] : [];
+  if (problem) conditions.push({ id: GONE, fieldKey: GONE, operator: "eq", value: problem });
   return {
     query: text(stored.query) ?? "",
     tagName: text(stored.tagName),

@@ -4,7 +4,7 @@ import { useState } from "react";
 import type { CustomField } from "../../../bridge/contract/tags.ts";
 import type { FieldEntity } from "../../../domain/api/tags.ts";
 import { apiClient } from "../../api/client.ts";
-import { confirmDelete } from "../../records/confirm-delete.ts";
+import { confirmDelete, tellDeleted } from "../../records/confirm-delete.ts";
 import type { IconType } from "../../ui/icon.tsx";
 import { SettingsSection } from "../../ui/page.tsx";
 import { inOrder, SortableList } from "../sortable-list.tsx";
@@ -19,7 +19,7 @@ const GROUPS: [entity: FieldEntity, name: string, icon: IconType][] = [
 ];
 
 export function CustomFieldsSettings() {
-  const { data, change, state } = useSettingsData(apiClient.customFields.listAll);
+  const { data, change, reload, state } = useSettingsData(apiClient.customFields.listAll);
   const [editing, setEditing] = useState<string | null>(null);
   return (
     <SettingsSection
@@ -39,6 +39,7 @@ export function CustomFieldsSettings() {
             editing={editing}
             onEdit={setEditing}
             change={change}
+            reload={reload}
           />
         ))}
     </SettingsSection>
@@ -54,21 +55,23 @@ interface CustomFieldGroupProps {
   editing: string | null;
   onEdit: (id: string | null) => void;
   change: Change<CustomField[]>;
+  reload: () => void;
 }
 
 function CustomFieldGroup(props: CustomFieldGroupProps) {
-  const { entity, name, icon: Icon, fields, editing, onEdit, change } = props;
+  const { entity, name, icon: Icon, fields, editing, onEdit, change, reload } = props;
 
   async function remove({ id, label }: CustomField) {
     const asked = await confirmDelete({
       title: `Delete custom field "${label}"?`,
       body: `This also clears the field's values from every ${entity}. This cannot be undone.`,
+      deleting: { kind: "custom_fields", ids: [id] },
     });
     if (!asked) return;
-    await change(() => apiClient.customFields.delete(id), {
-      done: `Deleted "${label}".`,
+    const deleted = await change(() => apiClient.customFields.delete(id), {
       failed: "Failed to delete field.",
     });
+    if (deleted) tellDeleted(`Deleted "${label}".`, { kind: "custom_fields", id }, reload);
   }
 
   return (

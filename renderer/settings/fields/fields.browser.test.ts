@@ -16,15 +16,15 @@ async function openSettings(section: string) {
     registerOnboardingHandlers,
     registerTagsHandlers,
   );
-  const { deals, onboarding, customFields, savedViews, tags } = api;
+  const { deals, onboarding, customFields, savedViews, tags, recentlyDeleted } = api;
   return {
     api,
-    async open() {
+    async open(settings: object = {}) {
       const page = await openPage("", {
         api: {
           auth: { getActiveSession: () => ({ user }) },
-          settings: { getAll: () => ({}), get: () => null, set: () => {} },
-          ...{ deals, onboarding, customFields, savedViews, tags },
+          settings: { getAll: () => settings, get: () => null, set: () => {} },
+          ...{ deals, onboarding, customFields, savedViews, tags, recentlyDeleted },
         } as never,
       });
       await page.getByRole("navigation", { name: "Places" }).getByRole("link").first().waitFor();
@@ -92,4 +92,25 @@ test("a saved view tells of matches only where they were counted", async () => {
   await row("Oak buyers").getByText("0 matches").waitFor();
   expect(await row("All of Leeds").textContent()).toBe("All of LeedsContacts");
   expect(await row("Everybody").textContent()).toBe("EverybodyContacts(no filter)");
+});
+
+test("deleting a field tells what stops with it, and can be taken back where nobody was asked", async () => {
+  const { api, open } = await openSettings("customFields");
+  const field = { entity: "contact", field_type: "text" } as const;
+  await api.customFields.create({ ...field, label: "No mail" });
+  const conditions = [{ id: "1", fieldKey: "custom__no_mail", operator: "empty", value: "" }];
+  const filter_json = JSON.stringify({ conditions });
+  await api.savedViews.create({ entity: "contacts", name: "Wants mail", filter_json });
+  const asked = await open();
+  await asked.row("No mail").getByRole("button", { name: "Delete" }).click();
+  const told = "The view “Wants mail” shows nothing until its filter is changed.";
+  await asked.page.getByText(told).waitFor();
+  await asked.page.getByRole("button", { name: "Cancel" }).click();
+
+  const { page, row } = await open({ confirm_deletes: "0" });
+  await row("No mail").getByRole("button", { name: "Delete" }).click();
+  await expect.poll(async () => (await api.savedViews.list())[0]?.problem).toContain("“No mail”");
+  await page.getByRole("button", { name: "Undo" }).click();
+  await row("No mail").waitFor();
+  expect((await api.savedViews.list())[0]?.problem).toBeNull();
 });

@@ -7,6 +7,7 @@ import { countOf } from "../../ui/counts.ts";
 import { FormField } from "../../ui/form.tsx";
 import { SelectInput } from "../../ui/input.tsx";
 import { Modal } from "../../ui/modal.tsx";
+import { Consequences } from "./consequences.tsx";
 import type { CountedStage } from "./stage-row.tsx";
 
 interface MoveDealsDialogProps {
@@ -73,6 +74,9 @@ export function MoveDealsDialog(props: MoveDealsDialogProps) {
             deals.
           </p>
         )}
+        <div className="mt-4">
+          <Consequences kind="deal_stages" ids={[stage.id]} next={target} />
+        </div>
       </form>
     </Modal>
   );

@@ -2,6 +2,7 @@
 import { useState } from "react";
 import type { DealStageRecord, PipelineRecord } from "../../../domain/api/deals.ts";
 import { apiClient } from "../../api/client.ts";
+import { confirmDelete, consequencesOf } from "../../records/confirm-delete.ts";
 import {
   loadLastPipelineId,
   pickPipeline,
@@ -44,6 +45,14 @@ export function DealStagesSettings() {
   async function update(stage: CountedStage, patch: Partial<DealStageRecord>, words: Words) {
     const stored = await change(() => apiClient.deals.stages.update(stage.id, patch), words);
     if (stored) setEditing(null);
+  }
+
+  /** An empty stage goes without a question, unless something else stops with it. */
+  async function ask(stage: CountedStage) {
+    const told =
+      stage.deal_count > 0 ? [] : await consequencesOf({ kind: "deal_stages", ids: [stage.id] });
+    const question = { title: `Delete stage "${stage.name}"?`, body: told.join("\n") };
+    if (told.length === 0 || (await confirmDelete(question))) await remove(stage);
   }
 
   async function remove(stage: CountedStage, target?: string) {
@@ -110,7 +119,7 @@ export function DealStagesSettings() {
                   onEdit={() => setEditing(stage.id)}
                   onCancel={() => setEditing(null)}
                   onUpdate={(patch, words) => update(stage, patch, words)}
-                  onDelete={() => remove(stage)}
+                  onDelete={() => ask(stage)}
                 />
               )}
             </SortableList>

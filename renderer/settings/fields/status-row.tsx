@@ -9,6 +9,7 @@ import { SelectInput, TextInput } from "../../ui/input.tsx";
 import { TagColourPicker } from "../../ui/tag-chip.tsx";
 import { RowForm } from "../row-form.tsx";
 import { RowTool, SettingsListRow, toolClass } from "../sortable-list.tsx";
+import { Consequences } from "./consequences.tsx";
 
 const STATUS_COLORS = [
   "#0EA5E9",
@@ -203,6 +204,11 @@ function DeleteQuestion({ status, others, onCancel, onDelete }: DeleteQuestionPr
         </SecondaryButton>
         <PrimaryButton size="sm">Delete</PrimaryButton>
       </span>
+      <Consequences
+        kind="contact_statuses"
+        ids={[status.id]}
+        next={contacts > 0 && target !== NO_STATUS ? target : undefined}
+      />
     </RowForm>
   );
 }

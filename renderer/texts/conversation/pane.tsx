@@ -5,6 +5,7 @@ import type { SmsThread } from "../../../bridge/contract/texts.ts";
 import { apiClient } from "../../api/client.ts";
 import { writeDraft } from "../../stores/drafts.ts";
 import { confirm } from "../../ui/confirm.ts";
+import { countOf } from "../../ui/counts.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import { usePoll } from "../../ui/use-poll.ts";
@@ -56,9 +57,12 @@ export function ConversationPane(props: ConversationPaneProps) {
   }, [isShown, isUnread, key]);
 
   async function remove() {
+    const planned =
+      texts.state === "there" ? texts.value.filter(({ status }) => status === "scheduled") : [];
+    const cancelled = countOf(planned.length, "planned text is", "planned texts are");
     const sure = await confirm({
       title: "Delete this conversation?",
-      body: `All messages with ${threadName(thread)} will be hidden from your Texts list. The contact stays; only this thread is cleared. A new text to them will start a fresh thread.`,
+      body: `All messages with ${threadName(thread)} will be hidden from your Texts list. The contact stays; only this thread is cleared. A new text to them will start a fresh thread.${planned.length > 0 ? ` ${cancelled} cancelled.` : ""}`,
       confirmLabel: "Delete conversation",
       danger: true,
     });

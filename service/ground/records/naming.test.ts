@@ -127,7 +127,7 @@ test("a deleted field stops the views and workflows that ask for it, until it is
   expect(await views()).toEqual(["The field “No mail” that it asks for was deleted.", null]);
   expect((await workflows.get(asking.id)).is_active).toBe(false);
   expect((await workflows.get(other.id)).is_active).toBe(true);
-  await call("POST", `/custom-fields/${id}/restore`);
+  await call("POST", "/undo", { kind: "custom_fields", id });
   expect(await views()).toEqual([null, null]);
   expect(await workflows.get(asking.id)).toMatchObject({ is_active: true, problem: null });
 });
