@@ -1,5 +1,11 @@
 /** A copy of an account's file from before something that changes much at once; kept for a month, or until the next. */
 import { rmSync } from "node:fs";
+import {
+  type CountedDay,
+  countedBefore,
+  passedSince,
+  withToday,
+} from "../ground/jobs/counted-days.ts";
 import { type JobHandler, type JobHandlers, schedule } from "../ground/jobs/jobs.ts";
 import { refuse } from "../ground/refusal.ts";
 import type { Account, Tx } from "../ground/store/account.ts";
@@ -19,13 +25,12 @@ export async function keepSnapshot(account: Account): Promise<void> {
   const copy = copies.get(path) ?? copyOf(path).finally(() => copies.delete(path));
   copies.set(path, copy);
   await copy;
-  account.write((tx) => keepFor(tx, DAYS_KEPT));
+  const passed = withToday([], account.now(), {});
+  account.write((tx) => lookTomorrow(tx, passed));
 }
 
-/** Day by day, so that a clock that is wrong for a moment takes no copy away. */
-function keepFor(tx: Tx, days: number): void {
-  schedule(tx, { kind: FORGET, key: FORGET, dueAt: DAY, payload: { days: days - 1 } });
-}
+const lookTomorrow = (tx: Tx, passed: CountedDay[]): void =>
+  schedule(tx, { kind: FORGET, key: FORGET, dueAt: DAY, payload: { passed } });
 
 async function copyOf(path: string): Promise<void> {
   const missing = makeRoomForCopy(path);
@@ -40,9 +45,13 @@ async function copyOf(path: string): Promise<void> {
 
 export const snapshotJobs: JobHandlers = {
   [FORGET]: {
-    run({ account, payload: { days = 0 } }) {
-      if (days > 0) return (tx) => keepFor(tx, days);
+    run({ account, payload: { passed, days: left = 0 } }) {
+      const now = account.now();
+      // Older versions kept how many were left.
+      const before = passed ?? [0, DAYS_KEPT - 1 - left].map((days) => countedBefore(now, days));
+      const days = withToday(before, now, {});
+      if (passedSince(days, 0) < DAYS_KEPT) return (tx) => lookTomorrow(tx, days);
       rmSync(`${account.path}${SNAPSHOT_END}`, { force: true });
     },
-  } satisfies JobHandler<{ days?: number }>,
+  } satisfies JobHandler<{ passed?: CountedDay[]; days?: number }>,
 };

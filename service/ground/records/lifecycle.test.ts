@@ -165,6 +165,37 @@ test("a clock that is 40 days ahead for a moment purges nothing, and the next pu
   expect(contacts()).toBe(0);
 });
 
+test.each([
+  ["once a week, after six of them", 7, 6],
+  ["once in six weeks, soon after the second time", 42, 2],
+])("who opens the program %s has what they deleted gone for good", async (_, apart, times) => {
+  const server = testService();
+  const { account } = await server.signUp();
+  account.write((tx) => deleteRecords(tx, contactKind, [createContact(tx, {}).id]));
+  const contacts = () => account.all("SELECT id FROM contacts").length;
+  for (let time = 0; time < times; time++) {
+    expect(contacts()).toBe(1);
+    server.setTime(apart * 86_400_000);
+    await server.service.tick();
+  }
+  if (apart > 30) await server.passDays(5);
+  expect(contacts()).toBe(0);
+});
+
+test("a clock that is 40 days ahead for some days purges nothing", async () => {
+  const server = testService();
+  const { account } = await server.signUp();
+  account.write((tx) => deleteRecords(tx, contactKind, [createContact(tx, {}).id]));
+  await server.passDays(3);
+  server.setTime(40 * 86_400_000);
+  await server.passDays(4);
+  server.setTime(-40 * 86_400_000);
+  await server.passDays(20);
+  expect(account.all("SELECT id FROM contacts")).toHaveLength(1);
+  await server.passDays(10);
+  expect(account.all("SELECT id FROM contacts")).toEqual([]);
+});
+
 test("what came back with its deal stays when its contact goes for good", async () => {
   const server = testService();
   const client = await server.signUp();

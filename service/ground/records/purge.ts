@@ -2,12 +2,11 @@
  * What an account forgets by itself, each day. Deleted records can be restored for 30 days; then they are gone for good,
  * with all that only they had, and so is what was removed from others. So are events that some listener could not be told
  * of in all that time, since they carry copies of records.
- *
- * The days are counted, not read off the clock: one that is 40 days ahead for a moment makes nothing older than a day.
  */
 import { setImmediate } from "node:timers/promises";
 import type { Area } from "../area.ts";
 import { sweepFiles } from "../files/store.ts";
+import { type CountedDay, countedBefore, passedSince, withToday } from "../jobs/counted-days.ts";
 import { type JobHandler, schedule } from "../jobs/jobs.ts";
 import type { Account, Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
@@ -19,9 +18,9 @@ const DAYS_KEPT = 30;
 const RECORDS_AT_ONCE = 50;
 const ROWS_AT_ONCE = 500;
 
-/** What was the last thing deleted on each of the past days. All that was deleted before it lay there already. */
-interface Seen {
-  seen?: string[];
+interface Seen extends CountedDay {
+  /** The last thing that had been deleted then. All that was deleted before it lay there already. */
+  newest: string;
 }
 
 export const purging: Area = {
@@ -37,12 +36,17 @@ export const purging: Area = {
   jobs: {
     purge: {
       async run({ account, payload }) {
-        const seen = [...(payload.seen ?? []), newestDeletion(account)];
-        const until = seen.length > DAYS_KEPT ? (seen.shift() as string) : "";
-        await purge(account, until);
-        return (tx) => schedule(tx, { kind: "purge", key: "", dueAt: DAY, payload: { seen } });
+        const now = account.now();
+        // So older versions kept them.
+        const seen = payload.seen?.map((newest) => ({ newest, ...countedBefore(now, 1) }));
+        const before = payload.days ?? seen ?? [];
+        const days = withToday(before, now, { newest: newestDeletion(account) });
+        const outdated = days.filter((_, at) => passedSince(days, at) >= DAYS_KEPT);
+        await purge(account, outdated.at(-1)?.newest ?? "");
+        const kept = { days: days.slice(outdated.length) };
+        return (tx) => schedule(tx, { kind: "purge", key: "", dueAt: DAY, payload: kept });
       },
-    } satisfies JobHandler<Seen>,
+    } satisfies JobHandler<{ days?: Seen[]; seen?: string[] }>,
   },
 };
 
