@@ -19,6 +19,7 @@ import type {
   SuppressionsAdded,
   ThreadPatch,
 } from "../../domain/api/email.ts";
+import type { Change } from "../../domain/changes.ts";
 import { group, passed, request } from "../operation.ts";
 
 export type { BulkEmailResult, EmailSuppression, EmailTemplate, EmailThread };
@@ -30,6 +31,8 @@ export interface EmailAccount extends MailServers, SignatureFields {
   display_name: string | null;
   last_sync_at: string | null;
   last_sync_error: string | null;
+  /** How many folders of the server are more than can be read. */
+  folders_left_out: number;
   /** False when the password has to be entered again before mail comes and goes. */
   has_server_password: boolean;
   /** Whether it can be told that a mail was opened. */
@@ -227,7 +230,7 @@ export const emailTemplates = group("email_templates", {
   list: request<() => EmailTemplate[]>(),
   get: passed<(id: string) => EmailTemplate | null>("GET /templates/:id", "template"),
   create: request<(template: EmailTemplateFields) => EmailTemplate>(),
-  update: request<(id: string, patch: Partial<EmailTemplateFields>) => EmailTemplate>(),
+  update: request<(id: string, patch: Change<Partial<EmailTemplateFields>>) => EmailTemplate>(),
   delete: passed<(id: string) => void>("DELETE /templates/:id"),
 });
 

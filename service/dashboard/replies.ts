@@ -1,15 +1,14 @@
 /** Who has written, and waits for an answer. */
 import { LONGEST_TEXT_SHOWN, type WaitingReply } from "../../domain/api/dashboard.ts";
 import { formatPhone } from "../../domain/phone.ts";
-import { listThreads } from "../email/thread-list.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { isKeyword } from "../texts/opt-outs.ts";
 
 /** As in the index that answers it. */
 const UNREAD = "direction = 'inbound' AND status IS NOT 'read' AND deleted_at IS NULL";
 
-/** A mailbox may hold thousands that nobody ever opened: only the latest conversations count. */
-const LATEST_EMAILS = 40;
+/** A mailbox may hold thousands that nobody ever opened: customers come first, then the latest. */
+const MOST_EMAILS = 40;
 
 export const waitingReplies = (db: Db): WaitingReply[] =>
   [...waitingTexts(db), ...waitingEmails(db)].sort((a, b) => (a.at < b.at ? 1 : -1));
@@ -45,14 +44,18 @@ function waitingTexts(db: Db): WaitingReply[] {
 }
 
 function waitingEmails(db: Db): WaitingReply[] {
-  const waiting = listThreads(db, { limit: LATEST_EMAILS, isOurTurn: true }).threads.filter(
-    ({ is_read, folder }) => !is_read && folder === "inbox",
+  const rows = db.all<Omit<WaitingReply, "kind">>(
+    `SELECT m.thread_id AS thread, coalesce(nullif(m.from_name, ''), m.from_address) AS who, m.subject AS what,
+       m.received_at AS at
+     FROM (
+       SELECT DISTINCT thread_id FROM email_messages
+       WHERE is_read = 0 AND folder = 'inbox' AND direction = 'inbound' AND deleted_at IS NULL) t
+     JOIN email_messages m ON m.id = (
+       SELECT id FROM email_messages WHERE thread_id = t.thread_id AND deleted_at IS NULL
+       ORDER BY received_at DESC, id DESC LIMIT 1)
+     WHERE m.direction = 'inbound' AND EXISTS (SELECT 1 FROM email_accounts WHERE deleted_at IS NULL)
+     ORDER BY EXISTS (SELECT 1 FROM contacts WHERE id = m.contact_id AND deleted_at IS NULL) DESC, m.received_at DESC
+     LIMIT ${MOST_EMAILS}`,
   );
-  return waiting.map(({ thread_id, from_name, from_address, subject, received_at }) => ({
-    kind: "email",
-    thread: thread_id,
-    who: from_name || from_address,
-    what: subject,
-    at: received_at,
-  }));
+  return rows.map((email) => ({ ...email, kind: "email" }));
 }

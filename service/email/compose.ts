@@ -91,7 +91,7 @@ export function addUnsent(
     bcc_json: JSON.stringify(bcc),
     reply_to_json: JSON.stringify(reply_to ? [{ email: reply_to }] : []),
     about: about && JSON.stringify(about),
-    contact_id: written.contact_id ?? contactWith(tx, to[0]?.email),
+    contact_id: written.contact_id ?? contactWith(tx, to[0]?.email, written.in_reply_to),
     has_attachments: hasAttachments,
     received_at: tx.now,
     body_text: signed.text,
@@ -152,7 +152,7 @@ function lines(signature: string): string {
 export function referencesOf(db: Db, accountId: string, inReplyTo: string | null): string[] {
   if (!inReplyTo) return [];
   const parent = db.get<{ reference_ids: string | null }>(
-    "SELECT reference_ids FROM email_messages WHERE header_id = ? AND account_id = ?",
+    "SELECT reference_ids FROM email_messages WHERE header_id = ? ORDER BY account_id = ? DESC LIMIT 1",
     inReplyTo,
     accountId,
   );

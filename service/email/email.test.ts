@@ -112,7 +112,7 @@ mailTest("a message follows its way between the folders of the server", async ()
   await receive(rawMail({ Subject: "One", "Message-ID": "<one@far.test>" }));
   await atServer(async (imap) => {
     for (const name of ["Customers", "Calendar", "Broken"]) await imap.mailboxCreate(name);
-    await imap.append("Calendar", rawMail({ Subject: "No mail at all" }));
+    await imap.append("Calendar", rawMail({ From: mailbox.username, Subject: "No mail at all" }));
   });
   const broken = mailServer?.folder(mailbox.username, "Broken") ?? "";
   chmodSync(broken, 0);

@@ -1,7 +1,8 @@
 /** Puts messages that came from a mail server among the user's mail: each once, in its conversation, with its contact. */
 import type { EmailFolder } from "../../domain/api/email.ts";
-import { insert, type Tx } from "../ground/store/account.ts";
+import { insert, type Tx, update } from "../ground/store/account.ts";
 import { tellingOf } from "../ground/store/restored.ts";
+import { timeAfter } from "../ground/store/times.ts";
 import { logOnContact, tell } from "./contact-log.ts";
 import { packHtml } from "./html.ts";
 import { contactWith } from "./partner.ts";
@@ -31,34 +32,44 @@ export const LARGEST_ATTACHMENT = 25 * 1024 * 1024;
 export function fileMessage(tx: Tx, found: Found, files: (string | null)[] = []): string | null {
   const { mail, account_id, direction, place, isSeen } = found;
   // Some programs call all that they send the same. What others wrote may have been put into the folder of sent mail.
-  const known = tx.get<{ id: string }>(
-    `SELECT id FROM email_messages
-     WHERE header_id = ?1 AND account_id = ?2 AND (direction = 'outbound' OR sent_at IS ?3)
+  const headerIds = [mail.headerId, ...(direction === "outbound" ? [mail.formerId] : [])];
+  const known = tx.get<{ id: string; header_id: string }>(
+    `SELECT id, header_id FROM email_messages
+     WHERE header_id IN (SELECT value FROM json_each(?1)) AND account_id = ?2 AND (direction = 'outbound' OR sent_at IS ?3)
        AND (direction = ?4 OR (NOT ?5 AND from_address IS ?6))
      ORDER BY direction = ?4 DESC`,
-    mail.headerId,
+    JSON.stringify(headerIds),
     account_id,
     mail.sentAt,
     direction,
     found.isOwn,
     mail.from?.email,
   );
+  const thread_root = mail.references[0] ?? mail.headerId;
+  const partners = direction === "inbound" ? [mail.from].flatMap((one) => one ?? []) : mail.to;
+  const { headerId: header_id, references } = mail;
+  const people = [...mail.to, ...mail.cc];
+  const thread = { account_id, header_id, references, partners, people };
   if (known) {
+    // Whoever answers it names the one that it has by now.
+    if (known.header_id !== mail.headerId) {
+      update(tx, "email_messages", known.id, { header_id: mail.headerId, thread_root });
+      threadOf(tx, thread);
+    }
     if (place) foundAt(tx, known.id, place, isSeen);
     return null;
   }
 
-  const partner = direction === "inbound" ? mail.from : mail.to[0];
-  const contact_id = contactWith(tx, partner?.email, mail.inReplyTo);
+  const contact_id = contactWith(tx, partners[0]?.email, mail.inReplyTo ?? mail.references.at(-1));
   const attachments = sortAttachments(mail);
   const id = insert(tx, "email_messages", {
     account_id,
     direction,
-    folder: found.folder,
+    folder: isSortedAway(tx, found, contact_id) ? "inbox" : found.folder,
     is_read: isSeen || direction === "outbound",
     header_id: mail.headerId,
-    thread_id: threadOf(tx, { account_id, header_id: mail.headerId, references: mail.references }),
-    thread_root: mail.references[0] ?? mail.headerId,
+    thread_id: threadOf(tx, thread),
+    thread_root,
     in_reply_to: mail.inReplyTo,
     reference_ids: mail.references.join(" "),
     from_address: mail.from?.email,
@@ -85,6 +96,26 @@ export function fileMessage(tx: Tx, found: Found, files: (string | null)[] = [])
     tell(tellingOf(tx, found.receivedAt), id, event);
   }
   return id;
+}
+
+const DAY = 24 * 3_600_000;
+/** Somebody may have been away. What is older was moved there with a whole folder. */
+const JUST_ARRIVED = 30 * DAY;
+
+/**
+ * A rule of the provider has put it into a folder that nobody may look into, and a customer waits. Newsletters are better
+ * off there.
+ */
+function isSortedAway(tx: Tx, found: Found, contactId: string | null): boolean {
+  const { folder, direction, isNew, isSeen, receivedAt, mail } = found;
+  if (folder !== "archive" || direction !== "inbound" || !isNew || isSeen) return false;
+  if (receivedAt < timeAfter(tx.now, -JUST_ARRIVED)) return false;
+  if (contactId) return true;
+  const answered = tx.get(
+    `SELECT 1 FROM email_messages WHERE direction = 'outbound' AND header_id IN (SELECT value FROM json_each(?))`,
+    JSON.stringify([mail.inReplyTo, ...mail.references]),
+  );
+  return answered !== undefined;
 }
 
 export function storeHtml(tx: Tx, id: string, html: string): void {

@@ -7,12 +7,15 @@ import type { Db } from "../ground/store/sqlite.ts";
 import { type FetchedMail, fetchMails, type MailReader } from "./fetch.ts";
 import { type Found, fileMessage } from "./file-message.ts";
 import { ownAddresses } from "./mailboxes.ts";
+import { customerOfForm } from "./partner.ts";
 import { leavePlaces, putAside } from "./places.ts";
 import { takeReadMarks } from "./read-marks.ts";
 
 export interface Folder {
   path: string;
   folder: Found["folder"];
+  /** What the user has put there are notes and the like. */
+  isOthersOnly?: boolean;
   /** As it was before it was opened. */
   status?: StatusObject;
 }
@@ -63,7 +66,7 @@ export function folderReader(
   client: ImapFlow,
   account: Account,
   mailboxId: string,
-  { path, folder, status }: Folder,
+  { path, folder, isOthersOnly, status }: Folder,
   reading: Reading,
 ): FolderReader {
   if (!client.mailbox) throw new Error(`${path} isn't open.`);
@@ -83,7 +86,10 @@ export function folderReader(
     try {
       for await (const mails of fetchMails(client, uids, reading.read)) {
         for (let at = 0; at < mails.length; at += WRITTEN_AT_ONCE) {
-          const some = mails.slice(at, at + WRITTEN_AT_ONCE).map((one) => foundAs(one, isNew));
+          const some = mails
+            .slice(at, at + WRITTEN_AT_ONCE)
+            .map((one) => foundAs(one, isNew))
+            .filter(({ isOwn, mail }) => !isOthersOnly || (mail.from && !isOwn));
           reading.inserted += account.write(
             (tx) => some.filter((one) => fileMessage(tx, one)).length,
           );
@@ -107,19 +113,20 @@ export function folderReader(
   function foundAs({ uid, isSeen, receivedAt, mail }: FetchedMail, isNew: boolean): Found {
     const now = account.now().toISOString();
     const time = receivedAt ?? mail.sentAt ?? now;
-    const isOwn = own.has(mail.from?.email.toLowerCase() ?? "");
-    const isSent = folder === "sent" || (folder === "archive" && isOwn);
+    const customer = customerOfForm(mail, own);
+    const isOwn = !customer && own.has(mail.from?.email.toLowerCase() ?? "");
+    const isSent = !customer && (folder === "sent" || (folder === "archive" && isOwn));
     return {
       account_id: mailboxId,
       direction: isSent ? "outbound" : "inbound",
       isOwn,
-      folder: isSent ? "sent" : folder,
+      folder: isSent ? "sent" : folder === "inbox" ? folder : "archive",
       place: { folder_id: state.id, uid },
       isSeen,
       // Nothing was received in the time to come.
       receivedAt: [time, now].sort()[0] as string,
       isNew,
-      mail,
+      mail: customer ? { ...mail, from: customer } : mail,
     };
   }
 

@@ -78,6 +78,13 @@ mailTest.for([
     ),
   ],
   ["Latin", Buffer.from("From: Jörg <j@far.test>\r\n\r\nZoé\r\n", "latin1")],
+  [
+    "what only the page names",
+    Buffer.from(
+      `From: =?utf-8?Q?J=C3=B6rg?= <j@far.test>\r\n${PRINTABLE}\r\nContent-Type: text/html\r\n\r\n` +
+        '<meta http-equiv="Content-Type" content="text/html; charset=macintosh">Zo=8E\r\n',
+    ),
+  ],
 ])("%s is read also where it isn't declared", async ([, raw]) => {
   const { thread, body_text } = await read(raw as Buffer);
   expect([thread?.from_name, body_text.trim()]).toEqual(["Jörg", "Zoé"]);

@@ -28,6 +28,7 @@ const COLUMNS = columnList<Mailbox>(
     "signature_text",
     "last_sync_at",
     "last_sync_error",
+    "folders_left_out",
   ]),
 );
 

@@ -1,8 +1,11 @@
 /** Whom a message was exchanged with, and the contact that they are. */
+import { domainToASCII, domainToUnicode } from "node:url";
+import type { EmailAddress } from "../../domain/api/email.ts";
 import { listen } from "../ground/jobs/events.ts";
 import type { Tx } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { logOnContact } from "./contact-log.ts";
+import type { ReceivedMail } from "./read-mail.ts";
 import { PARTNER } from "./schema.ts";
 
 /** Puts past e-mails with these addresses on the pages of their contacts. Answers how many. */
@@ -12,11 +15,11 @@ export function linkPast(tx: Tx, emails: string[]): number {
     const contact_id = contactWith(tx, email.trim());
     if (!contact_id) continue;
     const messages = tx.all<{ id: string }>(
-      `UPDATE email_messages SET contact_id = ? WHERE ${PARTNER} = lower(trim(?))
+      `UPDATE email_messages SET contact_id = ? WHERE ${PARTNER} IN (SELECT value FROM json_each(?))
          AND contact_id IS NULL AND deleted_at IS NULL AND folder IN ('inbox', 'sent', 'archive')
        RETURNING id`,
       contact_id,
-      email,
+      spellingsOf(email),
     );
     for (const { id } of messages) logOnContact(tx, id);
     linked += messages.length;
@@ -24,19 +27,55 @@ export function linkPast(tx: Tx, emails: string[]): number {
   return linked;
 }
 
-/** Of a family with one address, whose mail is answered; else the oldest contact with it. */
+/** Nobody reads these. */
+export const ROBOT =
+  /^(no|do-?not|never)[-_.]?reply|^(mailer-daemon|postmaster|bounces?|notifications?)\b/i;
+
+/**
+ * Of a family with one address, whose mail is answered; else the oldest contact with it. One that nobody has is theirs who
+ * got the answered letter alone, or had written it from there.
+ */
 export function contactWith(
   db: Db,
   address: string | undefined,
-  answered?: string | null,
+  answered: string | null = null,
 ): string | null {
+  if (!address) return null;
   const found = db.get<{ id: string }>(
-    `SELECT id FROM contacts WHERE lower(email) = lower(?1) AND deleted_at IS NULL
+    `SELECT id FROM contacts WHERE lower(email) IN (SELECT value FROM json_each(?1)) AND deleted_at IS NULL
      ORDER BY id IN (SELECT contact_id FROM email_messages WHERE header_id = ?2) DESC, created_at, id LIMIT 1`,
-    address,
-    answered ?? null,
+    spellingsOf(address),
+    answered,
   );
-  return found?.id ?? null;
+  if (found || !answered || ROBOT.test(address)) return found?.id ?? null;
+  const other = db.get<{ id: string }>(
+    `SELECT c.id FROM email_messages m JOIN contacts c ON c.id = m.contact_id AND c.deleted_at IS NULL
+     WHERE m.header_id = ?1 AND m.deleted_at IS NULL AND (${PARTNER} = lower(?2) OR (m.direction = 'outbound'
+       AND json_array_length(m.to_json) + json_array_length(m.cc_json) + json_array_length(m.bcc_json) = 1))`,
+    answered,
+    address,
+  );
+  return other?.id ?? null;
+}
+
+/** In lower case, as JSON: people write "müller.de", and mail programs "xn--mller-kva.de". */
+function spellingsOf(address: string): string {
+  const [, name, host = ""] = /^(.*)@(.*)$/.exec(address.trim().toLowerCase()) ?? [];
+  const hosts = new Set([host, domainToASCII(host) || host, domainToUnicode(host) || host]);
+  return JSON.stringify(name ? [...hosts].map((one) => `${name}@${one}`) : []);
+}
+
+/**
+ * A form on the shop's own website writes from the shop's address to itself, and names the customer only as whom to answer:
+ * the letter is theirs.
+ */
+export function customerOfForm(
+  { from, to, replyTo }: Pick<ReceivedMail, "from" | "to" | "replyTo">,
+  own: ReadonlySet<string>,
+): EmailAddress | undefined {
+  const isOwn = ({ email }: EmailAddress) => own.has(email.toLowerCase());
+  const isToItself = from !== null && isOwn(from) && to.some(isOwn);
+  return isToItself ? replyTo.find((one) => !isOwn(one)) : undefined;
 }
 
 /** Who wrote before they were a contact brings their mail along. */
@@ -48,8 +87,9 @@ export const adopting = listen(
   {
     wants: ({ payload: { email } }, db) =>
       db.get(
-        `SELECT 1 FROM email_messages WHERE ${PARTNER} = lower(?) AND contact_id IS NULL LIMIT 1`,
-        email,
+        `SELECT 1 FROM email_messages
+         WHERE ${PARTNER} IN (SELECT value FROM json_each(?)) AND contact_id IS NULL LIMIT 1`,
+        spellingsOf(email ?? ""),
       ),
   },
 );

@@ -1,5 +1,5 @@
 /** The parts of a message as a mail server names them: which are its texts, and which are files to be asked for later. */
-import { isUtf8 } from "node:buffer";
+import { isAscii, isUtf8 } from "node:buffer";
 import { randomBytes } from "node:crypto";
 import type { FetchMessageObject, MessageStructureObject } from "imapflow";
 import type { ReceivedAttachment } from "./read-mail.ts";
@@ -124,7 +124,9 @@ function piecesOf(node: Node, texts: Node[], contents: Contents): Buffer[] {
 const word = (text: string) => text.replace(/[^\w.:/+-]/g, "");
 
 function headersOf({ type, parameters = {}, encoding = "7bit" }: Node, content: Buffer): Buffer {
-  const charset = charsetOf(parameters.charset, encoding, content);
+  const bytes = decoded(content, encoding.toLowerCase());
+  const isWhole = content.length < LONGEST_PART;
+  const charset = charsetOf(parameters.charset, bytes, { isWhole, isPage: /html$/i.test(type) });
   const kept = Object.entries({ ...parameters, charset })
     .filter(([name]) => ["charset", "format", "delsp"].includes(name))
     .map(([name, value]) => `; ${name}="${word(value)}"`);
@@ -134,16 +136,35 @@ function headersOf({ type, parameters = {}, encoding = "7bit" }: Node, content: 
 }
 
 /**
- * Servers call a text without one ASCII, and programs that name none mostly write UTF-8. So do some that name Latin-1,
- * where hardly anybody means "Ã¶".
+ * Servers call a text without one ASCII, and programs that name none mostly write UTF-8, unless the page says otherwise. So
+ * do some that name Latin-1, where hardly anybody means "Ã¶".
  */
-function charsetOf(named: string | undefined, encoding: string, content: Buffer): string {
-  if (named && !/^((us-)?ascii|iso-8859-1|windows-1252)$/i.test(named)) return named;
-  const bytes = decoded(content, encoding.toLowerCase());
+function charsetOf(
+  named = "ascii",
+  bytes: Buffer,
+  { isWhole, isPage }: { isWhole: boolean; isPage: boolean },
+): string {
+  if (!/^((us-)?ascii|iso-8859-1|windows-1252)$/i.test(named)) return named;
+  const ofPage = isPage && /ascii$/i.test(named) ? charsetOfPage(bytes) : undefined;
   // Of a long text, the last letter may be cut off.
-  const ends = content.length < LONGEST_PART ? [0] : [0, 1, 2, 3];
+  const ends = isWhole ? [0] : [0, 1, 2, 3];
   const isWritten = ends.some((cut) => isUtf8(bytes.subarray(0, bytes.length - cut)));
-  return isWritten ? "utf-8" : "windows-1252";
+  // Japanese ones write their letters in ASCII.
+  if (isWritten && !(ofPage && isAscii(bytes))) return "utf-8";
+  return ofPage ?? "windows-1252";
+}
+
+const BEGINNING = 4_096;
+
+/** Whoever could read that it is UTF-16 didn't write so. */
+function charsetOfPage(bytes: Buffer): string | undefined {
+  const head = bytes.toString("latin1", 0, BEGINNING);
+  const named = /<meta[^>]*charset\s*=\s*["']?([\w:.-]+)/i.exec(head)?.[1];
+  try {
+    return named && !/^utf-?16/i.test(named) ? new TextDecoder(named).encoding : undefined;
+  } catch {
+    return undefined;
+  }
 }
 
 function decoded(content: Buffer, encoding: string): Buffer {

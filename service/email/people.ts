@@ -5,12 +5,9 @@ import type { App } from "../ground/area.ts";
 import { readBody, text } from "../ground/http/read.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { ownAddresses } from "./mailboxes.ts";
-import { linkPast } from "./partner.ts";
+import { linkPast, ROBOT } from "./partner.ts";
 
 const MOST = 500;
-/** Nobody reads these. */
-const ROBOT =
-  /^(no|do-?not|never)[-_.]?reply|^(mailer-daemon|postmaster|bounces?|notifications?)\b/i;
 
 export function peopleRoutes(app: App): void {
   app.get("/import/email-people", (c) => c.json(emailPeople(c.var.account)));

@@ -26,7 +26,10 @@ export function foundAt(tx: Tx, id: string, place: Place, isSeen: boolean): void
   putAt(tx, id, place);
   // Where the user has put it here stays, unless it has come back into the inbox of the server.
   if (!wasInInbox) {
-    tx.run(`UPDATE email_messages SET folder = 'inbox' WHERE id = ? AND ${IN_INBOX}`, id);
+    tx.run(
+      `UPDATE email_messages SET folder = 'inbox', is_gone = 0 WHERE id = ? AND ${IN_INBOX}`,
+      id,
+    );
   }
   takeMark(tx, place, isSeen);
 }
@@ -63,18 +66,18 @@ export function takeMark(tx: Tx, { folder_id, uid }: Place, isRead: boolean): vo
 }
 
 /**
- * What has left the inbox of the server was moved or deleted there. Here it goes to the archive, since the history with a
- * customer is worth more than a tidy list.
+ * What has left its folder on the server was moved or deleted there. Here it goes from the inbox to the archive, since the
+ * history with a customer is worth more than a tidy list. What nobody has read yet is looked for first (`gone.ts`).
  */
 export function leavePlaces(tx: Tx, places: { id: string }[]): void {
   const left = tx.all<{ message_id: string }>(
-    `DELETE FROM email_places WHERE id IN (SELECT value FROM json_each(?))
-     RETURNING iif((SELECT upper(path) FROM email_folders WHERE id = folder_id) = 'INBOX', message_id, NULL) AS message_id`,
+    "DELETE FROM email_places WHERE id IN (SELECT value FROM json_each(?)) RETURNING message_id",
     JSON.stringify(places.map(({ id }) => id)),
   );
   for (const { message_id } of left) {
     tx.run(
-      `UPDATE email_messages SET folder = 'archive' WHERE id = ? AND folder = 'inbox' AND NOT ${IN_INBOX}`,
+      `UPDATE email_messages SET folder = iif(is_read, 'archive', folder), is_gone = NOT is_read
+       WHERE id = ? AND folder = 'inbox' AND NOT ${IN_INBOX}`,
       message_id,
     );
   }

@@ -7,6 +7,8 @@ import { htmlToText } from "./html.ts";
 export interface ReceivedMail {
   /** The Message-ID, or one made up from the headers, by which the same message is known again. */
   headerId: string;
+  /** The one that it was sent with, where its provider has given it another. */
+  formerId?: string | null;
   inReplyTo: string | null;
   /** The messages that it follows, the first one first. */
   references: string[];
@@ -49,6 +51,7 @@ export async function readMail(raw: Uint8Array): Promise<ReceivedMail> {
   const inReplyTo = idsOf(mail.inReplyTo)[0] ?? null;
   return {
     headerId: idsOf(mail.messageId)[0] ?? madeUpId(mail),
+    formerId: idsOf(headerOf(mail, "x-microsoft-original-message-id"))[0] ?? null,
     inReplyTo,
     references: ids.length > 0 || !inReplyTo ? ids : [inReplyTo],
     from: addresses(mail.from && [mail.from])[0] ?? null,
@@ -98,6 +101,9 @@ function idsOf(header = ""): string[] {
   const ids = (header.match(/<[^<>\s]+>/g) ?? []).map((id) => id.slice(0, 500));
   return ids.length > MOST_REFERENCES ? [ids[0] as string, ...ids.slice(1 - MOST_REFERENCES)] : ids;
 }
+
+const headerOf = ({ headers }: Email, name: string) =>
+  headers.find(({ key }) => key === name)?.value;
 
 function madeUpId({ headerLines }: Email): string {
   const headers = headerLines

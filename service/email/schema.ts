@@ -167,6 +167,17 @@ export const emailSteps: Step[] = [
     // The record that a message is about, as JSON: it is asked again before the message leaves.
     run: "ALTER TABLE email_messages ADD COLUMN about TEXT",
   },
+  {
+    name: "email:gone",
+    landed: "2027-01-01T09:55",
+    // Unread mail that has gone from the inbox on the server, until it is known where to (`gone.ts`).
+    run: `
+      ALTER TABLE email_messages ADD COLUMN is_gone INTEGER NOT NULL DEFAULT 0;
+      CREATE INDEX email_messages_gone ON email_messages (account_id) WHERE is_gone = 1;
+      -- How many folders of the server are more than can be read.
+      ALTER TABLE email_accounts ADD COLUMN folders_left_out INTEGER NOT NULL DEFAULT 0;
+    `,
+  },
 ];
 
 /** One statement for each column, as SQLite wants it. */

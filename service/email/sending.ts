@@ -3,7 +3,7 @@
  * nobody knows whether the server has it, the message says so and isn't sent again.
  */
 import { setTimeout as pause } from "node:timers/promises";
-import { EMAIL_TOO_LATE } from "../../domain/api/email.ts";
+import { EMAIL_TOO_LATE, type EmailAddress } from "../../domain/api/email.ts";
 import { smtpOptions } from "../../domain/mail-servers.ts";
 import { isStranger } from "../ground/identity/newcomers.ts";
 import { isSurelyNotSent } from "../ground/jobs/attempt.ts";
@@ -110,12 +110,14 @@ function markFailed(tx: Tx, id: string, send_error: string): void {
 function markSent(tx: Tx, message: Outgoing, refused: Refused[]): void {
   const { id, account_id, header_id, in_reply_to } = message;
   const references = referencesOf(tx, account_id, in_reply_to);
+  const partners: EmailAddress[] = JSON.parse(message.to_json);
+  const people: EmailAddress[] = [...partners, ...JSON.parse(message.cc_json)];
   if (message.via === "service") countHosted(tx);
   update(tx, "email_messages", id, {
     folder: "sent",
     sent_at: tx.now,
     received_at: tx.now,
-    thread_id: threadOf(tx, { account_id, header_id, references }),
+    thread_id: threadOf(tx, { account_id, header_id, references, partners, people }),
     thread_root: references[0] ?? header_id,
     reference_ids: references.join(" "),
   });

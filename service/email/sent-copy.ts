@@ -21,7 +21,9 @@ export const copyJob: JobHandler<{ id: string }> = {
       if (!sent) return;
       const lock = await client.getMailboxLock(sent, { readOnly: true });
       try {
-        const known = await client.search({ header: { "message-id": message.header_id } });
+        const names = ["message-id", "x-microsoft-original-message-id"];
+        const or = names.map((name) => ({ header: { [name]: message.header_id } }));
+        const known = await client.search({ or });
         if (!known) throw new Error("The mail server doesn't tell whether it has a copy.");
         if (known.length > 0) return;
       } finally {

@@ -22,6 +22,7 @@ import {
   isUpToDate,
   type Reading,
 } from "./folder.ts";
+import { lookForGone } from "./gone.ts";
 import { type Mailbox, mailboxes, secretOf } from "./mailboxes.ts";
 import { giveUpLost } from "./queue.ts";
 import { sendReadMarks } from "./read-marks.ts";
@@ -82,9 +83,12 @@ async function readFolders(
   reading: Reading,
   until: number,
 ): Promise<boolean> {
-  const folders = await foldersOf(client);
+  const { folders, dealtWith, folders_left_out } = await foldersOf(client);
   const paths = folders.map(({ path }) => path);
-  account.write((tx) => forgetFolders(tx, mailboxId, paths));
+  account.write((tx) => {
+    forgetFolders(tx, mailboxId, paths);
+    update(tx, "email_accounts", mailboxId, { folders_left_out });
+  });
 
   async function inFolder(folder: Folder, read: (reader: FolderReader) => Promise<void>) {
     const lock = await client.getMailboxLock(folder.path, { readOnly: true }).catch((error) => {
@@ -113,6 +117,7 @@ async function readFolders(
     });
   }
   // By now it is known where each message lies.
+  if (!hasMore) await lookForGone(client, account, mailboxId, dealtWith);
   await sendReadMarks(client, account, mailboxId);
   for (const path of foldersWithUnread(account, mailboxId)) {
     const folder = folders.find((one) => one.path === path);
@@ -122,17 +127,29 @@ async function readFolders(
   return hasMore;
 }
 
-const UNREAD = ["\\Junk", "\\Trash", "\\Drafts", "\\All", "\\Flagged"];
-/** Other programs keep these beside the mail, some named in the language of the mailbox. */
+const DEALT_WITH = ["\\Junk", "\\Trash"];
+const UNREAD = [...DEALT_WITH, "\\Drafts", "\\All", "\\Flagged"];
+/**
+ * Other programs keep these beside the mail, some named in the language of the mailbox. On most servers people put mail into
+ * folders of such names, too; Microsoft's fill them with appointments and addresses.
+ */
 const NO_MAIL =
   /^(INBOX[./])?(calendar|calendrier|calend[aá]rio|kalender|contacts|contactos|contatti|kontakte|tasks|tâches|tareas|aufgaben|notes|notas|notizen|journal|templates|outbox)([./]|$)/i;
-const MOST_FOLDERS = 200;
+const MOST_FOLDERS = 2_000;
+
+interface Folders {
+  /** To be read, in this order. */
+  folders: Folder[];
+  /** The paths of the trash and the like. */
+  dealtWith: string[];
+  folders_left_out: number;
+}
 
 /**
  * The inbox first, then what was sent, then wherever else mail is kept. A provider that has everything in one folder shows
  * the same messages in all the others.
  */
-async function foldersOf(client: ImapFlow): Promise<Folder[]> {
+async function foldersOf(client: ImapFlow): Promise<Folders> {
   const list = await client.list({
     statusQuery: {
       messages: true,
@@ -142,22 +159,31 @@ async function foldersOf(client: ImapFlow): Promise<Folder[]> {
       unseen: !client.capabilities.has("CONDSTORE"),
     },
   });
+  const isMicrosoft = /microsoft/i.test(`${client.greeting} ${client.serverInfo?.name}`);
   const all = list.find(({ specialUse }) => specialUse === "\\All");
   const kindOf = ({ path, specialUse = "" }: ListResponse): Folder["folder"] | undefined => {
     if (path.toUpperCase() === "INBOX") return "inbox";
     if (specialUse === "\\Sent") return "sent";
     if (all) return path === all.path ? "archive" : undefined;
-    return UNREAD.includes(specialUse) || NO_MAIL.test(path) ? undefined : "archive";
+    if (UNREAD.includes(specialUse) || (isMicrosoft && NO_MAIL.test(path))) return undefined;
+    return "archive";
   };
   const order = ["inbox", "sent", "archive"];
-  return list
-    .filter(({ flags }) => !flags.has("\\Noselect") && !flags.has("\\NonExistent"))
+  const there = list.filter(({ flags }) => !flags.has("\\Noselect") && !flags.has("\\NonExistent"));
+  const folders = there
     .flatMap((entry) => {
+      const { path, status } = entry;
       const folder = kindOf(entry);
-      return folder ? [{ path: entry.path, folder, status: entry.status }] : [];
+      return folder ? [{ path, folder, status, isOthersOnly: NO_MAIL.test(path) }] : [];
     })
-    .sort((a, b) => order.indexOf(a.folder) - order.indexOf(b.folder))
-    .slice(0, MOST_FOLDERS);
+    .sort((a, b) => order.indexOf(a.folder) - order.indexOf(b.folder));
+  return {
+    folders: folders.slice(0, MOST_FOLDERS),
+    dealtWith: there
+      .filter(({ specialUse = "" }) => DEALT_WITH.includes(specialUse))
+      .map(({ path }) => path),
+    folders_left_out: Math.max(0, folders.length - MOST_FOLDERS),
+  };
 }
 
 /** From then on the mailbox is looked at every few minutes. */

@@ -6,8 +6,6 @@ export interface ThreadQuery {
   search?: string;
   account?: string;
   before?: string;
-  /** Only those in which somebody else had the last word. */
-  isOurTurn?: boolean;
   limit: number;
 }
 
@@ -16,13 +14,17 @@ const UNSENT = "('drafts', 'scheduled', 'outbox-failed')";
 const MOST_UNSENT = 2_000;
 
 /**
- * A conversation stands where its latest message does, which is found by looking back from now: the cost is that of the
- * page, however much mail there is. What waits to be sent or finished is always on the first page.
+ * A conversation stands where its latest message does, `w`, which is found by looking back from now: the cost is that of
+ * the page, however much mail there is. What waits to be sent or finished is always on the first page. Of one mailbox, the
+ * latest in it counts, and its row shows the latest of all, `m`, which may have left from another.
  */
 const LATEST = `NOT EXISTS (
   SELECT 1 FROM email_messages later INDEXED BY email_messages_thread
-  WHERE later.thread_id = m.thread_id AND later.deleted_at IS NULL
-    AND (later.received_at, later.id) > (m.received_at, m.id))`;
+  WHERE later.thread_id = w.thread_id AND later.deleted_at IS NULL AND (?1 IS NULL OR later.account_id = ?1)
+    AND (later.received_at, later.id) > (w.received_at, w.id))`;
+const WITH_LATEST = `email_messages w CROSS JOIN email_messages m ON m.id = (
+  SELECT id FROM email_messages INDEXED BY email_messages_thread
+  WHERE thread_id = w.thread_id AND deleted_at IS NULL ORDER BY received_at DESC, id DESC LIMIT 1)`;
 
 const inThread = (what: string) =>
   `(SELECT ${what} FROM email_messages o WHERE o.thread_id = m.thread_id AND o.deleted_at IS NULL)`;
@@ -41,50 +43,50 @@ const THREAD = `m.thread_id, m.account_id, m.direction, m.from_address, m.from_n
   ${inThread("max(o.folder = 'archive')")} AS in_archive`;
 
 type Row = Omit<EmailThread, "folder" | "is_read"> & {
+  place: string;
   latest_folder: EmailThread["folder"];
   in_inbox: 0 | 1;
   in_archive: 0 | 1;
 };
 
 export function listThreads(db: Db, query: ThreadQuery): ThreadsReply {
-  const { search = "", account, before, isOurTurn, limit } = query;
+  const { search = "", account, before, limit } = query;
   const words = searchWords(search);
   const [time, id] = before?.split(" ") ?? [];
   const conditions = [
-    "m.deleted_at IS NULL",
-    ...(account ? ["m.account_id = ?1"] : []),
-    ...(isOurTurn ? ["m.direction = 'inbound'"] : []),
+    "w.deleted_at IS NULL",
+    ...(account ? ["w.account_id = ?1"] : []),
     ...(words ? [matching(db, words)] : []),
   ].join(" AND ");
   const args = [account, words, time, id];
 
   const latest = db.all<Row>(
-    `SELECT ${THREAD} FROM email_messages m
-     WHERE ${conditions} AND m.folder NOT IN ${UNSENT}
-       AND (?3 IS NULL OR (m.received_at, m.id) < (?3, ?4)) AND ${LATEST}
-     ORDER BY m.received_at DESC, m.id DESC LIMIT ${limit + 1}`,
+    `SELECT ${THREAD}, concat(w.received_at, ' ', w.id) AS place FROM ${WITH_LATEST}
+     WHERE ${conditions} AND w.folder NOT IN ${UNSENT}
+       AND (?3 IS NULL OR (w.received_at, w.id) < (?3, ?4)) AND ${LATEST}
+     ORDER BY w.received_at DESC, w.id DESC LIMIT ${limit + 1}`,
     ...args,
   );
   const unsent = before
     ? []
     : db.all<Row>(
-        `SELECT ${THREAD} FROM email_messages m INDEXED BY email_messages_unsent
-         WHERE ${conditions} AND m.folder IN ${UNSENT} AND ?3 IS NULL AND ?4 IS NULL
-         ORDER BY m.received_at DESC, m.id DESC LIMIT ${MOST_UNSENT}`,
+        `SELECT ${THREAD} FROM email_messages w INDEXED BY email_messages_unsent JOIN email_messages m ON m.id = w.id
+         WHERE ${conditions} AND w.folder IN ${UNSENT} AND ?3 IS NULL AND ?4 IS NULL
+         ORDER BY w.received_at DESC, w.id DESC LIMIT ${MOST_UNSENT}`,
         ...args,
       );
   const page = latest.slice(0, limit);
   const last = latest.length > limit ? page.at(-1) : undefined;
   return {
     threads: [...unsent, ...page].sort((a, b) => (placeOf(a) < placeOf(b) ? 1 : -1)).map(threadOf),
-    next_before: last ? placeOf(last) : null,
+    next_before: last?.place ?? null,
   };
 }
 
 const placeOf = (row: Row) => `${row.received_at} ${row.latest_message_id}`;
 
 /** One that was put into the archive stays there when the user answers, and leaves it when somebody else does. */
-function threadOf({ latest_folder, in_inbox, in_archive, ...row }: Row): EmailThread {
+function threadOf({ latest_folder, in_inbox, in_archive, place: _, ...row }: Row): EmailThread {
   const isUnsent = !["inbox", "archive", "sent"].includes(latest_folder);
   const folder = isUnsent
     ? latest_folder
@@ -110,12 +112,12 @@ function matching(db: Db, words: string): string {
     words,
   );
   return found.length < COMMON
-    ? `m.thread_id IN (
+    ? `w.thread_id IN (
          SELECT f.thread_id FROM email_numbers n JOIN email_messages f ON f.id = n.message_id
          WHERE n.number IN (${MATCHES}) AND f.deleted_at IS NULL)`
     : `EXISTS (
          SELECT 1 FROM email_messages o JOIN email_numbers n ON n.message_id = o.id
-         WHERE o.thread_id = m.thread_id AND o.deleted_at IS NULL AND +n.number IN (${MATCHES}))`;
+         WHERE o.thread_id = w.thread_id AND o.deleted_at IS NULL AND +n.number IN (${MATCHES}))`;
 }
 
 /** Each word as typed, the last letters of a word left open; what signs the search itself knows mean nothing. */

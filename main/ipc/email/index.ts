@@ -94,11 +94,14 @@ function lastUsedAccount(person: { contact_id?: string | null; email?: string | 
   return workerApi<LastUsedReply>("/email-accounts/last-used", { query });
 }
 
-/** The badge that shows it must never break. */
+/** The badge that shows it must never break. Without a mailbox the inbox shows no mail. */
 async function unreadCount(): Promise<number> {
   const options = {
     columns: "count(*) AS n",
-    whereRaw: { sql: "direction = 'inbound' AND folder = 'inbox' AND is_read = 0" },
+    whereRaw: {
+      sql: `direction = 'inbound' AND folder = 'inbox' AND is_read = 0
+        AND EXISTS (SELECT 1 FROM email_accounts WHERE deleted_at IS NULL)`,
+    },
   };
   const rows = await cloudDb.select<{ n: number }>("email_messages", options).catch(() => []);
   return rows[0]?.n ?? 0;

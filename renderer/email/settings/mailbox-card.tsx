@@ -88,6 +88,12 @@ export function MailboxCard({ account, onChanged, onReenterPassword }: MailboxCa
             lastSyncAt={account.last_sync_at}
             lastSyncError={account.last_sync_error}
           />
+          {account.folders_left_out > 0 && (
+            <p className="text-warning">
+              {countOf(account.folders_left_out, "folder")} can’t be read: there are too many. Mail
+              in them doesn’t arrive here.
+            </p>
+          )}
         </SettingRow>
         {!account.has_server_password && (
           <SettingRow

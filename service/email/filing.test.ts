@@ -1,0 +1,195 @@
+/** Where a letter ends up: seen by somebody, in its conversation, with whom it is from. */
+import { expect } from "vitest";
+import type { WaitingReply } from "../../domain/api/dashboard.ts";
+import { waitingReplies } from "../dashboard/replies.ts";
+import { mailAccount, mailTest, rawMail } from "./testing.ts";
+
+async function shop() {
+  const mail = await mailAccount();
+  const own = mail.mailbox.email_address;
+  const contact = async (first_name: string, email: string) => {
+    const reply = await mail.client.call<{ contact: { id: string } }>("POST", "/contacts", {
+      first_name,
+      email,
+    });
+    return reply.body.contact.id;
+  };
+  const filed = () =>
+    Object.fromEntries(
+      mail.client.account
+        .all<{ subject: string; contact_id: string | null; thread_id: string; folder: string }>(
+          "SELECT subject, contact_id, thread_id, folder FROM email_messages WHERE deleted_at IS NULL",
+        )
+        .map((one) => [one.subject, one]),
+    );
+  const send = async (fields: object) => {
+    const written = { to: "ada@far.test", subject: "Hi", body_text: "Hi", ...fields };
+    return (await mail.client.call<{ message_id: string }>("POST", "/email-messages", written)).body
+      .message_id;
+  };
+  const move = (from: string, uid: number, to: string) =>
+    mail.atServer(async (imap) => {
+      await imap.mailboxOpen(from);
+      await imap.messageMove(String(uid), to, { uid: true });
+    });
+  const waiting = (): WaitingReply[] => waitingReplies(mail.client.account);
+  return { ...mail, own, contact, filed, send, move, waiting };
+}
+
+mailTest("what the shop's own website form writes is the customer's", async () => {
+  const { own, contact, connect, receive, fetch, threads, waiting } = await shop();
+  const ada = await contact("Ada", "ada@far.test");
+  await connect();
+  const form = { From: `Website <${own}>`, To: own, Subject: "Do you mend bicycles?" };
+  await receive(
+    rawMail({ ...form, "Reply-To": "Ada <ada@far.test>" }),
+    rawMail({ From: own, To: own, Subject: "Note to myself" }),
+  );
+  await fetch();
+  const question = (await threads()).find(({ subject }) => subject === form.Subject);
+  expect(question).toMatchObject({ direction: "inbound", folder: "inbox", contact_id: ada });
+  expect(waiting()).toContainEqual(expect.objectContaining({ who: "Ada", what: form.Subject }));
+});
+
+mailTest("an answer from another address of the same person is theirs", async () => {
+  const { contact, connect, receive, fetch, filed, send } = await shop();
+  const ada = await contact("Ada", "ada@far.test");
+  await connect();
+  const alone = await send({ subject: "Offer" });
+  const toTwo = await send({ subject: "Plans", cc: "ben@far.test" });
+  await receive(
+    rawMail({
+      From: "a.lovelace@work.test",
+      Subject: "Yes",
+      "In-Reply-To": alone,
+      "Message-ID": "<yes@work.test>",
+    }),
+    rawMail({ From: "ben@far.test", Subject: "No", "In-Reply-To": toTwo }),
+    rawMail({ From: "mailer-daemon@far.test", Subject: "Undelivered", "In-Reply-To": alone }),
+  );
+  await fetch();
+  await send({ subject: "Good", to: "a.lovelace@work.test", in_reply_to: "<yes@work.test>" });
+  const { Yes, Good, No, Undelivered } = filed();
+  const owners = [Yes, Good, No, Undelivered].map((one) => one?.contact_id);
+  expect(owners).toEqual([ada, ada, null, null]);
+});
+
+mailTest("a reference that isn't there joins only who have somebody in common", async () => {
+  const { connect, receive, fetch, filed } = await shop();
+  const References = "<ticket@made.up>";
+  await receive(
+    rawMail({ From: "ada@far.test", Subject: "One", References }),
+    rawMail({ From: "eve@far.test", Subject: "Two", References }),
+    rawMail({ From: "eve@far.test", Subject: "Three", References }),
+    rawMail({ From: "ben@far.test", Cc: "ADA@far.test", Subject: "Four", References }),
+  );
+  await connect();
+  await fetch();
+  const { One, Two, Three, Four } = filed();
+  expect(Two?.thread_id).toBe(Three?.thread_id);
+  expect(One?.thread_id).toBe(Four?.thread_id);
+  expect(One?.thread_id).not.toBe(Two?.thread_id);
+});
+
+mailTest("a conversation goes on when the answer leaves from another own mailbox", async () => {
+  const sales = await mailAccount();
+  const { client, connect, receive, fetch, filed, send, threads } = await shop();
+  await connect();
+  const { body } = await client.call<{ id: string }>("POST", "/email-accounts", sales.mailbox);
+  await receive(rawMail({ Subject: "Question", "Message-ID": "<q@far.test>" }));
+  await fetch();
+  await send({ account_id: body.id, subject: "Answer", in_reply_to: "<q@far.test>" });
+  const { Question, Answer } = filed();
+  expect(Answer?.thread_id).toBe(Question?.thread_id);
+  // Whichever mailbox is looked into, it says that the question was answered.
+  for (const query of ["", `?account=${body.id}`]) {
+    expect(await threads(query)).toMatchObject([{ subject: "Answer", message_count: 2 }]);
+  }
+});
+
+mailTest("nobody's unread letter goes to the archive, unless somebody put it there", async () => {
+  const { connect, receive, fetch, filed, move, messages, atServer, waiting } = await shop();
+  await atServer((imap) => imap.mailboxCreate("Trash"));
+  const names = ["Archived", "Deleted", "Taken away", "Read, then taken away", "Stays"];
+  await receive(
+    ...names.map((Subject, n) => rawMail({ Subject, "Message-ID": `<${n}@far.test>` })),
+  );
+  await connect();
+  await fetch();
+  await messages(filed()["Read, then taken away"]?.thread_id);
+  await fetch();
+  await move("INBOX", 1, "Archive");
+  await move("INBOX", 2, "Trash");
+  await atServer(async (imap) => {
+    await imap.mailboxOpen("INBOX");
+    await imap.messageDelete("3,4", { uid: true });
+  });
+  await fetch();
+  const places = names.map((name) => filed()[name]?.folder);
+  expect(places).toEqual(["archive", "archive", "inbox", "archive", "inbox"]);
+  expect(waiting().map(({ what }) => what)).toEqual(["Stays", "Taken away"]);
+});
+
+mailTest(
+  "customers whose letters a rule has sorted away are heard, newsletters aren't",
+  async () => {
+    const { own, contact, connect, fetch, filed, send, atServer } = await shop();
+    await contact("Ada", "ada@far.test");
+    await atServer((imap) => imap.mailboxCreate("Sorted"));
+    await connect();
+    await fetch();
+    const asked = await send({ to: "supplier@far.test", subject: "Order" });
+    const put = (mail: Record<string, string>, folder = "Sorted", at?: Date) =>
+      atServer((imap) => imap.append(folder, rawMail(mail), [], at));
+    await put({ Subject: "From a contact" });
+    await put({ From: "supplier@far.test", Subject: "An answer", "In-Reply-To": asked });
+    await put({ From: "news@far.test", Subject: "News" });
+    await put({ Subject: "Old" }, "Sorted", new Date(Date.now() - 90 * 24 * 3_600_000));
+    await atServer(async (imap) => {
+      for (const name of ["Notes", "Kontakte"]) await imap.mailboxCreate(name);
+    });
+    await put({ From: own, Subject: "A note" }, "Notes");
+    await put({ From: "new@far.test", Subject: "About contacts" }, "Kontakte");
+    await fetch();
+    const folders = Object.values(filed()).map(({ subject, folder }) => `${subject}: ${folder}`);
+    expect(folders.sort()).toEqual([
+      "About contacts: archive",
+      "An answer: inbox",
+      "From a contact: inbox",
+      "News: archive",
+      "Old: archive",
+      "Order: sent",
+    ]);
+  },
+);
+
+mailTest(
+  "a sent letter that its provider has renamed stands there once, and is answered there",
+  async () => {
+    const { own, connect, receive, fetch, filed, send, atServer, threads } = await shop();
+    await connect();
+    const former = await send({ subject: "Offer" });
+    const renamed = {
+      From: own,
+      To: "ada@far.test",
+      Subject: "Offer",
+      "Message-ID": "<new@outlook.test>",
+      "X-Microsoft-Original-Message-ID": former,
+    };
+    await receive(rawMail({ Subject: "Yes", "In-Reply-To": "<new@outlook.test>" }));
+    await fetch();
+    await atServer((imap) => imap.append("Sent", rawMail(renamed), ["\\Seen"]));
+    await fetch();
+    expect(filed().Yes?.thread_id).toBe(filed().Offer?.thread_id);
+    expect(await threads()).toMatchObject([{ message_count: 2 }]);
+  },
+);
+
+mailTest("who writes from müller.de is known however their program spells it", async () => {
+  const { contact, connect, receive, fetch, filed } = await shop();
+  const jo = await contact("Jo", "jo@müller.de");
+  await receive(rawMail({ From: "jo@xn--mller-kva.de", Subject: "Hi" }));
+  await connect();
+  await fetch();
+  expect(filed().Hi?.contact_id).toBe(jo);
+});
