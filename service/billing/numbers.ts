@@ -5,6 +5,7 @@
 import type { InvoiceNumbering } from "../../domain/api/billing/settings.ts";
 import { refuse } from "../ground/refusal.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
+import { numbersSetBackAt } from "../ground/store/restored.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 
 const SERIES = {
@@ -17,21 +18,34 @@ const SERIES = {
 export type Series = keyof typeof SERIES;
 
 const PADDING = 4;
+/** More than anybody issues between two copies. A gap does no harm; the same number twice does. */
+const LEFT_OUT = 100;
 
 /** The next number is one that is free: a backup may have brought documents that are ahead of the series. */
 export function numbering(db: Db, series: Series): InvoiceNumbering {
-  const stored = db.get<InvoiceNumbering>(
-    "SELECT prefix, padding, next_number FROM document_numbers WHERE name = ? AND deleted_at IS NULL",
-    series,
-  );
+  const { updated_at = "", ...stored } =
+    db.get<InvoiceNumbering & { updated_at: string }>(
+      `SELECT prefix, padding, next_number, updated_at FROM document_numbers
+       WHERE name = ? AND deleted_at IS NULL`,
+      series,
+    ) ?? {};
   const { prefix, taken } = SERIES[series];
-  const next = { prefix, padding: PADDING, next_number: 1, ...stored };
+  const is_unsure = updated_at < (numbersSetBackAt(db) ?? "");
+  const next = { prefix, padding: PADDING, next_number: 1, ...stored, is_unsure };
+  if (is_unsure && series !== "invoice") next.next_number += LEFT_OUT;
   while (db.get(taken, numberOf(next))) next.next_number++;
   return next;
 }
 
+/** Invoices have to be numbered without gaps, so there a person says where to go on. */
 export function takeNumber(tx: Tx, series: Series): string {
   const next = numbering(tx, series);
+  if (next.is_unsure && series === "invoice") {
+    throw refuse(
+      "CONFLICT",
+      `Older records were brought back, so ${numberOf(next)} may be on another invoice already. Confirm the next number under Settings → Invoicing → Numbering & defaults.`,
+    );
+  }
   save(tx, series, { ...next, next_number: next.next_number + 1 });
   return numberOf(next);
 }
@@ -47,10 +61,11 @@ export function changeNumbering(tx: Tx, series: Series, changes: Partial<Invoice
   save(tx, series, { ...before, ...changes });
 }
 
-const numberOf = ({ prefix, padding, next_number }: InvoiceNumbering): string =>
+const numberOf = ({ prefix, padding, next_number }: Omit<InvoiceNumbering, "is_unsure">): string =>
   prefix + String(next_number).padStart(padding, "0");
 
-function save(tx: Tx, name: Series, { prefix, padding, next_number }: InvoiceNumbering): void {
+function save(tx: Tx, name: Series, numbers: InvoiceNumbering): void {
+  const { prefix, padding, next_number } = numbers;
   const row = tx.get<{ id: string }>("SELECT id FROM document_numbers WHERE name = ?", name);
   if (row) update(tx, "document_numbers", row.id, { prefix, padding, next_number });
   else insert(tx, "document_numbers", { name, prefix, padding, next_number });

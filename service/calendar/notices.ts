@@ -123,6 +123,10 @@ const reminding: JobHandler<Reminder> = {
       planReminder(tx, booking, hours);
     };
   },
+  broughtBack(tx, { id, hours }) {
+    const booking = bookingById(tx, id);
+    if (booking) planReminder(tx, booking, hours);
+  },
 };
 
 export const noticeJobs = {

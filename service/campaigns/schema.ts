@@ -148,9 +148,10 @@ export const campaignTables: Tables = {
       totals: object("counts"),
     },
   },
-  // Who got what stays known when the campaign is deleted.
+  // Who got what stays known when the campaign is deleted, or an older backup is put back: nobody gets it twice.
   campaign_recipients: {
     ...RECORDS,
+    backup: "added",
     links: {
       campaign_id: outlives("campaigns"),
       contact_id: outlives("contacts", { once: ["campaign_id"] }),
@@ -160,12 +161,13 @@ export const campaignTables: Tables = {
   },
   campaign_messages: {
     ...RECORDS,
+    backup: "added",
     links: {
       recipient_id: goesWith("campaign_recipients"),
       campaign_id: outlives("campaigns"),
       text_id: outlives("sms_messages"),
     },
   },
-  campaign_batches: { ...OWN, links: { campaign_id: outlives("campaigns") } },
+  campaign_batches: { ...OWN, backup: "stays", links: { campaign_id: outlives("campaigns") } },
   resend_accounts: { ...OWN, reset: "kept", links: {} },
 };

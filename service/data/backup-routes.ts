@@ -10,6 +10,7 @@ import { proveUser } from "../ground/identity/proof.ts";
 import type { Service } from "../ground/service.ts";
 import { ensureSlug } from "../ground/settings/profile.ts";
 import { forgetCopies } from "../ground/store/copies.ts";
+import { time } from "../ground/store/values.ts";
 import { backupStream, backupTables } from "./backup.ts";
 import { receiveBackup } from "./received-backup.ts";
 import { resetRecords } from "./reset.ts";
@@ -21,6 +22,7 @@ const NOTHING: RestoreReply = { imported: 0, skipped: 0, failed: 0, errors: [], 
 const restore = z.object({
   data: z.object({
     schema_version: z.literal(2),
+    created_at: time.optional(),
     timezone: text(100).refine(isZone, "is no time zone").optional(),
     /** Their rows are received apart. */
     tables: z.record(z.string(), z.array(z.never())).optional(),
@@ -42,6 +44,7 @@ export function backupRoutes(app: App, service: Service): void {
       const { data, mode, ...proof } = check(restore, request, "INVALID_BODY");
       const tables = backupTables(account);
       const backup = {
+        madeAt: data.created_at,
         timezone: data.timezone,
         tables: Object.keys(data.tables ?? {}),
         rows: () => rows().filter(([table]) => table !== STORED_FILES),

@@ -9,6 +9,8 @@ import { nameOfRow, rowCheck } from "./row-check.ts";
 export type BackupRow = [table: string, row: string];
 
 export interface BackupContent {
+  /** When it was made. */
+  madeAt?: string;
   /** By whose midnights it tells whole days. */
   timezone?: string;
   /** Those it holds, also without rows. */

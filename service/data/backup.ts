@@ -12,7 +12,7 @@ import { streamOf } from "../ground/stream.ts";
 import { readableRows } from "./readable-rows.ts";
 
 export function backupTables(account: Account): string[] {
-  return tablesWhere(account.tables, ({ backup }) => backup !== "none");
+  return tablesWhere(account.tables, ({ backup }) => backup === "replaced" || backup === "added");
 }
 
 export function backupStream(account: Account): ReadableStream<Uint8Array> {

@@ -3,6 +3,7 @@
  * what is there, table by table.
  */
 import type { RestoreReply } from "../../domain/api/data.ts";
+import { recallPayments } from "../billing/cards/recalled.ts";
 import { planAllNotices } from "../calendar/notices.ts";
 import { joinRestored } from "../calendar/outside/rejoin.ts";
 import { pauseRestored } from "../campaigns/sending/queue.ts";
@@ -15,7 +16,7 @@ import { refreshSearch } from "../ground/records/search.ts";
 import { refuse } from "../ground/refusal.ts";
 import type { Tx } from "../ground/store/account.ts";
 import { foldAnew } from "../ground/store/folded.ts";
-import { noteRestored } from "../ground/store/restored.ts";
+import { noteNumbersSetBack, noteRestored } from "../ground/store/restored.ts";
 import { type Tables, tablesWhere } from "../ground/store/tables.ts";
 import { daysOfBackup } from "../tasks/days.ts";
 import { giveUpLostTexts } from "../texts/outcome.ts";
@@ -26,6 +27,7 @@ import { clearForBackup } from "./reset.ts";
 
 /** Refuses a backup of which any row can't be stored: nothing may be lost in the exchange. */
 export function replaceWithBackup(tx: Tx, tables: string[], backup: BackupContent): RestoreReply {
+  const hasNumbers = givesNumbers(tx);
   const held = tables.filter((table) => backup.tables.includes(table));
   clearForBackup(tx, held);
   // The others have been emptied. Of these the account may have got more since.
@@ -37,8 +39,10 @@ export function replaceWithBackup(tx: Tx, tables: string[], backup: BackupConten
     throw refuse("INVALID_BODY", `This backup is damaged. Nothing was changed. ${what}`);
   }
   days.settle();
-  settle(tx);
   noteRestored(tx);
+  if (!hasNumbers && givesNumbers(tx)) noteNumbersSetBack(tx);
+  settle(tx);
+  recallPayments(tx, backup.madeAt);
   const isInUse = (table: string) =>
     tx.get(`SELECT id FROM ${table} WHERE deleted_at IS NULL LIMIT 1`) !== undefined;
   const kept_tables = tables.filter((table) => !held.includes(table) && isInUse(table));
@@ -46,6 +50,7 @@ export function replaceWithBackup(tx: Tx, tables: string[], backup: BackupConten
 }
 
 export function mergeBackup(tx: Tx, tables: string[], backup: BackupContent): RestoreReply {
+  const hasNumbers = givesNumbers(tx);
   const hasMail = tx.get("SELECT id FROM email_folders LIMIT 1") !== undefined;
   const { reply, days } = storeBackup(tx, tables, backup, tables);
   days.settle();
@@ -53,8 +58,12 @@ export function mergeBackup(tx: Tx, tables: string[], backup: BackupContent): Re
   settle(tx);
   // What is there stays known. Only a mailbox that came along brings what it has got since.
   if (!hasMail) noteRestored(tx);
+  if (!hasNumbers && givesNumbers(tx)) noteNumbersSetBack(tx);
   return { ...reply, kept_tables: [] };
 }
+
+/** Another account's go on there, perhaps. Those that are given out here stay known. */
+const givesNumbers = (tx: Tx) => tx.get("SELECT id FROM document_numbers LIMIT 1") !== undefined;
 
 /** Only rows of the tables `matched` may be here already under other ids. The days are still to be settled. */
 function storeBackup(tx: Tx, tables: string[], backup: BackupContent, matched: string[]) {

@@ -68,6 +68,16 @@ export const spreadJob: JobHandler<{ id: string }> = {
   async run({ account, payload: { id } }) {
     while (account.write((tx) => makeSome(tx, id))) await setImmediate();
   },
+  broughtBack(tx, { id }) {
+    while (makeSome(tx, id));
+    // Without a job they say that they may have gone out (`giveUpLost`).
+    tx.run(
+      `DELETE FROM jobs WHERE kind = 'email.bulk' AND due_at <= ?
+         AND key IN (SELECT id FROM email_messages WHERE bulk_id = ?)`,
+      tx.now,
+      id,
+    );
+  },
 };
 
 function sortRecipients(db: Db, ids: string[]) {

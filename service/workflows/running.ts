@@ -7,6 +7,7 @@ import { conditionHolds } from "../../domain/workflows/conditions.ts";
 import type { Finish, Job, JobHandler, Work } from "../ground/jobs/jobs.ts";
 import { Refusal } from "../ground/refusal.ts";
 import type { Actor, Tx } from "../ground/store/account.ts";
+import { MAY_BE_DONE } from "../ground/store/restored.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { unlocked } from "../ground/store/unlocked.ts";
 import { intoArm, stepAfter } from "./place.ts";
@@ -41,6 +42,10 @@ export const runJob: JobHandler<Payload> = {
     const there = standing(tx, id);
     const step = there && stepAfter(there.workflow.steps, there.run.after_step);
     if (step && !settle(tx, there, step, failed(UNKNOWN))) goOn(tx, id);
+  },
+  broughtBack(tx, { id }) {
+    const there = standing(tx, id);
+    if (there) endRun(tx, there.run, "expired", MAY_BE_DONE);
   },
 };
 

@@ -2,6 +2,7 @@
 import { nextFire } from "../../domain/workflows/schedule.ts";
 import { type JobHandler, schedule, unschedule } from "../ground/jobs/jobs.ts";
 import type { Tx } from "../ground/store/account.ts";
+import { MAY_BE_DONE } from "../ground/store/restored.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { findWorkflow, type Workflow } from "./rows.ts";
 import { beginRun, refuseRun } from "./runs.ts";
@@ -42,7 +43,16 @@ export const fireJob: JobHandler<{ id: string }> = {
         refuseRun(tx, workflow, "schedule", TOO_MANY);
       } else beginSome(tx, { id: workflow.id, contacts }, job.due_at);
     },
+  broughtBack(tx, { id }) {
+    const workflow = findWorkflow(tx, id);
+    if (workflow) planFiring(tx, workflow);
+    leaveToUser(tx, workflow);
+  },
 };
+
+function leaveToUser(tx: Tx, workflow: Workflow | undefined): void {
+  if (workflow?.is_active) refuseRun(tx, workflow, "schedule", MAY_BE_DONE);
+}
 
 const NO_TAG = "None of its tags is there any more. Pick them anew.";
 const TOO_MANY = `More than ${MOST_CONTACTS} contacts have these tags. Narrow them down.`;
@@ -58,6 +68,7 @@ export const fireEachJob: JobHandler<Several> = {
     ({ payload, job }) =>
     (tx) =>
       beginSome(tx, payload, job.due_at),
+  broughtBack: (tx, { id }) => leaveToUser(tx, findWorkflow(tx, id)),
 };
 
 function beginSome(tx: Tx, { id, contacts }: Several, dueAt: string): void {

@@ -32,6 +32,8 @@ export interface InvoiceNumbering {
   /** Digits of the number, filled up with zeros. */
   padding: number;
   next_number: number;
+  /** Older records were brought back, and nobody has said yet where the numbers go on. */
+  is_unsure: boolean;
 }
 
 export interface ExchangeRate {

@@ -103,7 +103,7 @@ export const settings: InvoiceSettingsReply = {
     default_notes: null,
     default_terms_text: null,
   },
-  numbering: { prefix: "INV-", padding: 4, next_number: 9 },
+  numbering: { prefix: "INV-", padding: 4, next_number: 9, is_unsure: false },
   currencies: [{ currency: "USD", rate: "0.73", is_manual: false }],
 };
 

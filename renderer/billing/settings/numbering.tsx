@@ -1,14 +1,15 @@
 /** How invoices are numbered, and what new ones begin with. */
+import { Hash } from "lucide-react";
 import type { ChangeEvent } from "react";
 import { FieldGrid, FormField } from "../../ui/form.tsx";
 import { TextArea, TextInput } from "../../ui/input.tsx";
-import { SettingsSection } from "../../ui/page.tsx";
+import { Callout, SettingsSection } from "../../ui/page.tsx";
 import { CurrencyField } from "../currency-field.tsx";
 import type { TabProps } from "./page.tsx";
 import { TimeBillingSection } from "./time-billing.tsx";
 import { faultsIn, type InvoicingText } from "./values.ts";
 
-export function NumberingTab({ form: { values, set } }: TabProps) {
+export function NumberingTab({ form: { values, set }, isUnsure }: TabProps) {
   const faults = faultsIn(values);
   const field = (name: InvoicingText) => ({
     value: values[name],
@@ -24,6 +25,16 @@ export function NumberingTab({ form: { values, set } }: TabProps) {
         title="Numbering"
         sub="Numbers are allocated when an invoice is issued, not when it's created, so abandoned drafts leave no gaps."
       >
+        {isUnsure && (
+          <div className="mb-4">
+            <Callout
+              icon={Hash}
+              tone="info"
+              title="Where do your invoice numbers go on?"
+              body="Older records were brought back, so the last invoices may be missing here. Look at the newest one that a customer has, enter the number after it, and save. Until then no invoice can be issued."
+            />
+          </div>
+        )}
         <div className="grid grid-cols-3 gap-4">
           <FormField label="Prefix">
             <TextInput {...field("number_prefix")} maxLength={16} />

@@ -3,7 +3,10 @@ import { Building2 } from "lucide-react";
 import { type FormEvent, useState } from "react";
 import { Link, useSearchParams } from "react-router";
 import { toast } from "sonner";
-import type { InvoiceSettingsReply } from "../../../domain/api/billing/settings.ts";
+import type {
+  InvoiceSettingsPatch,
+  InvoiceSettingsReply,
+} from "../../../domain/api/billing/settings.ts";
 import { onlyChanges } from "../../../domain/changes.ts";
 import { apiClient } from "../../api/client.ts";
 import { TheirChanges } from "../../records/form/their-changes.tsx";
@@ -67,13 +70,15 @@ export interface TabProps {
   form: SharedForm<InvoicingValues>;
   /** The service chose the account's currency, and nobody has confirmed it. */
   isGuess: boolean;
+  /** Nobody has said yet where the numbers go on after older records were brought back. */
+  isUnsure: boolean;
 }
 
 function Tabs({ stored }: { stored: InvoiceSettingsReply }) {
   const [query] = useSearchParams();
   const tab = query.get("tab");
   const open = tab === ITEMS.id ? null : (TABS.find(({ id }) => id === tab) ?? PAID);
-  const [{ settings }, setStored] = useState(stored);
+  const [{ settings, numbering }, setStored] = useState(stored);
   const { get, update } = apiClient.invoiceSettings;
   const form = useSharedForm({
     name: "invoicing settings",
@@ -85,6 +90,7 @@ function Tabs({ stored }: { stored: InvoiceSettingsReply }) {
   const isGuess = settings.default_currency_is_guess;
   // Only who saves with the guess in sight agrees to it.
   const confirmsGuess = isGuess && open?.id === "currencies";
+  const confirmsNumber = numbering.is_unsure && open?.id === "numbering";
 
   async function save(event: FormEvent) {
     event.preventDefault();
@@ -99,10 +105,12 @@ function Tabs({ stored }: { stored: InvoiceSettingsReply }) {
     try {
       const reply = await form.save(patchOf, (change) => {
         const changes = onlyChanges(change);
-        if (!confirmsGuess) return update(changes);
-        const { default_currency, before } = change;
-        const known = { ...changes.before, default_currency: before.default_currency };
-        return update({ ...changes, default_currency, before: known });
+        const agreed = ({ default_currency, next_number }: InvoiceSettingsPatch) => ({
+          ...(confirmsGuess && { default_currency }),
+          ...(confirmsNumber && { next_number }),
+        });
+        const before = { ...changes.before, ...agreed(change.before) };
+        return update({ ...changes, ...agreed(change), before });
       });
       if (!reply) return setSaving(false);
       setHomeCurrency(reply.settings.default_currency);
@@ -140,13 +148,13 @@ function Tabs({ stored }: { stored: InvoiceSettingsReply }) {
       )}
       {open ? (
         <form noValidate onSubmit={save}>
-          <open.Content form={form} isGuess={isGuess} />
+          <open.Content form={form} isGuess={isGuess} isUnsure={numbering.is_unsure} />
           <div className="mt-6 flex flex-col gap-3">
             <TheirChanges form={form} />
             <SaveBar
               isChanged={isDirty}
               saving={saving}
-              disabled={!isDirty && !confirmsGuess}
+              disabled={!isDirty && !confirmsGuess && !confirmsNumber}
               onDiscard={() => form.set(form.start)}
             />
           </div>

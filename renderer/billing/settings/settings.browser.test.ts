@@ -3,11 +3,17 @@ import { expect, test } from "vitest";
 import type { Bridge } from "../../../bridge/contract/index.ts";
 import { registerDealsHandlers } from "../../../main/ipc/deals.ts";
 import { testDesktop } from "../../../main/ipc/testing.ts";
+import type { Tx } from "../../../service/ground/store/account.ts";
+import { noteNumbersSetBack } from "../../../service/ground/store/restored.ts";
 import { openPage } from "../../testing/browser.ts";
 
 /** A window on a section of the settings, over the real service. */
-async function openSection(route: string): Promise<{ page: Page; api: Bridge }> {
-  const { api } = await testDesktop(registerDealsHandlers);
+async function openSection(
+  route: string,
+  prepare: (tx: Tx) => void = () => {},
+): Promise<{ page: Page; api: Bridge }> {
+  const { api, client } = await testDesktop(registerDealsHandlers);
+  client.account.write(prepare);
   const { deals, dashboard, invoiceSettings, invoiceItems, stripeConnect } = api;
   const user = { id: "maya", email: "maya@shop.test", onboarding_completed_at: "2026-01-05" };
   const page = await openPage("", {
@@ -81,6 +87,15 @@ test("all tabs are saved together, but no number that an invoice has taken meanw
   await page.getByLabel("Next number").fill("7");
   await page.getByRole("button", { name: "Save changes" }).click();
   await page.getByText("The next number can't be lower than 42").waitFor();
+});
+
+test("after older records were brought back, the next number that stands there is agreed to by saving it", async () => {
+  const { page, api } = await openSection("invoicing?tab=numbering", noteNumbersSetBack);
+  await page.getByText("Where do your invoice numbers go on?").waitFor();
+  await page.getByRole("button", { name: "Save changes" }).click();
+  await page.getByText("Where do your invoice numbers go on?").waitFor({ state: "detached" });
+  const { numbering } = await api.invoiceSettings.get();
+  expect(numbering).toMatchObject({ next_number: 1, is_unsure: false });
 });
 
 test("saved items and taxes store themselves, with one tax as the default", async () => {

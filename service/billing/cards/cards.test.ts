@@ -1,9 +1,15 @@
 import { createHmac } from "node:crypto";
-import { expect, test } from "vitest";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
 import type { InvoiceReply } from "../../../domain/api/billing/invoices.ts";
+import { copyData } from "../../copy-data.ts";
+import { backupOf, password, restore } from "../../data/testing.ts";
 import { mailSink } from "../../ground/mail/testing.ts";
 import { stripeStandIn, WEBHOOK_SECRET } from "../../ground/providers/stripe-testing.ts";
 import { suspend } from "../../ground/sending/suspended.ts";
+import { type Client, testService } from "../../testing.ts";
 import { billingAccount } from "../testing.ts";
 
 /** An account that takes cards. */
@@ -119,6 +125,45 @@ test("who pays by card gets a receipt by itself, and the log says where that can
     "SELECT metadata ->> 'number' AS number FROM activity WHERE action = 'receipt_failed'",
   );
   expect(failed).toEqual([{ number: "INV-0003" }]);
+});
+
+test("what was paid since the backup or the copy was made still counts after that is put back, with one receipt", async () => {
+  const { url, mails } = await mailSink();
+  const env = { HALVERY_SMTP_URL: url, HALVERY_MAIL_FROM: "post@hub.test" };
+  const shop = await cardShop(undefined, env);
+  const { service, call, token, issued, invoice, ledger, link, page, stripe } = shop;
+  const { id } = await issued();
+  const path = await link("invoices", id);
+  const data = await backupOf({ call } as Client);
+  const copy = mkdtempSync(join(tmpdir(), "halvery-copy-"));
+  onTestFinished(() => rmSync(copy, { recursive: true }));
+  await copyData(service.service.dataDir, join(copy, "copy"));
+  await page(`${path}/pay`, {});
+  stripe.pay();
+  await page(`${path}?back`);
+  const pass = async (on: typeof service) => {
+    for (let times = 0; times < 3; times++) {
+      on.setTime(60_000);
+      await on.service.tick();
+    }
+  };
+  await pass(service);
+  const [payment] = (await ledger(id)).payments;
+  await call("POST", `/invoice-payments/${payment?.id}/refund`, { amount: "30", request_id: "a" });
+  const minor = async () => (await invoice(id)).amount_paid.minor;
+  expect([await minor(), (await mails()).length]).toEqual([7000, 1]);
+
+  await restore({ call } as Client, { data, mode: "replace", password });
+  expect((await invoice(id)).status).toBe("paid");
+  await pass(service);
+  expect([await minor(), (await mails()).length]).toEqual([7000, 1]);
+  service.service.close();
+
+  const again = testService({ dataDir: join(copy, "copy"), env: { ...stripe.env, ...env } });
+  again.setTime(service.service.now().toISOString());
+  await pass(again);
+  const { body } = await again.as(token)<InvoiceReply>("GET", `/invoices/${id}`);
+  expect([body.invoice.amount_paid.minor, (await mails()).length]).toEqual([7000, 1]);
 });
 
 test("a refund whose answer was lost is paid once, and never more than is left", async () => {

@@ -31,6 +31,7 @@ export async function checkoutFor(
       (await cards.openCheckout({
         id: row.id,
         account: account.id,
+        about: { ...on, accepted_by_name: row.accepted_by_name },
         title: titleOf(account, on),
         amount: toStripeAmount(row.amount_minor, row.currency, currencyDigits(row.currency)) ?? 0,
         currency: row.currency,
@@ -88,11 +89,16 @@ export async function endOutdated(
 
 const OVER: Checkout = { session: "", url: null, state: "over", intent: null };
 
-/** Looks whether the customers who were led to Stripe have paid. */
-export async function lookAt(service: Service, account: Account, row: CheckoutRow): Promise<void> {
+/** Looks whether the customers who were led to Stripe have paid, where it is known at what time. */
+export async function lookAt(
+  service: Service,
+  account: Account,
+  row: CheckoutRow,
+  time?: string,
+): Promise<void> {
   if (!row.session) return;
   const checkout = await openCards(service, account).checkout(row.session);
-  account.write((tx) => settleCheckout(tx, row.id, checkout));
+  account.write((tx) => settleCheckout(tx, row.id, checkout, time));
 }
 
 /** Ends the open pages first, since afterwards nobody would hear of a payment. */

@@ -10,6 +10,7 @@ import { type Account, update } from "../../ground/store/account.ts";
 import { endOutdated, lookAt, openCheckouts } from "./checkouts.ts";
 import { openCards, SOON, stripeOf } from "./connection.ts";
 import type { Paid } from "./payable.ts";
+import { recallPage } from "./recalled.ts";
 import type { CheckoutRow } from "./received.ts";
 import { carryOut, followRefunds } from "./refunds.ts";
 
@@ -34,11 +35,18 @@ export function serveCardEvents(app: Hono, service: Service): void {
   });
 }
 
-async function hear(service: Service, account: Account, { session, intent }: CardEvent) {
-  const row =
-    session && account.get<CheckoutRow>("SELECT * FROM card_checkouts WHERE session = ?", session);
-  if (row) await lookAt(service, account, row);
+async function hear(service: Service, account: Account, { intent, ...event }: CardEvent) {
+  const row = pageOf(account, event);
+  if (row) await lookAt(service, account, row, new Date(event.created * 1_000).toISOString());
   if (intent) await followRefunds(service, account, intent);
+}
+
+function pageOf(account: Account, { session, page }: CardEvent): CheckoutRow | undefined {
+  if (!session) return undefined;
+  const find = () =>
+    account.get<CheckoutRow>("SELECT * FROM card_checkouts WHERE session = ?", session);
+  const isRecalled = () => page && account.write((tx) => recallPage(tx, session, page));
+  return find() ?? (isRecalled() ? find() : undefined);
 }
 
 /** Often while a customer may be paying, and else once an hour. */
@@ -47,13 +55,14 @@ export const cardsJob: JobHandler = {
     const stripe = stripeOf(account);
     if (!stripe) return;
     const steps = [
+      // They also say when something was paid.
+      () => askForEvents(service, account),
       ...openCheckouts(account).map((row) => () => lookAgain(service, account, row)),
       ...asked(account).map(
         ({ id }) =>
           () =>
             carryOut(service, account, id),
       ),
-      () => askForEvents(service, account),
     ];
     for (const step of steps) {
       // One that Stripe refuses stands in nobody's way.
@@ -87,8 +96,9 @@ async function askForEvents(service: Service, account: Account): Promise<void> {
   if (!stripe) return;
   const events = await openCards(service, account).eventsSince(stripe.heard_until - OVERLAP);
   const intents = new Set(events.flatMap(({ intent }) => intent ?? []));
-  for (const { session } of events)
-    if (session) await hear(service, account, { created: 0, session });
+  for (const event of events) {
+    if (event.session) await hear(service, account, event);
+  }
   for (const intent of intents) await followRefunds(service, account, intent);
   const last = events.at(-1)?.created;
   if (last) account.write((tx) => update(tx, "stripe_accounts", stripe.id, { heard_until: last }));

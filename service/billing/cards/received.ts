@@ -1,8 +1,11 @@
 /** What becomes of a payment page: nothing, or money that counts on its invoice or quote. */
 import { moneyValue } from "../../../domain/money.ts";
 import { priced } from "../../../domain/papers.ts";
+import { dateKeyInZone } from "../../../domain/zones.ts";
 import type { Checkout } from "../../ground/providers/stripe.ts";
+import { accountZone } from "../../ground/settings/zone.ts";
 import { type Actor, type Tx, update } from "../../ground/store/account.ts";
+import { tellingOf } from "../../ground/store/restored.ts";
 import { newTask } from "../../tasks/fields.ts";
 import { createTask } from "../../tasks/tasks.ts";
 import { customerOf } from "../customers.ts";
@@ -34,26 +37,30 @@ export function settleCheckout(
   tx: Tx,
   id: string,
   { session, url, state, intent }: Checkout,
+  time = tx.now,
 ): boolean {
   const row = tx.get<CheckoutRow>("SELECT * FROM card_checkouts WHERE id = ?", id);
   if (!row || row.state === "paid" || (row.state === "over" && state !== "paid")) return false;
   update(tx, "card_checkouts", id, { session: session || row.session, url, state, intent });
-  if (state === "paid") notePayment(tx, row, session);
+  if (state === "paid") notePayment(tx, row, session, time);
   return true;
 }
 
-function notePayment(tx: Tx, row: CheckoutRow, session: string): void {
+/** One from before a backup was put back was told of then: it counts again, and nobody gets another receipt. */
+export function notePayment(of: Tx, row: CheckoutRow, session: string, time: string): void {
+  const tx = tellingOf(of, time);
   const { id, amount_minor, invoice_id, quote_id } = row;
   const payment = {
     method: "card",
     amount_minor,
     reference: session,
     outside_id: session,
+    received_at: dateKeyInZone(Date.parse(time), accountZone(tx)),
   } as const;
   if (invoice_id) {
     const { customer } = invoiceById(tx, invoice_id);
     const { id: paid } = recordPayment(by(tx, id, customer.name), invoice_id, payment);
-    sendReceiptLater(tx, paid);
+    if (!tx.quiet) sendReceiptLater(tx, paid);
     tellSurplus(tx, invoice_id, amount_minor);
   } else if (quote_id) {
     const quote = quoteById(tx, quote_id);

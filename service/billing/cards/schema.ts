@@ -53,10 +53,10 @@ export const cardSteps: Step[] = [
   },
 ];
 
-const OWN = { clients: "hidden", reset: "emptied", backup: "none", purged: false } as const;
+const OWN = { clients: "hidden", reset: "emptied", backup: "stays", purged: false } as const;
 
 export const cardTables: Tables = {
-  stripe_accounts: { ...OWN, reset: "kept", links: {} },
+  stripe_accounts: { ...OWN, reset: "kept", backup: "none", links: {} },
   card_checkouts: {
     ...OWN,
     links: { invoice_id: outlives("invoices"), quote_id: outlives("quotes") },

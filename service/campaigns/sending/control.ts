@@ -15,7 +15,7 @@ import type { Db } from "../../ground/store/sqlite.ts";
 import { previewAudience } from "../audience/reach.ts";
 import { campaignById, findCampaign, type SentCampaign } from "../campaigns.ts";
 import { countAnew } from "../totals.ts";
-import { sendSoon } from "./queue.ts";
+import { pauseBroughtBack, sendSoon } from "./queue.ts";
 import { assertReady } from "./ready.ts";
 import { dropWaiting, planAnew, recipientById } from "./recipients.ts";
 import { firstChannel } from "./steps.ts";
@@ -95,6 +95,7 @@ export const startJob: JobHandler<{ id: string }> = {
       return (tx) => update(tx, "campaigns", id, { status: "paused", problem: error.message });
     }
   },
+  broughtBack: pauseBroughtBack,
 };
 
 export function pause(tx: Tx, id: string): void {

@@ -9,7 +9,7 @@ import { timeAfter } from "../../ground/store/times.ts";
 import { enrol, needsEnrolling } from "../audience/enrol.ts";
 import { findCampaign, type SentCampaign } from "../campaigns.ts";
 import { handOver } from "./batches.ts";
-import { sendSoon } from "./queue.ts";
+import { pauseBroughtBack, sendSoon } from "./queue.ts";
 import { halt } from "./recipients.ts";
 import { takeSome } from "./taking.ts";
 import { settleTexts } from "./texts.ts";
@@ -50,6 +50,7 @@ export const sendJob: JobHandler<{ id: string }> = {
       };
     }
   },
+  broughtBack: pauseBroughtBack,
 };
 
 function goOn(tx: Tx, id: string, waits: string | undefined) {

@@ -1,21 +1,32 @@
 /** When a campaign is looked at next. */
 import { schedule } from "../../ground/jobs/jobs.ts";
 import type { Tx } from "../../ground/store/account.ts";
+import { MAY_BE_DONE } from "../../ground/store/restored.ts";
 
 export const sendSoon = (tx: Tx, id: string, dueAt: string | number = tx.now): void =>
   schedule(tx, { kind: "campaigns.send", key: id, dueAt, payload: { id } });
 
 /**
  * What came back with a backup sends nothing by itself: it may have gone on since the backup was made, or go on at the
- * computer that it was made on.
+ * computer that it was made on. One that was at work here goes on, and who got what is still known (`campaignTables`).
  */
 export function pauseRestored(tx: Tx): void {
   tx.run(
     `UPDATE campaigns SET status = 'paused', problem = ? WHERE status IN ('sending', 'scheduled')
-       AND NOT EXISTS (SELECT 1 FROM jobs WHERE key = campaigns.id AND kind IN ('campaigns.send', 'campaigns.start'))`,
+       AND NOT EXISTS (SELECT 1 FROM jobs WHERE key = campaigns.id
+         AND kind = iif(campaigns.status = 'sending', 'campaigns.send', 'campaigns.start'))`,
     "This campaign came back with a backup. Resume it if it is still to go out.",
   );
+  tx.run("UPDATE campaigns SET totals = NULL");
 }
+
+export const pauseBroughtBack = (tx: Tx, { id }: { id: string }): void => {
+  tx.run(
+    "UPDATE campaigns SET status = 'paused', problem = ? WHERE id = ? AND status IN ('sending', 'scheduled')",
+    `${MAY_BE_DONE} Resume it if it is still to go out.`,
+    id,
+  );
+};
 
 /** Something that they waited for has changed. */
 export function sendOn(tx: Tx): void {

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { backupOf, password, restore } from "../../data/testing.ts";
 import { suppress } from "../../email/suppressions.ts";
 import { campaignAccount } from "../testing.ts";
 
@@ -40,4 +41,28 @@ test("2,000 people get a campaign once each, whatever cuts it off, and nobody wh
   const { campaign } = (await call<Answer>("GET", `/campaigns/${id}`)).body;
   expect(campaign.status).toBe("sent");
   expect(campaign.totals).toMatchObject({ recipients: 2_000, sent: 1_995, delivered: 0 });
+});
+
+test.each([
+  ["runs", 0],
+  ["has run", 60],
+])("a backup that is put back while a campaign %s sends nobody the same again", async (_, more) => {
+  const shop = await campaignAccount();
+  const { call, resend, pass } = shop;
+  shop.addContacts(100);
+  const id = await shop.campaign();
+  await call("POST", `/campaigns/${id}/send-now`);
+  await pass(2);
+  const data = await backupOf(shop);
+  await pass(1 + more);
+  const before = resend.mails.length;
+  expect(before).toBeGreaterThan(20);
+  expect((await restore(shop, { data, mode: "replace", password })).status).toBe(200);
+  await pass(60);
+  await call("POST", `/campaigns/${id}/resume`);
+  await pass(60);
+  const reached = resend.mails.map(({ to }) => to[0]);
+  expect([new Set(reached).size, reached.length]).toEqual([100, 100]);
+  const { campaign } = (await call<Answer>("GET", `/campaigns/${id}`)).body;
+  expect(campaign).toMatchObject({ status: "sent", totals: { recipients: 100, sent: 100 } });
 });

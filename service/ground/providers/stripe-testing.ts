@@ -10,6 +10,9 @@ interface Session {
   payment_status: "unpaid" | "paid";
   payment_intent: string | null;
   amount: number;
+  amount_total: number;
+  currency: string | null;
+  metadata: Record<string, string>;
 }
 
 interface Refund {
@@ -37,7 +40,9 @@ export interface StripeStandIn {
 
 export const WEBHOOK_SECRET = "whsec_test";
 
-export async function stripeStandIn(): Promise<StripeStandIn> {
+export async function stripeStandIn(
+  now = () => Date.parse("2027-03-01T09:00:00Z"),
+): Promise<StripeStandIn> {
   const sessions: Session[] = [];
   const refunds: Refund[] = [];
   const events: { id: string; type: string; created: number; data: object }[] = [];
@@ -59,7 +64,10 @@ export async function stripeStandIn(): Promise<StripeStandIn> {
     }
     if (place === "events") {
       const wanted = [...form].flatMap(([name, value]) => (name.startsWith("types") ? value : []));
-      return list(events.filter(({ type }) => wanted.includes(type)).reverse());
+      const since = Number(form.get("created[gte]"));
+      return list(
+        events.filter(({ type, created }) => wanted.includes(type) && created >= since).reverse(),
+      );
     }
     if (place === "refunds" && method === "GET") {
       return list(refunds.filter((one) => one.payment_intent === form.get("payment_intent")));
@@ -74,6 +82,7 @@ export async function stripeStandIn(): Promise<StripeStandIn> {
         metadata: { halvery: form.get("metadata[halvery]") },
       };
       refunds.push(refund);
+      tell("charge.refunded", { object: "charge", payment_intent: refund.payment_intent });
       return refund;
     }
     if (session && verb === "expire") {
@@ -81,20 +90,33 @@ export async function stripeStandIn(): Promise<StripeStandIn> {
       Object.assign(session, { status: "expired", url: null });
     }
     if (session) return session;
+    const amount = Number(form.get("line_items[0][price_data][unit_amount]"));
+    const metadata = [...form].flatMap(([name, value]) => {
+      const [, key] = /^metadata\[(\w+)\]$/.exec(name) ?? [];
+      return key ? [[key, value]] : [];
+    });
     const made: Session = {
       id: `cs_test_${sessions.length + 1}`,
       url: `https://checkout.stripe.test/${sessions.length + 1}`,
       status: "open",
       payment_status: "unpaid",
       payment_intent: null,
-      amount: Number(form.get("line_items[0][price_data][unit_amount]")),
+      amount,
+      amount_total: amount,
+      currency: form.get("line_items[0][price_data][currency]"),
+      metadata: Object.fromEntries(metadata),
     };
     sessions.push(made);
     return made;
   }
 
   const tell = (type: string, object: object) =>
-    events.push({ id: `evt_${events.length + 1}`, type, created: 1_800_000_000, data: { object } });
+    events.push({
+      id: `evt_${events.length + 1}`,
+      type,
+      created: Math.floor(now() / 1000),
+      data: { object },
+    });
 
   const server = createServer(async (request, response) => {
     const { pathname, search } = new URL(request.url ?? "", "http://stripe");

@@ -20,11 +20,27 @@ export interface CheckoutWish {
   /** Asked again under the same one, Stripe answers the same page. */
   id: string;
   account: string;
+  /** What is paid there. Stripe tells it back to who has lost the row. */
+  about: PaidFor;
   title: string;
   /** In the smallest unit that Stripe knows of the currency. */
   amount: number;
   currency: string;
   returnTo: string;
+}
+
+/** By the names of our columns. */
+export interface PaidFor {
+  invoice_id?: string | null;
+  quote_id?: string | null;
+  accepted_by_name?: string | null;
+}
+
+export interface PaidPage extends PaidFor {
+  /** Under which it was opened. */
+  id: string;
+  amount: number;
+  currency: string;
 }
 
 export interface Checkout {
@@ -49,6 +65,8 @@ export interface CardRefund {
 export interface CardEvent {
   created: number;
   session?: string;
+  /** What is known of it, where we opened it. */
+  page?: PaidPage;
   /** A payment of which something was given back. */
   intent?: string;
 }
@@ -100,14 +118,15 @@ export function cardsOf(env: Record<string, string | undefined>, key: string) {
         };
       }),
 
-    openCheckout: ({ id, account, title, amount, currency, returnTo }: CheckoutWish) =>
+    openCheckout: ({ id, account, about, title, amount, currency, returnTo }: CheckoutWish) =>
       ask(async (stripe) => {
         const price_data = {
           currency: currency.toLowerCase(),
           unit_amount: amount,
           product_data: { name: title },
         };
-        const metadata = { halvery: id, account };
+        const named = Object.entries(about).filter(([, value]) => value);
+        const metadata = { halvery: id, account, ...Object.fromEntries(named) };
         const wish: object = {
           mode: "payment",
           // Others bring the money days later, or never.
@@ -195,9 +214,15 @@ export async function signedEvent(
 }
 
 function eventOf({ created, data }: Stripe.Event): CardEvent {
-  const object = data.object as { id?: string; object?: string; payment_intent?: unknown };
-  if (object.object === "checkout.session") return { created, session: object.id };
-  return { created, intent: idOf(object.payment_intent) ?? undefined };
+  const object = data.object as { object?: string; payment_intent?: unknown };
+  if (object.object !== "checkout.session") {
+    return { created, intent: idOf(object.payment_intent) ?? undefined };
+  }
+  const session = object as Stripe.Checkout.Session;
+  const { halvery: id, invoice_id, quote_id, accepted_by_name } = session.metadata ?? {};
+  const [amount, currency] = [session.amount_total ?? 0, session.currency?.toUpperCase() ?? ""];
+  const page = id ? { id, invoice_id, quote_id, accepted_by_name, amount, currency } : undefined;
+  return { created, session: session.id, page };
 }
 
 const checkoutOf = (session: Stripe.Checkout.Session): Checkout => ({

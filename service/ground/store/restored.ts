@@ -33,6 +33,9 @@ export const noteNumbersSetBack = (tx: Tx): void => write(tx, SET_BACK);
 
 export const numbersSetBackAt = (db: Db): string | undefined => read(db, SET_BACK);
 
+export const MAY_BE_DONE =
+  "An older copy of your records was brought back, so this may have been done already.";
+
 /** A copy says what it is: whoever puts it in the file's place has no other way to tell. */
 export function markAsCopy(path: string): void {
   const copy = new DatabaseSync(path);
