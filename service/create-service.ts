@@ -3,7 +3,6 @@
  * port; tests call `fetch` directly.
  */
 import { join } from "node:path";
-import { setTimeout as pause } from "node:timers/promises";
 import { Hono } from "hono";
 import { keepFailures } from "./admin/failures.ts";
 import { noteFigures, noteTrouble } from "./admin/figures.ts";
@@ -17,6 +16,7 @@ import { SQL_PATH } from "./ground/http/sql-proxy.ts";
 import { startSqlWorkers } from "./ground/http/sql-workers.ts";
 import { identityById, openDirectory } from "./ground/identity/directory.ts";
 import { assertLasts, sessionOf } from "./ground/identity/sessions.ts";
+import { leaveOthers, leavingLater } from "./ground/leaving.ts";
 import { refuse } from "./ground/refusal.ts";
 import type { Service } from "./ground/service.ts";
 import type { Clock } from "./ground/store/account.ts";
@@ -29,7 +29,6 @@ import { startWorkshop } from "./ground/workshop/workshop.ts";
 import type { works } from "./works.ts";
 
 const WORKS = join(import.meta.dirname, "works.ts");
-const TIME_TO_LEAVE = 10_000;
 
 export interface ServiceOptions {
   dataDir: string;
@@ -82,11 +81,7 @@ export function createService(options: ServiceOptions): Service {
     workshop: startWorkshop<typeof works>(WORKS),
     account: accounts.get,
     createAccountFile: accounts.create,
-    async leaveOthers(account) {
-      const left = areas.map((area) => area.leave?.(service, account));
-      const told = Promise.all(left).catch((error) => console.error("[service]", error));
-      await Promise.race([told, pause(TIME_TO_LEAVE, undefined, { ref: false })]);
-    },
+    leaveOthers: (account) => leaveOthers(areas, service, account),
     async signOutOthers(userId) {
       const account = service.account(userId);
       await opened(account, service.updates);
@@ -114,10 +109,12 @@ export function createService(options: ServiceOptions): Service {
         service,
         ids.map(({ id }) => id),
       );
+      void goOnLeaving();
     },
     async tick() {
       await service.startJobs();
       await accounts.idle();
+      await goOnLeaving();
     },
     finishJobs: accounts.finishJobs,
     async endWorkers() {
@@ -135,6 +132,7 @@ export function createService(options: ServiceOptions): Service {
   for (const { id } of directory.all<{ id: string }>("SELECT id FROM removed_accounts")) {
     service.removeAccount(id);
   }
+  const goOnLeaving = leavingLater(areas, service);
   const app = new Hono();
   // What a helper answers is passed on by the service that asked it, and kept there.
   if (!options.isHelper) app.use(keepFailures(service));

@@ -1,6 +1,7 @@
 /** Who is signed in: signing in and out, and the security of the account. */
 
 import type {
+  AccountDeletedReply,
   DeleteAccountBody,
   EmailChangeBody,
   EmailChangeReply,
@@ -56,9 +57,10 @@ export const auth = group("auth", {
   setPasswordHere: request<(email: string, password: string) => IpcResult>(),
   changePassword:
     request<(userId: string, currentPassword: string, newPassword: string) => IpcResult>(),
-  deleteAccount: passed<(body: DeleteAccountBody) => IpcResult>("POST /me/delete-account", {
-    fallback: "Could not delete the account",
-  }),
+  deleteAccount: passed<(body: DeleteAccountBody) => IpcResult<AccountDeletedReply>>(
+    "POST /me/delete-account",
+    { fallback: "Could not delete the account" },
+  ),
   sessionsList: passed<() => IpcResult<{ sessions: SignedInSession[] }>>("GET /me/sessions", {
     fallback: "Could not load where you are signed in",
   }),

@@ -140,6 +140,8 @@ export interface DeletedAccountReply {
   ok: true;
   /** "left" while something of the account's files is still there; the next start of the service deletes it. */
   tenant_database: { outcome: "dropped" | "left" };
+  /** What may still lie at others. */
+  left: string | null;
 }
 
 export interface PurgeReply {

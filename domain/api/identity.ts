@@ -140,6 +140,12 @@ export interface DeleteAccountBody {
   confirm: "DELETE";
 }
 
+export interface AccountDeletedReply {
+  ok: true;
+  /** What may still lie at others, and how to take it away there; null when all is gone. */
+  left: string | null;
+}
+
 export interface MfaSetupReply {
   /** The shared secret, for typing it into an authenticator. */
   secret: string;

@@ -118,7 +118,10 @@ test("the account is secured and closed with the password", async () => {
   expect(await api.auth.deleteAccount({ password, confirm: "DELETE" })).toMatchObject({
     ok: false,
   });
-  expect(await api.auth.deleteAccount({ password: next, confirm: "DELETE" })).toEqual({ ok: true });
+  expect(await api.auth.deleteAccount({ password: next, confirm: "DELETE" })).toEqual({
+    ok: true,
+    left: null,
+  });
   expect(await api.auth.getActiveSession()).toBeNull();
 });
 

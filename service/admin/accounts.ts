@@ -1,6 +1,6 @@
 /** What staff may do about an account. Each action is kept. */
 import type { AdminMailReply, DeletedAccountReply } from "../../domain/api/admin.ts";
-import { deleteAccount } from "../ground/identity/accounts.ts";
+import { closeAccount } from "../ground/identity/accounts.ts";
 import { type Identity, identityById } from "../ground/identity/directory.ts";
 import { noteHappening } from "../ground/identity/happenings.ts";
 import { sendConfirmation } from "../ground/identity/mails.ts";
@@ -94,9 +94,8 @@ export async function removeUser(
   if (confirmed.trim().toLowerCase() !== user.email) {
     throw refuse("CONFLICT", "The address doesn't match the account. Nothing was deleted.");
   }
-  await service.leaveOthers(service.account(user.id));
-  deleteAccount(service, user.id);
+  const left = await closeAccount(service, user.id);
   keepAction(service, staffId, `deleted the account of ${user.email}`);
   const isLeft = service.directory.get("SELECT 1 FROM removed_accounts WHERE id = ?", user.id);
-  return { ok: true, tenant_database: { outcome: isLeft ? "left" : "dropped" } };
+  return { ok: true, tenant_database: { outcome: isLeft ? "left" : "dropped" }, left };
 }

@@ -159,6 +159,7 @@ test("deleting an account leaves no file, and its number with who pays for it", 
   expect((await remove(id, email)).body).toEqual({
     ok: true,
     tenant_database: { outcome: "dropped" },
+    left: null,
   });
   const files = readdirSync(join(service.service.dataDir, "accounts"));
   expect(files.filter((name) => name.includes(id))).toEqual([]);

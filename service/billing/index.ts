@@ -11,7 +11,7 @@
  */
 import type { Area } from "../ground/area.ts";
 import type { JobHandlers } from "../ground/jobs/jobs.ts";
-import { leaveStripe } from "./cards/checkouts.ts";
+import { leavingStripe } from "./cards/checkouts.ts";
 import { serveConnectPage } from "./cards/connect-page.ts";
 import { cardsJob, serveCardEvents } from "./cards/events.ts";
 import { cardRoutes } from "./cards/routes.ts";
@@ -39,7 +39,7 @@ export const billing: Area = {
     "billing.receipt": receiptJob as JobHandlers[string],
   },
   listeners: { "billing.sent": notingSent },
-  leave: leaveStripe,
+  leave: leavingStripe,
   publicRoutes(app, service) {
     publicImageRoutes(app, service);
     serveConnectPage(app, service);

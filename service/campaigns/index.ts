@@ -17,7 +17,7 @@ import { hearingMails, hearingTexts } from "./outcomes/answers.ts";
 import { askingJob } from "./outcomes/asked.ts";
 import { serveMailEvents } from "./outcomes/told.ts";
 import { capRoutes } from "./resend/caps.ts";
-import { disconnect } from "./resend/connection.ts";
+import { leavingResend } from "./resend/connection.ts";
 import { resendRoutes } from "./resend/routes.ts";
 import { campaignRoutes } from "./routes.ts";
 import { campaignSteps, campaignTables } from "./schema.ts";
@@ -39,7 +39,7 @@ export const campaigns: Area = {
     "campaigns.mail-answers": hearingMails,
     "campaigns.text-answers": hearingTexts,
   },
-  leave: disconnect,
+  leave: leavingResend,
   publicRoutes(app, service) {
     serveMailEvents(app, service);
     serveUnsubscribing(app, service);

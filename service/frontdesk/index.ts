@@ -6,7 +6,7 @@
  * `scripts/scheduled.ts`). What follows from a call begins when it is settled, once (`calls/settling.ts`).
  */
 import type { Area } from "../ground/area.ts";
-import { removeAgent } from "./agent/keeping.ts";
+import { leavingElevenLabs } from "./agent/keeping.ts";
 import { agentRoutes } from "./agent/routes.ts";
 import { followupRoutes } from "./calls/followups.ts";
 import { endingUnanswered, outgoingRoutes } from "./calls/outgoing.ts";
@@ -34,7 +34,7 @@ export const frontdesk: Area = {
     scheduledCallRoutes(app);
     draftRoutes(app, service);
   },
-  leave: removeAgent,
+  leave: leavingElevenLabs,
   jobs: {
     "frontdesk.ask": looking,
     "frontdesk.recording": fetchingRecording,

@@ -13,6 +13,15 @@ export type App = Hono<{
   Variables: { account: Account; session: Session; assertSignedIn: () => void };
 }>;
 
+export interface Leave {
+  /** Takes it away; fails while somebody can't be reached. Answers what only the user can do there. */
+  run(service: Service, account: Account): Promise<string | null>;
+  /** The tables by which it knows what is there, with the login. */
+  needs: string[];
+  /** How the user can do it without Halvery; empty where there is nothing. */
+  byHand(account: Account): string;
+}
+
 export interface Area {
   steps?: Step[];
   /** What becomes of each table that the steps make. */
@@ -25,8 +34,8 @@ export interface Area {
   jobs?: JobHandlers;
   /** What it does on events (`jobs/events.ts`), by names that never change. */
   listeners?: Listeners;
-  /** Undoes what it has changed at others, before an account is closed. */
-  leave?: (service: Service, account: Account) => Promise<void>;
+  /** What it has put at others goes before an account is closed (`leaving.ts`). */
+  leave?: Leave;
   /** Ends what works in the account without a session, when its user signs everybody else out. */
   signOut?: (service: Service, account: Account) => void;
   /** What a new account starts with. */

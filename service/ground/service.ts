@@ -7,6 +7,13 @@ import type { Secrets } from "./store/secrets.ts";
 import type { Updates } from "./updates.ts";
 import type { Workshop } from "./workshop/workshop.ts";
 
+export interface Left {
+  /** What the user has to know of it; null when all is gone. */
+  told: string | null;
+  /** What it takes to try again, sealed; null when there is nothing to try. */
+  kept: Uint8Array | null;
+}
+
 export interface Service {
   readonly now: Clock;
   readonly env: Record<string, string | undefined>;
@@ -24,8 +31,8 @@ export interface Service {
   account(id: string): Account;
   /** Makes the file of a new account. */
   createAccountFile(id: string): void;
-  /** Undoes what was changed at others for an account that is about to be closed, as far as they answer soon. */
-  leaveOthers(account: Account): Promise<void>;
+  /** Takes away what lies at others for an account that is about to be closed, as far as they answer soon. */
+  leaveOthers(account: Account): Promise<Left>;
   /** Ends what works in the account without a session, such as assistants. */
   signOutOthers(userId: string): Promise<void>;
   /** Deletes the file of an account that the directory has let go; when it can't, the next start does. */

@@ -5,6 +5,7 @@
  */
 import { formatPhone } from "../../domain/phone.ts";
 import { replaceAgent } from "../frontdesk/agent/keeping.ts";
+import type { Leave } from "../ground/area.ts";
 import { unschedule } from "../ground/jobs/jobs.ts";
 import { Refusal, refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
@@ -55,7 +56,18 @@ function unreached(error: unknown): unknown {
   );
 }
 
+export const leavingTwilio: Leave = {
+  run: clearAway,
+  needs: ["twilio_accounts", "twilio_functions", "twilio_lines"],
+  byHand: (account) => stepsThere(account, account.all<Line>("SELECT * FROM twilio_lines")) ?? "",
+};
+
 function leftThere(account: Account, lines: Line[]): string | null {
+  const steps = stepsThere(account, lines);
+  return steps && `Twilio refuses the saved login, so only you can tidy up there. ${steps}`;
+}
+
+function stepsThere(account: Account, lines: Line[]): string | null {
   const numbers = lines
     .filter(({ former, former_voice }) => former ?? former_voice)
     .map(({ phone_number }) => formatPhone(phone_number));
@@ -65,5 +77,5 @@ function leftThere(account: Account, lines: Line[]): string | null {
     numbers.length > 0 && `set where calls and texts to ${numbers.join(", ")} go`,
   ].filter(Boolean);
   if (steps.length === 0) return null;
-  return `Twilio refuses the saved login, so only you can tidy up there. In the Twilio Console, ${steps.join("; then ")}.`;
+  return `In the Twilio Console, ${steps.join("; then ")}.`;
 }

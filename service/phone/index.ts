@@ -23,7 +23,7 @@ import { answeringMissed, missedTextRoutes } from "./calls/missed-text.ts";
 import { fetching, forgetting, writingDown } from "./calls/recordings.ts";
 import { callRoutes } from "./calls/routes.ts";
 import { callSettingsRoutes } from "./calls/settings.ts";
-import { clearAway } from "./disconnecting.ts";
+import { leavingTwilio } from "./disconnecting.ts";
 import { dropRoutes } from "./drops/routes.ts";
 import { greetingRoutes, publicGreetingRoutes } from "./greetings/routes.ts";
 import { partyRoutes } from "./live/parties.ts";
@@ -54,9 +54,7 @@ export const phone: Area = {
     soundRoutes(app, service);
     callEndedRoutes(app, service);
   },
-  async leave(service, account) {
-    await clearAway(service, account);
-  },
+  leave: leavingTwilio,
   jobs: {
     "phone.greeting": fetchingSpoken,
     "phone.answer": answering,

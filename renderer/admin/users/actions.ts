@@ -111,7 +111,8 @@ async function isSure({ email, phone_count }: AdminUserRow): Promise<boolean> {
 }
 
 async function remove({ id, email }: AdminUserRow): Promise<void> {
-  const { tenant_database } = await apiClient.admin.deleteAccount(id, email);
+  const { tenant_database, left } = await apiClient.admin.deleteAccount(id, email);
+  if (left) toast.warning(left, { duration: Number.POSITIVE_INFINITY, closeButton: true });
   if (tenant_database.outcome === "left") {
     toast.error(
       "Nobody can sign in any more, but the file is still there. The next start of the service deletes it.",

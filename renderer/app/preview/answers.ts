@@ -46,7 +46,7 @@ export const answers: Answers<Bridge> = {
     googleCancel: done,
     googleReopen: () => ({ ok: false }),
     changePassword: done,
-    deleteAccount: done,
+    deleteAccount: () => ({ ok: true, left: null }),
     sessionsList: () => ({ ok: true, sessions: business.sessions }),
     sessionSignOut: done,
     sessionsSignOutOthers: () => ({ ok: true, signed_out: 2 }),

@@ -2,10 +2,12 @@
 import { Trash2 } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
+import type { AccountDeletedReply } from "../../../domain/api/identity.ts";
 import { apiClient } from "../../api/client.ts";
 import { bridge } from "../../api/forward.ts";
 import { thisSession } from "../../api/this-session.ts";
 import { SIGN_OUT_EVENT } from "../../api/watch.ts";
+import { useRootStore } from "../../stores/window.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { DangerDialog } from "./danger-dialog.tsx";
@@ -54,16 +56,26 @@ export function DangerZone({ onReset }: { onReset: () => void }) {
       {open === "delete" && (
         <DeleteAccountDialog
           onClose={close}
-          onDeleted={() => {
+          onDeleted={({ left }) => {
             close();
             setDeleted(true);
-            toast("Your account has been deleted.");
-            leaveSoon();
+            toast(DELETED);
+            if (left) leaveWithNote(left);
+            else leaveSoon();
           }}
         />
       )}
     </section>
   );
+}
+
+const DELETED = "Your account has been deleted.";
+
+/** It stands there until it has been read: nobody else can do anything about it. */
+function leaveWithNote(left: string): void {
+  window.dispatchEvent(new Event(SIGN_OUT_EVENT));
+  const signInPrefill = { code: "", email: null, message: `${DELETED} ${left}` };
+  useRootStore.setState({ signInPrefill });
 }
 
 /** Some request may have noticed before, and somebody else have signed in. */
@@ -108,7 +120,12 @@ const ResetDialog = ({ onReset, onClose }: { onReset: () => void; onClose: () =>
   </DangerDialog>
 );
 
-const DeleteAccountDialog = (props: { onDeleted: () => void; onClose: () => void }) => (
+interface DeleteAccountDialogProps {
+  onDeleted: (reply: AccountDeletedReply) => void;
+  onClose: () => void;
+}
+
+const DeleteAccountDialog = (props: DeleteAccountDialogProps) => (
   <DangerDialog
     title="Delete your account?"
     name="Delete your account"

@@ -3,12 +3,13 @@
  * What was paid is always asked of Stripe itself, so it doesn't matter who says so, or how often.
  */
 import { currencyDigits } from "../../../domain/money.ts";
+import type { Leave } from "../../ground/area.ts";
 import { type Checkout, toStripeAmount } from "../../ground/providers/stripe.ts";
-import { refuse } from "../../ground/refusal.ts";
+import { Refusal, refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, insert, type Tx } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
-import { disconnect, lookSoon, openCards } from "./connection.ts";
+import { disconnect, lookSoon, openCards, stripeOf } from "./connection.ts";
 import { dueOn, type Paid, payableByCard, titleOf } from "./payable.ts";
 import { type CheckoutRow, settleCheckout } from "./received.ts";
 
@@ -107,6 +108,28 @@ export async function leaveStripe(service: Service, account: Account): Promise<v
   await endAll(service, account).catch(() => {});
   await disconnect(service, account);
 }
+
+/** Nobody writes down any more what was paid there. */
+export const leavingStripe: Leave = {
+  async run(service, account) {
+    const stripe = stripeOf(account);
+    if (!stripe) return null;
+    const cards = openCards(service, account);
+    const sessions = openCheckouts(account).flatMap(({ session }) => session ?? []);
+    const all = [
+      ...sessions.map((session) => cards.endCheckout(session)),
+      ...(stripe.webhook ? [cards.stopListening(stripe.webhook)] : []),
+    ];
+    // Where Stripe refuses, there is nothing to end.
+    const unlessRefused = (error: unknown) => {
+      if (!(error instanceof Refusal) || error.code !== "STRIPE_REFUSED") throw error;
+    };
+    await Promise.all(all.map((one) => Promise.resolve(one).catch(unlessRefused)));
+    return null;
+  },
+  needs: ["stripe_accounts", "card_checkouts"],
+  byHand: () => "At Stripe, delete the API key that you made for Halvery.",
+};
 
 async function endAll(service: Service, account: Account): Promise<void> {
   for (const { id, session } of openCheckouts(account)) {

@@ -1,10 +1,11 @@
 /** The account's own Resend: connected once by its key, which is sealed and never shown again. */
 import { z } from "zod";
 import type { SendingDomain } from "../../../domain/api/campaigns/sending.ts";
+import type { Leave } from "../../ground/area.ts";
 import { privateToken } from "../../ground/guests/private-links.ts";
 import { publicAddress } from "../../ground/http/public-address.ts";
 import { type Resend, type ResendDomain, resendOf } from "../../ground/providers/resend.ts";
-import { refuse } from "../../ground/refusal.ts";
+import { Refusal, refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, insert, type Tx, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
@@ -88,11 +89,25 @@ export async function disconnect(service: Service, account: Account): Promise<vo
   account.write((tx) => tx.run("DELETE FROM resend_accounts"));
 }
 
+export const leavingResend: Leave = {
+  async run(service, account) {
+    const webhook = resendAccount(account)?.webhook;
+    if (!webhook) return null;
+    try {
+      await openResend(service, account).stopListening(webhook);
+    } catch (error) {
+      // It is gone already, or the key is.
+      if (!(error instanceof Refusal) || error.code !== "RESEND_REFUSED") throw error;
+    }
+    return null;
+  },
+  needs: ["resend_accounts"],
+  byHand: () => "At Resend, delete the webhook and the API key that you made for Halvery.",
+};
+
 async function stopListening(service: Service, account: Account): Promise<void> {
-  const webhook = resendAccount(account)?.webhook;
-  if (!webhook) return;
   try {
-    await openResend(service, account).stopListening(webhook);
+    await leavingResend.run(service, account);
   } catch (error) {
     // What still comes finds nobody.
     console.warn("[campaigns] Resend:", (error as Error).message);

@@ -1,6 +1,7 @@
 /** Keeps the agent at ElevenLabs up to date with what the user says of the business. */
 import { createHash } from "node:crypto";
 import { businessOf } from "../../billing/settings.ts";
+import type { Leave } from "../../ground/area.ts";
 import { elevenLabsOf, isGone } from "../../ground/providers/elevenlabs.ts";
 import { type AgentSetup, agentsOf } from "../../ground/providers/elevenlabs-agents.ts";
 import { Refusal } from "../../ground/refusal.ts";
@@ -65,6 +66,15 @@ export async function removeAgent(service: Service, account: Account): Promise<v
   await silence(service, account);
   account.write((tx) => tx.run("DELETE FROM agent_accounts"));
 }
+
+export const leavingElevenLabs: Leave = {
+  async run(service, account) {
+    await removeAgent(service, account);
+    return null;
+  },
+  needs: ["agent_accounts"],
+  byHand: (account) => `At ElevenLabs, delete the agent “${nameOf(account)}”.`,
+};
 
 /** Whoever still has calls answered by her gets no answer. She is made anew for those who know of it. */
 export async function replaceAgent(service: Service, account: Account): Promise<void> {

@@ -104,12 +104,23 @@ function forgetUnconfirmed(service: Service): void {
   for (const { id } of outdated) deleteAccount(service, id);
 }
 
+/** For one that somebody has worked in. Answers what they have to know of what is left at others. */
+export async function closeAccount(service: Service, id: string): Promise<string | null> {
+  const { told, kept } = await service.leaveOthers(service.account(id));
+  deleteAccount(service, id, kept);
+  return told;
+}
+
 /** All that signs in to the account ends at once; its file goes now, or at the next start. */
-export function deleteAccount(service: Service, id: string): void {
+function deleteAccount(service: Service, id: string, kept: Uint8Array | null = null): void {
   const { directory } = service;
   const { email } = identityById(directory, id);
   directory.transaction(() => {
     directory.run("INSERT INTO removed_accounts VALUES (?)", id);
+    if (kept) {
+      const since = service.now().toISOString();
+      directory.run("INSERT INTO leaving_accounts VALUES (?, ?, ?)", id, since, kept);
+    }
     forgetHappenings(directory, id);
     directory.run("DELETE FROM identities WHERE id = ?", id);
   });

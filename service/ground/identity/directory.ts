@@ -173,6 +173,12 @@ const directorySteps: Step[] = [
     landed: "2027-01-01T09:53",
     run: "ALTER TABLE identities ADD COLUMN signed_up_from TEXT",
   },
+  {
+    name: "directory:7",
+    landed: "2027-01-01T09:59",
+    // Closed accounts of which something is left at others.
+    run: "CREATE TABLE leaving_accounts (id TEXT PRIMARY KEY, since TEXT NOT NULL, kept BLOB NOT NULL)",
+  },
 ];
 
 export function openDirectory(path: string, tokenKey: Uint8Array): Directory {

@@ -2,6 +2,7 @@
 import { randomBytes } from "node:crypto";
 import { z } from "zod";
 import type {
+  AccountDeletedReply,
   EmailChangeReply,
   MfaSetupReply,
   RecoveryCodesReply,
@@ -12,7 +13,7 @@ import { readBody, text } from "../http/read.ts";
 import { withoutMailServer } from "../mail/mail.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
-import { deleteAccount } from "./accounts.ts";
+import { closeAccount } from "./accounts.ts";
 import { authenticatorUri, hashRecoveryCode, makeRecoveryCode, toBase32 } from "./codes.ts";
 import { endTwoFactor, type Identity, identityById } from "./directory.ts";
 import { voidLinks } from "./links.ts";
@@ -64,9 +65,8 @@ export function serveSecurity(app: App, service: Service): void {
       z.object({ password, code: code.optional(), confirm: z.literal("DELETE") }),
     );
     await proveUser(service, c.var.session.userId, body);
-    await service.leaveOthers(c.var.account);
-    deleteAccount(service, c.var.session.userId);
-    return c.json({ ok: true });
+    const left = await closeAccount(service, c.var.session.userId);
+    return c.json({ ok: true, left } satisfies AccountDeletedReply);
   });
 
   app.post("/me/mfa/setup", async (c) => {

@@ -1,0 +1,118 @@
+/**
+ * What areas have put at outside parties is taken away there before an account is closed: a receptionist would else go on
+ * answering, at the cost of somebody who can't stop her any more. The account goes at once all the same. Where somebody
+ * couldn't be reached, only what is needed for that is kept, with the login there, and tried again for a month.
+ */
+import { setTimeout as pause } from "node:timers/promises";
+import { deserialize, serialize } from "node:v8";
+import type { Area, Leave } from "./area.ts";
+import type { Left, Service } from "./service.ts";
+import type { Account } from "./store/account.ts";
+import type { Row, Value } from "./store/sqlite.ts";
+
+const PATIENCE = 10_000;
+const TRIED_EVERY = 3_600_000;
+const TRIED_FOR = 30 * 24 * 3_600_000;
+
+export async function leaveOthers(
+  areas: Area[],
+  service: Service,
+  account: Account,
+): Promise<Left> {
+  const open = new Set(areas.flatMap(({ leave }) => leave ?? []));
+  const ended: string[] = [];
+  const all = [...open].map(async (one) => {
+    try {
+      const left = await one.run(service, account);
+      if (left) ended.push(left);
+      open.delete(one);
+    } catch (error) {
+      console.warn("[service] Something is left at others:", (error as Error).message);
+    }
+  });
+  await Promise.race([Promise.all(all), pause(PATIENCE, undefined, { ref: false })]);
+  if (open.size === 0) return { told: ended.join(" ") || null, kept: null };
+  try {
+    return {
+      told: [...ended, TRYING, ...wordsOf(open, account)].join(" "),
+      kept: keep(service, account, open),
+    };
+  } catch {
+    // The file can't be read, and with it the logins.
+    return { told: ended.join(" ") || null, kept: null };
+  }
+}
+
+const TRYING =
+  "Not everybody could be reached. Halvery tries again for a month, whenever it runs. If you won't start it again, do it yourself:";
+
+const wordsOf = (open: Set<Leave>, account: Account): string[] =>
+  [...open].map(({ byHand }) => byHand(account)).filter(Boolean);
+
+function keep({ secrets }: Service, account: Account, open: Set<Leave>): Uint8Array {
+  const tables = [...open].flatMap(({ needs }) => needs);
+  const rows = tables.map((table) => [table, account.all(`SELECT * FROM ${table}`)]);
+  return secrets.seal(serialize(rows).toString("base64"), account.id);
+}
+
+/** To be called often. Resolves when nothing is under way. */
+export function leavingLater(areas: Area[], service: Service): () => Promise<void> {
+  let next = Number.NEGATIVE_INFINITY;
+  let underWay = Promise.resolve();
+  return () => {
+    const now = service.now().getTime();
+    if (now < next && next - now <= TRIED_EVERY) return underWay;
+    next = now + TRIED_EVERY;
+    underWay = underWay
+      .then(() => tryAll(areas, service))
+      .catch((error) => console.error("[service]", error));
+    return underWay;
+  };
+}
+
+async function tryAll(areas: Area[], service: Service): Promise<void> {
+  const { directory, now } = service;
+  for (const { id, since, kept } of directory.all<Leaving>("SELECT * FROM leaving_accounts")) {
+    const isLeft = await tryAgain(areas, service, id, kept);
+    if (isLeft && now().getTime() - Date.parse(since) < TRIED_FOR) continue;
+    directory.run("DELETE FROM leaving_accounts WHERE id = ?", id);
+  }
+}
+
+interface Leaving {
+  id: string;
+  since: string;
+  kept: Uint8Array;
+}
+
+/** In an account that holds nothing else, and is gone again afterwards. */
+async function tryAgain(
+  areas: Area[],
+  service: Service,
+  id: string,
+  kept: Uint8Array,
+): Promise<boolean> {
+  const { directory, secrets } = service;
+  directory.run("INSERT OR IGNORE INTO removed_accounts VALUES (?)", id);
+  try {
+    const tables: [string, Row[]][] = deserialize(Buffer.from(secrets.open(kept, id), "base64"));
+    service.createAccountFile(id);
+    const account = service.account(id);
+    account.write((tx) => {
+      for (const [table, rows] of tables) {
+        for (const row of rows) {
+          const names = Object.keys(row);
+          const places = names.map(() => "?");
+          const sql = `INSERT INTO ${table} (${names.join(", ")}) VALUES (${places.join(", ")})`;
+          tx.run(sql, ...(Object.values(row) as Value[]));
+        }
+      }
+    });
+    return (await leaveOthers(areas, service, account)).kept !== null;
+  } catch (error) {
+    console.error(`[service] What account ${id} has left at others:`, error);
+    return true;
+  } finally {
+    service.removeAccount(id);
+  }
+}
