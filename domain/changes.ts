@@ -78,20 +78,12 @@ function joinedLists(now: unknown[], next: unknown[], before: unknown[]): Joined
   const order = joinedOrder([...theirs.keys()], [...ours.keys()], [...former.keys()]);
   let clashes = false;
   const value = order.flatMap((name) => {
-    const versions = [theirs, ours, former].map((entries) => entries.get(name)) as Triple;
-    const [their, our, old] = versions;
-    // Two that were added under one name are two entries.
-    if (old === undefined && their !== undefined && our !== undefined) {
-      return isSame(their, our) ? [their] : [their, our];
-    }
-    const entry = joined(...versions);
+    const entry = joined(theirs.get(name), ours.get(name), former.get(name));
     clashes ||= entry.clashes;
     return entry.value === undefined ? [] : [entry.value];
   });
   return { value, clashes };
 }
-
-type Triple = [now: unknown, next: unknown, before: unknown];
 
 /** Ours where we have moved something, else theirs. What only the others have stands behind the same entry as with them. */
 function joinedOrder(theirs: string[], ours: string[], former: string[]): string[] {

@@ -192,6 +192,17 @@ function fieldOf(given: string, contact: TemplateContact, options: TemplateOptio
   return textOf(more ?? own(NAMED, name.toLowerCase())?.(contact, options));
 }
 
+/** Those that stay blank for everybody, as they are misspelt, each once. */
+export function blankPlaceholders(text: string): string[] {
+  const names = [...text.matchAll(PLACEHOLDER)].flatMap(([, name = "", fallback]) =>
+    fallback === undefined ? [name] : [],
+  );
+  return [...new Set(names)].filter((given) => {
+    const name = given.replace(/^contact\./i, "");
+    return !name.startsWith("cf.") && !own(NAMED, name.toLowerCase());
+  });
+}
+
 /** Names come from what users and strangers typed: "constructor" is none of ours. */
 const own = <Value>(values: Record<string, Value>, name: string): Value | undefined =>
   Object.hasOwn(values, name) ? values[name] : undefined;

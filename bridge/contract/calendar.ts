@@ -14,6 +14,7 @@ import type {
   ZoomTest,
 } from "../../domain/api/calendar.ts";
 import type { UserReply } from "../../domain/api/identity.ts";
+import type { Change } from "../../domain/changes.ts";
 import { group, passed, request } from "../operation.ts";
 import type { IpcResult } from "../result.ts";
 
@@ -26,7 +27,8 @@ type BookingResult = IpcResult<{ booking_id: string; message: string | null }> &
 export const meetingTypes = group("meetingTypes", {
   list: request<() => IpcResult<{ items: MeetingType[]; site: BookingSite }>>(),
   create: request<(fields: MeetingTypeFields) => IpcResult<{ item: MeetingType }>>(),
-  update: request<(id: string, changes: MeetingTypeFields) => IpcResult<{ item: MeetingType }>>(),
+  update:
+    request<(id: string, changes: Change<MeetingTypeFields>) => IpcResult<{ item: MeetingType }>>(),
   delete: passed<(id: string) => IpcResult>("DELETE /meeting-types/:id", {
     fallback: "delete failed",
   }),

@@ -6,7 +6,6 @@ import type {
 } from "../../domain/api/campaigns/audience.ts";
 import type {
   CampaignBody,
-  CampaignChanges,
   CampaignChannel,
   CampaignQuery,
   CampaignReply,
@@ -40,6 +39,7 @@ import type {
   SendingDomains,
   SendingSettings,
 } from "../../domain/api/campaigns/sending.ts";
+import type { Change } from "../../domain/changes.ts";
 import { group, passed } from "../operation.ts";
 
 type Done = { ok: true };
@@ -49,7 +49,8 @@ export const campaigns = group("campaigns", {
   get: passed<(id: string) => CampaignReply>("GET /campaigns/:id"),
   create: passed<(campaign: CampaignBody) => CampaignReply>("POST /campaigns"),
   /** Refused unless it is a draft, planned or paused. */
-  update: passed<(id: string, changes: CampaignChanges) => CampaignReply>("PATCH /campaigns/:id"),
+  update:
+    passed<(id: string, changes: Change<CampaignBody>) => CampaignReply>("PATCH /campaigns/:id"),
   delete: passed<(id: string) => Done>("DELETE /campaigns/:id"),
   duplicate: passed<(id: string, name?: string) => CampaignReply>(
     "POST /campaigns/:id/duplicate {name}",
@@ -129,7 +130,8 @@ export const forms = group("forms", {
   templates: passed<() => FormTemplatesReply>("GET /forms/templates"),
   create: passed<(from: { template_id: string }) => FormReply>("POST /forms"),
   get: passed<(id: string) => FormReply>("GET /forms/:id"),
-  update: passed<(id: string, changes: Partial<LeadFormFields>) => FormReply>("PATCH /forms/:id"),
+  update:
+    passed<(id: string, changes: Change<Partial<LeadFormFields>>) => FormReply>("PATCH /forms/:id"),
   /** The page as it would be. */
   preview: passed<(id: string, draft: FormDraft) => FormPreview>("POST /forms/:id/preview"),
   /** Its link stops working; what it brought in stays. */

@@ -8,6 +8,7 @@ import type {
   SmsMessage,
   TextStatus,
 } from "../../domain/api/texts.ts";
+import type { Change } from "../../domain/changes.ts";
 import { group, orNull, passed, request } from "../operation.ts";
 import type { IpcResult } from "../result.ts";
 
@@ -114,7 +115,8 @@ export const sms = {
     /** Oldest first. */
     list: request<() => SmsTemplate[]>(),
     create: request<(fields: { name: string; body: string }) => SmsTemplate>(),
-    update: request<(id: string, fields: { name?: string; body?: string }) => SmsTemplate>(),
+    update:
+      request<(id: string, fields: Change<{ name?: string; body?: string }>) => SmsTemplate>(),
     delete: passed<(id: string) => void>("DELETE /templates/:id"),
   }),
 };

@@ -48,7 +48,10 @@ export function BookingsPage() {
   async function pause({ id }: MeetingType, is_active: boolean) {
     const show = (on: boolean) => change(id, (type) => [{ ...type, is_active: on ? 1 : 0 }]);
     show(is_active);
-    const reply = await apiClient.meetingTypes.update(id, { is_active });
+    const reply = await apiClient.meetingTypes.update(id, {
+      is_active,
+      before: { is_active: !is_active },
+    });
     if (reply.ok) {
       change(id, () => [reply.item]);
       return session.reload();

@@ -1,8 +1,11 @@
-/** A dialog with one form and its two buttons. While it is being saved it can't be left. */
+/** A dialog with one form and its two buttons. Leaving it asks when something was typed, and waits while it is saved. */
 import { type ComponentProps, type FormEvent, useId } from "react";
 import { PrimaryButton, SecondaryButton } from "./button.tsx";
+import { confirmDiscardChanges } from "./confirm.ts";
 import { FormNotice } from "./form.tsx";
 import { Modal } from "./modal.tsx";
+import { useTypedIn } from "./typed-in.ts";
+import { useUnsavedChanges } from "./unsaved.ts";
 
 interface FormDialogProps
   extends Pick<ComponentProps<typeof Modal>, "icon" | "title" | "size" | "onClose" | "children"> {
@@ -22,6 +25,13 @@ export function FormDialog(props: FormDialogProps) {
   const { about = [], submit, submitting, canSubmit = true, isSaving, problem, onSubmit } = props;
   const { onClose, children, ...modal } = props;
   const form = useId();
+  const { isTyped, watching } = useTypedIn();
+  const settle = useUnsavedChanges(isTyped, onClose);
+  async function close() {
+    if (isTyped && !(await confirmDiscardChanges())) return;
+    settle();
+    onClose();
+  }
   return (
     <Modal
       open
@@ -30,10 +40,10 @@ export function FormDialog(props: FormDialogProps) {
       title={modal.title}
       subtitle={about.filter(Boolean).join(" · ")}
       dismissable={!isSaving}
-      onClose={onClose}
+      onClose={close}
       footer={
         <>
-          <SecondaryButton disabled={isSaving} onClick={onClose}>
+          <SecondaryButton disabled={isSaving} onClick={close}>
             Cancel
           </SecondaryButton>
           <PrimaryButton
@@ -47,7 +57,7 @@ export function FormDialog(props: FormDialogProps) {
         </>
       }
     >
-      <form id={form} noValidate onSubmit={onSubmit} className="flex flex-col gap-3">
+      <form id={form} noValidate onSubmit={onSubmit} className="flex flex-col gap-3" {...watching}>
         {children}
         {problem && <FormNotice tone="danger">{problem}</FormNotice>}
       </form>

@@ -12,6 +12,7 @@ import {
 } from "../../domain/meetings.ts";
 import { isZone } from "../../domain/zones.ts";
 import { line, name, prose, text } from "../ground/http/read.ts";
+import { changing } from "../ground/records/changes.ts";
 
 /** The inputs of the editor leave a time that isn't given empty. */
 const clock = z
@@ -83,7 +84,9 @@ export const newMeetingType = fields.partial().required({
   slug: true,
   availability: true,
 }) as unknown as z.ZodType<NewMeetingType>;
-export const meetingTypePatch = fields.partial() as unknown as z.ZodType<MeetingTypeFields>;
+export const meetingTypePatch = changing(fields.partial()) as unknown as z.ZodType<
+  MeetingTypeFields & { before?: MeetingTypeFields }
+>;
 
 export type NewMeetingType = MeetingTypeFields &
   Required<Pick<MeetingTypeFields, "name" | "slug" | "availability">>;

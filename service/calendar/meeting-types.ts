@@ -2,6 +2,7 @@
 import type { MeetingType, MeetingTypeFields } from "../../domain/api/calendar.ts";
 import { makesOwnLink } from "../../domain/meetings.ts";
 import { columnList, columnsOf } from "../../domain/rows/sql.ts";
+import { withOthersChanges } from "../ground/records/changes.ts";
 import { checkLinks } from "../ground/records/links.ts";
 import { carryName } from "../ground/records/naming.ts";
 import { refuse } from "../ground/refusal.ts";
@@ -81,8 +82,13 @@ export function createMeetingType(
   return meetingTypeById(tx, insert(tx, "meeting_types", columns(tx, given)));
 }
 
-export function updateMeetingType(tx: Tx, id: string, patch: MeetingTypeFields): MeetingType {
+export function updateMeetingType(
+  tx: Tx,
+  id: string,
+  body: MeetingTypeFields & { before?: MeetingTypeFields },
+): MeetingType {
   const before = meetingTypeById(tx, id);
+  const patch = withOthersChanges({ ...before, is_active: before.is_active === 1 }, body);
   if (patch.status_id !== before.status_id) checkLinks(tx, { status_id: patch.status_id });
   const { is_active: _is, imported_from: _from, ...fields } = before;
   // Turned on, it was looked through.

@@ -8,6 +8,7 @@ import {
 } from "../../domain/api/texts.ts";
 import type { App } from "../ground/area.ts";
 import { name, readBody, readQuery, text } from "../ground/http/read.ts";
+import { changing, keepOthersChanges } from "../ground/records/changes.ts";
 import { refuse } from "../ground/refusal.ts";
 import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -36,9 +37,10 @@ export function templateRoutes(app: App): void {
   );
 
   app.patch("/templates/:id", async (c) => {
-    const patch = await readBody(c, template.partial());
+    const { before, ...patch } = await readBody(c, changing(template.partial()));
     const id = c.req.param("id");
     const changed = c.var.account.write((tx) => {
+      keepOthersChanges(templateById(tx, id), patch, before);
       update(tx, "message_templates", id, patch);
       return templateById(tx, id);
     });

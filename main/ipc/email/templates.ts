@@ -24,10 +24,10 @@ export function registerEmailTemplatesHandlers(endpoint: Endpoint): void {
       const request = { method: "POST", body: { type: "email", ...fields } } as const;
       return (await workerApi<Reply>("/templates", request)).template;
     },
-    async update(id, patch) {
+    async update(id, { before, ...patch }) {
       const fields = checked(patch);
       const isEmpty = Object.keys(fields).length === 0;
-      const options = isEmpty ? {} : ({ method: "PATCH", body: fields } as const);
+      const options = isEmpty ? {} : ({ method: "PATCH", body: { ...fields, before } } as const);
       return (await workerApi<Reply>(templatePath(id), options)).template;
     },
   });

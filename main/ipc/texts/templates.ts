@@ -23,10 +23,10 @@ export function registerTemplateHandlers(endpoint: Endpoint): void {
       const request = { method: "POST", body: { type: "sms", name, body } } as const;
       return (await workerApi<TemplateReply>("/templates", request)).template;
     },
-    async update(id, { name, body }) {
+    async update(id, { name, body, before }) {
       const texts = Object.entries({ name, body }).filter(([, value]) => typeof value === "string");
-      const request =
-        texts.length > 0 ? ({ method: "PATCH", body: Object.fromEntries(texts) } as const) : {};
+      const changes = { ...Object.fromEntries(texts), before };
+      const request = texts.length > 0 ? ({ method: "PATCH", body: changes } as const) : {};
       return (await workerApi<TemplateReply>(templatePath(id), request)).template;
     },
   });

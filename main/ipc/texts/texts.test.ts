@@ -120,7 +120,7 @@ test("Send pressed again once the connection is back sends nothing twice, and th
 test("templates are kept in the account", async () => {
   const { api } = await testDesktop(registerTextsHandlers);
   const { id } = await api.sms.templates.create({ name: " Late ", body: " Hi {{first_name}} " });
-  await api.sms.templates.update(id, { body: "Hello" });
+  await api.sms.templates.update(id, { body: "Hello", before: {} });
   expect(await api.sms.templates.list()).toMatchObject([{ id, name: "Late", body: "Hello" }]);
   await api.sms.templates.delete(id);
   expect(await api.sms.templates.list()).toEqual([]);

@@ -8,7 +8,6 @@ import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { FormField } from "../../ui/form.tsx";
 import { FormDialog } from "../../ui/form-dialog.tsx";
 import { TextArea, TextInput } from "../../ui/input.tsx";
-import { mayLeave, useUnsavedChanges } from "../../ui/unsaved.ts";
 
 interface EmailUserDialogProps {
   user: AdminUserRow;
@@ -21,7 +20,6 @@ export function EmailUserDialog({ user: { id, email }, onClose, onSent }: EmailU
   const [text, setText] = useState("");
   const [isSending, setSending] = useState(false);
   const [problem, setProblem] = useState<string | null>(null);
-  const settle = useUnsavedChanges(Boolean(subject.trim() || text.trim()), () => {});
 
   async function send(event: FormEvent) {
     event.preventDefault();
@@ -31,7 +29,6 @@ export function EmailUserDialog({ user: { id, email }, onClose, onSent }: EmailU
       const { message } = await apiClient.admin.emailUser(id, subject.trim(), text.trim());
       if (message) toast.error(message);
       else toast.success(`Sent to ${email}`);
-      settle();
       onClose();
       onSent();
     } catch (failure) {
@@ -51,9 +48,7 @@ export function EmailUserDialog({ user: { id, email }, onClose, onSent }: EmailU
       isSaving={isSending}
       problem={problem}
       onSubmit={send}
-      onClose={async () => {
-        if (await mayLeave()) onClose();
-      }}
+      onClose={onClose}
     >
       <FormField label="Subject">
         <TextInput

@@ -4,9 +4,12 @@ import { useState } from "react";
 import { toast } from "sonner";
 import type { MeetingLocation, MeetingType } from "../../../domain/api/calendar.ts";
 import { MEETING_LOCATIONS, makesOwnLink } from "../../../domain/meetings.ts";
+import { accepted } from "../../api/accepted.ts";
 import { apiClient } from "../../api/client.ts";
-import { useForm } from "../../records/form/use-form.ts";
+import { TheirChanges } from "../../records/form/their-changes.tsx";
+import { useSharedForm } from "../../records/form/use-shared-form.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { FieldGrid, FormField } from "../../ui/form.tsx";
 import { SelectInput, TextArea, TextInput } from "../../ui/input.tsx";
 import { Modal } from "../../ui/modal.tsx";
@@ -33,10 +36,16 @@ export interface PartProps {
 const FORM = "meeting-type";
 
 export function MeetingTypeEditor({ type, slug, onClose, onSaved }: MeetingTypeEditorProps) {
-  const form = useForm({
+  const { create, list, update } = apiClient.meetingTypes;
+  const form = useSharedForm({
     name: `meeting ${type?.id ?? "new"}`,
     start: valuesOf(type),
-    origin: null,
+    read: type
+      ? async () => {
+          const { items } = await accepted(list());
+          return valuesOf(items.find(({ id }) => id === type.id) ?? type);
+        }
+      : undefined,
   });
   const { values, set } = form;
   const [saving, setSaving] = useState(false);
@@ -45,14 +54,19 @@ export function MeetingTypeEditor({ type, slug, onClose, onSaved }: MeetingTypeE
     const problem = problemOf(values);
     if (problem) return void toast.error(problem);
     setSaving(true);
-    const fields = fieldsOf(values);
-    const { meetingTypes } = apiClient;
-    const reply = await (type ? meetingTypes.update(type.id, fields) : meetingTypes.create(fields));
+    try {
+      const saved = await (type
+        ? form.save(fieldsOf, (change) => accepted(update(type.id, change)))
+        : accepted(create(fieldsOf(values))));
+      if (saved) {
+        toast.success(type ? "Saved." : "Created.");
+        form.finish();
+        onSaved();
+      }
+    } catch (failure) {
+      toast.error(cleanErrorMessage(failure));
+    }
     setSaving(false);
-    if (!reply.ok) return void toast.error(reply.message);
-    toast.success(type ? "Saved." : "Created.");
-    form.finish();
-    onSaved();
   }
 
   const close = async () => {
@@ -139,6 +153,7 @@ export function MeetingTypeEditor({ type, slug, onClose, onSaved }: MeetingTypeE
             onChange={(intake_questions) => set({ intake_questions })}
           />
         </FieldGrid>
+        <TheirChanges form={form} />
       </form>
     </Modal>
   );

@@ -3,12 +3,12 @@ import type {
   AbTestConfig,
   Campaign,
   CampaignBody,
-  CampaignChanges,
   CampaignChannel,
   CampaignStep,
   MessageContent,
   Variant,
 } from "../../../domain/api/campaigns/campaigns.ts";
+import type { Change } from "../../../domain/changes.ts";
 import { opensAtAll } from "../../../domain/due-times.ts";
 
 export interface DraftVariant extends Omit<Variant, "content_json"> {
@@ -75,7 +75,7 @@ export interface Start {
 }
 
 /** Only what was changed since, so that others may change the rest; null for nothing. */
-export function changesIn(draft: Draft, start: Start): CampaignChanges | null {
+export function changesIn(draft: Draft, start: Start): Change<CampaignBody> | null {
   const known = new Map(Object.entries(bodyOf(start.draft)));
   const changes = Object.entries(bodyOf(draft)).filter(
     ([name, value]) => JSON.stringify(value) !== JSON.stringify(known.get(name)),

@@ -119,7 +119,7 @@ export function useNewEditor(stored: Campaign) {
       const show = (shown: CampaignChannel) => setCampaign((old) => ({ ...old, channel: shown }));
       show(channel);
       try {
-        await apiClient.campaigns.update(id, { channel });
+        await apiClient.campaigns.update(id, { channel, before: { channel: before } });
       } catch (failure) {
         show(before);
         toast.error(cleanErrorMessage(failure, "Could not switch channel."));

@@ -9,7 +9,7 @@ import { FormField } from "../../ui/form.tsx";
 import { SelectInput, TextArea, TextInput } from "../../ui/input.tsx";
 
 interface AfterSubmitProps {
-  form: Form<LeadFormFields, null>;
+  form: Pick<Form<LeadFormFields>, "values" | "start" | "set">;
   statuses: readonly ContactStatusRecord[];
 }
 

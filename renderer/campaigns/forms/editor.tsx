@@ -8,8 +8,10 @@ import type {
   LeadFormFields,
 } from "../../../domain/api/campaigns/forms.ts";
 import type { ContactStatusRecord } from "../../../domain/api/deals.ts";
+import { onlyChanges } from "../../../domain/changes.ts";
 import { apiClient } from "../../api/client.ts";
-import { type Form, useForm } from "../../records/form/use-form.ts";
+import { TheirChanges } from "../../records/form/their-changes.tsx";
+import { type SharedForm, useSharedForm } from "../../records/form/use-shared-form.ts";
 import { EditorSheet, PaperHead, TitleInput } from "../../records/page/paper-head.tsx";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
@@ -37,7 +39,11 @@ interface FormEditorProps {
 
 export function FormEditor({ stored, submissions, statuses }: FormEditorProps) {
   const { id } = stored;
-  const form = useForm({ name: `lead form ${id}`, start: fieldsOf(stored), origin: null });
+  const form = useSharedForm({
+    name: `lead form ${id}`,
+    start: fieldsOf(stored),
+    read: async () => fieldsOf((await apiClient.forms.get(id)).form),
+  });
   const { values, set } = form;
   const { isSaving, save } = useSaving(id, form);
   return (
@@ -70,6 +76,7 @@ export function FormEditor({ stored, submissions, statuses }: FormEditorProps) {
       />
       <div className="grid min-h-0 flex-1 grid-cols-[minmax(0,1fr)_clamp(340px,38%,440px)] max-lg:block max-lg:overflow-y-auto">
         <div className="flex flex-col gap-4 overflow-y-auto px-(--content-inset) py-5 max-lg:overflow-visible">
+          <TheirChanges form={form} />
           <Card title="Page">
             <div className="flex flex-col gap-3 px-4 pb-4">
               <FormField label="Heading">
@@ -108,14 +115,19 @@ export function FormEditor({ stored, submissions, statuses }: FormEditorProps) {
   );
 }
 
-function useSaving(id: string, form: Form<LeadFormFields, null>) {
+function useSaving(id: string, form: SharedForm<LeadFormFields>) {
   const [isSaving, setSaving] = useState(false);
   async function save() {
     setSaving(true);
     try {
-      const { form: saved } = await apiClient.forms.update(id, form.changed);
-      form.rebase(fieldsOf(saved));
-      toast.success("Form saved");
+      const reply = await form.save(
+        (values) => values,
+        (change) => apiClient.forms.update(id, onlyChanges(change)),
+      );
+      if (reply) {
+        form.rebase(fieldsOf(reply.form));
+        toast.success("Form saved");
+      }
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Could not save."));
     }
@@ -124,7 +136,7 @@ function useSaving(id: string, form: Form<LeadFormFields, null>) {
   return { isSaving, save };
 }
 
-function DeleteButton({ id, form }: { id: string; form: Form<LeadFormFields, null> }) {
+function DeleteButton({ id, form }: { id: string; form: SharedForm<LeadFormFields> }) {
   const navigate = useNavigate();
   async function remove() {
     const isSure = await confirm({

@@ -1,12 +1,12 @@
 /** Has a script read, with words in brackets that say how. */
 import { useRef, useState } from "react";
 import type { VoicemailDrop } from "../../../domain/api/phone/calls.ts";
+import { accepted } from "../../api/accepted.ts";
 import { apiClient } from "../../api/client.ts";
 import { insertText } from "../../records/messages/insert-text.ts";
 import type { Change } from "../../settings/index.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { TextArea } from "../../ui/input.tsx";
-import { accepted } from "./accepted.ts";
 import { EXPRESSIVE_TAGS, taggedText } from "./voice-tags.ts";
 
 const LONGEST = 2_000;

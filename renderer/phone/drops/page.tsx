@@ -2,6 +2,7 @@
 import { Plus, Voicemail } from "lucide-react";
 import { useState } from "react";
 import type { VoicemailDrop } from "../../../domain/api/phone/calls.ts";
+import { accepted } from "../../api/accepted.ts";
 import { apiClient } from "../../api/client.ts";
 import { useStopOnLeaving } from "../../records/calls/player.ts";
 import { EmptyState } from "../../records/page-states.tsx";
@@ -9,7 +10,6 @@ import { SortableList, useSettingsData } from "../../settings/index.ts";
 import { PrimaryButton } from "../../ui/button.tsx";
 import { TextInput } from "../../ui/input.tsx";
 import { PageHeader, SettingsSection } from "../../ui/page.tsx";
-import { accepted } from "./accepted.ts";
 import { DefaultDrop } from "./default-drop.tsx";
 import { DropRow } from "./row.tsx";
 

@@ -2,6 +2,7 @@
 import { Mic, Pencil, Sparkles, Trash2, Upload } from "lucide-react";
 import { useState } from "react";
 import type { VoicemailDrop } from "../../../domain/api/phone/calls.ts";
+import { accepted } from "../../api/accepted.ts";
 import { apiClient } from "../../api/client.ts";
 import { PlayButton } from "../../records/calls/play-button.tsx";
 import { Wave } from "../../records/calls/wave.tsx";
@@ -13,7 +14,6 @@ import { StatusPill } from "../../ui/pill.tsx";
 import { soundAt } from "../sounds/chosen-sound.ts";
 import { RecordDialog } from "../sounds/record-dialog.tsx";
 import { UploadSoundButton } from "../sounds/upload-button.tsx";
-import { accepted } from "./accepted.ts";
 import { AiVoice } from "./ai-voice.tsx";
 
 const LARGEST = 6 * 1024 * 1024;

@@ -2,8 +2,9 @@
 import { FileText } from "lucide-react";
 import { useRef, useState } from "react";
 import { toast } from "sonner";
-import { templateVariables } from "../../../domain/placeholders.ts";
-import { useForm } from "../../records/form/use-form.ts";
+import { blankPlaceholders, templateVariables } from "../../../domain/placeholders.ts";
+import { TheirChanges } from "../../records/form/their-changes.tsx";
+import { useSharedForm } from "../../records/form/use-shared-form.ts";
 import { MergeFieldPicker } from "../../records/messages/merge-field-picker.tsx";
 import { TextLength } from "../../records/messages/text-length.tsx";
 import { DangerLinkButton, PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
@@ -11,7 +12,7 @@ import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { FormField, FormNotice } from "../../ui/form.tsx";
 import { TextArea, TextInput } from "../../ui/input.tsx";
 import { Modal } from "../../ui/modal.tsx";
-import { KINDS, type Kind, type Template } from "./kinds.ts";
+import { KINDS, type Kind, type Template, type TemplateWords } from "./kinds.ts";
 
 interface TemplateEditorProps {
   kind: Kind;
@@ -24,16 +25,14 @@ interface TemplateEditorProps {
 
 export function TemplateEditor(props: TemplateEditorProps) {
   const { kind, template, onClose, onSaved, onDelete } = props;
-  const { titles, save: store } = KINDS[kind];
+  const { titles, list, create, update } = KINDS[kind];
   const isLetter = kind === "email";
-  const form = useForm({
+  const form = useSharedForm({
     name: `${kind} template ${template?.id ?? "new"}`,
-    start: {
-      name: template?.name ?? "",
-      subject: template?.subject ?? "",
-      body: template?.body ?? "",
-    },
-    origin: null,
+    start: valuesOf(template),
+    read: template
+      ? async () => valuesOf((await list()).find(({ id }) => id === template.id) ?? template)
+      : undefined,
   });
   const [isSaving, setSaving] = useState(false);
   const subject = useRef<HTMLInputElement>(null);
@@ -43,23 +42,25 @@ export function TemplateEditor(props: TemplateEditorProps) {
     values.name.trim() !== "" &&
     values.body.trim() !== "" &&
     (!isLetter || values.subject.trim() !== "");
-  const unknown = isLetter ? unknownVariables(`${values.subject} ${values.body}`) : [];
+  const unknown = isLetter
+    ? unknownVariables(`${values.subject} ${values.body}`)
+    : blankPlaceholders(values.body);
 
   async function save() {
     setSaving(true);
     try {
-      await store(template?.id, {
-        ...values,
-        name: values.name.trim(),
-        subject: values.subject.trim(),
-      });
-      form.finish();
-      toast.success(template ? "Template updated." : "Template created.");
-      onSaved();
+      const saved = await (template
+        ? form.save(trimmed, (change) => update(template.id, change))
+        : create(trimmed(values)));
+      if (saved) {
+        form.finish();
+        toast.success(template ? "Template updated." : "Template created.");
+        return onSaved();
+      }
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Failed to save template."));
-      setSaving(false);
     }
+    setSaving(false);
   }
   const close = async () => {
     if (await form.mayClose()) onClose();
@@ -127,10 +128,12 @@ export function TemplateEditor(props: TemplateEditorProps) {
         )}
         {unknown.length > 0 && (
           <FormNotice tone="warn">
-            Unrecognized variables: {unknown.map((name) => `{{${name}}}`).join(", ")} — these will
-            render as literal text. Use one of the recognized variables below.
+            Unrecognized variables: {unknown.map((name) => `{{${name}}}`).join(", ")} — these will{" "}
+            {isLetter ? "render as literal text" : "stay blank"}. Use one of the recognized
+            variables below.
           </FormNotice>
         )}
+        <TheirChanges form={form} />
         <MergeFieldPicker
           offered={isLetter ? undefined : IN_TEXTS}
           body={body}
@@ -145,6 +148,18 @@ export function TemplateEditor(props: TemplateEditorProps) {
     </Modal>
   );
 }
+
+const valuesOf = (template: Template | null): TemplateWords => ({
+  name: template?.name ?? "",
+  subject: template?.subject ?? "",
+  body: template?.body ?? "",
+});
+
+const trimmed = ({ name, subject, body }: TemplateWords): TemplateWords => ({
+  name: name.trim(),
+  subject: subject.trim(),
+  body,
+});
 
 /** The custom fields of contacts aren't offered either. */
 const IN_TEXTS = templateVariables.filter(({ token }) =>

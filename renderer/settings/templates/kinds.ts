@@ -1,4 +1,5 @@
 /** What differs between saved texts and saved letters. */
+import type { Change } from "../../../domain/changes.ts";
 import { apiClient } from "../../api/client.ts";
 
 export type Kind = "sms" | "email";
@@ -12,7 +13,7 @@ export interface Template {
   updated_at: string;
 }
 
-interface TemplateWords {
+export interface TemplateWords {
   name: string;
   subject: string;
   body: string;
@@ -25,7 +26,8 @@ interface KindOf {
   onDelete: string;
   titles: { create: string; edit: string };
   list: () => Promise<Template[]>;
-  save: (id: string | undefined, words: TemplateWords) => Promise<unknown>;
+  create: (words: TemplateWords) => Promise<unknown>;
+  update: (id: string, words: Change<TemplateWords>) => Promise<unknown>;
   remove: (id: string) => Promise<void>;
 }
 
@@ -40,10 +42,8 @@ export const KINDS: Record<Kind, KindOf> = {
     onDelete: "The template will be removed. Messages already sent with it are not affected.",
     titles: { create: "New SMS template", edit: "Edit SMS template" },
     list: () => texts.list(),
-    save: (id, { name, body }) =>
-      id
-        ? texts.update(id, { name, body: body.trim() })
-        : texts.create({ name, body: body.trim() }),
+    create: ({ name, body }) => texts.create({ name, body: body.trim() }),
+    update: (id, { name, body, before }) => texts.update(id, { name, body: body.trim(), before }),
     remove: (id) => texts.delete(id),
   },
   email: {
@@ -53,7 +53,8 @@ export const KINDS: Record<Kind, KindOf> = {
     onDelete: "The template will be removed. Emails already sent with it are not affected.",
     titles: { create: "New template", edit: "Edit template" },
     list: () => letters.list(),
-    save: (id, words) => (id ? letters.update(id, words) : letters.create(words)),
+    create: (words) => letters.create(words),
+    update: (id, words) => letters.update(id, words),
     remove: (id) => letters.delete(id),
   },
 };

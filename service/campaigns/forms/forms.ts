@@ -9,6 +9,7 @@ import { withKeys } from "../../../domain/lead-forms.ts";
 import { privateToken } from "../../ground/guests/private-links.ts";
 import { siteAddress } from "../../ground/guests/shop.ts";
 import { reachOf } from "../../ground/http/public-address.ts";
+import { withOthersChanges } from "../../ground/records/changes.ts";
 import { carryName } from "../../ground/records/naming.ts";
 import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
@@ -74,8 +75,12 @@ export function createForm(tx: Tx, form: LeadFormFields): string {
   return insert(tx, "lead_forms", columnsOf(form));
 }
 
-export function updateForm(tx: Tx, id: string, changes: Partial<LeadFormFields>): void {
-  formById(tx, id);
+export function updateForm(
+  tx: Tx,
+  id: string,
+  body: Partial<LeadFormFields> & { before?: Partial<LeadFormFields> },
+): void {
+  const changes = withOthersChanges(formById(tx, id), body);
   if (changes.name) carryName(tx, "lead_forms", id, changes.name);
   update(tx, "lead_forms", id, columnsOf(changes));
 }

@@ -1,4 +1,4 @@
-import type { IpcResult } from "../../../bridge/result.ts";
+import type { IpcResult } from "../../bridge/result.ts";
 
 /** What was answered; a refusal fails, with its words. */
 export async function accepted<Payload extends object>(
