@@ -1,10 +1,11 @@
 /** The tables of money: documents, what was paid on them, and what is kept for further ones. */
 
 import { z } from "zod";
+import { tellCount } from "../ground/records/told.ts";
 import { recordTable, type Step } from "../ground/store/steps.ts";
 import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
 import { day, jsonOf, oneOf } from "../ground/store/values.ts";
-import { invoiceMessages } from "./daily/owed.ts";
+import { IS_OWED, invoiceMessages } from "./daily/owed.ts";
 import {
   businessShape,
   chargeShape,
@@ -245,6 +246,15 @@ export const billingTables: Tables = {
   invoices: {
     ...RECORDS,
     links: { contact_id: outlives("contacts"), company_id: outlives("companies") },
+    told: tellCount(
+      ["contacts", "companies"],
+      (ofThese) =>
+        `SELECT count(*) AS n FROM invoices i WHERE ${ofThese} AND deleted_at IS NULL AND ${IS_OWED}`,
+      [
+        "1 invoice stays unpaid, and no reminders go out for it any more.",
+        "# invoices stay unpaid, and no reminders go out for them any more.",
+      ],
+    ),
     messages: invoiceMessages,
     values: {
       ...documentValues,
@@ -284,6 +294,12 @@ export const billingTables: Tables = {
   invoice_schedules: {
     ...RECORDS,
     links: { invoice_id: goesWith("invoices"), last_invoice_id: outlives("invoices") },
+    told: tellCount(
+      ["contacts", "companies"],
+      (ofThese) => `SELECT count(*) AS n FROM invoice_schedules WHERE deleted_at IS NULL
+        AND invoice_id IN (SELECT id FROM invoices WHERE ${ofThese} AND deleted_at IS NULL)`,
+      ["1 repeating invoice is made no more.", "# repeating invoices are made no more."],
+    ),
     values: { first_date: day, next_run_date: day, end_date: day, last_run_date: day },
   },
   invoice_reminders: {

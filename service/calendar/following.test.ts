@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { TaskReply } from "../../domain/api/tasks.ts";
+import { purge } from "../ground/records/purge.ts";
 import { addEvent, mailServer, shop } from "./testing.ts";
 
 type Shop = Awaited<ReturnType<typeof shop>>;
@@ -33,32 +34,50 @@ const contact = async ({ maya }: Pick<Shop, "maya">, first_name: string) => {
     .id;
 };
 
-test("a deleted contact's meeting keeps its hour while that can be undone, and then its guest is told", async () => {
-  const { maya, book, slots, news, meetings } = await shopWithMails();
+test("a meeting that its guest knows of stays when the contact is deleted, also past the time they could come back", async () => {
+  const found = await shopWithMails({ reminder_sms_hours: [24] });
+  const { maya, book, slots, news, meetings, service } = found;
   const at = "2027-03-04T15:00:00.000Z";
   await book(at);
   expect(await news()).toEqual(["Confirmed: Site visit"]);
   const [ruth] = maya.account.all<{ id: string }>("SELECT id FROM contacts");
-  const path = `/contacts/${ruth?.id}`;
-
-  await maya.call("DELETE", path);
-  expect(await slots("2027-03-04")).not.toContain(at);
-  await maya.call("POST", "/contacts/restore", { ids: [ruth?.id] });
+  const deleting = { kind: "contacts", ids: [ruth?.id] };
+  const { body } = await maya.call<{ consequences: string[] }>("POST", "/consequences", deleting);
+  expect(body.consequences).toEqual([
+    "1 coming appointment stays in the calendar, since its guest knows of it.",
+  ]);
+  await maya.call("DELETE", `/contacts/${ruth?.id}`);
   expect(await news()).toEqual([]);
   expect(meetings()).toHaveLength(1);
+  expect(await slots("2027-03-04")).not.toContain(at);
+  await purge(maya.account, "2028");
+  service.setTime("2027-03-03T15:00:10.000Z");
+  expect(await news()).toEqual(["Reminder: Site visit"]);
+  expect(maya.account.get("SELECT contact_id FROM tasks")).toEqual({ contact_id: null });
+});
 
-  await maya.call("DELETE", path);
-  expect(await news()).toEqual(["Cancelled: Site visit"]);
-  expect(await slots("2027-03-04")).toContain(at);
-  await maya.call("POST", "/contacts/restore", { ids: [ruth?.id] });
-  expect(await news()).toEqual(["Confirmed: Site visit"]);
-
-  await maya.call("DELETE", path);
-  expect(await news()).toEqual(["Cancelled: Site visit"]);
-  await book(at, { name: "Ben Okafor", email: "ben@b.test" });
-  await maya.call("POST", "/contacts/restore", { ids: [ruth?.id] });
-  expect(await news()).toEqual(["Confirmed: Site visit"]);
-  expect(meetings()).toMatchObject([{ title: "Site visit — with Ben Okafor" }]);
+test("a contact takes along what is over and what has no guest, and brings it back", async () => {
+  const found = await shopWithMails();
+  const contact_id = await contact(found, "Ada");
+  const meeting = { kind: "meeting", contact_id, reminder_sms_hours: [24] };
+  const add = (title: string, due_at: string, more = {}) =>
+    addEvent(found.maya, { ...meeting, title, due_at, ...more });
+  await add("Over", "2027-03-01T15:00:00.000Z");
+  await add("Weekly", "2027-03-04T15:00:00.000Z", { recurrence: "weekly" });
+  await add("Call", "2027-03-05T15:00:00.000Z", { kind: "task", reminder_sms_hours: undefined });
+  await found.news();
+  found.service.setTime("2027-03-02T10:00:00.000Z");
+  const titles = () =>
+    found.maya.account
+      .all<{ title: string }>(
+        "SELECT DISTINCT title FROM tasks WHERE deleted_at IS NULL ORDER BY title",
+      )
+      .map(({ title }) => title);
+  await found.maya.call("DELETE", `/contacts/${contact_id}`);
+  expect(titles()).toEqual(["Weekly"]);
+  expect(await found.news()).toEqual([]);
+  await found.maya.call("POST", "/contacts/restore", { ids: [contact_id] });
+  expect(titles()).toEqual(["Call", "Over", "Weekly"]);
 });
 
 test.each([

@@ -13,7 +13,7 @@ import type { Service } from "../ground/service.ts";
 import { ensureSlug } from "../ground/settings/profile.ts";
 import { createFeed, feedAddress, removeFeed, serveFeed } from "./feed.ts";
 import { meetingTypePatch, newMeetingType } from "./fields.ts";
-import { followingDeletions, followingMeetings, invitingContacts } from "./following.ts";
+import { followingMeetings, invitingContacts } from "./following.ts";
 import { importRoutes } from "./import.ts";
 import {
   createMeetingType,
@@ -41,7 +41,6 @@ export const calendar: Area = {
   listeners: {
     "calendar.invite": invitingContacts,
     "calendar.follow": followingMeetings,
-    "calendar.gone": followingDeletions,
     "calendar.send": sendingElsewhere,
     "calendar.links": followingLinks,
   },

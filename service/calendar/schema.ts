@@ -120,7 +120,11 @@ export const calendarTables: Tables = {
     links: {
       task_id: goesWith("tasks"),
       meeting_type_id: outlives("meeting_types"),
-      contact_id: goesWith("contacts"),
+      // Whoever is still expected is reminded, and can move or cancel.
+      contact_id: outlives("contacts", {
+        forgotten: true,
+        spared: "(SELECT due_at > ?1 OR recurrence_root IS NOT NULL FROM tasks WHERE id = task_id)",
+      }),
     },
     values: {
       timezone: z.string().refine(isZone, "is no time zone"),

@@ -14,7 +14,7 @@ import type {
 import { EDITABLE_STATUSES } from "../../domain/api/campaigns/campaigns.ts";
 import { foldText } from "../../domain/text.ts";
 import { keepOthersChanges } from "../ground/records/changes.ts";
-import { carryName, isLoss } from "../ground/records/naming.ts";
+import { carryName, isLoss, loseThing } from "../ground/records/naming.ts";
 import { refuse } from "../ground/refusal.ts";
 import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -154,6 +154,7 @@ export function updateCampaign(
 }
 
 export function deleteCampaign(tx: Tx, id: string): void {
+  loseThing(tx, "campaigns", id);
   if (!softDelete(tx, "campaigns", id)) campaignById(tx, id);
 }
 

@@ -1,5 +1,6 @@
 /** The tables of campaigns and of what their mail goes out through. Those of forms stand beside the forms. */
 import { z } from "zod";
+import { tellCount } from "../ground/records/told.ts";
 import { recordTable, type Step } from "../ground/store/steps.ts";
 import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
 import { jsonOf, oneOf } from "../ground/store/values.ts";
@@ -157,6 +158,12 @@ export const campaignTables: Tables = {
       contact_id: outlives("contacts", { once: ["campaign_id"] }),
       joined_in: outlives("contact_statuses"),
     },
+    told: tellCount(
+      ["campaigns"],
+      (ofThese) =>
+        `SELECT count(*) AS n FROM campaign_recipients WHERE ${ofThese} AND due_at IS NOT NULL`,
+      ["1 person gets no further messages of it.", "# people get no further messages of it."],
+    ),
     values: { done: jsonOf(z.array(z.string()), "a list of steps") },
   },
   campaign_messages: {

@@ -10,7 +10,6 @@ import {
   type DuplicateGroupsReply,
   type MergeReply,
 } from "../../domain/api/contacts.ts";
-import { followRestored } from "../calendar/following.ts";
 import type { App, Area } from "../ground/area.ts";
 import { count, readBody, readQuery, text } from "../ground/http/read.ts";
 import { addressRoutes } from "../ground/records/addresses.ts";
@@ -39,7 +38,6 @@ export const contacts: Area = {
     recycleRoutes(app, contactKind, {
       name: "coalesce(nullif(trim(concat_ws(' ', first_name, last_name)), ''), email, phone, 'Unnamed')",
       detail: "coalesce(email, phone)",
-      restored: (tx, ids) => followRestored(tx, "contact_id", ids),
     });
     manyRoutes(app);
     oneRoutes(app);

@@ -1,6 +1,5 @@
 /** The endpoints of deals; those of stages, pipelines and contact statuses stand beside it. */
 import type { DealDetailReply, DealReply } from "../../domain/api/deals.ts";
-import { followRestored } from "../calendar/following.ts";
 import type { App, Area } from "../ground/area.ts";
 import { readBody } from "../ground/http/read.ts";
 import { recycleRoutes } from "../ground/records/routes.ts";
@@ -31,10 +30,7 @@ function dealRoutes(app: App): void {
   recycleRoutes(app, dealKind, {
     name: "title",
     detail: "NULL",
-    restored(tx, ids) {
-      placeRestoredDeals(tx, ids);
-      followRestored(tx, "deal_id", ids);
-    },
+    restored: placeRestoredDeals,
   });
 
   app.post("/deals", async (c) => {

@@ -1,3 +1,4 @@
+import { tellCount } from "../ground/records/told.ts";
 import { recordTable, type Step } from "../ground/store/steps.ts";
 import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
 import { moveDays } from "./days.ts";
@@ -112,12 +113,26 @@ export const taskSteps: Step[] = [
   { name: "tasks:3", landed: "2026-12-31T22:50", run: endAfterLastDays },
 ];
 
-/** A company's tasks stay without it, like its people and deals. */
-const WORK = {
-  contact_id: goesWith("contacts"),
-  company_id: outlives("companies"),
-  deal_id: goesWith("deals"),
+/** Somebody will stand at the door: what is still to come, and has a guest who knows of it. */
+const isExpected = (root: string, isAhead: string) => `${isAhead} AND EXISTS (
+  SELECT 1 FROM bookings b
+  WHERE b.task_id = ${root} AND b.told IS NOT 'cancelled' AND b.deleted_at IS NULL)`;
+const GOES_ON = "coalesce(s.until_date, ?1) >= substr(?1, 1, 10)";
+const EXPECTED = {
+  task: isExpected(
+    "coalesce(tasks.recurrence_root, tasks.id)",
+    `iif(tasks.recurrence_root IS NULL, tasks.due_at > ?1, EXISTS (
+       SELECT 1 FROM task_series s WHERE s.root_id = tasks.recurrence_root AND ${GOES_ON}))`,
+  ),
+  series: isExpected("task_series.root_id", GOES_ON.replace("s.", "task_series.")),
 };
+
+/** A company's tasks stay without it, like its people and deals. */
+const workThat = (spared: string) => ({
+  contact_id: goesWith("contacts", { spared }),
+  company_id: outlives("companies"),
+  deal_id: goesWith("deals", { spared }),
+});
 
 export const taskTables: Tables = {
   tasks: {
@@ -125,8 +140,19 @@ export const taskTables: Tables = {
     reset: "emptied",
     backup: "replaced",
     purged: true,
-    links: WORK,
+    links: workThat(EXPECTED.task),
     values: taskValues,
+    told: tellCount(
+      ["contacts", "deals"],
+      (ofThese, now) => `SELECT count(*) AS n FROM tasks
+        WHERE ${ofThese} AND deleted_at IS NULL AND due_at > '${now}'
+          AND EXISTS (SELECT 1 FROM bookings b WHERE b.told IS NOT 'cancelled'
+            AND b.task_id = coalesce(recurrence_root, tasks.id))`,
+      [
+        "1 coming appointment stays in the calendar, since its guest knows of it.",
+        "# coming appointments stay in the calendar, since their guests know of them.",
+      ],
+    ),
     zoneMoved: moveDays,
   },
   task_series: {
@@ -134,7 +160,7 @@ export const taskTables: Tables = {
     reset: "emptied",
     backup: "replaced",
     purged: true,
-    links: WORK,
+    links: workThat(EXPECTED.series),
     values: seriesValues,
   },
   notes: {

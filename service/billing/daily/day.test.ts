@@ -232,3 +232,31 @@ test("after a backup was put back, nobody gets an invoice or a reminder twice", 
   await service.passDays(4);
   expect(await subjects()).toEqual([...first, first[0], expect.stringContaining("Invoice INV-")]);
 });
+
+test("a customer who comes back gets no invoices for the time that they were gone, and no reminder meanwhile", async () => {
+  const { url, mails } = await mailSink();
+  const env = { HALVERY_SMTP_URL: url, HALVERY_MAIL_FROM: "post@hub.test" };
+  const { service, account, call, contact, issued, list } = await billingAccount({ env });
+  const { id } = await issued({ due_date: "2027-03-02" });
+  account.write((tx) => tx.run("UPDATE invoices SET sent_at = ?", tx.now));
+  const repeats = schedule({ frequency: "weekly", next_run_date: "2027-03-03", auto_send: true });
+  await call("PUT", `/invoices/${id}/recurring`, repeats);
+  await call("PUT", "/invoice-settings/reminders", { enabled: true, days: [3], before: [] });
+  const deleting = { kind: "contacts", ids: [contact] };
+  const { body } = await call<{ consequences: string[] }>("POST", "/consequences", deleting);
+  expect(body.consequences).toEqual([
+    "1 invoice stays unpaid, and no reminders go out for it any more.",
+    "1 repeating invoice is made no more.",
+  ]);
+  await call("DELETE", `/contacts/${contact}`);
+  await service.passDays(20);
+  const said = account.get<{ metadata: string }>(
+    "SELECT metadata FROM activity WHERE action = 'reminder_failed'",
+  );
+  expect(said?.metadata).toContain("was deleted, so nothing is sent");
+  await call("POST", "/contacts/restore", { ids: [contact] });
+  await service.passDays(1);
+  const { invoices } = await list();
+  expect(invoices.map(({ status }) => status)).toEqual(["draft", "draft", "draft", "issued"]);
+  expect(await mails()).toEqual([]);
+});

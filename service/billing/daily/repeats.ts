@@ -98,6 +98,9 @@ const FORGOTTEN =
   "Its day was long over when Halvery could make this one. Look through the draft, and send it yourself.";
 const RESTORED =
   "A backup was put back, so this one may have gone out before. Look through the draft, and send it yourself if it hasn't.";
+const GONE = "Its customer was deleted.";
+const CAME_BACK =
+  "Its customer was deleted when this one fell due. Look through the draft, and send it yourself.";
 
 /** Answers whether another date is due. */
 function runSchedule(tx: Tx, id: string): boolean {
@@ -108,7 +111,10 @@ function runSchedule(tx: Tx, id: string): boolean {
   const by = { kind: "schedule", id, name: `Repeats ${source.number ?? "a draft"}` } as const;
   const made = copyInvoice({ ...tx, by }, source, today);
   const isForgotten = addDays(row.next_run_date, LONGEST_SLEEP) < today;
-  const whyNotSent = mayHaveGoneOut(tx, row.next_run_date) ? RESTORED : isForgotten && FORGOTTEN;
+  // Nobody wants all of them at once on the day that they are brought back.
+  const wasGone = [GONE, CAME_BACK].includes(row.last_error ?? "") && row.next_run_date < today;
+  const whyLate = wasGone ? CAME_BACK : isForgotten && FORGOTTEN;
+  const whyNotSent = mayHaveGoneOut(tx, row.next_run_date) ? RESTORED : whyLate;
   if (row.is_sent && !whyNotSent) {
     issueInvoice({ ...tx, by }, made);
     sendLater(tx, made, by);
@@ -125,7 +131,7 @@ function runSchedule(tx: Tx, id: string): boolean {
 /** The same for the same customer, dated today, with as many days to pay. Worked time is billed only once. */
 function copyInvoice(tx: Tx, source: InvoiceRow, today: string): string {
   const { contact_id, company_id, currency, taxes, charges, notes, terms } = source;
-  if (!customerOf(tx, source)) throw refuse("CONFLICT", "Its customer was deleted.");
+  if (!customerOf(tx, source)) throw refuse("CONFLICT", GONE);
   const days = Temporal.PlainDate.from(source.issue_date).until(source.due_date).days;
   const draft = {
     contact_id,

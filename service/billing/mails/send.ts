@@ -138,7 +138,11 @@ function billingAddresses(
       tx.by?.id ?? null,
     );
   if (first) return JSON.parse(first.to_json) as EmailAddress[];
-  throw refuse("CONFLICT", `There is no e-mail address of ${billed.customer.name}.`);
+  const { name } = billed.customer;
+  if (!customer && (billed.contact_id || billed.company_id)) {
+    throw refuse("CONFLICT", `${name} was deleted, so nothing is sent to them by itself.`);
+  }
+  throw refuse("CONFLICT", `There is no e-mail address of ${name}.`);
 }
 
 const MOST_ADDRESSES = 20;

@@ -1,6 +1,11 @@
 /** What the page asks before it deletes something, and how a slip is taken back right after it. */
 import { z } from "zod";
-import { CONSEQUENTIAL, type ConsequencesReply, UNDOABLE } from "../../../domain/api/records.ts";
+import {
+  CONSEQUENTIAL,
+  type ConsequencesReply,
+  DELETED_KINDS,
+  UNDOABLE,
+} from "../../../domain/api/records.ts";
 import type { Area } from "../area.ts";
 import { idList, readBody, text } from "../http/read.ts";
 import { refuse } from "../refusal.ts";
@@ -35,12 +40,13 @@ export const deletions: Area = {
 const MOST_TOLD = 5;
 
 function consequencesOf(account: Account, { kind, ids, next }: z.output<typeof asked>): string[] {
-  const deleted = { table: kind, ids: JSON.stringify(ids) };
+  const deleted = { table: kind, ids: JSON.stringify(ids), now: account.now().toISOString() };
   const told = Object.values(account.tables).flatMap(
     (choice) => choice.told?.(account, deleted) ?? [],
   );
-  // Of people and companies there may be thousands, which nothing calls by name.
-  const lost = ids.length === 1 ? toldOfLoss(account, kind, ids[0] ?? "", next) : [];
+  // Nothing asks for people, companies or deals by name.
+  const lost =
+    kind in DELETED_KINDS ? [] : ids.flatMap((id) => toldOfLoss(account, kind, id, next));
   const all = [...told, ...lost];
   const more = all.length - MOST_TOLD;
   return more > 1 ? [...all.slice(0, MOST_TOLD), `So it is with ${more} others.`] : all;

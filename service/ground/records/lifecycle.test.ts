@@ -52,7 +52,7 @@ async function contactWithAll(client: Client): Promise<string> {
     const message_id = insert(tx, "sms_messages", text);
     insert(tx, "sms_media", { message_id, content_type: "image/jpeg" });
     const task = tx.get<{ id: string }>("SELECT id FROM tasks");
-    const guest = { name: "Ana", timezone: "UTC", reminder_hours: "[]" };
+    const guest = { name: "Ana", timezone: "UTC", reminder_hours: "[]", told: "cancelled" };
     const booking_id = insert(tx, "bookings", { task_id: task?.id ?? "", ...guest });
     insert(tx, "booking_messages", { booking_id, topic: "news", start_at: "" });
     insert(tx, "scheduled_calls", { contact_id: id, scheduled_at: "" });

@@ -132,7 +132,8 @@ function thingOf(db: Db, table: string, id: string): Thing | undefined {
     id,
   );
   if (!row) return undefined;
-  const { name, field_key, entity_type: entity } = row;
+  // People and deals are called by their ids alone.
+  const { name = "", field_key, entity_type: entity } = row;
   return table === "custom_fields"
     ? { table, id, name: field_key, label: name, entity }
     : { table, id, name };
@@ -165,7 +166,7 @@ interface Found {
 
 /** The rows that name it, and what their columns hold once it is called otherwise. */
 function mentionsOf(db: Db & TablesOf, thing: Thing, { asked, needed = asked }: Next): Found[] {
-  const isShared = hasNamesake(db, thing);
+  const isShared = !thing.name || hasNamesake(db, thing);
   const found: Found[] = [];
   for (const [table, { names }] of Object.entries(db.tables)) {
     if (!names) continue;

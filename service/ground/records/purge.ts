@@ -110,12 +110,13 @@ function purgeRecords(tx: Tx, table: string, until: string): number {
   // What lives on without the record stops naming it: a contact's deals, or a note that came back with its deal.
   for (const link of linksTo(tx.tables, table)) {
     const { column } = link;
-    const verb =
-      link.forgotten || isRequired(tx, link)
-        ? `DELETE FROM ${link.table}`
-        : `UPDATE ${link.table} SET ${column} = NULL`;
     const ofKind = link.kind ? `${link.kind} = '${entityOf(table)}' AND` : "";
-    tx.run(`${verb} WHERE ${ofKind} ${column} ${named}`, ids);
+    const ofThese = `WHERE ${ofKind} ${column} IN (SELECT value FROM json_each(?2))`;
+    if (link.forgotten || isRequired(tx, link)) {
+      const others = `${ofThese} AND NOT (${link.spared ?? "0"})`;
+      tx.run(`DELETE FROM ${link.table} ${others}`, tx.now, ids);
+    }
+    tx.run(`UPDATE ${link.table} SET ${column} = NULL ${ofThese}`, tx.now, ids);
   }
   tx.run(`DELETE FROM ${table} WHERE id ${named}`, ids);
   if (table === "contacts") {

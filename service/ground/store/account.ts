@@ -195,17 +195,20 @@ export function restamp(
   column: string,
   values: string[],
   stamp: { from: string | null; to: string | null },
+  spared = "0",
 ): boolean {
   const rows = tx.all<{ id: string }>(
-    `UPDATE ${table} SET deleted_at = ? WHERE ${column} IN (SELECT value FROM json_each(?))
-       AND deleted_at IS ? RETURNING id`,
+    `UPDATE ${table} SET deleted_at = ?1 WHERE ${column} IN (SELECT value FROM json_each(?2))
+       AND deleted_at IS ?3 ${stamp.to ? `AND NOT (${spared})` : ""} RETURNING id`,
     stamp.to,
     JSON.stringify(values),
     stamp.from,
   );
   if (rows.length === 0) return false;
   const ids = rows.map((row) => row.id);
-  for (const part of partsOf(tx.tables, table)) restamp(tx, part.table, part.column, ids, stamp);
+  for (const part of partsOf(tx.tables, table)) {
+    restamp(tx, part.table, part.column, ids, stamp, part.spared);
+  }
   return true;
 }
 

@@ -65,6 +65,7 @@ export interface Deleted {
   table: string;
   /** Their ids as JSON. */
   ids: string;
+  now: string;
 }
 
 /** By name. One that others name stands before them, so that a restore brings it first. */
@@ -80,9 +81,11 @@ export interface Link {
   kind?: string;
   /** The row lives on for as long as that can be restored: it keeps what somebody said who wants to be forgotten. */
   forgotten?: true;
+  /** In SQL, which rows live on all the same, at the time `?1`. */
+  spared?: string;
 }
 
-type Details = Pick<Link, "once" | "kind" | "forgotten">;
+type Details = Pick<Link, "once" | "kind" | "forgotten" | "spared">;
 
 /** Deleted and restored with what it names. */
 export function goesWith(to: string | string[], details: Details = {}): Link {

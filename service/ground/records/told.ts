@@ -1,0 +1,30 @@
+/**
+ * What else goes or stays with deleted records, for the question that comes before (`told` in `store/tables.ts`):
+ *
+ *   told: tellCount(["contacts"], (ofThese) => `SELECT count(*) AS n FROM visits WHERE ${ofThese}`, [
+ *     "1 visit stays.",
+ *     "# visits stay.",
+ *   ]),
+ */
+import type { Db } from "../store/sqlite.ts";
+import type { Deleted } from "../store/tables.ts";
+
+type Words = [one: string, several: string];
+
+export const tellCount =
+  (tables: string[], sql: (ofThese: string, now: string) => string, [one, several]: Words) =>
+  (db: Db, { table, ids, now }: Deleted): string | undefined => {
+    if (!tables.includes(table)) return undefined;
+    const column = COLUMNS[table] ?? "id";
+    const { n } = db.get(sql(`${column} IN (SELECT value FROM json_each(?))`, now), ids) as {
+      n: number;
+    };
+    return n === 0 ? undefined : n === 1 ? one : several.replace("#", n.toLocaleString("en"));
+  };
+
+const COLUMNS: Record<string, string> = {
+  contacts: "contact_id",
+  companies: "company_id",
+  deals: "deal_id",
+  campaigns: "campaign_id",
+};
