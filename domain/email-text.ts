@@ -42,6 +42,15 @@ export function firstRecipientAddress(list: string): string | null {
 export const addressesIn = (list: string): string[] =>
   (list.match(/[^\s,;<>"()]+@[^\s,;<>"()]+/g) ?? []).map((address) => address.toLowerCase());
 
+/** Without the signs that turn what follows, so that "fdp.exe" reads "exe.pdf". */
+export const unturned = (text: string): string => text.replace(/[\u202a-\u202e\u2066-\u2069]/g, "");
+
+/** What a stranger wrote as one line. Ninety blanks, of whatever kind, would push out of sight what follows. */
+export const lineOf = (text: string): string =>
+  unturned(text)
+    .replace(/[\s\u115f\u1160\u180e\u2800\u3164\uffa0]+/g, " ")
+    .trim();
+
 /** Types of pictures that letters may show. Drawings are programs of their own: a small one can keep a window busy for ever. */
 export function isPicture(type: string): boolean {
   return /^image\/(png|x-png|jpe?g|pjpeg|gif|webp|avif|bmp|x-ms-bmp|x-icon|vnd\.microsoft\.icon)$/i.test(

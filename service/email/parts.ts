@@ -2,6 +2,7 @@
 import { isAscii, isUtf8 } from "node:buffer";
 import { randomBytes } from "node:crypto";
 import type { FetchMessageObject, MessageStructureObject } from "imapflow";
+import { lineOf } from "../../domain/email-text.ts";
 import type { ReceivedAttachment } from "./read-mail.ts";
 
 export type Node = MessageStructureObject;
@@ -77,7 +78,7 @@ function attachmentOf(node: Node): ReceivedAttachment {
   const unnamed = UNNAMED[type.toLowerCase()] ?? "attachment";
   const name = nameOf(node) ?? (envelope ? `${envelope.subject || "message"}.eml` : unnamed);
   return {
-    filename: name.replace(/\s+/g, " ").trim().slice(0, 500) || "attachment",
+    filename: lineOf(name).slice(0, 500) || "attachment",
     contentType: type.toLowerCase(),
     // Three bytes travel as four letters.
     size: encoding?.toLowerCase() === "base64" ? Math.floor((size * 3) / 4) : size,

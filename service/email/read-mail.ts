@@ -2,6 +2,7 @@
 import { createHash } from "node:crypto";
 import type { Address, Email } from "postal-mime";
 import type { EmailAddress } from "../../domain/api/email.ts";
+import { lineOf } from "../../domain/email-text.ts";
 import { htmlToText } from "./html.ts";
 
 export interface ReceivedMail {
@@ -93,7 +94,7 @@ function addresses(list: Address[] = []): EmailAddress[] {
 
 /** Headers are single lines, however they came. */
 function line(text = ""): string {
-  return text.replace(/\s+/g, " ").trim().slice(0, LONGEST_LINE);
+  return lineOf(text).slice(0, LONGEST_LINE);
 }
 
 /** The first one and the latest: a reply to a long conversation names hundreds. */

@@ -38,6 +38,7 @@ test.each([
   ["com¹", "_com¹"],
   [" ..hidden.. ", "hidden"],
   ["a\u0000b\nc..pdf", "a_b_c.pdf"],
+  ["invoice\u202efdp.exe", "invoicefdp.exe"],
   ["", "attachment"],
   ["...", "attachment"],
   [`${"x".repeat(246)}.pdf`, `${"x".repeat(196)}.pdf`],
@@ -45,7 +46,7 @@ test.each([
   expect(safeAttachmentPath("/data/attachments", name)).toBe(`/data/attachments/${stored}`);
 });
 
-test.each(["a.exe", "a.EXE. ", "b.desktop", "c.pdf.js", "d.AppImage"])(
+test.each(["a.exe", "a.EXE. ", "b.desktop", "c.pdf.js", "d.AppImage", "e.jnlp", "f.rdp"])(
   "%s is never opened",
   (name) => {
     expect(isRiskyFile(name)).toBe(true);

@@ -1,5 +1,6 @@
 /** Names and places of downloaded attachments. What a sender calls a file decides nothing about where it goes. */
 import { join, resolve, sep } from "node:path";
+import { unturned } from "../../../domain/email-text.ts";
 
 const LONGEST = 200;
 const LONGEST_ENDING = 20;
@@ -7,18 +8,22 @@ const DEVICES = /^(con|prn|aux|nul|(com|lpt)[\d¹²³])$/i;
 
 /** Files that can run a program; these are only ever shown in their folder. */
 const RISKY_ATTACHMENT_EXTENSIONS = (
-  ".exe .bat .cmd .com .msi .msp .scr .pif .ps1 .psm1 .vbs .vbe .js .jse .wsf .wsh .hta .cpl .lnk .url .reg .jar " +
-  ".appref-ms .application .gadget .msc .scf .dll .sys .iso .img .vhd .vhdx .chm .msix .appx .wsc .sct .xll " +
-  ".app .command .sh .run .desktop .appimage .pkg .dmg .deb .rpm .scpt .workflow"
+  ".exe .bat .cmd .com .msi .msp .mst .scr .pif .ps1 .psm1 .ps1xml .vbs .vbe .js .jse .wsf .wsh .hta .cpl .lnk .url .reg " +
+  ".jar .jnlp .appref-ms .application .gadget .msc .scf .dll .sys .iso .img .vhd .vhdx .wim .chm .hlp .msix .appx .wsc .sct " +
+  ".xll .iqy .slk .rdp .inf .ins .job .shb .shs .settingcontent-ms .library-ms .search-ms .diagcab .theme .themepack .website " +
+  ".app .command .tool .terminal .action .workflow .scpt .pkg .mpkg .dmg .webloc .inetloc .fileloc .sh .bash .zsh .ksh .csh " +
+  ".run .desktop .appimage .deb .rpm .snap .flatpakref .py .pyw .pyz .pl .rb .php .xpi .apk"
 ).split(" ");
 
 export function isRiskyFile(name: string): boolean {
-  const plain = name.replace(/[. ]+$/, "").toLowerCase();
+  const plain = unturned(name)
+    .replace(/[. ]+$/, "")
+    .toLowerCase();
   return RISKY_ATTACHMENT_EXTENSIONS.some((ending) => plain.endsWith(ending));
 }
 
 export function sanitizeAttachmentFilename(given: unknown): string {
-  const text = typeof given === "string" ? given.normalize("NFC") : "";
+  const text = typeof given === "string" ? unturned(given.normalize("NFC")) : "";
   const last = (text.split(/[/\\]/).at(-1) ?? "").replace(/^[a-z]:/i, "");
   const clean = trimmed(
     last

@@ -132,7 +132,7 @@ function Writing(props: ComposeEmailDialogProps) {
       >
         <div className="flex flex-col gap-2">
           <LetterFields compose={compose} {...props} />
-          {props.recipientContact?.id && (
+          {props.recipientContact?.id && !props.inReplyTo && (
             <FollowUpLine value={compose.followUp} onChange={compose.setFollowUp} />
           )}
           <div className="mt-1 flex flex-wrap items-center gap-x-4 gap-y-2">

@@ -9,7 +9,6 @@ import {
 import { apiClient } from "../../api/client.ts";
 import { contactFullName } from "../../records/contact-name.ts";
 import type { FilledFor } from "../../records/messages/filled-template.tsx";
-import { mergeValuesOf } from "../../records/messages/merge-fields.ts";
 import { useAppStore } from "../../stores/app.ts";
 import { homeCurrencyCode } from "../../ui/money.ts";
 
@@ -20,8 +19,8 @@ export type Reader = FilledFor<"subject" | "body">;
 
 /** With what is known of them just now. Whoever only types a known address means that contact, too. */
 export async function findReader(chosen: KnownReader | null, to: string): Promise<Reader> {
-  const contact = chosen ?? (await contactAt(to));
-  const values = contact ? await mergeValuesOf(contact.id, templateContactOf(contact)) : {};
+  const contact = (chosen && (await presently(chosen))) ?? (await contactAt(to));
+  const values = contact ? templateContactOf(contact) : {};
   const my_name = useAppStore.getState().displayName;
   return {
     id: contact?.id ?? null,
@@ -35,9 +34,13 @@ export async function findReader(chosen: KnownReader | null, to: string): Promis
   };
 }
 
-async function contactAt(to: string): Promise<KnownReader | undefined> {
+/** Null for who was deleted meanwhile. */
+const presently = (known: KnownReader): Promise<KnownReader | null> =>
+  apiClient.contacts.get(known.id).catch(() => known);
+
+async function contactAt(to: string): Promise<KnownReader | null> {
   const email = firstRecipientAddress(to);
-  if (!email) return undefined;
+  if (!email) return null;
   const [first] = await apiClient.contacts.findDuplicates({ email }).catch(() => []);
-  return first;
+  return first ? presently(first) : null;
 }

@@ -47,6 +47,39 @@ test("conversations are read, put back when that failed, and moved together", as
   await page.getByText("About Dan").waitFor();
 });
 
+test("what comes into an open conversation is read once somebody is there", async () => {
+  const read: string[] = [];
+  let latest = "first";
+  let ask = () => {};
+  const asked = new Promise<void>((resolve) => {
+    ask = resolve;
+  });
+  const rows = () => [
+    thread("Ada", { latest_message_id: latest, unread_count: read.includes(latest) ? 0 : 1 }),
+  ];
+  const page = await openInbox({
+    threads() {
+      if (latest === "second") ask();
+      return { threads: rows(), next_before: null };
+    },
+    threadMessages() {
+      read.push(latest);
+      return rows().map((row) => messageOf(row));
+    },
+  });
+  await page.getByText("About Ada").click();
+  await expect.poll(() => read).toEqual(["first"]);
+  latest = "second";
+  await page.evaluate(() =>
+    document.querySelector<HTMLElement>("[aria-label^='Check for new']")?.click(),
+  );
+  await asked;
+  await page.waitForTimeout(500);
+  expect(read).toEqual(["first"]);
+  await page.mouse.move(300, 300);
+  await expect.poll(() => read).toContain("second");
+});
+
 test("an answer to all leaves out the user, and a forwarded letter takes its files along", async () => {
   const sent: { [field: string]: unknown }[] = [];
   const list = (...addresses: string[]) => JSON.stringify(addresses.map((email) => ({ email })));

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { EmailMessage, EmailThread } from "../../../bridge/contract/email.ts";
 import { startInboxAutoSync } from "./auto-sync.ts";
 import { countBeside, type FolderView, INBOX_FOLDERS, threadsIn } from "./folders.ts";
-import { forward, replyTo } from "./letters.ts";
+import { answeredName, answeredOf, forward, replyTo } from "./letters.ts";
 
 const MINUTE = 60_000;
 
@@ -84,6 +84,23 @@ test.each([
 ])("what answers and forwards %j is called", async (subject, answer, forwarded) => {
   expect(replyTo({ ...letter, subject }, false, []).initialSubject).toBe(answer);
   expect((await forward({ ...letter, subject })).initialSubject).toBe(forwarded);
+});
+
+test("an answer goes to who wrote here, not to whom the question was passed on", () => {
+  const ada = { ...letter, from_name: "Ada Lovelace" };
+  const sent = (to: string): EmailMessage => ({
+    ...letter,
+    direction: "outbound",
+    from_address: "maya@shop.test",
+    from_name: "Maya",
+    to_addresses: JSON.stringify([to]),
+  });
+  const passedOn = [ada, sent("supplier@example.test")];
+  expect([answeredOf(passedOn), answeredName(passedOn)]).toEqual([ada, "Ada Lovelace"]);
+  const again = [ada, sent("Ada@example.test")];
+  expect([answeredOf(again), answeredName(again)]).toEqual([again[1], "Ada Lovelace"]);
+  const first = [sent("new@example.test")];
+  expect([answeredOf(first), answeredName(first)]).toEqual([first[0], "new@example.test"]);
 });
 
 test("to answer one's own letter is to write to the same people again", () => {

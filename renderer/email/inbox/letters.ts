@@ -12,9 +12,35 @@ export type Letter = Omit<ComposeEmailDialogProps, "open" | "onClose" | "onSent"
 
 export type ReplyMode = "reply" | "replyAll" | "forward";
 
+/**
+ * Of a conversation, the letter that is answered: the last one, unless that went to nobody who has written here, as when a
+ * question was passed on to a supplier.
+ */
+export function answeredOf(messages: readonly EmailMessage[]): EmailMessage {
+  const last = messages.at(-1) as EmailMessage;
+  const received = messages.filter(({ direction }) => direction === "inbound");
+  const isToWriter = replyRecipients(last).some((address) => writerAt(received, address));
+  return isToWriter ? last : (received.at(-1) ?? last);
+}
+
+/** Who gets the answer. */
+export function answeredName(messages: readonly EmailMessage[]): string {
+  const [address = ""] = replyRecipients(answeredOf(messages));
+  return writerAt(messages, address)?.from_name || address;
+}
+
+const writerAt = (messages: readonly EmailMessage[], address: string) =>
+  messages.findLast(
+    (message) =>
+      message.direction === "inbound" &&
+      [message.from_address, ...replyRecipients(message)].some(
+        (one) => one?.toLowerCase() === address.toLowerCase(),
+      ),
+  );
+
 /** `own` are the user's addresses, which an answer to all leaves out. */
 export function replyTo(message: EmailMessage, toAll: boolean, own: readonly string[]): Letter {
-  const { subject, message_id, account_id } = message;
+  const { subject, message_id, account_id, contact_id } = message;
   const to = replyRecipients(message);
   return {
     initialTo: to.join(", "),
@@ -22,6 +48,8 @@ export function replyTo(message: EmailMessage, toAll: boolean, own: readonly str
     initialSubject: subject?.startsWith("Re:") ? subject : `Re: ${subject ?? ""}`.trim(),
     inReplyTo: message_id,
     accountId: account_id,
+    // Others may have the same address.
+    recipientContact: contact_id ? { id: contact_id, email: to[0] } : undefined,
   };
 }
 

@@ -59,10 +59,10 @@ function Head({ message }: { message: EmailMessage }) {
     <>
       <Avatar size={28} initials={initialsFor(name, address)} seed={name || address || "?"} />
       <span className="flex min-w-0 flex-1 items-baseline gap-3">
-        <span title={address ?? undefined} className="max-w-full shrink-0 truncate font-semibold">
+        <span title={address ?? undefined} className="min-w-0 truncate font-semibold">
           {senderName(message)}
         </span>
-        <span className="min-w-0 truncate text-muted">{otherSide(message)}</span>
+        <OtherSide message={message} />
       </span>
       <span className="flex shrink-0 gap-1.5 @max-[520px]:hidden">
         <EmailTrackingBadge message={message} />
@@ -75,9 +75,28 @@ function Head({ message }: { message: EmailMessage }) {
 }
 
 const MOST_NAMED = 3;
+const LONGEST_HOST = 40;
 
-function otherSide({ direction, from_name, from_address, to_addresses }: EmailMessage): string {
-  if (direction === "inbound") return from_name && from_address ? from_address : "";
+/** Anybody can take any name. Of a stranger's address the end tells who they are, and stays in sight. */
+function OtherSide({ message }: { message: EmailMessage }) {
+  const { direction, from_name, from_address } = message;
+  if (direction === "outbound") {
+    return <span className="min-w-0 truncate text-muted">{recipientsOf(message)}</span>;
+  }
+  if (!from_name || !from_address) return null;
+  const at = Math.max(0, from_address.lastIndexOf("@"));
+  const host = from_address.slice(at);
+  return (
+    <span className="flex max-w-[85%] shrink-0 text-muted">
+      <span className="truncate">{from_address.slice(0, at)}</span>
+      <span className="shrink-0">
+        {host.length > LONGEST_HOST ? `@…${host.slice(-LONGEST_HOST)}` : host}
+      </span>
+    </span>
+  );
+}
+
+function recipientsOf({ to_addresses }: EmailMessage): string {
   const names = parseAddressList(to_addresses)
     .slice(0, MOST_NAMED)
     .map((address) => address.split("@")[0]);

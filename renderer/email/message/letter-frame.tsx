@@ -31,10 +31,12 @@ export function LetterFrame({ sanitized, pictures, imagesAllowed }: LetterFrameP
           event.preventDefault();
         }
       });
-      // Closes what lies open over the page.
-      body.addEventListener("pointerdown", (event) =>
-        element.dispatchEvent(new PointerEvent("pointerdown", event)),
-      );
+      // Closes what lies open over the page, and shows that somebody is there.
+      for (const sign of ["pointerdown", "pointermove"] as const) {
+        body.addEventListener(sign, (event) =>
+          element.dispatchEvent(new PointerEvent(sign, event)),
+        );
+      }
       return keepFitting(element, body, height);
     });
   }, [letter]);

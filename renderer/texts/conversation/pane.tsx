@@ -9,6 +9,7 @@ import { countOf } from "../../ui/counts.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import { usePoll } from "../../ui/use-poll.ts";
+import { useWhenThere } from "../../ui/use-when-there.ts";
 import { threadName } from "../name.ts";
 import { sendLate } from "../send-late.ts";
 import { Composer, draftName } from "./composer.tsx";
@@ -45,16 +46,17 @@ export function ConversationPane(props: ConversationPaneProps) {
     texts.state === "there" && texts.value.some(({ status }) => ON_ITS_WAY.includes(status ?? ""));
   usePoll(() => isUnderWay && texts.reload(), SOON_MS);
   const isUnread = thread.unread_count > 0;
+  const isSeen = useWhenThere(thread.last_sent_at, isUnread) === thread.last_sent_at;
   const latestOnRead = useRef(onRead);
   latestOnRead.current = onRead;
   useEffect(() => {
-    if (!isShown || !isUnread) return;
+    if (!isShown || !isUnread || !isSeen) return;
     // What could not be marked now is marked with the next texts.
     apiClient.sms.markRead(key).then(
       () => latestOnRead.current(),
       () => {},
     );
-  }, [isShown, isUnread, key]);
+  }, [isShown, isUnread, isSeen, key]);
 
   async function remove() {
     const planned =

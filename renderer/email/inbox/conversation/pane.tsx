@@ -1,10 +1,14 @@
-/** Loads a conversation and shows it, which marks it as read. Another conversation is another pane. */
+/**
+ * Loads a conversation and shows it, which marks it as read, also on the mail server. So what comes in later is fetched once
+ * somebody is there. Another conversation is another pane.
+ */
 import { useNavigate } from "react-router";
 import type { EmailAccount, EmailMessage, EmailThread } from "../../../../bridge/contract/email.ts";
 import { apiClient } from "../../../api/client.ts";
 import { useAppStore } from "../../../stores/app.ts";
 import { SecondaryButton } from "../../../ui/button.tsx";
 import { useLoad } from "../../../ui/use-load.ts";
+import { useWhenThere } from "../../../ui/use-when-there.ts";
 import {
   cancelSends,
   deleteThreads,
@@ -14,7 +18,7 @@ import {
   sendNow,
 } from "../actions.ts";
 import type { FolderView } from "../folders.ts";
-import type { ReplyMode } from "../letters.ts";
+import { answeredOf, type ReplyMode } from "../letters.ts";
 import { applyReadState, isThreadUnread } from "../read-state.ts";
 import { NothingOpen } from "./nothing-open.tsx";
 import { ConversationView } from "./view.tsx";
@@ -32,6 +36,8 @@ interface ConversationPaneProps {
 export function ConversationPane(props: ConversationPaneProps) {
   const { id, thread, view, inbox, mailboxes, onReply } = props;
   const navigate = useNavigate();
+  const isWaiting = thread !== undefined && isThreadUnread(thread);
+  const latestId = useWhenThere(thread?.latest_message_id, isWaiting);
   const messages = useLoad(
     async () => {
       const wasUnread = thread !== undefined && isThreadUnread(thread);
@@ -49,7 +55,7 @@ export function ConversationPane(props: ConversationPaneProps) {
         throw failure;
       }
     },
-    [thread?.latest_message_id],
+    [latestId],
     { keep: true },
   );
 
@@ -71,24 +77,25 @@ export function ConversationPane(props: ConversationPaneProps) {
       </p>
     );
   }
-  const latest = messages.value.at(-1);
+  const all = messages.value;
+  const latest = all.at(-1);
   if (!latest) return <NothingOpen />;
 
   const contactId = thread?.contact_id;
   const isArchived = (thread ?? latest).folder === "archive";
   function cancelSend() {
-    const waiting = messagesToSend(messages.state === "there" ? messages.value : []);
+    const waiting = messagesToSend(all);
     const fallback = thread ? [thread.latest_message_id] : [];
     return cancelSends(inbox, waiting.length > 0 ? waiting : fallback);
   }
   return (
     <ConversationView
-      messages={messages.value}
+      messages={all}
       thread={thread}
       view={view}
       ownAddress={mailboxes.find((mailbox) => mailbox.id === latest.account_id)?.email}
       onBack={() => inbox.close()}
-      onReply={(mode) => onReply(latest, mode)}
+      onReply={(mode) => onReply(mode === "forward" ? latest : answeredOf(all), mode)}
       onMarkUnread={() => markThreads(inbox, [id], false)}
       onArchive={() => moveThreads(inbox, [id], isArchived ? "inbox" : "archive")}
       onDelete={() => deleteThreads(inbox, [id])}

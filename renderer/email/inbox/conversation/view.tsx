@@ -4,10 +4,10 @@ import { useCallback, useLayoutEffect, useRef, useState } from "react";
 import type { EmailMessage, EmailThread } from "../../../../bridge/contract/email.ts";
 import { classes } from "../../../ui/classes.ts";
 import { countOf } from "../../../ui/counts.ts";
-import { parseAddressList } from "../../message/addresses.ts";
 import { EmailMessageCard } from "../../message/card.tsx";
 import { formatMoment } from "../../message/tracking.tsx";
 import type { FolderView } from "../folders.ts";
+import { answeredName } from "../letters.ts";
 import { type ConversationActions, ConversationHeader } from "./header.tsx";
 
 interface ConversationViewProps extends ConversationActions {
@@ -112,10 +112,7 @@ interface ReplyBoxProps {
 }
 
 function ReplyBox({ messages, ownAddress, onReply }: ReplyBoxProps) {
-  const last = messages.at(-1) as EmailMessage;
-  const to = parseAddressList(last.to_addresses)[0];
-  const them = messages.findLast(({ direction }) => direction === "inbound");
-  const name = (them ? them.from_name || them.from_address : to)?.split(/[ ,@]/)[0] || "them";
+  const name = answeredName(messages).split(/[ ,@]/)[0] || "them";
   return (
     <button
       type="button"
