@@ -104,6 +104,19 @@ test("a family with one address stays as many people, also when its file comes a
   expect(await importRows(client, [{ ...at, first_name: "Ida" }])).toMatchObject({ created: 1 });
 });
 
+test("a row without a name never makes two people one, and replaces nothing that they have", async () => {
+  const client = await testService().signUp();
+  const email = "info@shop.test";
+  const office: Row = { first_name: "info", email, phone: "416 555 7009", city: "Toronto" };
+  const ann: Row = { first_name: "Ann", email };
+  const ben: Row = { first_name: "Ben", last_name: "Ode", email, phone: "416 555 7002" };
+  const both = [{ first_name: "Ann" }, { first_name: "Ben", phone: "+14165557002" }];
+  for (const rows of [[ann, ben, office], [office], [office, ann, ben]]) {
+    await importRows(client, rows);
+    expect(people(client)).toMatchObject(both);
+  }
+});
+
 test("who is named by a letter alone is one of the family, and the others stay who they are", async () => {
   const client = await testService().signUp();
   const named = (first_name: string) => ({ first_name, last_name: "Olsen", email: "j@fam.test" });

@@ -32,7 +32,7 @@ import {
   tagBook,
   withNotes,
 } from "./parts.ts";
-import { findPerson } from "./person.ts";
+import { findPerson, hasName, isShared } from "./person.ts";
 
 export interface ContactImport {
   rows: ImportContactRow[];
@@ -99,7 +99,9 @@ export function importContacts(
         custom_fields: fields.fitting(row.custom_fields),
       };
       if (id) {
-        merge(tx, id, person, given);
+        // A row without a name may be about any of those who share the address.
+        const isUnsure = !hasName(person) && (isFamily || isShared(tx, person.email));
+        merge(tx, id, person.email, given, person.isNameless || isUnsure);
       } else {
         id = create(tx, person, given);
         made.add(id);
@@ -131,19 +133,25 @@ function create(tx: Tx, { email, name }: Person, given: ContactFields): string {
   return createContact(tx, { ...filled(given), first_name }).id;
 }
 
-/** Filled cells replace what is there. Who was found by number alone keeps it, and only gets what is missing. */
-function merge(tx: Tx, id: string, { email, isNameless }: Person, given: ContactFields): void {
+/** Filled cells replace what is there. Who was found by number alone, or may be another, only gets what is missing. */
+function merge(
+  tx: Tx,
+  id: string,
+  email: string | null,
+  given: ContactFields,
+  onlyFills: boolean,
+): void {
   const { custom_fields = {}, status_id, ...details } = given;
   const before = contactById(tx, id);
   const changes = Object.entries(filled(details)).filter(([name, value]) => {
     const isStandIn = name === "first_name" && email?.startsWith(`${value}@`);
-    return !before[name as keyof typeof details] || !(isNameless || isStandIn);
+    return !before[name as keyof typeof details] || !(onlyFills || isStandIn);
   });
   const patch: typeof details = Object.fromEntries(changes);
   updateContact(tx, id, {
     ...withNotes(before, patch),
     ...(status_id ? { status_id } : {}),
-    custom_fields: isNameless ? missingValues(tx, id, custom_fields) : custom_fields,
+    custom_fields: onlyFills ? missingValues(tx, id, custom_fields) : custom_fields,
   });
 }
 

@@ -20,13 +20,16 @@ export function findPerson(db: Db, said: Person[], isFamily = false): string | u
   const latest = said.toReversed().sort(byVagueness);
   if (email) {
     const family = withEmail(db, email);
+    // Who has no name could be any of them.
+    const named = latest.filter(hasName);
+    const known = named.length > 0 ? named : latest;
     const isMember = ({ called }: Person) =>
       family.find((one) => mayBeSame(called, calledAt(email, one)))?.id;
     return (
       firstFound(latest, ({ name }) => name && findByName(db, name, "lower(+email) = ?", email)) ??
-      firstFound(latest, isMember) ??
+      firstFound(known, isMember) ??
       firstFound(
-        latest,
+        known,
         (one) => one.name && one.phones.length > 0 && findByNumber(db, one, true),
       ) ??
       (isFamily || family.length > 1 ? undefined : family[0]?.id)
@@ -42,6 +45,13 @@ export function findPerson(db: Db, said: Person[], isFamily = false): string | u
         ),
   );
 }
+
+/** Besides one that was made of the address. */
+export const hasName = ({ called }: Person): boolean => Boolean(called.first || called.last);
+
+/** Whether the account knows several people who have the address. */
+export const isShared = (db: Db, email: string | null): boolean =>
+  email !== null && withEmail(db, email).length > 1;
 
 function firstFound(
   said: Person[],
