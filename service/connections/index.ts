@@ -7,6 +7,7 @@
  * ends the grant.
  */
 import type { Area } from "../ground/area.ts";
+import { ownerMailJob } from "../ground/mail/owner-mail.ts";
 import { revokeKeys } from "./assistants/keys.ts";
 import { serveAssistants } from "./assistants/public.ts";
 import { keyRoutes } from "./assistants/routes.ts";
@@ -15,7 +16,6 @@ import { linkRoutes } from "./incoming/routes.ts";
 import { deliverJob } from "./outgoing/deliveries.ts";
 import { webhookRoutes } from "./outgoing/routes.ts";
 import { tellingWebhooks } from "./outgoing/telling.ts";
-import { ownerMailJob } from "./owner-mail.ts";
 import { connectionSteps, connectionTables } from "./schema.ts";
 
 export const connections: Area = {

@@ -1,8 +1,8 @@
 /** Runs: how one begins, what is kept of it, and how it ends. `running.ts` takes it from step to step. */
 import type { RunStatus, StepResult, WorkflowStep } from "../../domain/api/workflows.ts";
 import { conditionHolds } from "../../domain/workflows/conditions.ts";
-import { writeToOwner } from "../connections/owner-mail.ts";
 import { schedule } from "../ground/jobs/jobs.ts";
+import { writeToOwner } from "../ground/mail/owner-mail.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { timeAfter } from "../ground/store/times.ts";

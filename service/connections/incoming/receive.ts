@@ -6,12 +6,12 @@ import { REFUSALS } from "../../../domain/errors.ts";
 import { INBOUND_WEBHOOK_ACTIONS } from "../../../domain/events.ts";
 import { evaluateMapping } from "../../../domain/workflows/mapping.ts";
 import { check } from "../../ground/http/read.ts";
+import { writeToOwner } from "../../ground/mail/owner-mail.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
 import { type Account, insert, type Tx, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { secondsOf, timeAfter } from "../../ground/store/times.ts";
 import { startByWebhook } from "../../workflows/starting.ts";
-import { writeToOwner } from "../owner-mail.ts";
 import { carryOut, type Found } from "./actions.ts";
 import { type Link, mappingOf } from "./links.ts";
 

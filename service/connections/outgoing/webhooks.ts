@@ -4,13 +4,13 @@ import { z } from "zod";
 import type { WebhookSubscription } from "../../../domain/api/connections.ts";
 import { type RecordEvent, WEBHOOK_EVENTS } from "../../../domain/events.ts";
 import { line, name, text } from "../../ground/http/read.ts";
+import { writeToOwner } from "../../ground/mail/owner-mail.ts";
 import { assertAddress } from "../../ground/providers/webhooks.ts";
 import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { insert, type Tx, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { secondsOf } from "../../ground/store/times.ts";
-import { writeToOwner } from "../owner-mail.ts";
 import { sendWaiting } from "./deliveries.ts";
 
 const MOST = 20;

@@ -1,9 +1,9 @@
-/** Mails to the account's owner about a connection of theirs, put down in the transaction that makes them necessary. */
+/** Mails to the account's owner about what needs them, put down in the transaction that makes them necessary. */
 import { randomUUID } from "node:crypto";
-import { identityById } from "../ground/identity/directory.ts";
-import { type JobHandler, schedule } from "../ground/jobs/jobs.ts";
-import { type OwnMail, sendOwnMail } from "../ground/mail/mail.ts";
-import type { Tx } from "../ground/store/account.ts";
+import { identityById } from "../identity/directory.ts";
+import { type JobHandler, schedule } from "../jobs/jobs.ts";
+import type { Tx } from "../store/account.ts";
+import { type OwnMail, sendOwnMail } from "./mail.ts";
 
 type Words = Pick<OwnMail, "subject" | "text">;
 
