@@ -1,4 +1,6 @@
 /** What draws the window: a browser of this computer, and the port where it finds the page. */
+import { randomBytes } from "node:crypto";
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { startBrowser } from "./browser.ts";
 import { type Door, openDoor } from "./door.ts";
@@ -18,8 +20,22 @@ export interface Drawing {
   readonly browser: KeptBrowser;
 }
 
-/** An ordinary browser ties the page's local storage to the port, so it stays the same where it can. */
+/** An ordinary browser ties the page's local storage to name and port, so both stay the same where they can. */
 const USUAL_PORT = 41780;
+const USUAL_NAME = "page-name";
+
+/** Nobody else on this computer may guess it. */
+const randomName = () => randomBytes(10).toString("hex");
+
+function usualName(dataDir: string): string {
+  const file = join(dataDir, USUAL_NAME);
+  const known = existsSync(file) ? readFileSync(file, "utf8") : "";
+  if (/^[0-9a-f]{20}$/.test(known)) return known;
+  const name = randomName();
+  mkdirSync(dataDir, { recursive: true });
+  writeFileSync(file, name, { mode: 0o600 });
+  return name;
+}
 
 /** Whether there is a place for windows and the system's dialogs. */
 export const hasDisplay = (): boolean =>
@@ -31,7 +47,9 @@ export async function startDrawing(options: DrawingOptions): Promise<Drawing> {
   const headless = env.HALVERY_HEADLESS === "1";
   const executable = findBrowser();
   const drawsWindow = executable !== null && (headless || hasDisplay());
-  const door = await openDoor(drawsWindow ? 0 : USUAL_PORT);
+  const door = await (drawsWindow
+    ? openDoor(randomName())
+    : openDoor(usualName(options.dataDir), USUAL_PORT));
   const browser = keepBrowser(async () => {
     if (!drawsWindow) return null;
     return startBrowser({

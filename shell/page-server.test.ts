@@ -1,6 +1,7 @@
 import { once } from "node:events";
-import { createServer } from "node:http";
+import { createServer, get, type IncomingMessage } from "node:http";
 import { type AddressInfo, createConnection, type Socket } from "node:net";
+import { text } from "node:stream/consumers";
 import { setTimeout } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
 import { WebSocket } from "ws";
@@ -8,7 +9,7 @@ import { type Door, openDoor } from "./door.ts";
 import { type PageServer, type PageServerOptions, servePage } from "./page-server.ts";
 
 async function serve(options: Partial<PageServerOptions> = {}): Promise<PageServer & Door> {
-  const door = options.door ?? (await openDoor());
+  const door = options.door ?? (await openDoor("own"));
   const server = servePage({
     door,
     source: async () => new Response("a file"),
@@ -19,6 +20,14 @@ async function serve(options: Partial<PageServerOptions> = {}): Promise<PageServ
   });
   onTestFinished(() => server.close());
   return { ...server, ...door };
+}
+
+/** Not every system knows such names; browsers do. */
+async function visit({ port, host }: Door, link: string, headers = {}, at = "127.0.0.1") {
+  const { pathname: path } = new URL(link, `http://${host}`);
+  const asked = get({ host: at, port, path, headers: { ...headers, host } });
+  const [reply] = (await once(asked, "response")) as [IncomingMessage];
+  return { status: reply.statusCode, headers: reply.headers, text: await text(reply) };
 }
 
 /** Node's own client sends any Host and Origin that it is told. */
@@ -35,7 +44,7 @@ function connect(server: Door, headers: Record<string, string>): Promise<string>
 
 test("only a page of this launch gets the socket", async () => {
   const server = await serve();
-  const host = `127.0.0.1:${server.port}`;
+  const { host } = server;
   const cookie = `other=1; ${server.cookie.name}=${server.cookie.value}`;
   const own = { host, origin: `http://${host}`, cookie };
   const refused = "Unexpected server response: 403";
@@ -47,6 +56,9 @@ test("only a page of this launch gets the socket", async () => {
   expect(await connect(server, { ...own, origin: "http://localhost:3000" })).toBe(refused);
   expect(await connect(server, { ...own, origin: "https://evil.example" })).toBe(refused);
   expect(await connect(server, { ...own, cookie: `${server.cookie.name}=guess` })).toBe(refused);
+  // Whoever listens at another port of it would get the cookie.
+  const shared = `127.0.0.1:${server.port}`;
+  expect(await connect(server, { host: shared, origin: `http://${shared}`, cookie })).toBe(refused);
   // A name of an attacker that leads to this computer.
   const rebound = {
     host: `evil.example:${server.port}`,
@@ -58,7 +70,7 @@ test("only a page of this launch gets the socket", async () => {
 /** Errors that nobody caught fail the run. */
 test("odd paths, broken frames and connections that are broken off harm nobody", async () => {
   const server = await serve();
-  const host = `127.0.0.1:${server.port}`;
+  const { host } = server;
   const own = `Cookie: ${server.cookie.name}=${server.cookie.value}\r\nOrigin: http://${host}\r\n`;
   const upgrade = (path: string, more = "") => {
     const socket = createConnection(server.port, "127.0.0.1").on("error", () => {});
@@ -77,34 +89,45 @@ test("odd paths, broken frames and connections that are broken off harm nobody",
   expect(String((await once(page, "data"))[0])).toContain("101");
   page.write(Buffer.alloc(100, 0xff));
   await once(page, "close");
-  expect((await fetch(server.newLink())).status).toBe(200);
+  expect((await visit(server, server.newLink())).status).toBe(200);
 });
 
 test("files need the secret, and a link gives it once", async () => {
   const server = await serve();
-  const home = `http://127.0.0.1:${server.port}/`;
-  expect((await fetch(home)).status).toBe(403);
+  const home = `http://${server.host}/`;
+  expect((await visit(server, home)).status).toBe(403);
 
   const link = server.newLink();
-  const entry = await fetch(link);
-  const cookie = entry.headers.get("set-cookie") ?? "";
+  const entry = await visit(server, link);
+  const cookie = entry.headers["set-cookie"]?.[0] ?? "";
   expect(cookie).toContain("HttpOnly; SameSite=Strict");
-  expect((await fetch(link)).status).toBe(403);
+  expect((await visit(server, link)).status).toBe(403);
 
-  const file = await fetch(home, { headers: { cookie: cookie.split(";")[0] ?? "" } });
-  expect(await file.text()).toBe("a file");
-  expect(file.headers.get("content-security-policy")).toBe("default-src 'self'");
+  const file = await visit(server, home, { cookie: cookie.split(";")[0] ?? "" });
+  expect(file.text).toBe("a file");
+  expect(file.headers["content-security-policy"]).toBe("default-src 'self'");
+});
+
+test("where browsers look first for the page's name nobody else listens", async () => {
+  const server = await serve();
+  const { status } = await visit(server, server.newLink(), {}, "::1");
+  expect(status).toBe(200);
+  const other = createServer().listen(0, "::1");
+  await once(other, "listening");
+  onTestFinished(() => void other.close());
+  const { port } = other.address() as AddressInfo;
+  expect((await serve({ door: await openDoor("own", port) })).port).not.toBe(port);
 });
 
 test("a window that asked before it had the secret is told to come again, until it did", async () => {
   const { promise: handover, resolve } = Promise.withResolvers<void>();
-  const door = Object.assign(await openDoor(), { handover });
+  const door = Object.assign(await openDoor("own"), { handover });
   const { cookie } = await serve({ door });
-  const ask = (headers = {}) => fetch(`http://127.0.0.1:${door.port}/`, { headers });
+  const ask = (headers = {}) => visit(door, "/", headers);
   const early = ask();
   expect(await Promise.race([early.then(() => "answered"), setTimeout(50, "waits")])).toBe("waits");
   resolve();
-  expect(await (await early).text()).toContain('http-equiv="refresh"');
+  expect((await early).text).toContain('http-equiv="refresh"');
   expect((await ask({ cookie: `${cookie.name}=${cookie.value}` })).status).toBe(200);
   expect((await ask()).status).toBe(403);
 });
@@ -114,6 +137,6 @@ test("a taken port is no obstacle", async () => {
   await new Promise((resolve) => other.once("listening", resolve));
   onTestFinished(() => void other.close());
   const { port } = other.address() as AddressInfo;
-  const server = await serve({ door: await openDoor(port) });
+  const server = await serve({ door: await openDoor("own", port) });
   expect(server.port).not.toBe(port);
 });

@@ -1,5 +1,5 @@
 /**
- * Serves the page and its sockets on 127.0.0.1. Every program of this computer can reach that port, so only a
+ * Serves the page and its sockets on this computer alone. Every program of this computer can reach that port, so only a
  * browser that holds the secret of this launch gets anything.
  */
 import { randomBytes, timingSafeEqual } from "node:crypto";
@@ -26,7 +26,8 @@ export interface PageServer {
 
 export function servePage(options: PageServerOptions): PageServer {
   const { door } = options;
-  const { port, cookie, listener } = door;
+  const { cookie } = door;
+  const [listener, ...others] = door.listeners;
   const links = new Set<string>();
 
   const server = createServer(
@@ -35,6 +36,7 @@ export function servePage(options: PageServerOptions): PageServer {
     }),
   );
   server.listen(listener);
+  for (const other of others) other.on("connection", (socket) => server.emit("connection", socket));
 
   /** Of the browser whose window was let in. */
   let heard: Door["handover"];
@@ -42,7 +44,7 @@ export function servePage(options: PageServerOptions): PageServer {
   async function respond(request: Request): Promise<Response> {
     const headers = Object.fromEntries(request.headers);
     const url = new URL(request.url);
-    if (!isOurHost(headers.host, port)) return refused();
+    if (!isOurHost(headers.host, door)) return refused();
     if (links.delete(url.pathname)) return letIn(cookie);
     if (!holds(headers.cookie, cookie)) {
       // Our own window may have asked before its browser had the cookie, and is heard only now.
@@ -70,7 +72,7 @@ export function servePage(options: PageServerOptions): PageServer {
     stream.on("error", () => stream.destroy());
     const connect = options.sockets[request.url?.split("?")[0] ?? ""];
     const mayConnect =
-      isOurHost(headers.host, port) &&
+      isOurHost(headers.host, door) &&
       headers.origin === `http://${headers.host}` &&
       holds(headers.cookie, cookie);
     if (connect && mayConnect) {
@@ -85,12 +87,12 @@ export function servePage(options: PageServerOptions): PageServer {
     newLink() {
       const path = `/open/${randomBytes(24).toString("base64url")}`;
       links.add(path);
-      // `localhost` may also mean ::1, where somebody else may listen at this port.
-      return `http://127.0.0.1:${port}${path}`;
+      return `http://${door.host}${path}`;
     },
     close: () =>
       new Promise((resolve) => {
         for (const client of upgrades.clients) client.terminate();
+        for (const other of others) other.close();
         server.close(() => resolve());
         server.closeAllConnections();
       }),
@@ -98,8 +100,8 @@ export function servePage(options: PageServerOptions): PageServer {
 }
 
 /** Our own window says `localhost`, other browsers what stands in the link. Other names point to a trick. */
-function isOurHost(host: string | undefined, port: number): boolean {
-  return host === "localhost" || host === `127.0.0.1:${port}`;
+function isOurHost(host: string | undefined, door: Door): boolean {
+  return host === "localhost" || host === door.host;
 }
 
 function holds(cookies: IncomingHttpHeaders["cookie"], { name, value }: LaunchCookie): boolean {

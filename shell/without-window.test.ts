@@ -79,5 +79,5 @@ test("an outside address opens beside the page", async () => {
   await page.click("body");
   await shell.openExternal("https://example.com/consent");
   await opening;
-  expect(page.url()).toMatch(/^http:\/\/127\.0\.0\.1:\d+\/$/);
+  expect(page.url()).toMatch(/^http:\/\/[0-9a-f]{20}\.localhost:\d+\/$/);
 });
