@@ -39,6 +39,8 @@ export interface EventPayloads {
   "task.deleted": Gone;
   /** Webhooks are told that these were updated. Workflows aren't: who undoes a deletion of many must start none. */
   "contact.restored": ContactRecord;
+  /** By a file, of which workflows and webhooks hear nothing. */
+  "contact.imported": ContactRecord;
   "company.restored": CompanyRecord;
   "deal.restored": DealRecord;
   "note.created": Note;
@@ -177,6 +179,7 @@ const CONCERNS: Record<RecordEvent, Concern> = {
   "task.completed": "record",
   "task.deleted": "record",
   "contact.restored": "own",
+  "contact.imported": "own",
   "company.restored": "own",
   "deal.restored": "own",
   "note.created": "record",

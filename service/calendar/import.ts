@@ -12,7 +12,7 @@ import { freeSlug, slugOf } from "../ground/settings/slugs.ts";
 import { accountZone } from "../ground/settings/zone.ts";
 import { insert, type Tx } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { tryOut } from "../import/parts.ts";
+import { tellImported, tryOut } from "../import/parts.ts";
 import { createTask, updateTask } from "../tasks/tasks.ts";
 import { contactOfGuest } from "./guests.ts";
 import { columnsOf, type ImportedBooking, readRows } from "./import-rows.ts";
@@ -94,6 +94,7 @@ function importBookings(
     meetings[storeMeeting(tx, booking, place) ? "link" : "create"]++;
     meetings[booking.end > now ? "future" : "past"]++;
   }
+  tellImported(loud, people.create);
   return {
     meeting_types: types.told(),
     contacts: { create: people.create.size, update: people.update.size },

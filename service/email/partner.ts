@@ -80,7 +80,7 @@ export function customerOfForm(
 
 /** Who wrote before they were a contact brings their mail along. */
 export const adopting = listen(
-  ["contact.created", "contact.updated", "contact.restored"],
+  ["contact.created", "contact.updated", "contact.restored", "contact.imported"],
   ({ payload: { email } }) =>
     (tx) =>
       linkPast(tx, email ? [email] : []),

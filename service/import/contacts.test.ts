@@ -231,7 +231,9 @@ test("tags, statuses, fields and addresses go through the ways that their areas 
     list(`SELECT s.name AS v FROM contacts c JOIN contact_statuses s ON s.id = c.status_id
           WHERE c.email = 'a@b.co'`),
   ).toEqual(["Warm"]);
-  expect(list("SELECT name AS v FROM events WHERE name NOT LIKE 'tag%'")).toEqual([]);
+  expect(
+    list("SELECT name AS v FROM events WHERE name NOT LIKE 'tag%' AND name <> 'contact.imported'"),
+  ).toEqual([]);
 });
 
 test("people found in the mailbox come with little more than an address", async () => {

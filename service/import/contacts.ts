@@ -30,6 +30,7 @@ import {
   missingValues,
   statusBook,
   tagBook,
+  tellImported,
   withNotes,
 } from "./parts.ts";
 import { findPerson, hasName, isShared } from "./person.ts";
@@ -117,6 +118,7 @@ export function importContacts(
   }
   tagged.apply(made);
   addresses.apply();
+  tellImported(loud, touched);
   return {
     ...counts,
     new_companies: companies.made.difference(new Set(seen_companies)).size,

@@ -2,10 +2,12 @@
 import type { AddressFields } from "../../domain/api/records.ts";
 import { foldText } from "../../domain/text.ts";
 import { createCompany } from "../companies/companies.ts";
+import { contactById } from "../contacts/contacts.ts";
 import { findStatus } from "../deals/statuses.ts";
 import { type AddressOwner, addressesOf, insertAddress } from "../ground/records/addresses.ts";
 import { refreshSearch, type Searchable } from "../ground/records/search.ts";
 import type { Account, Tx } from "../ground/store/account.ts";
+import { change } from "../ground/store/change.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { findOrCreateTag, linkTag, type TagOwner } from "../tags/tags.ts";
 
@@ -45,6 +47,21 @@ export function companyBook(tx: Tx): { idOf(name: string): string; made: Set<str
       return createCompany(tx, { name: name.trim() }).id;
     },
   };
+}
+
+/** What they wrote before they were contacts comes to their pages; nothing else starts. */
+export function tellImported(tx: Tx, ids: Iterable<string>): void {
+  for (const id of ids) {
+    const payload = contactById(tx, id);
+    change(tx, {
+      entity: "contact",
+      id,
+      action: "imported",
+      logged: false,
+      event: "contact.imported",
+      payload,
+    });
+  }
 }
 
 /** Those of the values for which the record has none. */

@@ -120,7 +120,7 @@ export function contactByPhone(
 
 /** Who wrote before they were a contact keeps the conversation, and has it in their history. */
 export const adopting = listen(
-  ["contact.created", "contact.updated", "contact.restored"],
+  ["contact.created", "contact.updated", "contact.restored", "contact.imported"],
   ({ entity_id: id }, work) => {
     const { account } = work;
     const contact = account.get<{ phone: string | null; phone_secondary: string | null }>(

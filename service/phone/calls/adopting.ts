@@ -7,7 +7,7 @@ const STRANGER = "phone_key IN (?, ?) AND contact_id IS NULL";
 
 /** Who called before they were a contact has these calls in their history. */
 export const adoptingCalls = listen(
-  ["contact.created", "contact.updated", "contact.restored"],
+  ["contact.created", "contact.updated", "contact.restored", "contact.imported"],
   ({ entity_id: id, payload: contact }, { account }) => {
     const [first = "", second = ""] = [contact.phone, contact.phone_secondary]
       .filter((phone) => phone && contactByPhone(account, phone)?.id === id)
