@@ -5,6 +5,7 @@ import { act } from "../../actions.ts";
 import { stagesOf } from "../../deals/stages.ts";
 import { typedValue } from "../../deals/typed-value.ts";
 import { contactWith } from "../../email/partner.ts";
+import { withoutLost } from "../../ground/records/links.ts";
 import { faulty, refuse } from "../../ground/refusal.ts";
 import type { Tx } from "../../ground/store/account.ts";
 import { contactByPhone } from "../../texts/texts.ts";
@@ -65,7 +66,7 @@ const ACTIONS: Record<InboundAction, Act> = {
     const cents = value_cents ? Number(value_cents) : value && typedValue(tx, String(value));
     const { id, title } = act(tx, "deal.create", {
       ...linksOf(found, "contact_id", "company_id"),
-      ...fields,
+      ...withoutLost(tx, fields),
       ...(stage_id && { stage_id }),
       ...(cents && { value_cents: cents }),
     });
@@ -83,7 +84,7 @@ const ACTIONS: Record<InboundAction, Act> = {
   "task.create"(tx, { due_at, end_at, ...fields }, found) {
     const { title } = act(tx, "task.create", {
       ...linksOf(found, "contact_id", "company_id", "deal_id"),
-      ...fields,
+      ...withoutLost(tx, fields),
       ...(due_at && { due_at: timeOf(tx, due_at) }),
       ...(end_at && { end_at: timeOf(tx, end_at) }),
     });
@@ -95,7 +96,7 @@ const ACTIONS: Record<InboundAction, Act> = {
 };
 
 function createContact(tx: Tx, fields: Fields, found: Found): Done {
-  const person = { ...linksOf(found, "company_id"), ...personOf(fields) };
+  const person = { ...linksOf(found, "company_id"), ...withoutLost(tx, personOf(fields)) };
   const { id } = act(tx, "contact.create", person);
   tagContact(tx, id, fields);
   return { status: "created", detail: null, found: { contact_id: id, last: "contact" } };

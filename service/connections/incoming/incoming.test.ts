@@ -204,6 +204,34 @@ test("of a post that can't be carried out whole, nothing is kept, and it may com
   expect(await log(webhook.id)).toHaveLength(3);
 });
 
+test("a lead comes in although the stage, the pipeline or the company of its mapping was deleted", async () => {
+  const { call, account, link, mapped, post } = await shop();
+  const make = async (path: string, body: object) =>
+    Object.values((await call<Record<string, { id: string }>>("POST", path, body)).body)[0]?.id ??
+    "";
+  const stage_id = await make("/deal-stages", { name: "Asked" });
+  const pipeline_id = await make("/pipelines", { name: "Web" });
+  const company_id = await make("/companies", { name: "Oak" });
+  const { url } = await link(
+    mapped(
+      { event: "contact.create", fields: { first_name: "name" }, static: { company_id } },
+      { event: "deal.create", fields: { title: "name" }, static: { stage_id, company_id } },
+      { event: "deal.create", fields: { title: "name" }, static: { pipeline_id } },
+    ),
+  );
+  await call("DELETE", `/deal-stages/${stage_id}`);
+  await call("DELETE", `/pipelines/${pipeline_id}`);
+  await call("DELETE", `/companies/${company_id}`);
+  expect(await post(url, { name: "Ada" })).toMatchObject({ code: 200 });
+  const first = account.get<{ id: string }>(
+    "SELECT id FROM deal_stages WHERE deleted_at IS NULL ORDER BY position",
+  );
+  expect(account.all("SELECT stage_id, company_id FROM deals")).toEqual([
+    { stage_id: first?.id, company_id: null },
+    { stage_id: first?.id, company_id: null },
+  ]);
+});
+
 test("50 failures in a row pause it, and it says so until it is resumed", async () => {
   const { account, call, link, post } = await shop();
   const { url, webhook } = await link();

@@ -6,12 +6,24 @@ import type { Tables } from "../store/tables.ts";
 
 /** Refuses the id of a record that isn't there, or is another account's. */
 export function checkLinks(tx: Tx, fields: object): void {
-  for (const [field, id] of Object.entries(fields)) {
+  const [lost] = lostIn(tx, fields);
+  if (lost) throw faulty(lost, "names no record of this account");
+}
+
+/** For what comes in by itself, and mustn't be lost because its company was deleted meanwhile. */
+export function withoutLost<Fields extends object>(tx: Tx, fields: Fields): Fields {
+  const lost = lostIn(tx, fields);
+  const there = Object.entries(fields).filter(([field]) => !lost.includes(field));
+  return Object.fromEntries(there) as Fields;
+}
+
+function lostIn(tx: Tx, fields: object): string[] {
+  return Object.entries(fields).flatMap(([field, id]) => {
     const table = id ? targetOf(tx.tables, field) : undefined;
-    if (table && !tx.get(`SELECT id FROM ${table} WHERE id = ? AND deleted_at IS NULL`, id)) {
-      throw faulty(field, "names no record of this account");
-    }
-  }
+    const isThere =
+      !table || tx.get(`SELECT id FROM ${table} WHERE id = ? AND deleted_at IS NULL`, id);
+    return isThere ? [] : [field];
+  });
 }
 
 /** A column of this name names the same kind of record wherever it stands. */
