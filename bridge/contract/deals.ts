@@ -10,6 +10,7 @@ import type {
   PipelineRecord,
 } from "../../domain/api/deals.ts";
 import type { MissedCallText } from "../../domain/api/phone/calls.ts";
+import type { Change } from "../../domain/changes.ts";
 import type { StageFigures } from "../../domain/deal-figures.ts";
 import { group, passed, request } from "../operation.ts";
 
@@ -58,7 +59,7 @@ export const deals = {
     update: passed<
       (
         id: string,
-        patch: { name?: string; color?: string; is_default?: boolean },
+        patch: Change<{ name?: string; color?: string; is_default?: boolean }>,
       ) => ContactStatusRecord
     >("PATCH /contact-statuses/:id", "status"),
     reorder: passed<(ids: string[]) => unknown>("POST /contact-statuses/reorder {ids}"),
@@ -81,7 +82,7 @@ export const deals = {
       "POST /pipelines",
       "pipeline",
     ),
-    update: passed<(id: string, patch: { name: string }) => PipelineRecord>(
+    update: passed<(id: string, patch: Change<{ name: string }>) => PipelineRecord>(
       "PATCH /pipelines/:id",
       "pipeline",
     ),
@@ -91,7 +92,8 @@ export const deals = {
     list: request<() => DealStageRecord[]>(),
     usage: request<() => { id: string; deal_count: number }[]>(),
     create: request<(fields: Partial<DealStageRecord>) => DealStageRecord>(),
-    update: request<(id: string, patch: Partial<DealStageRecord>) => DealStageRecord | null>(),
+    update:
+      request<(id: string, patch: Change<Partial<DealStageRecord>>) => DealStageRecord | null>(),
     /** Refused with `DEAL_STAGE_IN_USE` and a count while deals stand in it and no other stage is named. */
     delete: passed<(id: string, reassignTo?: string) => void>(
       "DELETE /deal-stages/:id?reassign_to",

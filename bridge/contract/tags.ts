@@ -6,6 +6,7 @@ import type {
   SavedViewRecord,
   TagRecord,
 } from "../../domain/api/tags.ts";
+import type { Change } from "../../domain/changes.ts";
 import { group, passed, request } from "../operation.ts";
 
 /** A colour is #RRGGBB or one of the names green, amber, blue, accent and neutral. */
@@ -19,7 +20,7 @@ export const tags = group("tags", {
   usage: request<() => { id: string; contact_count: number; deal_count: number }[]>(),
   /** Answers the tag of that name with `created` false when there is one. */
   create: request<(fields: { name: string; color?: string }) => TagRecord & { created: boolean }>(),
-  update: request<(id: string, fields: TagFields) => TagRecord | null>(),
+  update: request<(id: string, fields: Change<TagFields>) => TagRecord | null>(),
   delete: passed<(id: string) => void>("DELETE /tags/:id"),
   addToContact: passed<(contactId: string, tagId: string) => void>(
     "PATCH /contacts/:id/tags {add[]}",
@@ -87,7 +88,9 @@ export const savedViews = group("saved-views", {
     request<
       (
         id: string,
-        patch: Partial<Pick<SavedViewRecord, "name" | "color" | "filter_json" | "position">>,
+        patch: Change<
+          Partial<Pick<SavedViewRecord, "name" | "color" | "filter_json" | "position">>
+        >,
       ) => SavedView | null
     >(),
   delete: passed<(id: string) => void>("DELETE /saved-views/:id"),
@@ -119,8 +122,20 @@ export const customFields = group("custom-fields", {
   list: request<(entity: string) => CustomField[]>(),
   listAll: request<() => CustomField[]>(),
   create: request<(fields: NewCustomField) => CustomField>(),
+  /** With `follows`, records that hold the old word of a choice get its new one. */
   update:
-    request<(id: string, patch: { label?: string; options?: string[] }) => CustomField | null>(),
+    request<
+      (
+        id: string,
+        patch: Change<{ label?: string; options?: string[] }>,
+        follows?: { from: string; to: string },
+      ) => CustomField | null
+    >(),
+  /** How many records have it. */
+  countHolding: passed<(id: string, value: string) => number>(
+    "GET /custom-fields/:id/holding?value",
+    "count",
+  ),
   delete: passed<(id: string) => void>("DELETE /custom-fields/:id"),
   reorder: request<(ids: string[]) => void>(),
   /** Answers what was stored; a cleared value is an empty text. `before` as with contacts. */

@@ -128,7 +128,10 @@ test("stages and statuses take nothing that they can't read, and say what it was
   const refused: [() => Promise<unknown>, RegExp][] = [
     [() => stages.create({ name: wrong(null) }), /^Name/],
     [() => stages.create({ name: "Visit", is_won: wrong("yes") }), /^Is won/],
-    [() => stages.update(before[0][0]?.id ?? "", { rot_days: wrong("soon") }), /^Rot days/],
+    [
+      () => stages.update(before[0][0]?.id ?? "", { rot_days: wrong("soon"), before: {} }),
+      /^Rot days/,
+    ],
     [() => stages.reorder(wrong(undefined)), /^Ids/],
     [() => contactStatuses.create({ name: wrong(null) }), /^Name/],
     [() => contactStatuses.create({ name: "Regular", is_default: wrong("true") }), /^Is default/],

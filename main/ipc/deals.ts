@@ -119,7 +119,8 @@ function registerStages(endpoint: Endpoint): void {
         return stage ?? null;
       }
       const path = `/deal-stages/${encodeURIComponent(id)}`;
-      return (await workerApi<DealStageReply>(path, { method: "PATCH", body })).stage;
+      const options = { method: "PATCH", body: { ...body, before: patch.before } } as const;
+      return (await workerApi<DealStageReply>(path, options)).stage;
     },
   });
 }

@@ -1,6 +1,7 @@
 /** What the user has set up, loaded, changed one thing at a time, and read again after each change. */
 import type { ReactNode } from "react";
 import { toast } from "sonner";
+import { changedMeanwhile, changedNote } from "../records/form/changed-meanwhile.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
 import { FailureLine } from "../ui/failure-line.tsx";
 import { useLoad } from "../ui/use-load.ts";
@@ -43,7 +44,11 @@ export function useSettingsData<Data>(read: () => Promise<Data>): SettingsData<D
       stored = false;
       if (now && load.state === "there") load.change(() => load.value);
       if (!refused?.(Object(failure))) {
-        toast.error(failed, { description: cleanErrorMessage(failure) });
+        const [theirs] = Object.values(changedMeanwhile(failure) ?? {});
+        const isChanged = theirs !== undefined;
+        toast.error(failed, {
+          description: isChanged ? changedNote(theirs) : cleanErrorMessage(failure),
+        });
       }
     }
     load.reload();

@@ -4,6 +4,7 @@ import type { DealStageReply, PipelineReply, PipelinesReply } from "../../domain
 import { tradeOf } from "../../domain/trades.ts";
 import type { App } from "../ground/area.ts";
 import { color, idList, name, readBody, text } from "../ground/http/read.ts";
+import { changing, withOthersChanges } from "../ground/records/changes.ts";
 import { carryName } from "../ground/records/naming.ts";
 import { update } from "../ground/store/account.ts";
 import { moveDeals } from "./deals.ts";
@@ -46,7 +47,7 @@ export function stageRoutes(app: App): void {
 
   app.patch("/deal-stages/:id", async (c) => {
     const position = z.number().int().min(0).optional();
-    const patch = await readBody(c, stage.extend({ position }));
+    const patch = await readBody(c, changing(stage.extend({ position })));
     const changed = c.var.account.write((tx) => updateStage(tx, c.req.param("id"), patch));
     return c.json({ stage: changed } satisfies DealStageReply);
   });
@@ -74,9 +75,10 @@ export function stageRoutes(app: App): void {
   });
 
   app.patch("/pipelines/:id", async (c) => {
-    const patch = await readBody(c, z.object({ name: name() }));
+    const body = await readBody(c, changing(z.object({ name: name() })));
     const id = c.req.param("id");
     const pipeline = c.var.account.write((tx) => {
+      const patch = withOthersChanges(pipelineById(tx, id), body);
       carryName(tx, "pipelines", id, patch.name);
       update(tx, "pipelines", id, patch);
       return pipelineById(tx, id);

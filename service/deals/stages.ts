@@ -1,6 +1,7 @@
 /** Pipelines and their stages. No stage is ever without a pipeline. */
 import type { DealStageRecord, PipelineRecord } from "../../domain/api/deals.ts";
 import { planStages, type StagePlan, stageKind, TRADES, tradeOf } from "../../domain/trades.ts";
+import { withOthersChanges } from "../ground/records/changes.ts";
 import { carryName, loseThing } from "../ground/records/naming.ts";
 import { refuse } from "../ground/refusal.ts";
 import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
@@ -125,9 +126,14 @@ export function createStage(
 }
 
 /** A stage that wins deals no longer loses them, and the other way round. */
-export function updateStage(tx: Tx, id: string, patch: StageFields): DealStageRecord {
-  const other = patch.is_won ? { is_lost: 0 } : patch.is_lost ? { is_won: 0 } : {};
+export function updateStage(
+  tx: Tx,
+  id: string,
+  body: StageFields & { before?: StageFields },
+): DealStageRecord {
   const before = stageById(tx, id);
+  const patch = withOthersChanges(before, body);
+  const other = patch.is_won ? { is_lost: 0 } : patch.is_lost ? { is_won: 0 } : {};
   if (patch.name) carryName(tx, "deal_stages", id, patch.name);
   update(tx, "deal_stages", id, { ...patch, ...other });
   const after = stageById(tx, id);

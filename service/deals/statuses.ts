@@ -9,6 +9,7 @@ import type {
 import { tradeOf } from "../../domain/trades.ts";
 import type { App } from "../ground/area.ts";
 import { color, idList, name, readBody, text } from "../ground/http/read.ts";
+import { changing, withOthersChanges } from "../ground/records/changes.ts";
 import { carryName, loseThing } from "../ground/records/naming.ts";
 import { refuse } from "../ground/refusal.ts";
 import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
@@ -46,7 +47,7 @@ export function statusRoutes(app: App): void {
   });
 
   app.patch(`${path}/:id`, async (c) => {
-    const patch = await readBody(c, status.partial());
+    const patch = await readBody(c, changing(status.partial()));
     const changed = c.var.account.write((tx) => updateStatus(tx, c.req.param("id"), patch));
     return c.json({ status: changed } satisfies ContactStatusReply);
   });
@@ -111,9 +112,9 @@ function createStatus(tx: Tx, { is_default, ...fields }: StatusFields): ContactS
 function updateStatus(
   tx: Tx,
   id: string,
-  { is_default, ...patch }: Partial<StatusFields>,
+  body: Partial<StatusFields> & { before?: Partial<StatusFields> },
 ): ContactStatusRecord {
-  statusById(tx, id);
+  const { is_default, ...patch } = withOthersChanges(statusById(tx, id), body);
   if (patch.name) {
     refuseNamesake(tx, patch.name, id);
     carryName(tx, "contact_statuses", id, patch.name);

@@ -11,6 +11,7 @@ import {
 import { foldText } from "../../domain/text.ts";
 import type { App } from "../ground/area.ts";
 import { name, readBody, readQuery } from "../ground/http/read.ts";
+import { changing, withOthersChanges } from "../ground/records/changes.ts";
 import { loseThing } from "../ground/records/naming.ts";
 import { refuse } from "../ground/refusal.ts";
 import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
@@ -29,6 +30,11 @@ const newField = patch.extend({
   type: z.enum(FIELD_TYPES),
 });
 
+/** Records that hold the old word of a choice get its new one. */
+const renamedChoice = z.object({ from: name(), to: name() });
+type Patch = z.output<typeof patch>;
+type FieldChanges = Patch & { before?: Patch; follows?: z.output<typeof renamedChoice> };
+
 export function customFieldRoutes(app: App): void {
   app.get("/custom-fields", (c) => {
     const query = readQuery(c, z.object({ entity_type: z.enum(FIELD_ENTITIES).optional() }));
@@ -43,11 +49,19 @@ export function customFieldRoutes(app: App): void {
   });
 
   app.patch("/custom-fields/:id", async (c) => {
-    const changes = await readBody(c, patch);
+    const changes = await readBody(
+      c,
+      changing(patch.extend({ follows: renamedChoice.optional() })),
+    );
     const custom_field = c.var.account.write((tx) =>
       updateCustomField(tx, c.req.param("id"), changes),
     );
     return c.json({ custom_field } satisfies CustomFieldReply);
+  });
+
+  app.get("/custom-fields/:id/holding", (c) => {
+    const { value } = readQuery(c, z.object({ value: name() }));
+    return c.json({ count: countHolding(c.var.account, c.req.param("id"), value) });
   });
 
   app.delete("/custom-fields/:id", (c) => {
@@ -88,14 +102,34 @@ function createCustomField(
 function updateCustomField(
   tx: Tx,
   id: string,
-  { options, ...changes }: z.output<typeof patch>,
+  { follows, ...body }: FieldChanges,
 ): CustomFieldRecord {
+  const { options, ...changes } = withOthersChanges(customFieldById(tx, id), body);
+  if (follows) {
+    tx.run(
+      `UPDATE custom_field_values SET value = ?, updated_at = ?
+       WHERE custom_field_id = ? AND value = ?`,
+      follows.to,
+      tx.now,
+      id,
+      follows.from,
+    );
+  }
   update(tx, "custom_fields", id, {
     ...changes,
     ...(options === undefined ? {} : { options: options && JSON.stringify(options) }),
   });
   return customFieldById(tx, id);
 }
+
+/** The records whose value it is. */
+const countHolding = (db: Db, id: string, value: string): number =>
+  db.get<{ n: number }>(
+    `SELECT count(*) AS n FROM custom_field_values
+     WHERE custom_field_id = ? AND value = ? AND deleted_at IS NULL`,
+    id,
+    value,
+  )?.n ?? 0;
 
 function customFieldById(db: Db, id: string): CustomFieldRecord {
   const field = customFields(db).find((known) => known.id === id);

@@ -9,6 +9,7 @@ import {
 } from "../../domain/api/tags.ts";
 import type { App } from "../ground/area.ts";
 import { color, name, readBody, readQuery, text } from "../ground/http/read.ts";
+import { changing, withOthersChanges } from "../ground/records/changes.ts";
 import type { Names } from "../ground/records/naming.ts";
 import { refuse } from "../ground/refusal.ts";
 import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
@@ -36,9 +37,10 @@ export function savedViewRoutes(app: App): void {
   });
 
   app.patch("/saved-views/:id", async (c) => {
-    const patch = await readBody(c, view.partial());
+    const body = await readBody(c, changing(view.partial()));
     const id = c.req.param("id");
     const saved_view = c.var.account.write((tx) => {
+      const patch = withOthersChanges(savedViewById(tx, id), body);
       update(tx, "saved_views", id, { ...patch, ...(patch.filter_json && { problem: null }) });
       return savedViewById(tx, id);
     });

@@ -4,6 +4,7 @@ import type { TagLinkBody, TagRecord, TagReply } from "../../domain/api/tags.ts"
 import { TAG_COLORS } from "../../domain/tag-colors.ts";
 import type { App } from "../ground/area.ts";
 import { color, idList, name, readBody } from "../ground/http/read.ts";
+import { changing, withOthersChanges } from "../ground/records/changes.ts";
 import { carryName, loseThing } from "../ground/records/naming.ts";
 import { refuse } from "../ground/refusal.ts";
 import { deletionStamp, insert, softDelete, type Tx, update } from "../ground/store/account.ts";
@@ -58,8 +59,8 @@ export function tagRoutes(app: App): void {
   app.patch("/tags/:id", async (c) => {
     const position = z.number().int().min(0);
     const body = tag.extend({ is_pinned: z.literal([0, 1]), position }).partial();
-    const patch = await readBody(c, body);
-    const changed = c.var.account.write((tx) => updateTag(tx, c.req.param("id"), patch));
+    const changes = await readBody(c, changing(body));
+    const changed = c.var.account.write((tx) => updateTag(tx, c.req.param("id"), changes));
     return c.json({ tag: changed } satisfies TagReply);
   });
 
@@ -111,8 +112,9 @@ export function findOrCreateTag(tx: Tx, name: string, color = TAG_COLORS.neutral
 function updateTag(
   tx: Tx,
   id: string,
-  patch: { name?: string; color?: string; is_pinned?: number; position?: number },
+  body: { name?: string; color?: string; is_pinned?: number; position?: number; before?: object },
 ): TagRecord {
+  const patch = withOthersChanges(tagById(tx, id), body);
   const namesake = patch.name ? tagNamed(tx, patch.name) : undefined;
   if (namesake && namesake.id !== id) {
     throw refuse("CONFLICT", `There is already a tag called "${namesake.name}".`);

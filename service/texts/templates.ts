@@ -8,7 +8,7 @@ import {
 } from "../../domain/api/texts.ts";
 import type { App } from "../ground/area.ts";
 import { name, readBody, readQuery, text } from "../ground/http/read.ts";
-import { changing, keepOthersChanges } from "../ground/records/changes.ts";
+import { changing, withOthersChanges } from "../ground/records/changes.ts";
 import { refuse } from "../ground/refusal.ts";
 import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -37,11 +37,10 @@ export function templateRoutes(app: App): void {
   );
 
   app.patch("/templates/:id", async (c) => {
-    const { before, ...patch } = await readBody(c, changing(template.partial()));
+    const body = await readBody(c, changing(template.partial()));
     const id = c.req.param("id");
     const changed = c.var.account.write((tx) => {
-      keepOthersChanges(templateById(tx, id), patch, before);
-      update(tx, "message_templates", id, patch);
+      update(tx, "message_templates", id, withOthersChanges(templateById(tx, id), body));
       return templateById(tx, id);
     });
     return c.json({ template: changed } satisfies TemplateReply);

@@ -66,7 +66,7 @@ export function registerCustomFieldsHandlers(endpoint: Endpoint): void {
       });
       return shown(reply.custom_field);
     },
-    async update(id, { label, options }) {
+    async update(id, { label, options, before }, follows) {
       const body = {
         ...(typeof label === "string" ? { name: labelOf(label) } : {}),
         ...(Array.isArray(options) ? { options } : {}),
@@ -75,7 +75,12 @@ export function registerCustomFieldsHandlers(endpoint: Endpoint): void {
         return (await fields()).find((field) => field.id === id) ?? null;
       }
       return shown(
-        (await workerApi<CustomFieldReply>(fieldPath(id), { method: "PATCH", body })).custom_field,
+        (
+          await workerApi<CustomFieldReply>(fieldPath(id), {
+            method: "PATCH",
+            body: { ...body, before: { name: before.label, options: before.options }, follows },
+          })
+        ).custom_field,
       );
     },
     async reorder(ids) {

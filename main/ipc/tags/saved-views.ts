@@ -97,7 +97,12 @@ export function registerSavedViewsHandlers(endpoint: Endpoint): void {
         return view ? shown(view) : null;
       }
       return shown(
-        (await workerApi<SavedViewReply>(viewPath(id), { method: "PATCH", body })).saved_view,
+        (
+          await workerApi<SavedViewReply>(viewPath(id), {
+            method: "PATCH",
+            body: { ...body, before: patch.before },
+          })
+        ).saved_view,
       );
     },
   });

@@ -48,7 +48,7 @@ export function registerTagHandlers(endpoint: Endpoint): void {
     async update(id, fields) {
       const [name, color] = [fields.name?.trim(), normalizeTagColor(fields.color)];
       const body = { ...(name ? { name } : {}), ...(color ? { color } : {}) };
-      if (Object.keys(body).length > 0) return patchTag(id, body);
+      if (Object.keys(body).length > 0) return patchTag(id, { ...body, before: fields.before });
       const [tag] = await cloudDb.select<TagRecord>("tags", { where: { id } });
       return tag ?? null;
     },

@@ -5,10 +5,12 @@ import type { CustomField } from "../../../bridge/contract/tags.ts";
 import type { FieldEntity } from "../../../domain/api/tags.ts";
 import { apiClient } from "../../api/client.ts";
 import { confirmDelete, tellDeleted } from "../../records/confirm-delete.ts";
+import { fieldOptions } from "../../records/filter/model.ts";
 import type { IconType } from "../../ui/icon.tsx";
 import { SettingsSection } from "../../ui/page.tsx";
 import { inOrder, SortableList } from "../sortable-list.tsx";
 import { type Change, useSettingsData } from "../use-settings-data.tsx";
+import { askToFollow, renamedIn } from "./choices.ts";
 import { CustomFieldRow } from "./custom-field-row.tsx";
 import { NewCustomFieldForm } from "./new-custom-field-form.tsx";
 
@@ -114,8 +116,11 @@ function CustomFieldGroup(props: CustomFieldGroupProps) {
                 onCancel={() => onEdit(null)}
                 onDelete={() => remove(field)}
                 onSave={async (patch) => {
+                  const former = fieldOptions(field);
+                  const before = { label: field.label, ...(patch.options && { options: former }) };
+                  const follows = await askToFollow(field, renamedIn(former, patch.options));
                   const stored = await change(
-                    () => apiClient.customFields.update(field.id, patch),
+                    () => apiClient.customFields.update(field.id, { ...patch, before }, follows),
                     { done: "Field updated.", failed: "Failed to update field." },
                   );
                   if (stored) onEdit(null);

@@ -114,3 +114,24 @@ test("deleting a field tells what stops with it, and can be taken back where nob
   await row("No mail").waitFor();
   expect((await api.savedViews.list())[0]?.problem).toBeNull();
 });
+
+test("records follow when a choice gets another word, and a colleague's new choice stays", async () => {
+  const { api, open } = await openSettings("customFields");
+  const { customFields, contacts } = api;
+  const [cold, warm, hot] = ["Cold lead", "Warm", "Hot"];
+  const field = { entity: "contact", field_type: "select", label: "Lead" } as const;
+  const { id, field_key } = await customFields.create({ ...field, options: [cold, warm] });
+  const ada = await contacts.create({ first_name: "Ada" });
+  await customFields.setValues("contact", ada.id, { [field_key]: cold }, {});
+  const { page, row } = await open();
+
+  await row("Lead").getByRole("button", { name: "Edit label / options" }).click();
+  await customFields.update(id, { options: [cold, warm, hot], before: {} });
+  await page.getByLabel("Options").last().fill(`Cold\n${warm}`);
+  await page.getByRole("button", { name: "Save" }).click();
+  await page.getByText(`Change “${cold}” on 1 contact, too?`).waitFor();
+  await page.getByRole("button", { name: "Change them" }).click();
+  await page.getByText("Field updated.").waitFor();
+  expect((await customFields.listAll())[0]?.options).toBe(JSON.stringify(["Cold", warm, hot]));
+  expect((await contacts.get(ada.id))?.custom_field_values).toContain('"Cold"');
+});

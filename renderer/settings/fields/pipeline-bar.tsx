@@ -2,6 +2,7 @@
 import { Plus } from "lucide-react";
 import { useState } from "react";
 import type { PipelineRecord } from "../../../domain/api/deals.ts";
+import { changeFrom } from "../../../domain/changes.ts";
 import { apiClient } from "../../api/client.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { confirm } from "../../ui/confirm.ts";
@@ -75,7 +76,11 @@ export function PipelineBar<Setup>(props: PipelineBarProps<Setup>) {
           onClose={() => setDialog(null)}
           onSave={({ name, template }) =>
             dialog === "rename"
-              ? change(() => apiClient.deals.pipelines.update(pipeline.id, { name }), { failed })
+              ? change(
+                  () =>
+                    apiClient.deals.pipelines.update(pipeline.id, changeFrom(pipeline, { name })),
+                  { failed },
+                )
               : change(() => create({ name, template }), {
                   done: (created) => `Pipeline "${created.name}" added.`,
                   failed,

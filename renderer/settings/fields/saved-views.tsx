@@ -2,6 +2,7 @@
 import { Lightbulb, Pencil, Trash2 } from "lucide-react";
 import { useState } from "react";
 import type { ListedView } from "../../../bridge/contract/tags.ts";
+import { changeFrom } from "../../../domain/changes.ts";
 import { apiClient } from "../../api/client.ts";
 import { confirmDelete, tellDeleted } from "../../records/confirm-delete.ts";
 import { parseViewFilter } from "../../records/list/saved-views.ts";
@@ -69,7 +70,9 @@ export function SavedViewsSettings() {
                 () =>
                   refreshed(
                     Promise.all(
-                      ids.map((id, i) => apiClient.savedViews.update(id, { position: i + 1 })),
+                      ids.map((id, i) =>
+                        apiClient.savedViews.update(id, { position: i + 1, before: {} }),
+                      ),
                     ),
                   ),
                 { failed: "Reorder failed.", now: (all) => inOrder(all, ids) },
@@ -104,10 +107,13 @@ export function SavedViewsSettings() {
           view={editing}
           onClose={() => setEditing(null)}
           onSave={(fields) =>
-            change(() => refreshed(apiClient.savedViews.update(editing.id, fields)), {
-              done: "View updated.",
-              failed: "Failed to save view.",
-            })
+            change(
+              () => refreshed(apiClient.savedViews.update(editing.id, changeFrom(editing, fields))),
+              {
+                done: "View updated.",
+                failed: "Failed to save view.",
+              },
+            )
           }
         />
       )}

@@ -1,6 +1,7 @@
 /** The pipelines of deals and the stages of one of them. */
 import { useState } from "react";
 import type { DealStageRecord, PipelineRecord } from "../../../domain/api/deals.ts";
+import { changeFrom } from "../../../domain/changes.ts";
 import { apiClient } from "../../api/client.ts";
 import { confirmDelete, consequencesOf } from "../../records/confirm-delete.ts";
 import {
@@ -43,7 +44,10 @@ export function DealStagesSettings() {
   }
 
   async function update(stage: CountedStage, patch: Partial<DealStageRecord>, words: Words) {
-    const stored = await change(() => apiClient.deals.stages.update(stage.id, patch), words);
+    const stored = await change(
+      () => apiClient.deals.stages.update(stage.id, changeFrom(stage, patch)),
+      words,
+    );
     if (stored) setEditing(null);
   }
 

@@ -3,6 +3,7 @@ import { type FormEvent, useEffect, useState } from "react";
 import { toast } from "sonner";
 import type { AppliedTradeReply, ContactStatusRecord } from "../../../domain/api/deals.ts";
 import type { RoleSuggestion } from "../../../domain/api/onboarding.ts";
+import { changeFrom } from "../../../domain/changes.ts";
 import { apiClient } from "../../api/client.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { countOf } from "../../ui/counts.ts";
@@ -64,9 +65,12 @@ export function ContactStatusesSettings() {
                 isLast={status === statuses.at(-1)}
                 onMove={(step) => move(status, step)}
                 onUpdate={(patch) =>
-                  change(() => apiClient.contactStatuses.update(status.id, patch), {
-                    failed: "Save failed.",
-                  })
+                  change(
+                    () => apiClient.contactStatuses.update(status.id, changeFrom(status, patch)),
+                    {
+                      failed: "Save failed.",
+                    },
+                  )
                 }
                 onDelete={(moveTo) =>
                   change(() => apiClient.contactStatuses.remove(status.id, moveTo), {

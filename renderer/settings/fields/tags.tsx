@@ -3,6 +3,7 @@ import { Pencil, Pin, Trash2 } from "lucide-react";
 import { type FormEvent, useState } from "react";
 import { toast } from "sonner";
 import type { TagRecord } from "../../../domain/api/tags.ts";
+import { changeFrom } from "../../../domain/changes.ts";
 import { apiClient } from "../../api/client.ts";
 import { confirmDelete, tellDeleted } from "../../records/confirm-delete.ts";
 import { PrimaryButton } from "../../ui/button.tsx";
@@ -62,10 +63,13 @@ export function TagsSettings() {
           tag={tag}
           onCancel={() => setEditing(null)}
           onSave={async (fields) => {
-            const saved = await change(() => apiClient.tags.update(tag.id, fields), {
-              done: "Tag updated.",
-              failed: "Failed to update tag.",
-            });
+            const saved = await change(
+              () => apiClient.tags.update(tag.id, changeFrom(tag, fields)),
+              {
+                done: "Tag updated.",
+                failed: "Failed to update tag.",
+              },
+            );
             if (saved) setEditing(null);
           }}
         />
