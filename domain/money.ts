@@ -82,6 +82,10 @@ export function fromMinorPreview(minor: number, currency: string | null | undefi
   return whole < 0n ? `-${text}` : text;
 }
 
+/** The value of a deal in minor units: it is stored in hundredths, whatever the currency. */
+export const minorOfValue = (hundredths: number, currency: string): number =>
+  Number(toParts({ digits: BigInt(Math.trunc(hundredths)), scale: 2 }, currencyDigits(currency)));
+
 /** An amount as the account service tells it. */
 export interface MoneyValue {
   minor: number;

@@ -1,11 +1,12 @@
-/** A deal's value as people write amounts, also with a sign of money before it: in cents. */
-import { toMinor } from "../../domain/money.ts";
-import { ownCurrency } from "../billing/settings.ts";
+/**
+ * A deal's value as workflows and webhooks write amounts, also with a sign of money beside it: in hundredths. They are
+ * filled in by programs, whose "1.500" is one and a half.
+ */
+import { readAmount } from "../../domain/typed.ts";
 import { refuse } from "../ground/refusal.ts";
-import type { Db } from "../ground/store/sqlite.ts";
 
-export function typedValue(db: Db, typed: string): number {
-  const minor = toMinor(typed.replace(/^\p{Sc}\s*/u, ""), ownCurrency(db));
-  if (minor === null) throw refuse("INVALID_BODY", `"${typed.slice(0, 80)}" is not an amount.`);
-  return Number(minor);
+export function typedValue(typed: string): number {
+  const value = readAmount(typed, { isPointThousands: false });
+  if (value === null) throw refuse("INVALID_BODY", `"${typed.slice(0, 80)}" is not an amount.`);
+  return value;
 }

@@ -1,5 +1,5 @@
 /** What a run can read: its record as it is now, the record's contact, what started it, and what its steps have done. */
-import { fromMinorPreview } from "../../domain/money.ts";
+import { fromMinorPreview, minorOfValue } from "../../domain/money.ts";
 import { parseFieldValues } from "../../domain/placeholders.ts";
 import type { RunValues } from "../../domain/workflows/variables.ts";
 import { shownInvoice } from "../billing/invoices.ts";
@@ -112,8 +112,8 @@ const ownFields = (record: { tags: { name: string }[]; custom_field_values?: str
   cf: parseFieldValues(record.custom_field_values),
 });
 
-/** A deal keeps its value in cents. */
-const dealWords = (db: Db, { title, value_cents: cents }: Values) => ({
-  name: title,
-  ...(typeof cents === "number" && { amount: fromMinorPreview(cents, ownCurrency(db)) }),
-});
+function dealWords(db: Db, { title, value_cents: value }: Values) {
+  if (typeof value !== "number") return { name: title };
+  const currency = ownCurrency(db);
+  return { name: title, amount: fromMinorPreview(minorOfValue(value, currency), currency) };
+}

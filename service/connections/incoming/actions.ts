@@ -63,7 +63,7 @@ const ACTIONS: Record<InboundAction, Act> = {
   "deal.create"(tx, { value, value_cents, pipeline_id, ...fields }, found) {
     const pipeline = textOf(pipeline_id);
     const stage_id = fields.stage_id ?? (pipeline && firstStage(tx, pipeline));
-    const cents = value_cents ? Number(value_cents) : value && typedValue(tx, String(value));
+    const cents = value_cents ? Number(value_cents) : value && typedValue(String(value));
     const { id, title } = act(tx, "deal.create", {
       ...linksOf(found, "contact_id", "company_id"),
       ...withoutLost(tx, fields),

@@ -1,7 +1,7 @@
 /** What webhooks are told, and when. */
 import { randomUUID } from "node:crypto";
 import { type RecordEvent, WEBHOOK_EVENTS } from "../../../domain/events.ts";
-import { formatMoneyMinor } from "../../../domain/money.ts";
+import { formatMoneyMinor, minorOfValue } from "../../../domain/money.ts";
 import { type ActionName, act } from "../../actions.ts";
 import { ownCurrency } from "../../billing/settings.ts";
 import { causesBy, type EventOf, listen } from "../../ground/jobs/events.ts";
@@ -50,9 +50,12 @@ function lineFor(db: Db, event: RecordEvent, data: Record<string, unknown>): str
   const whom = ["contact_name", "customer_name", "from_name", "email"]
     .map((key) => data[key])
     .find((one) => typeof one === "string" && one !== "" && one !== name);
-  const cents = data.value_cents;
+  const value = data.value_cents;
+  const currency = ownCurrency(db);
   const amount =
-    typeof cents === "number" && cents > 0 ? formatMoneyMinor(cents, ownCurrency(db)) : undefined;
+    typeof value === "number" && value > 0
+      ? formatMoneyMinor(minorOfValue(value, currency), currency)
+      : undefined;
   const details = [name, whom, amount].filter(Boolean).join(", ").slice(0, 500);
   return `${words.charAt(0).toUpperCase()}${words.slice(1)}${details && `: ${details}`}`;
 }

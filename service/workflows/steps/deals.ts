@@ -48,9 +48,9 @@ export const setDealValue: Act = (acting) => {
   return done(acting.text("value"), { deal_id, value_cents });
 };
 
-function centsIn({ tx, text }: Acting): number | null {
+function centsIn({ text }: Acting): number | null {
   const typed = text("value");
-  return typed ? typedValue(tx, typed) : null;
+  return typed ? typedValue(typed) : null;
 }
 
 /** Under the campaign's own rules: nobody is in it twice, and who wants no mail gets none. */

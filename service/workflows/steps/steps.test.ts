@@ -55,6 +55,23 @@ test("about a deal, steps act on it and on its contact", async () => {
   });
 });
 
+test.each([
+  ["JPY", "¥2,000", "1200"],
+  ["KWD", "2000.000", "1200.000"],
+])("in %s, deals have the value that steps give them and read", async (code, typed, amount) => {
+  const { client, post, workflows } = await shop();
+  await client.call("PATCH", "/invoice-settings", { default_currency: code });
+  await workflows.on(
+    "deal.created",
+    step("create_task", { title: "{{entity.amount}}", due_in_days: 3 }),
+    step("set_deal_value", { value: typed }),
+  );
+  await post("/deals", { title: "Roof", value_cents: 120_000 });
+  await workflows.settle();
+  expect(client.account.get("SELECT title FROM tasks")).toEqual({ title: amount });
+  expect(client.account.get("SELECT value_cents FROM deals")).toEqual({ value_cents: 200_000 });
+});
+
 const FAILING: [type: WorkflowStep["type"], config: StepConfig, why: string][] = [
   ["send_sms", { body: "Hi" }, "phone number"],
   ["send_email", { to: "ada@x.test", subject: "s", body: "b" }, "No email account"],
