@@ -1,9 +1,11 @@
 /** Postal addresses, the same for contacts and companies. A record that has any has exactly one primary one. */
 import { z } from "zod";
 import type { AddressesReply, AddressFields } from "../../../domain/api/records.ts";
+import { countryName } from "../../../domain/countries.ts";
 import type { App } from "../area.ts";
 import { line, prose, readBody, text } from "../http/read.ts";
 import { refuse } from "../refusal.ts";
+import { accountCountry } from "../settings/country.ts";
 import { insert, softDelete, type Tx, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import { changesOf } from "./changes.ts";
@@ -18,8 +20,6 @@ export interface AddressOwner {
 }
 
 type Addresses = AddressesReply["addresses"];
-
-const DEFAULT_COUNTRY = "Canada";
 
 const fields = z.object({
   label: line(200),
@@ -42,8 +42,8 @@ export function addressRoutes(app: App, owner: AddressOwner): void {
   app.post(path, async (c) => {
     const given = await readBody(c, fields.extend({ country: text(200).nullish() }));
     // An empty text is a choice: no country. The form promises a default to who makes none.
-    const country = given.country == null ? DEFAULT_COUNTRY : given.country.trim() || null;
-    const address = { ...given, country };
+    const country = given.country?.trim() ?? countryName(accountCountry(c.var.account));
+    const address = { ...given, country: country || null };
     const id = c.req.param("id");
     const addresses = c.var.account.write((tx) => addAddress(tx, owner, id, address));
     return c.json({ addresses } satisfies AddressesReply, 201);
