@@ -2,7 +2,8 @@
 import { mkdtempSync, readdirSync, readlinkSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { onTestFinished } from "vitest";
+import { expect, onTestFinished } from "vitest";
+import type { Arrival, ArrivalsReply } from "../domain/api/identity.ts";
 import { createService, type ServiceOptions } from "./create-service.ts";
 import type { Service } from "./ground/service.ts";
 import type { Account } from "./ground/store/account.ts";
@@ -49,6 +50,17 @@ export function slowRequest(url: string, type: string, body: string) {
   const headers = { "content-type": type };
   const request = new Request(url, { method: "POST", headers, body: stream, duplex: "half" });
   return { request, end: resolve };
+}
+
+/** Says yes in the window to what was connected in the browser. */
+export async function acceptArrival(
+  { call }: Pick<Client, "call">,
+  about: Partial<Arrival>,
+): Promise<void> {
+  const { arrivals } = (await call<ArrivalsReply>("GET", "/arrivals")).body;
+  const [arrival] = arrivals;
+  expect(arrivals).toMatchObject([about]);
+  expect((await call("POST", `/arrivals/${arrival?.id}/accept`)).status).toBe(200);
 }
 
 /** What this process holds open in a folder, on Linux. */

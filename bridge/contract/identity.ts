@@ -2,6 +2,7 @@
 
 import type {
   AccountDeletedReply,
+  ArrivalsReply,
   DeleteAccountBody,
   EmailChangeBody,
   EmailChangeReply,
@@ -69,6 +70,16 @@ export const auth = group("auth", {
     "POST /me/sessions/sign-out-others",
     { fallback: "Could not sign them out" },
   ),
+  /** What was connected in the browser counts once it has been accepted here. */
+  arrivals: passed<() => IpcResult<ArrivalsReply>>("GET /arrivals", {
+    fallback: "Could not look for what was connected",
+  }),
+  acceptArrival: passed<(id: string) => IpcResult>("POST /arrivals/:id/accept", {
+    fallback: "Could not connect it",
+  }),
+  refuseArrival: passed<(id: string) => IpcResult>("DELETE /arrivals/:id", {
+    fallback: "Could not refuse it",
+  }),
   requestEmailChange: passed<(body: EmailChangeBody) => IpcResult<EmailChangeReply>>(
     "POST /me/email-change",
     { fallback: "Could not start the change" },

@@ -146,6 +146,18 @@ export interface AccountDeletedReply {
   left: string | null;
 }
 
+/** Connected in the browser, and not yet agreed to in the window. */
+export interface Arrival {
+  id: string;
+  /** Such as "Connect this calendar". */
+  what: string;
+  whose: string;
+}
+
+export interface ArrivalsReply {
+  arrivals: Arrival[];
+}
+
 export interface MfaSetupReply {
   /** The shared secret, for typing it into an authenticator. */
   secret: string;

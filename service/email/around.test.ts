@@ -8,7 +8,7 @@ import type {
   ThreadsReply,
 } from "../../domain/api/email.ts";
 import type { ServiceOptions } from "../create-service.ts";
-import { testService } from "../testing.ts";
+import { acceptArrival, testService } from "../testing.ts";
 import { addUnsent } from "./compose.ts";
 import { mailboxById, secretOf } from "./mailboxes.ts";
 import { microsoftToken } from "./microsoft-token.ts";
@@ -171,6 +171,8 @@ test("a mailbox at Microsoft is connected by signing in there, and agreeing here
   const agree = { method: "POST", body: new URLSearchParams({ question }) };
   const done = await service.fetch(new Request("http://service/auth/connect/callback", agree));
   expect(done.status).toBe(200);
+  expect(mailboxes()).toEqual([]);
+  await acceptArrival(client, { whose: "maya@shop.test" });
   const [mailbox] = mailboxes() as { id: string }[];
   expect(mailbox).toMatchObject({ email_address: "maya@shop.test" });
   const stored = mailboxById(client.account, mailbox?.id);

@@ -1,8 +1,9 @@
 /** The account's own Stripe, through which its customers pay by card. */
 import { CreditCard } from "lucide-react";
-import { useEffect, useState } from "react";
+import { useState } from "react";
 import { toast } from "sonner";
 import { apiClient } from "../../api/client.ts";
+import { useArrivals } from "../../stores/arrivals.ts";
 import { DangerLinkButton, PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
 import { confirm } from "../../ui/confirm.ts";
@@ -17,11 +18,7 @@ export function StripeCard() {
   const load = useLoad(() => apiClient.stripeConnect.status(), []);
   const [isOpening, setOpening] = useState(false);
   const { reload } = load;
-  // The user comes back from the page on which it was connected.
-  useEffect(() => {
-    window.addEventListener("focus", reload);
-    return () => window.removeEventListener("focus", reload);
-  }, [reload]);
+  useArrivals(reload);
   const status = load.state === "there" ? load.value : null;
 
   async function connect() {

@@ -1,9 +1,10 @@
 /** A calendar at Google or Microsoft, kept equal with this one. */
-import { type ReactNode, useEffect, useState } from "react";
+import { type ReactNode, useState } from "react";
 import { toast } from "sonner";
 import type { CalendarConnectionReply, CalendarSyncReply } from "../../../domain/api/calendar.ts";
 import { apiClient } from "../../api/client.ts";
 import { confirmDelete } from "../../records/confirm-delete.ts";
+import { useArrivals } from "../../stores/arrivals.ts";
 import { Button, DangerLinkButton, PrimaryButton } from "../../ui/button.tsx";
 import { confirm } from "../../ui/confirm.ts";
 import { relativeTimeText } from "../../ui/dates.ts";
@@ -42,11 +43,7 @@ function OutsideCalendarCard({ calendar, words }: OutsideCalendarCardProps) {
   const load = useLoad(() => calendar.status(), []);
   const [busy, setBusy] = useState<"sync" | "disconnect" | null>(null);
   const { reload } = load;
-  // The user comes back from the page on which it was connected.
-  useEffect(() => {
-    window.addEventListener("focus", reload);
-    return () => window.removeEventListener("focus", reload);
-  }, [reload]);
+  useArrivals(reload);
   if (load.state === "loading") return null;
   if (load.state === "failed") {
     return (

@@ -5,6 +5,7 @@ import { toast } from "sonner";
 import type { EmailAccount } from "../../../bridge/contract/email.ts";
 import { apiClient } from "../../api/client.ts";
 import { useAppStore } from "../../stores/app.ts";
+import { useArrivals } from "../../stores/arrivals.ts";
 import { Button } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
@@ -34,7 +35,7 @@ export function Mailboxes({ mailboxes, state, reload }: MailboxesProps) {
     reload();
     useAppStore.getState().refreshBadges();
   }
-  const signIn = useMicrosoftSignIn(changed);
+  useArrivals(changed);
   const isFirstSync = mailboxes?.some(
     (one) => one.has_server_password && !one.last_sync_at && !one.last_sync_error,
   );
@@ -88,27 +89,13 @@ export function Mailboxes({ mailboxes, state, reload }: MailboxesProps) {
   );
 }
 
-/** The sign-in happens in the browser; whoever comes back from there may have a new mailbox. */
-function useMicrosoftSignIn(onBack: () => void) {
-  const [isAway, setAway] = useState(false);
-  useEffect(() => {
-    if (!isAway) return;
-    const back = () => {
-      setAway(false);
-      onBack();
-    };
-    window.addEventListener("focus", back);
-    return () => window.removeEventListener("focus", back);
-  });
-  return async () => {
-    try {
-      await apiClient.email.microsoftConnect();
-      toast("Finish signing in with Microsoft in your browser, then come back here.");
-      setAway(true);
-    } catch (failure) {
-      toast.error(cleanErrorMessage(failure, "Could not open Sign in with Microsoft."));
-    }
-  };
+async function signIn(): Promise<void> {
+  try {
+    await apiClient.email.microsoftConnect();
+    toast("Finish signing in with Microsoft in your browser, then come back here.");
+  } catch (failure) {
+    toast.error(cleanErrorMessage(failure, "Could not open Sign in with Microsoft."));
+  }
 }
 
 interface ConnectCardProps {

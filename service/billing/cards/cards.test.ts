@@ -4,12 +4,13 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import type { InvoiceReply } from "../../../domain/api/billing/invoices.ts";
+import type { ArrivalsReply } from "../../../domain/api/identity.ts";
 import { copyData } from "../../copy-data.ts";
 import { backupOf, password, restore } from "../../data/testing.ts";
 import { mailSink } from "../../ground/mail/testing.ts";
 import { stripeStandIn, WEBHOOK_SECRET } from "../../ground/providers/stripe-testing.ts";
 import { suspend } from "../../ground/sending/suspended.ts";
-import { type Client, testService } from "../../testing.ts";
+import { acceptArrival, type Client, testService } from "../../testing.ts";
 import { billingAccount } from "../testing.ts";
 
 /** An account that takes cards. */
@@ -20,7 +21,8 @@ async function cardShop(publicUrl = "http://localhost", more: Record<string, str
   const { call, page } = shop;
   const { body } = await call<{ url: string }>("POST", "/stripe-connect/start");
   const connecting = new URL(body.url).pathname;
-  expect((await page(connecting, { key: "sk_test_secret" })).text).toContain("Stripe is connected");
+  expect((await page(connecting, { key: "sk_test_secret" })).text).toContain("Go back to Halvery");
+  await acceptArrival(shop, { what: "Connect Stripe", whose: "shop@example.test" });
   return Object.assign(shop, { stripe, connecting });
 }
 
@@ -44,6 +46,22 @@ test("the key is asked for once, sealed, and told to nobody", async () => {
   expect((await page("/stripe/connect/guessed", { key: "sk_test_other" })).status).toBe(410);
   const row = account.get<{ secret_key: Uint8Array }>("SELECT secret_key FROM stripe_accounts");
   expect(Buffer.from(row?.secret_key ?? []).toString("latin1")).not.toContain("sk_test");
+});
+
+test("a key that somebody else has given first takes no payments", async () => {
+  const { call, page, service } = await cardShop();
+  await call("POST", "/stripe-connect/disconnect");
+  const { body } = await call<{ url: string }>("POST", "/stripe-connect/start");
+  await page(new URL(body.url).pathname, { key: "sk_test_theirs" });
+  const arrived = (client: Pick<Client, "call">) => client.call<ArrivalsReply>("GET", "/arrivals");
+  const [theirs] = (await arrived({ call })).body.arrivals;
+  const stranger = await service.signUp();
+  expect((await arrived(stranger)).body.arrivals).toEqual([]);
+  const accept = `/arrivals/${theirs?.id}/accept`;
+  expect((await stranger.call("POST", accept)).status).toBe(410);
+  await call("DELETE", `/arrivals/${theirs?.id}`);
+  expect((await call("POST", accept)).status).toBe(410);
+  expect((await call("GET", "/stripe-connect")).body).toMatchObject({ connected: false });
 });
 
 test("two presses at once lead to one payment, which counts once however it is heard of", async () => {

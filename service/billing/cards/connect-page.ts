@@ -7,10 +7,12 @@ import { siteAddress } from "../../ground/guests/shop.ts";
 import { pageRoute } from "../../ground/http/page.ts";
 import { readForm, text } from "../../ground/http/read.ts";
 import { countTry } from "../../ground/identity/tries.ts";
+import { arrive } from "../../ground/providers/arrivals.ts";
+import { BACK } from "../../ground/providers/connecting.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Account } from "../../ground/store/account.ts";
-import { connect } from "./connection.ts";
+import { connect, ownerOf } from "./connection.ts";
 
 const PATH = "/stripe/connect/:token";
 const LASTS = 30 * 60_000;
@@ -53,13 +55,15 @@ export function serveConnectPage(app: Hono, service: Service): void {
       countTry(service, `stripe:${account.id}`, MOST_TRIES);
       const { key } = await readForm(c, z.object({ key: text(300).trim() }));
       try {
-        await connect(service, account, key);
+        const whose = await ownerOf(service, key);
+        const accept = () => connect(service, account, key);
+        arrive(service, { account: account.id, what: "Connect Stripe", whose, accept });
       } catch (error) {
         if (!(error instanceof Refusal)) throw error;
         return form(error.message);
       }
       begunAt.get(service)?.delete(token);
-      return { title: "Stripe is connected", body: "Go back to Halvery. You can close this page." };
+      return BACK;
     }),
   );
 }

@@ -47,10 +47,16 @@ export function openCards({ secrets, env }: Service, account: Account): Cards {
 
 const DAY = 24 * 3_600;
 
-export async function connect(service: Service, account: Account, key: string): Promise<void> {
+/** Whose account a key opens. */
+export async function ownerOf({ env }: Service, key: string): Promise<string> {
   if (!/^(sk|rk)_(test|live)_\w+$/.test(key)) {
     throw refuse("INVALID_BODY", "This is no secret key. Those begin with “sk_” or “rk_”.");
   }
+  const { name, email } = await cardsOf(env, key).whoAmI();
+  return [name, email].filter(Boolean).join(", ") || "a Stripe account without a name";
+}
+
+export async function connect(service: Service, account: Account, key: string): Promise<void> {
   const cards = cardsOf(service.env, key);
   const { name, email, charges_enabled, livemode } = await cards.whoAmI();
   await stopListening(service, account);

@@ -1,6 +1,7 @@
 /** Who may sign in: accounts, passwords, codes and sessions. */
 import type { Area } from "../area.ts";
 import { servePageFont } from "../http/page.ts";
+import { serveArrivals } from "../providers/arrivals.ts";
 import { serveConnecting } from "../providers/connecting.ts";
 import { serveGoogleSignIn } from "./google.ts";
 import { serveLinkPages } from "./link-pages.ts";
@@ -15,5 +16,8 @@ export const identity: Area = {
     serveGoogleSignIn(app, service);
     serveConnecting(app, service);
   },
-  routes: serveSecurity,
+  routes(app, service) {
+    serveSecurity(app, service);
+    serveArrivals(app, service);
+  },
 };

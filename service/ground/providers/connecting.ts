@@ -9,7 +9,8 @@
  *     done: (tokens) => { … },
  *   });
  *
- * The user opens the address in a browser. `done` is called once they have signed in there and agreed here.
+ * The user opens the address in a browser. `done` is called once they have signed in there, and agreed there and in
+ * Halvery's window.
  */
 import { randomBytes } from "node:crypto";
 import type { Hono } from "hono";
@@ -20,6 +21,7 @@ import { readForm, readQuery, text } from "../http/read.ts";
 import { countTry } from "../identity/tries.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
+import { arrive } from "./arrivals.ts";
 import type { OAuthLogin, OAuthParty, OAuthTokens } from "./oauth.ts";
 
 interface Wish {
@@ -88,10 +90,9 @@ export function serveConnecting(app: Hono, service: Service): void {
     }
     login.tokens = await login.party.redeem(login, query.code);
     login.question = makeRandom();
-    const whose = login.tokens.email ?? `your ${login.party.name} account`;
     return {
       title: `${login.what}?`,
-      body: html`<p>Go on with ${whose} only if you began this in Halvery just now.</p>
+      body: html`<p>Go on with ${whoseOf(login)} only if you began this in Halvery just now.</p>
         <form method="post" action="/auth/connect/callback"><input type="hidden" name="question" value="${login.question}"><button>${login.what}</button></form>`,
     };
   });
@@ -102,15 +103,27 @@ export function serveConnecting(app: Hono, service: Service): void {
     pageRoute(async (c) => {
       const { question } = await readForm(c, z.object({ question: text(100).min(1) }));
       const login = find("question", question);
-      if (login.tokens) login.done(login.tokens);
+      const { account, what, tokens, done } = login;
+      if (tokens) {
+        arrive(service, { account, what, whose: whoseOf(login), accept: () => done(tokens) });
+      }
       pendingOf.set(
         service,
         lasting(service).filter((one) => one !== login),
       );
-      return { title: "Connected", body: "Go back to Halvery. You can close this page." };
+      return BACK;
     }),
   );
 }
+
+/** What follows the agreement in the browser. */
+export const BACK = {
+  title: "Almost there",
+  body: "Go back to Halvery and say yes there. You can close this page.",
+};
+
+const whoseOf = ({ tokens, party }: Pending): string =>
+  tokens?.email ?? `an account at ${party.name}`;
 
 function lasting(service: Service): Pending[] {
   const now = service.now().getTime();

@@ -1,0 +1,67 @@
+/**
+ * What was connected in the browser counts once its user has seen in Halvery's own window whose it is. The address with
+ * which they began stands in the arguments of the browser's process: everybody at this computer can read it, and sign in
+ * there with an account of their own.
+ */
+import { randomUUID } from "node:crypto";
+import type { ArrivalsReply } from "../../../domain/api/identity.ts";
+import type { App } from "../area.ts";
+import { refuse } from "../refusal.ts";
+import type { Service } from "../service.ts";
+
+interface Arrival {
+  /** The id of whose connection it would be. */
+  account: string;
+  /** Such as "Connect this calendar". */
+  what: string;
+  whose: string;
+  /** A refusal is shown to the user. */
+  accept(): void | Promise<void>;
+}
+
+const LASTS = 30 * 60_000;
+const MOST = 10;
+/** What is lost in a restart, the user starts again. */
+const arrivalsOf = new WeakMap<Service, (Arrival & { id: string; since: number })[]>();
+
+export function arrive(service: Service, arrival: Arrival): void {
+  const { account, what, whose } = arrival;
+  const isSame = (one: Arrival) =>
+    one.account === account && one.what === what && one.whose === whose;
+  const others = lasting(service).filter((one) => !isSame(one));
+  if (others.filter((one) => one.account === account).length >= MOST) {
+    throw refuse("RATE_LIMITED", "Too much waits for an answer in Halvery already.");
+  }
+  const since = service.now().getTime();
+  arrivalsOf.set(service, [...others, { ...arrival, id: randomUUID(), since }]);
+}
+
+export function serveArrivals(app: App, service: Service): void {
+  const own = (account: string) => lasting(service).filter((one) => one.account === account);
+  const take = (account: string, id: string) => {
+    const found = own(account).find((one) => one.id === id);
+    const others = lasting(service).filter((one) => one !== found);
+    arrivalsOf.set(service, others);
+    return found;
+  };
+
+  app.get("/arrivals", (c) => {
+    const arrivals = own(c.var.session.userId).map(({ id, what, whose }) => ({ id, what, whose }));
+    return c.json({ arrivals } satisfies ArrivalsReply);
+  });
+  app.post("/arrivals/:id/accept", async (c) => {
+    const found = take(c.var.session.userId, c.req.param("id"));
+    if (!found) throw refuse("LINK_EXPIRED", "This took too long. Connect it again.");
+    await found.accept();
+    return c.json({ ok: true });
+  });
+  app.delete("/arrivals/:id", (c) => {
+    take(c.var.session.userId, c.req.param("id"));
+    return c.json({ ok: true });
+  });
+}
+
+function lasting(service: Service) {
+  const now = service.now().getTime();
+  return (arrivalsOf.get(service) ?? []).filter(({ since }) => now - since <= LASTS);
+}
