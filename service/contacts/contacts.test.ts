@@ -179,6 +179,53 @@ test("a merge moves everything that names the merged contact, and fills blanks o
   expect((await client.call("POST", "/contacts/merge", merge)).status).toBe(404);
 });
 
+test("a merge keeps what somebody chose over what everybody has, and tells the rest in a note", async () => {
+  const client = await testService().signUp();
+  const { account, call } = client;
+  const make = async (path: string, body: object) =>
+    Object.values((await call<Record<string, { id: string }>>("POST", path, body)).body)[0]?.id ??
+    "";
+  const past = await make("/contact-statuses", { name: "Former client" });
+  const vip = await make("/contact-statuses", { name: "Regular" });
+  const [gone, oak] = [
+    await make("/companies", { name: "Gone" }),
+    await make("/companies", { name: "Oak" }),
+  ];
+  const keep = await add(client, {
+    first_name: "Ana",
+    company_id: gone,
+    phone_secondary: "4165550100",
+  });
+  await call("DELETE", `/companies/${gone}`);
+  const other = await add(client, {
+    first_name: "Ana",
+    status_id: past,
+    company_id: oak,
+    phone: "4165550199",
+  });
+  const third = await add(client, { first_name: "Ann", status_id: vip });
+  const bill = (contact_id: string, fields: object) =>
+    make("/billing-profiles", { contact_id, ...fields });
+  await bill(keep, { billing_address: "1 Main St", payment_terms_days: 30 });
+  await bill(other, { billing_address: "2 Oak St", tax_id: "BE 123", payment_terms_days: 14 });
+
+  await call("POST", "/contacts/merge", { keep_id: keep, merge_ids: [other, third] });
+  expect((await call("GET", `/contacts/${keep}`)).body.contact).toMatchObject({
+    status: { name: "Former client" },
+    company_name: "Oak",
+    phone: "+14165550199",
+    primary_phone: "phone_secondary",
+  });
+  expect(account.get("SELECT billing_address, tax_id FROM billing_profiles")).toEqual({
+    billing_address: "1 Main St",
+    tax_id: "BE 123",
+  });
+  expect(account.all("SELECT body FROM notes ORDER BY rowid")).toEqual([
+    { body: "Merged from Ana:\nBilling address: 2 Oak St\nDays to pay: 14" },
+    { body: "Merged from Ann:\nStatus: Regular" },
+  ]);
+});
+
 test.each([
   [{ first_name: "(416) 555-0188", phone: "4165550188" }, "Ana Reyes"],
   [{ first_name: "a.r", email: "a.r@x.test" }, "Ana Reyes"],

@@ -7,7 +7,9 @@ import { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
 import { keysOf } from "../../domain/fields/table.ts";
 import { phoneKey, smsPhoneOf } from "../../domain/phone.ts";
 import { foldText } from "../../domain/text.ts";
+import { mergeProfiles } from "../billing/setup/profiles.ts";
 import { renameGuest } from "../calendar/titles.ts";
+import { carryOver } from "../ground/records/naming.ts";
 import { refreshSearch } from "../ground/records/search.ts";
 import { faulty } from "../ground/refusal.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
@@ -38,9 +40,10 @@ export function mergeContacts(tx: Tx, { keep_id, merge_ids }: MergeBody): number
   return others.length;
 }
 
-function mergeOne(tx: Tx, kept: ContactRecord, other: ContactRecord): void {
+function mergeOne(tx: Tx, keptRow: ContactRecord, otherRow: ContactRecord): void {
+  const [kept, other] = [chosenIn(tx, keptRow), chosenIn(tx, otherRow)];
   const { filled, left } = fillBlanks(kept, other);
-  left.push(...differingLinks(tx, kept, other));
+  left.push(...differingLinks(tx, kept, other), ...mergeProfiles(tx, kept.id, other.id));
   if (left.length > 0) {
     createNote(tx, {
       contact_id: kept.id,
@@ -60,6 +63,21 @@ function mergeOne(tx: Tx, kept: ContactRecord, other: ContactRecord): void {
     event: "contact.deleted",
     payload: { ...contactKind.describe({ ...other }), merged_into: kept.id },
   });
+}
+
+/** Without what nobody has chosen, and so others may fill: the status that everybody begins with, and what was deleted. */
+function chosenIn(tx: Tx, contact: ContactRecord): ContactRecord {
+  const { status_id, company_id } = contact;
+  const living = (table: string, id: string | null, more = "") =>
+    tx.get<{ id: string }>(
+      `SELECT id FROM ${table} WHERE id = ? AND deleted_at IS NULL ${more}`,
+      id,
+    )?.id ?? null;
+  return {
+    ...contact,
+    status_id: living("contact_statuses", status_id, "AND is_default = 0"),
+    company_id: living("companies", company_id),
+  };
 }
 
 const PHONES = ["phone", "phone_secondary"] as const;
@@ -89,9 +107,10 @@ function fillBlanks(
     if (free) filled[free] = number;
     else left.push(`Phone: ${number}`);
   }
-  if (!kept.phone && !kept.phone_secondary) {
-    const texted = smsPhoneOf(other);
-    filled.primary_phone = PHONES.find((name) => texted && filled[name] === texted) ?? null;
+  const texted = smsPhoneOf(kept) ?? smsPhoneOf(other);
+  const merged = { ...kept, ...filled };
+  if (texted && smsPhoneOf(merged) !== texted) {
+    filled.primary_phone = PHONES.find((name) => merged[name] === texted);
   }
   for (const name of NOTED) {
     const [own, others] = [kept[name], other[name]];
@@ -108,19 +127,23 @@ function isNamed({ first_name, last_name, email }: ContactRecord): boolean {
   return Boolean(last_name) || !isStandIn;
 }
 
-/** The same for what other tables hold: a company, and the values of custom fields. */
+/** The same for what other tables hold: a company, a status, and the values of custom fields. */
 function differingLinks(tx: Tx, kept: ContactRecord, other: ContactRecord): string[] {
-  const company = tx.get<{ name: string }>(
-    "SELECT name FROM companies WHERE id = ? AND id <> ? AND deleted_at IS NULL",
-    other.company_id,
-    kept.company_id,
-  );
+  const named = (table: string, column: "company_id" | "status_id") =>
+    tx.get<{ name: string }>(
+      `SELECT name FROM ${table} WHERE id = ? AND id <> ?`,
+      other[column],
+      kept[column],
+    );
+  const company = named("companies", "company_id");
+  const status = named("contact_statuses", "status_id");
   const own = new Map(customFieldValuesOf(tx, kept.id).map(({ name, value }) => [name, value]));
   const values = customFieldValuesOf(tx, other.id).filter(
     ({ name, value }) => own.has(name) && own.get(name) !== value,
   );
   return [
     ...(company ? [`Company: ${company.name}`] : []),
+    ...(status ? [`Status: ${status.name}`] : []),
     ...values.map(({ name, value }) => `${name}: ${value}`),
   ];
 }
@@ -169,20 +192,7 @@ function moveLinks(tx: Tx, keptId: string, otherId: string): void {
     keptId,
     otherId,
   );
-  // Campaigns to people by name, and workflows that call one.
-  tx.run(
-    `UPDATE campaigns SET audience_filter = json_set(audience_filter, '$.include_contacts', json((
-       SELECT json_group_array(DISTINCT iif(value = ?1, ?2, value))
-       FROM json_each(audience_filter, '$.include_contacts'))))
-     WHERE instr(audience_filter, ?1)`,
-    otherId,
-    keptId,
-  );
-  tx.run(
-    "UPDATE workflows SET steps = replace(steps, ?1, ?2) WHERE instr(steps, ?1)",
-    otherId,
-    keptId,
-  );
+  carryOver(tx, "contacts", otherId, keptId);
 }
 
 /** What a contact may have only once: the kept one's own stays. */

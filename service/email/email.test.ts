@@ -2,6 +2,7 @@ import { chmodSync, readdirSync } from "node:fs";
 import { type AddressInfo, connect as connectTo, createServer } from "node:net";
 import { join } from "node:path";
 import { expect, onTestFinished } from "vitest";
+import type { ActivityReply } from "../../domain/api/tags.ts";
 import { mailAccount, mailServer, mailTest, rawMail } from "./testing.ts";
 
 mailTest("a mailbox is read with its conversations, whichever end comes first", async () => {
@@ -26,7 +27,7 @@ mailTest("a mailbox is read with its conversations, whichever end comes first", 
 });
 
 mailTest("of a family with one address, the answer is filed with whom it answers", async () => {
-  const { client, connect, receive, fetch } = await mailAccount();
+  const { client, connect, receive, fetch, halvery } = await mailAccount();
   const contact = async (first_name: string) => {
     const fields = { first_name, email: "ada@far.test" };
     return (await client.call<{ contact: { id: string } }>("POST", "/contacts", fields)).body
@@ -45,6 +46,20 @@ mailTest("of a family with one address, the answer is filed with whom it answers
   const filed = (subject: string) =>
     client.account.get("SELECT contact_id AS id FROM email_messages WHERE subject = ?", subject);
   expect([filed("Re: Braces"), filed("Mine")]).toEqual([{ id: child }, { id: mother }]);
+
+  // While the one who has it is deleted, it stands with the other.
+  const history = async (id: string) =>
+    (await client.call<ActivityReply>("GET", `/activity?contact_id=${id}`)).body.activity.filter(
+      ({ entity_type }) => entity_type === "email",
+    ).length;
+  expect([await history(mother), await history(child)]).toEqual([1, 2]);
+  await client.call("DELETE", `/contacts/${mother}`);
+  await halvery.service.tick();
+  expect([filed("Mine"), await history(child)]).toEqual([{ id: child }, 3]);
+  await client.call("POST", "/contacts/restore", { ids: [mother] });
+  await halvery.service.tick();
+  expect([filed("Re: Braces"), filed("Mine")]).toEqual([{ id: child }, { id: mother }]);
+  expect([await history(mother), await history(child)]).toEqual([1, 2]);
 });
 
 mailTest(

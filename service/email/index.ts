@@ -5,7 +5,7 @@ import { spreadJob } from "./bulk.ts";
 import { mailboxRoutes } from "./mailbox-routes.ts";
 import { messageRoutes } from "./message-routes.ts";
 import { microsoftRoutes } from "./microsoft.ts";
-import { adopting } from "./partner.ts";
+import { adopting, lending } from "./partner.ts";
 import { peopleRoutes } from "./people.ts";
 import { emailSteps, emailTables } from "./schema.ts";
 import { bulkJob, sendJob } from "./sending.ts";
@@ -29,7 +29,7 @@ export const email: Area = {
     suppressionRoutes(app);
     peopleRoutes(app);
   },
-  listeners: { "email.adopt": adopting },
+  listeners: { "email.adopt": adopting, "email.lend": lending },
   jobs: {
     "email.sync": syncJob as JobHandler,
     "email.send": sendJob as JobHandler,

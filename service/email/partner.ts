@@ -1,6 +1,7 @@
 /** Whom a message was exchanged with, and the contact that they are. */
 import { domainToASCII, domainToUnicode } from "node:url";
 import type { EmailAddress } from "../../domain/api/email.ts";
+import { partnerDetails } from "../contacts/contacts.ts";
 import { listen } from "../ground/jobs/events.ts";
 import type { Tx } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -77,6 +78,50 @@ export function customerOfForm(
   const isToItself = from !== null && isOwn(from) && to.some(isOwn);
   return isToItself ? replyTo.find((one) => !isOwn(one)) : undefined;
 }
+
+/**
+ * Of several contacts with one address, the oldest has its mail. While that one is deleted the next has it, and the lines
+ * in its history remember whose it was.
+ */
+export const lending = listen(
+  ["contact.deleted", "contact.restored"],
+  ({ name, entity_id: id }) =>
+    (tx) => {
+      const email = addressOf(tx, id);
+      const isGone = name === "contact.deleted";
+      const holder = isGone ? contactWith(tx, email) : id;
+      if (!holder) return;
+      const lent = tx.all<{ id: string }>(
+        `SELECT m.id FROM email_messages m JOIN activity a ON a.entity_type = 'email' AND a.entity_id = m.id
+         WHERE ${PARTNER} IN (SELECT value FROM json_each(?1))
+           AND ${isGone ? "m.contact_id" : "a.metadata ->> '$.lent_by'"} = ?2`,
+        spellingsOf(email),
+        id,
+      );
+      const ids = JSON.stringify(lent.map((message) => message.id));
+      const named = "IN (SELECT value FROM json_each(?2))";
+      tx.run(`UPDATE email_messages SET contact_id = ?1 WHERE id ${named}`, holder, ids);
+      const told = { ...partnerDetails(tx, holder), lent_by: isGone ? id : null };
+      tx.run(
+        `UPDATE activity SET metadata = json_patch(metadata, ?1) WHERE entity_type = 'email' AND entity_id ${named}`,
+        JSON.stringify(told),
+        ids,
+      );
+    },
+  {
+    wants: ({ entity_id }, db) =>
+      db.get(
+        `SELECT 1 FROM contacts WHERE lower(email) IN (SELECT value FROM json_each(?)) AND id <> ?
+           AND deleted_at IS NULL LIMIT 1`,
+        spellingsOf(addressOf(db, entity_id)),
+        entity_id,
+      ),
+  },
+);
+
+const addressOf = (db: Db, contactId: string): string =>
+  db.get<{ email: string | null }>("SELECT email FROM contacts WHERE id = ?", contactId)?.email ??
+  "";
 
 /** Who wrote before they were a contact brings their mail along. */
 export const adopting = listen(

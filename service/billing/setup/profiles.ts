@@ -65,6 +65,29 @@ export function createProfile(
   return updateProfile(tx, id, body);
 }
 
+const TOLD = {
+  billing_email: "Billing email",
+  billing_address: "Billing address",
+  tax_id: "Tax number",
+  currency: "Currency",
+  payment_terms_days: "Days to pay",
+} as const;
+
+/** Of two contacts that are merged, the other's details fill blanks. Answers those that have no place, as lines of text. */
+export function mergeProfiles(tx: Tx, keptId: string, otherId: string): string[] {
+  const kept = profileOf(tx, { contact_id: keptId });
+  const other = profileOf(tx, { contact_id: otherId });
+  // One alone goes along as it is.
+  if (!kept || !other) return [];
+  const names = Object.keys(TOLD) as (keyof typeof TOLD)[];
+  const blank = names.filter((name) => !kept[name] && other[name]);
+  updateProfile(tx, kept.id, Object.fromEntries(blank.map((name) => [name, other[name]])));
+  const left = names.filter((name) => kept[name] && other[name] && kept[name] !== other[name]);
+  const exempt =
+    other.tax_exempt === kept.tax_exempt ? [] : [`Tax exempt: ${other.tax_exempt ? "yes" : "no"}`];
+  return [...left.map((name) => `${TOLD[name]}: ${other[name]}`), ...exempt];
+}
+
 /** Whose details they are stays. */
 export function updateProfile(
   tx: Tx,
