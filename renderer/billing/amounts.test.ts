@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
+import { plainNumber } from "../ui/decimal.ts";
 import {
   amountFault,
   exchangeRateFault,
@@ -17,13 +18,37 @@ test.each([
   ["", null],
 ])("the amount %j: %s", (text, fault) => expect(amountFault(text, "CAD")).toBe(fault));
 
-test("a comma says nothing sure where it is a fraction", () => {
-  vi.spyOn(Intl.NumberFormat.prototype, "formatToParts").mockReturnValue([
-    { type: "decimal", value: "," },
-  ]);
+test("where fractions have a comma, a point before three digits says nothing sure", () => {
+  writeCommas();
   expect(amountFault("1,234.5", "EUR")).toMatch(/with a point and no commas/);
   expect(amountFault("1234.5", "EUR")).toBeNull();
+  expect(amountFault("1.500", "EUR")).toBe("Write 1500, or 1,500 for a fraction");
+  expect(quantityFault("1.125")).toBe("Write 1125, or 1,125 for a fraction");
+  // Nothing else is written with three digits behind the point.
+  expect([amountFault("1.500", "TND"), exchangeRateFault("1.356")]).toEqual([null, null]);
 });
+
+test.each([
+  ["120,50", "120.50"],
+  ["1.234,5", "1234.5"],
+  ["1.234.567", "1234567"],
+  ["1\u202f234", "1234"],
+  ["1,125", "1.1250"],
+  ["0,735", "0.735"],
+  ["12,5 %", "12.5 %"],
+  ["1.500", "1.500"],
+  ["1,234.5", "1,234.5"],
+  ["ten", "ten"],
+])("where fractions have a comma, pages get %j as %j", (typed, plain) => {
+  expect(plainNumber("120,50")).toBe("120,50");
+  writeCommas();
+  expect(plainNumber(typed)).toBe(plain);
+});
+
+const writeCommas = () =>
+  vi
+    .spyOn(Intl.NumberFormat.prototype, "formatToParts")
+    .mockReturnValue([{ type: "decimal", value: "," }]);
 
 test("quantities, percentages and rates have limits", () => {
   expect([quantityFault("1000000001"), quantityFault("3.6")]).toEqual([expect.any(String), null]);

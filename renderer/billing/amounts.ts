@@ -1,4 +1,7 @@
-/** What is wrong with a typed number, in words for the line under its field; null where nothing is. */
+/**
+ * What is wrong with a typed number, in words for the line under its field; null where nothing is. Fractions behind a
+ * comma arrive here with a point (`ui/decimal.ts`).
+ */
 import {
   currencyDigits,
   fromMinorPreview,
@@ -6,6 +9,7 @@ import {
   parseDecimal,
   toMinor,
 } from "../../domain/money.ts";
+import { isPointed } from "../../domain/typed.ts";
 import { writesCommaFractions } from "../ui/money.ts";
 
 /** The account service takes no more. */
@@ -13,15 +17,22 @@ const MOST_OF_ONE = 1e9;
 
 function numberFault(text: string, example = "1234.50"): string | null {
   if (!text.trim()) return null;
-  // Where "1,5" is one and a half, "1,500" could be either: only the user knows.
   if (text.includes(",") && (writesCommaFractions() || !parseDecimal(text))) {
     return `Write it with a point and no commas, such as ${example}`;
   }
   return parseDecimal(text) ? null : `Not a number such as ${example}`;
 }
 
+/** Where "1,5" is one and a half, "1.500" could be either: only the user knows. */
+function pointFault(text: string, currency?: string): string | null {
+  if (!isPointed(text, currency) || !writesCommaFractions()) return null;
+  const [whole, fraction] = ["", ","].map((mark) => text.trim().replace(".", mark));
+  return `Write ${whole}, or ${fraction} for a fraction`;
+}
+
 export function amountFault(text: string, currency: string): string | null {
-  const fault = numberFault(text, currencyDigits(currency) === 0 ? "1234" : undefined);
+  const example = currencyDigits(currency) === 0 ? "1234" : undefined;
+  const fault = numberFault(text, example) ?? pointFault(text, currency);
   const minor = fault ? 0n : (toMinor(text, currency) ?? 0n);
   return fault ?? (minor > MOST_CENTS || minor < -MOST_CENTS ? "Too much" : null);
 }
@@ -33,7 +44,7 @@ export function paidAmountFault(text: string, currency: string): string | null {
 }
 
 export function quantityFault(text: string): string | null {
-  const fault = numberFault(text, "1.5");
+  const fault = numberFault(text, "1.5") ?? pointFault(text);
   return fault ?? (Math.abs(readNumber(text)) > MOST_OF_ONE ? "More than can be billed" : null);
 }
 

@@ -35,8 +35,9 @@ const SUMS = {
 };
 const reply = (...invoices: object[]) => ({ invoices, total: invoices.length, ...SUMS });
 
-const open = (route: string, invoices: StubApi, more: StubApi = {}) =>
+const open = (route: string, invoices: StubApi, more: StubApi = {}, locale = "en-US") =>
   openPage(`?again#/${route}`, {
+    locale,
     api: {
       auth: {
         getActiveSession: () => ({
@@ -127,6 +128,33 @@ test("a payment and a mail whose answers were lost are asked for again as the sa
   expect(mail).toMatchObject({ send_via: "halvery", subject: "Yours" });
   expect(sameMail).toEqual(mail);
   expect(anew?.request_id).not.toBe(refused?.request_id);
+});
+
+test("in German, an amount has its comma, and a point is asked about", async () => {
+  const amounts: string[] = [];
+  const page = await open(
+    "invoices/INV-1",
+    {
+      get: () => invoice("INV-1", "Ada Tessier", { currency: "EUR" }),
+      ledger: () => ({ payments: [], overpaid: null }),
+      recurringGet: () => null,
+      recordPayment: (_: string, { amount }: { amount: string }) => {
+        amounts.push(amount);
+        throw new Error("Noted.");
+      },
+    },
+    { creditNotes: { list: () => [] } },
+    "de-DE",
+  );
+  const field = page.getByLabel("Amount (EUR)");
+  await field.fill("");
+  await field.pressSequentially("1.500");
+  await page.getByText("Write 1500, or 1,500 for a fraction").waitFor();
+  await field.pressSequentially(",50");
+  expect(await field.inputValue()).toBe("1.500,50");
+  await field.press("Enter");
+  await page.getByText("Noted.").waitFor();
+  expect(amounts).toEqual(["1500.50"]);
 });
 
 test("what was left of a new invoice is there again, with the date of the day", async () => {

@@ -2,6 +2,7 @@
 import { Search } from "lucide-react";
 import type { ComponentProps } from "react";
 import { classes } from "./classes.ts";
+import { useDecimal } from "./decimal.ts";
 
 /** The look of a field, for things that behave like one (a picked company, a date). */
 export const FIELD_CLASS =
@@ -10,7 +11,8 @@ export const FIELD_CLASS =
 const ONE_LINE = "h-8.5 text-ellipsis max-md:h-11.5";
 
 export function TextInput({ className, ...input }: ComponentProps<"input">) {
-  return <input type="text" {...input} className={classes(FIELD_CLASS, ONE_LINE, className)} />;
+  const field = useDecimal(input);
+  return <input type="text" {...field} className={classes(FIELD_CLASS, ONE_LINE, className)} />;
 }
 
 /** For keys and codes: nothing may correct them. */
@@ -39,10 +41,11 @@ export function SelectInput({ className, ...select }: ComponentProps<"select">) 
  * comes with the pointer or the cursor, reaches past it.
  */
 export function RestingInput({ className, ...input }: ComponentProps<"input">) {
+  const field = useDecimal(input);
   return (
     <input
       type="text"
-      {...input}
+      {...field}
       className={classes(
         "-mx-2.75 h-8.5 w-[calc(100%+22px)] min-w-0 text-ellipsis rounded-md border border-transparent bg-transparent px-2.5 outline-none transition-colors not-disabled:hover:border-edge not-disabled:focus:border-ink focus:bg-sheet focus:shadow-focus aria-invalid:border-danger!",
         className,

@@ -9,6 +9,7 @@ import type { Quote } from "../../../domain/api/billing/quotes.ts";
 import type { TaxPreset } from "../../../domain/api/billing/settings.ts";
 import { addDays, today } from "../../../domain/invoices.ts";
 import { fromMinorPreview, type MoneyValue } from "../../../domain/money.ts";
+import { surely } from "../../ui/decimal.ts";
 import { namedTaxes } from "./taxes.ts";
 
 export interface BilledRecord {
@@ -146,7 +147,7 @@ export function valuesOf(draft: Invoice | Quote, presets: readonly TaxPreset[]):
             item: null,
             name: line.name,
             description: line.description ?? "",
-            quantity: String(line.quantity),
+            quantity: surely(String(line.quantity)),
             price: plain(line.unit_price),
             discountPercent: line.discount_percent ?? "",
             discountAmount:
