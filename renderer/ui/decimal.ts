@@ -1,0 +1,42 @@
+/** Fields for numbers (`inputMode="decimal"`), where people write fractions with a comma. */
+import { type ComponentProps, useState } from "react";
+import { isPointed } from "../../domain/typed.ts";
+import { writesCommaFractions } from "./money.ts";
+
+/**
+ * The page gets "120.50" for "120,50", as the service takes it, and the field shows what was typed until it is left.
+ * Every such `TextInput` and `RestingInput` does so by itself.
+ */
+export function useDecimal(input: ComponentProps<"input">): ComponentProps<"input"> {
+  const [typed, setTyped] = useState<string | null>(null);
+  const { inputMode, value, onChange, onBlur } = input;
+  if (inputMode !== "decimal") return input;
+  return {
+    ...input,
+    value: typed !== null && plainNumber(typed) === value ? typed : value,
+    onChange(event) {
+      const { target } = event;
+      setTyped(target.value);
+      onChange?.({ ...event, target: { ...target, value: plainNumber(target.value) } });
+    },
+    onBlur(event) {
+      setTyped(null);
+      onBlur?.(event);
+    },
+  };
+}
+
+/** "1.234,50" as "1234.50". What is no number, or could be two, stays as it is. */
+export function plainNumber(typed: string): string {
+  const [, whole = "", fraction, percent = ""] = NUMBER.exec(typed) ?? [];
+  const isSure = fraction !== undefined || /\d\s\d|\..*\./.test(whole);
+  if (!isSure || !writesCommaFractions()) return typed;
+  const digits = whole.replace(/[.\s]/g, "");
+  return (fraction === undefined ? digits : surely(`${digits}.${fraction}`)) + percent;
+}
+
+const NUMBER = /^\s*(-?\d{0,3}(?:[.\s]?\d{3})*)(?:,(\d*))?(\s*%?)\s*$/;
+
+/** "1.500" as "1.5000" where it is one and a half: with three digits behind it, the point could stand between thousands. */
+export const surely = (number: string): string =>
+  isPointed(number) && writesCommaFractions() ? `${number}0` : number;
