@@ -9,7 +9,7 @@ import {
   parseDecimal,
   toMinor,
 } from "../../domain/money.ts";
-import { isPointed } from "../../domain/typed.ts";
+import { pointFault } from "../ui/decimal.ts";
 import { writesCommaFractions } from "../ui/money.ts";
 
 /** The account service takes no more. */
@@ -21,13 +21,6 @@ function numberFault(text: string, example = "1234.50"): string | null {
     return `Write it with a point and no commas, such as ${example}`;
   }
   return parseDecimal(text) ? null : `Not a number such as ${example}`;
-}
-
-/** Where "1,5" is one and a half, "1.500" could be either: only the user knows. */
-function pointFault(text: string, currency?: string): string | null {
-  if (!isPointed(text, currency) || !writesCommaFractions()) return null;
-  const [whole, fraction] = ["", ","].map((mark) => text.trim().replace(".", mark));
-  return `Write ${whole}, or ${fraction} for a fraction`;
 }
 
 export function amountFault(text: string, currency: string): string | null {

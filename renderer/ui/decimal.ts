@@ -40,3 +40,10 @@ const NUMBER = /^\s*(-?\d{0,3}(?:[.\s]?\d{3})*)(?:,(\d*))?(\s*%?)\s*$/;
 /** "1.500" as "1.5000" where it is one and a half: with three digits behind it, the point could stand between thousands. */
 export const surely = (number: string): string =>
   isPointed(number) && writesCommaFractions() ? `${number}0` : number;
+
+/** Where "1,5" is one and a half, "1.500" could be either: only the user knows. */
+export function pointFault(text: string, currency?: string): string | null {
+  if (!isPointed(text, currency) || !writesCommaFractions()) return null;
+  const [whole, fraction] = ["", ","].map((mark) => text.trim().replace(".", mark));
+  return `Write ${whole}, or ${fraction} for a fraction`;
+}

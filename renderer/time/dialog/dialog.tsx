@@ -8,10 +8,12 @@ import { confirmDelete } from "../../records/confirm-delete.ts";
 import { useForm } from "../../records/form/use-form.ts";
 import { useTimerStore } from "../../stores/timer.ts";
 import { DangerLinkButton, PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
+import { pointFault } from "../../ui/decimal.ts";
 import { isBilled } from "../../ui/durations.ts";
 import type { LinkedEntity } from "../../ui/entity-link-picker.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { Modal } from "../../ui/modal.tsx";
+import { homeCurrencyCode } from "../../ui/money.ts";
 import { TimeFields } from "./fields.tsx";
 import {
   newTimeValues,
@@ -111,9 +113,11 @@ function OpenDialog(props: Omit<TimeEntryDialogProps, "open">) {
     }, "Could not delete");
   }
 
+  const rateFault = pointFault(values.rate, homeCurrencyCode());
   function submit() {
     if (!isTimed && !values.length.trim()) setError("How long? e.g. 1:30, 45m or 1.5h");
     else if (!isTimed && !values.date) setError("Which day was it?");
+    else if (rateFault) setError(`The rate: ${rateFault}.`);
     else void attempt(save, "Could not save");
   }
 
