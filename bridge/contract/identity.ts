@@ -50,7 +50,11 @@ export const auth = group("auth", {
       (email: string, password: string, second?: SecondFactor) => IpcResult<{ user: AuthUser }>
     >(),
   signOut: request<() => { ok: boolean }>(),
-  googleSignIn: request<() => GoogleSignInResult>(),
+  /**
+   * Refuses with GOOGLE_WHOSE and the address of who has signed in: somebody else at this computer could have been
+   * quicker. Called again with the address that the user agreed to, it goes on.
+   */
+  googleSignIn: request<(agreed?: string) => GoogleSignInResult>(),
   googleCancel: request<() => { ok: true }>(),
   /** Opens the pending sign-in's page in the browser once more. */
   googleReopen: request<() => { ok: boolean }>(),

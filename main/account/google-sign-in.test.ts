@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import { beforeEach, expect, test, vi } from "vitest";
-import { googleReopenBrowser, googleSignIn } from "./google-sign-in.ts";
+import { googleGoOn, googleReopenBrowser, googleSignIn } from "./google-sign-in.ts";
 import { clearSessionToken, loadSessionToken } from "./session.ts";
 import { type Answer, fakeService, signedInAs } from "./testing.ts";
 
@@ -57,6 +57,17 @@ test.each<[string, Answer[], object]>([
   ["no token", [waiting, [200, { user }]], { code: "HTTP_200" }],
 ])("%s", async (_, answers, outcome) => {
   expect((await run(answers)).outcome).toMatchObject(outcome);
+});
+
+test("it goes on as whoever came back only once the user has agreed", async () => {
+  const whose = "ana@shop.test";
+  const { outcome, received } = await run([waiting, [202, { whose }], signedIn]);
+  expect(outcome).toEqual({ whose });
+  expect(loadSessionToken()).toBeNull();
+  const { signal } = new AbortController();
+  expect(await googleGoOn(whose, signal)).toMatchObject({ token: "t" });
+  expect(received.at(-1)?.body).toEqual({ ...received.at(-2)?.body, agreed: whose });
+  await expect(googleGoOn(whose, signal)).rejects.toMatchObject({ code: "GOOGLE_EXPIRED" });
 });
 
 test("it ends when nobody signs in, and at once when it is cancelled", async () => {

@@ -20,7 +20,9 @@ const GOOGLE_UNAVAILABLE_MESSAGE =
 export type GoogleSignIn =
   | { token: string; user: AuthUser; created: boolean }
   /** The service is still setting the account up. */
-  | { pendingMessage: string };
+  | { pendingMessage: string }
+  /** Who has signed in; it goes on once the user has agreed (`googleGoOn`). */
+  | { whose: string };
 
 interface Options {
   /** Opens an address in the browser. */
@@ -40,12 +42,14 @@ interface PollReply {
   user?: unknown;
   created?: unknown;
   pending?: unknown;
+  whose?: unknown;
   error?: unknown;
   message?: unknown;
   email?: unknown;
 }
 
 let pendingUrl: string | undefined;
+let answered: Pkce | undefined;
 
 export async function googleSignIn(
   signal: AbortSignal,
@@ -64,23 +68,32 @@ export async function googleSignIn(
       const answer = await poll(pkce, signal).catch(() => undefined);
       const result = answer && resultOf(answer.status, answer.reply);
       if (!result) continue;
-      if ("token" in result) {
-        saveSessionToken(result.token);
-        console.debug(
-          `[auth] signed in with Google: ${result.user.email} (created=${result.created})`,
-        );
-      }
-      return result;
+      if ("whose" in result) answered = pkce;
+      return kept(result);
     }
-    throw signal.aborted
-      ? aborted()
-      : new AuthException(
-          "GOOGLE_EXPIRED",
-          "That took too long. Press Continue with Google to start again.",
-        );
+    throw signal.aborted ? aborted() : expired();
   } finally {
     if (pendingUrl === url) pendingUrl = undefined;
   }
+}
+
+/** The user has seen that this is their own address. */
+export async function googleGoOn(email: string, signal: AbortSignal): Promise<GoogleSignIn> {
+  const pkce = answered;
+  answered = undefined;
+  const { status, reply } = pkce ? await poll(pkce, signal, email) : { status: 0, reply: {} };
+  const result = pkce && resultOf(status, reply);
+  if (!result) throw expired();
+  return kept(result);
+}
+
+function kept(result: GoogleSignIn): GoogleSignIn {
+  if ("token" in result) {
+    const { token, user, created } = result;
+    saveSessionToken(token);
+    console.debug(`[auth] signed in with Google: ${user.email} (created=${created})`);
+  }
+  return result;
 }
 
 /** For a user who closed the page too early. Answers false when no sign-in is waiting. */
@@ -106,6 +119,7 @@ async function assertAvailable(signal: AbortSignal): Promise<void> {
 /** What a poll's answer means; nothing while the user is still at it. */
 function resultOf(status: number, reply: PollReply): GoogleSignIn | undefined {
   if (status === 202) {
+    if (typeof reply.whose === "string") return { whose: reply.whose };
     if (reply.pending !== true) return undefined;
     const otherwise =
       "Your account is still being set up. Press Continue with Google again in a minute.";
@@ -125,11 +139,11 @@ function resultOf(status: number, reply: PollReply): GoogleSignIn | undefined {
   );
 }
 
-async function poll({ nonce, verifier }: Pkce, signal: AbortSignal) {
+async function poll({ nonce, verifier }: Pkce, signal: AbortSignal, agreed = "") {
   const reply = await requestService("/auth/google/desktop/poll", {
     method: "POST",
     headers: { "content-type": "application/json" },
-    body: JSON.stringify({ nonce, verifier }),
+    body: JSON.stringify({ nonce, verifier, agreed }),
     signal: AbortSignal.any([signal, AbortSignal.timeout(GOOGLE_POLL_TIMEOUT_MS)]),
   });
   return { status: reply.status, reply: (jsonOf(reply) ?? {}) as PollReply };
@@ -148,6 +162,11 @@ async function googleDesktopStartUrl({ nonce, challenge }: Pkce): Promise<string
 
 function aborted(): AuthException {
   return new AuthException("GOOGLE_ABORTED", "Cancelled.");
+}
+
+function expired(): AuthException {
+  const text = "That took too long. Press Continue with Google to start again.";
+  return new AuthException("GOOGLE_EXPIRED", text);
 }
 
 function unavailable(): AuthException {

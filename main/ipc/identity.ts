@@ -2,7 +2,7 @@
 import { auth, type GoogleSignInResult } from "../../bridge/contract/identity.ts";
 import type { Shell } from "../../shell/shell.ts";
 import * as authService from "../account/auth-service.ts";
-import { googleReopenBrowser, googleSignIn } from "../account/google-sign-in.ts";
+import { googleGoOn, googleReopenBrowser, googleSignIn } from "../account/google-sign-in.ts";
 import { ownServiceFolder } from "../account/service-process.ts";
 import { workerApi } from "../account/worker-api.ts";
 import { type Endpoint, serve } from "./endpoint.ts";
@@ -21,14 +21,16 @@ export function registerIdentityHandlers(
     googleSignInController = undefined;
   }
 
-  async function signInWithGoogle(): Promise<GoogleSignInResult> {
+  async function signInWithGoogle(agreed?: string): Promise<GoogleSignInResult> {
     stopGoogleSignIn();
     const controller = new AbortController();
     googleSignInController = controller;
     try {
-      const result = await googleSignIn(controller.signal, { open });
-      return "user" in result
-        ? { ok: true, user: result.user, created: result.created }
+      const { signal } = controller;
+      const result = await (agreed ? googleGoOn(agreed, signal) : googleSignIn(signal, { open }));
+      if ("user" in result) return { ok: true, user: result.user, created: result.created };
+      return "whose" in result
+        ? { ok: false, code: "GOOGLE_WHOSE", message: "Is this you?", email: result.whose }
         : { ok: false, code: "GOOGLE_PENDING", message: result.pendingMessage };
     } catch (error) {
       const { email = null } = error as { email?: string };

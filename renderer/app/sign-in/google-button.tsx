@@ -3,7 +3,7 @@ import { useEffect, useRef, useState } from "react";
 import type { AuthUser } from "../../../bridge/contract/identity.ts";
 import { bridge } from "../../api/forward.ts";
 import { type SignInPrefill, useRootStore } from "../../stores/window.ts";
-import { buttonClass } from "../../ui/button.tsx";
+import { buttonClass, PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { takeFocus } from "../../ui/focus.ts";
 import { FormNotice } from "../../ui/form.tsx";
@@ -22,16 +22,18 @@ interface GoogleSignInButtonProps {
 export function GoogleSignInButton(props: GoogleSignInButtonProps) {
   const { label = "Continue with Google", onSignedIn, onRefused } = props;
   const [waiting, setWaiting] = useState(false);
+  const [whose, setWhose] = useState<string | null>(null);
   const [notice, setNotice] = useState<{ tone: "danger" | "neutral"; text: string } | null>(null);
   const pressed = useRef(false);
   const isGone = useLeaving(cancel);
   const hasGoogle = useRootStore((state) => state.hasGoogle);
 
-  async function signIn() {
+  async function signIn(agreed?: string) {
     pressed.current = true;
     setNotice(null);
+    setWhose(null);
     setWaiting(true);
-    const reply = await bridge.auth.googleSignIn().catch((failure: unknown) => ({
+    const reply = await bridge.auth.googleSignIn(agreed).catch((failure: unknown) => ({
       ok: false as const,
       code: "",
       message: cleanErrorMessage(failure, "Google sign-in failed."),
@@ -42,6 +44,7 @@ export function GoogleSignInButton(props: GoogleSignInButtonProps) {
     if (reply.ok) return onSignedIn(reply.user, reply.created);
     const { code, email = null, message } = reply;
     if (code === "GOOGLE_ABORTED") return;
+    if (code === "GOOGLE_WHOSE") return setWhose(email);
     if (GOOGLE_REFUSAL_CODES.includes(code)) return onRefused({ code, email, message });
     const tone = code === "GOOGLE_PENDING" ? "neutral" : "danger";
     setNotice({
@@ -55,12 +58,14 @@ export function GoogleSignInButton(props: GoogleSignInButtonProps) {
     <>
       {waiting ? (
         <Waiting />
+      ) : whose ? (
+        <Whose email={whose} onYes={() => signIn(whose)} onNo={() => setWhose(null)} />
       ) : (
         <button
           type="button"
           // After the wait it takes the focus back.
           ref={pressed.current ? takeFocus : null}
-          onClick={signIn}
+          onClick={() => signIn()}
           className={`${buttonClass("default", "lg")} w-full`}
         >
           <GoogleMark />
@@ -98,6 +103,22 @@ function Waiting() {
         <TextLink onClick={reopen}>Open the page again</TextLink>
         <TextLink onClick={cancel}>Cancel</TextLink>
       </p>
+    </div>
+  );
+}
+
+function Whose({ email, onYes, onNo }: { email: string; onYes: () => void; onNo: () => void }) {
+  return (
+    <div className="rounded-md border border-edge bg-quiet px-4 py-3 text-center">
+      <p className="wrap-anywhere">
+        <strong className="font-semibold">{email}</strong> has signed in with Google. Is this you?
+      </p>
+      <div className="mt-3 flex justify-center gap-2">
+        <PrimaryButton type="button" ref={takeFocus} onClick={onYes}>
+          Yes, go on
+        </PrimaryButton>
+        <SecondaryButton onClick={onNo}>No</SecondaryButton>
+      </div>
     </div>
   );
 }

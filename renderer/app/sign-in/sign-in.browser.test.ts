@@ -89,6 +89,29 @@ test("Google can be called off, and a refused sign-up goes on where the mail can
   expect(mails).toEqual([{ email: "maya@shop.test" }, { email: "maya@shop.test" }]);
 });
 
+test("who came back from Google is named, and goes on with a yes", async () => {
+  const agreed: unknown[] = [];
+  const page = await open({
+    googleSignIn: (email?: string) => {
+      agreed.push(email);
+      if (email) return { ok: true, user: maya, created: false };
+      return {
+        ...refusal("GOOGLE_WHOSE"),
+        email: agreed.length === 1 ? "eve@evil.test" : maya.email,
+      };
+    },
+    googleCancel: () => ({ ok: true }),
+  });
+  await press(page, "Continue with Google");
+  await page.getByText("eve@evil.test").waitFor();
+  await press(page, "No");
+  await press(page, "Continue with Google");
+  await page.getByText(maya.email).waitFor();
+  await press(page, "Yes, go on");
+  await home(page);
+  expect(agreed).toEqual([undefined, undefined, maya.email]);
+});
+
 test("a sign-up says what is missing, what failed, and where the mail comes from", async () => {
   const replies: object[] = [
     refusal("INVALID_EMAIL", "Invalid email address"),

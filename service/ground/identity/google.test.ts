@@ -63,7 +63,10 @@ async function standIn() {
   return {
     ...service,
     /** The whole way; answers what the desktop's last question gets. */
-    async signIn(user: object, { agree = true, verifier = "", code = "good" } = {}) {
+    async signIn(
+      user: object,
+      { agree = true, verifier = "", code = "good", agreed = undefined as string | undefined } = {},
+    ) {
       google.user = { sub: "g1", email_verified: true, ...user };
       const [nonce, own] = [randomBytes(32), randomBytes(32)].map((b) => b.toString("base64url"));
       const start = await visit(`/auth/google/desktop/start?n=${nonce}&c=${hash(own ?? "")}`);
@@ -77,6 +80,7 @@ async function standIn() {
       return service.call("POST", "/auth/google/desktop/poll", {
         nonce,
         verifier: verifier || own,
+        agreed,
       });
     },
   };
@@ -102,6 +106,16 @@ test.each([
 ])("nobody is signed in when %s", async (_, options) => {
   const { signIn } = await standIn();
   expect(await signIn({ email: "maya@shop.test" }, options)).toEqual({ status: 202, body: {} });
+});
+
+test("a desktop that asks first learns who has signed in, and nothing else", async () => {
+  const { signIn, service } = await standIn();
+  const eve = { email: "eve@evil.test" };
+  const asked = await signIn(eve, { agreed: "" });
+  expect(asked).toEqual({ status: 202, body: { whose: "eve@evil.test" } });
+  expect((await signIn(eve, { agreed: "maya@shop.test" })).status).toBe(202);
+  expect(service.directory.all("SELECT * FROM identities")).toEqual([]);
+  expect((await signIn(eve, { agreed: "eve@evil.test" })).status).toBe(201);
 });
 
 test("an existing account opens only to the owner of its address", async () => {

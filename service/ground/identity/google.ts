@@ -38,6 +38,12 @@ const MOST_PENDING = 1_000;
 const MOST_OF_ONE_CALLER = 100;
 
 const random = z.string().regex(/^[\w-]{43}$/);
+const polled = z.object({
+  nonce: random,
+  verifier: random,
+  /** The address that the user has seen and agreed to; older desktops don't ask. */
+  agreed: text(254).optional(),
+});
 const makeRandom = () => randomBytes(32).toString("base64url");
 
 export function serveGoogleSignIn(app: Hono, service: Service): void {
@@ -104,14 +110,14 @@ export function serveGoogleSignIn(app: Hono, service: Service): void {
   );
 
   app.post("/auth/google/desktop/poll", async (c) => {
-    const { nonce, verifier } = await readBody(
-      c,
-      z.object({ nonce: random, verifier: random }),
-      SHORT,
-    );
+    const { nonce, verifier, agreed } = await readBody(c, polled, SHORT);
     const login = pending.get(nonce);
     const isOwn = login?.challenge === createHash("sha256").update(verifier).digest("base64url");
     if (!login?.user || !login.agreed || !isOwn || isOver(login)) return c.json({}, 202);
+    // Whoever else has read the address in the browser's arguments may have been quicker.
+    if (agreed !== undefined && agreed !== login.user.email) {
+      return c.json({ whose: login.user.email }, 202);
+    }
     pending.delete(nonce);
     const { id, created } = accountOf(service, c, login.user);
     const token = await startSession(service, id, c.req.header("user-agent"));
