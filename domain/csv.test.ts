@@ -4,6 +4,7 @@ import { csvCell, unguardCell } from "./csv.ts";
 test.each([
   ["=1+1", "'=1+1"],
   ["+14155550100", "'+14155550100"],
+  ["\0=1+1", "'=1+1"],
   ["-5.50", "-5.50"],
   ["- maybe, later", `"'- maybe, later"`],
   ['say "hi"', '"say ""hi"""'],

@@ -11,7 +11,8 @@ const FORMULA = /^[=+\-@\t\r]/;
 const NEGATIVE_NUMBER = /^-\d+(\.\d+)?$/;
 
 export function csvCell(value: CsvValue): string {
-  const text = String(value ?? "");
+  // A spreadsheet reads on behind such bytes, and finds a formula.
+  const text = String(value ?? "").replaceAll("\0", "");
   const isFormula = FORMULA.test(text) && !NEGATIVE_NUMBER.test(text);
   const inside = atFormulasWithin(text, (quotes) => `'${quotes}`);
   const guarded = isFormula ? `'${inside}` : inside;

@@ -4,6 +4,7 @@ import { guessImportTarget, IMPORT_TARGETS } from "./targets.ts";
 const custom = [
   { value: "cf:source", name: "Source" },
   { value: "cf:score", name: "Lead-Score" },
+  { value: "cf:gate_code", name: "Code" },
 ];
 
 test.each([
@@ -21,6 +22,7 @@ test.each([
   ["Fax Opt Out", "Skip column"],
   ["source", "cf:source"],
   ["CF:Score", "cf:score"],
+  ["cf:gate_code", "cf:gate_code"],
   ["Lead-Score", "Skip column"],
   ["Phone #", "Skip column"],
   ["_email", "Skip column"],

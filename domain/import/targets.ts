@@ -119,9 +119,10 @@ export interface CustomImportTarget {
 
 export function guessImportTarget(header: string, custom: CustomImportTarget[] = []): string {
   const word = plainHeader(header);
-  const own = custom.find(
-    ({ value, name }) => value.toLowerCase() === word || name.toLowerCase() === word,
-  );
+  const own =
+    // As an export of this program heads it.
+    custom.find(({ value }) => value === header.trim()) ??
+    custom.find(({ value, name }) => [value, name].some((known) => known.toLowerCase() === word));
   const plain = foldText(word);
   return own?.value ?? knownTarget(plain) ?? placedTarget(plain) ?? SKIP_COLUMN;
 }

@@ -16,6 +16,7 @@ test.each<[Entity, string, string]>([
   ["companies", "Firma,PLZ,Ort,Straße", "name,postal_code,city,street"],
   ["deals", "Titel,Montant,Société,Phase", "title,value,company,stage"],
   ["companies", "constructor,company names,", ",,"],
+  ["companies", "name,cf:gate_code", "name,cf.gate_code"],
 ])("the columns of %s headed %j go into %j", (entity, headers, keys) => {
   expect(guessEntityColumns(entity, headers.split(",")).join()).toBe(keys);
 });

@@ -103,6 +103,10 @@ const FOREIGN: Record<Entity, Partial<Record<ForeignKey, string>>> = {
 /** What some programs put before each header, as in "Deal - Title". */
 const RECORD = /^(?:deal|organization) - /i;
 
+/** How exports of this program head a custom field, by its key. */
+const EXPORTED = /^cf:(.+)$/;
+const CUSTOM = "cf.";
+
 /** The key for each header; every key is taken once, by the first header that means it. */
 export function guessEntityColumns(entity: Entity, headers: readonly string[]): string[] {
   const free = ENTITY_IMPORT_COLUMNS[entity].map(({ key, headers: forms = "" }) => ({
@@ -110,6 +114,8 @@ export function guessEntityColumns(entity: Entity, headers: readonly string[]): 
     form: new RegExp(`^(?:${forms.replaceAll(", ", "|").replaceAll("·", "[ _-]?")})$`, "i"),
   }));
   return headers.map((text) => {
+    const [, own] = EXPORTED.exec(text.trim()) ?? [];
+    if (own) return CUSTOM + own;
     const header = text.trim().replace(RECORD, "");
     const foreign = foreignKeyOf(foldText(plainHeader(header)));
     const other = foreign && FOREIGN[entity][foreign];
@@ -117,8 +123,6 @@ export function guessEntityColumns(entity: Entity, headers: readonly string[]): 
     return found < 0 ? "" : (free.splice(found, 1)[0]?.key ?? "");
   });
 }
-
-const CUSTOM = "cf.";
 
 export const customColumn = (field: { field_key: string; label: string }): ImportColumn => ({
   key: CUSTOM + field.field_key,
