@@ -17,6 +17,7 @@ import type {
   WebhookDelivery,
   WebhookSubscription,
 } from "../../domain/api/connections.ts";
+import type { Change } from "../../domain/changes.ts";
 import { group, passed } from "../operation.ts";
 
 type Done = { ok: true };
@@ -44,9 +45,9 @@ export const webhooks = group("webhooks", {
 export const inboundWebhooks = group("inbound-webhooks", {
   list: passed<() => InboundWebhook[]>("GET /inbound-webhooks", "webhooks"),
   create: passed<(webhook: NewInboundWebhook) => InboundWebhookCreated>("POST /inbound-webhooks"),
-  update: passed<(id: string, changes: InboundWebhookChanges) => { webhook: InboundWebhook }>(
-    "PATCH /inbound-webhooks/:id",
-  ),
+  update: passed<
+    (id: string, changes: Change<InboundWebhookChanges>) => { webhook: InboundWebhook }
+  >("PATCH /inbound-webhooks/:id"),
   delete: passed<(id: string) => Done>("DELETE /inbound-webhooks/:id"),
   /** The last one first. */
   deliveries: passed<(id: string) => InboundDelivery[]>(

@@ -164,7 +164,7 @@ export const email = {
     /** Answers those that are left. */
     disconnect: request<(accountId: string) => EmailAccount[]>(),
     setSignature: request<
-      (signature: { account_id: string } & Partial<SignatureFields>) => EmailAccount
+      (signature: { account_id: string } & Change<Partial<SignatureFields>>) => EmailAccount
     >({ channel: "email:set_signature" }),
     send: request<(message: EmailToSend) => EmailSent>(),
     bulk: request<(message: BulkEmailBody) => BulkEmailResult>(),

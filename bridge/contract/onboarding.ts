@@ -7,11 +7,12 @@ import type {
   RoleTemplatePreview,
   TemplateStage,
 } from "../../domain/api/onboarding.ts";
+import type { Change } from "../../domain/changes.ts";
 import { group, passed, request } from "../operation.ts";
 import type { AuthUser } from "./identity.ts";
 
 export const onboarding = group("onboarding", {
-  updateProfile: request<(fields: ProfilePatch) => AuthUser>(),
+  updateProfile: request<(fields: Change<ProfilePatch>) => AuthUser>(),
   complete: request<() => AuthUser>(),
   /** What a trade sets up, told without the service. */
   templatePreview:

@@ -43,7 +43,11 @@ test("a user signs up, restarts, signs out, and signs in again", async () => {
   });
 
   restart();
-  await api.onboarding.updateProfile({ first_name: "Ana", timezone: "Europe/Madrid" });
+  await api.onboarding.updateProfile({
+    first_name: "Ana",
+    timezone: "Europe/Madrid",
+    before: {},
+  });
   await api.onboarding.complete();
   expect((await api.auth.getActiveSession())?.user).toMatchObject({
     first_name: "Ana",

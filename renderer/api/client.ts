@@ -1,5 +1,6 @@
 /** The one way from a page to the main process: the contract's operations, watched, under the names pages use. */
 import type { ProfilePatch } from "../../domain/api/identity.ts";
+import type { Change } from "../../domain/changes.ts";
 import { bridge } from "./forward.ts";
 import { addressesOf, freshAfter, freshOwnFields, tagChanger, withFreshLists } from "./records.ts";
 import { wrapApiTree } from "./watch.ts";
@@ -49,7 +50,7 @@ export const apiClient = wrapApiTree({
   },
   onboarding: {
     ...groups.onboarding,
-    updateProfile: async (fields: ProfilePatch) =>
+    updateProfile: async (fields: Change<ProfilePatch>) =>
       keepAccountZone(await groups.onboarding.updateProfile(fields)),
   },
   contactStatuses,

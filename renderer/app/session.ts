@@ -85,7 +85,8 @@ export async function startSession(
       if (!session) throw new Error("No session");
       return keepAccountZone(session.user);
     },
-    patchMe: (fields) => apiClient.onboarding.updateProfile(fields),
+    patchMe: (fields) =>
+      apiClient.onboarding.updateProfile({ ...fields, before: { timezone: null } }),
   }).catch(() => {});
   await entered;
   if (before) {

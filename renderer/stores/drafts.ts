@@ -27,24 +27,26 @@ export function writeDraft(name: string, draft: unknown): void {
 
 export interface Draft<Value> {
   value: Value;
+  /** What it began from, by which a save finds what others have changed since. */
+  from: Value;
   set: (value: Value) => void;
   isChanged: boolean;
   /** Back to what is stored. */
   forget: () => void;
 }
 
-/** What is being changed, also after quitting. It begins anew when something else is stored. */
+/** What is being changed, also after quitting. What somebody else stores meanwhile takes nothing of it away. */
 export function useDraft<Value>(name: string, stored: Value): Draft<Value> {
-  const [draft, setDraft] = useState(() => {
-    const left = readDraft<{ from: Value; value: Value }>(name);
-    return left && isSame(left.from, stored) ? left : { from: stored, value: stored };
-  });
-  if (!isSame(draft.from, stored)) setDraft({ from: stored, value: stored });
+  const [draft, setDraft] = useState(
+    () => readDraft<{ from: Value; value: Value }>(name) ?? { from: stored, value: stored },
+  );
   const isChanged = !isSame(draft.value, draft.from);
+  const isOver = !isChanged || isSame(draft.value, stored);
+  if (isOver && !isSame(draft.from, stored)) setDraft({ from: stored, value: stored });
   useEffect(() => writeDraft(name, isChanged ? draft : null), [name, draft, isChanged]);
   return {
-    value: draft.value,
-    set: (value) => setDraft({ from: stored, value }),
+    ...draft,
+    set: (value) => setDraft({ from: draft.from, value }),
     isChanged,
     forget() {
       // The editor may be gone before it is drawn once more.

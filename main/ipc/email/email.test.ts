@@ -129,6 +129,7 @@ test.skipIf(!mailServer)(
       account_id: again.id,
       signature_text: "Maya",
       signature_html: "<b>Maya</b>",
+      before: {},
     });
     setSetting(await settingKey("email"), " maya@home.test ");
     const sent = await api.email.send({

@@ -50,9 +50,9 @@ export function registerEmailHandlers(endpoint: Endpoint, shell: EmailShell): vo
       await workerApi(accountPath(id), { method: "DELETE" });
       return listMailboxes();
     },
-    async setSignature({ account_id, signature_html = null, signature_text = null }) {
+    async setSignature({ account_id, signature_html = null, signature_text = null, before }) {
       if (!account_id) throw new Error("Which mailbox?");
-      const body = { signature_html, signature_text };
+      const body = { signature_html, signature_text, before };
       await workerApi(accountPath(account_id), { method: "PATCH", body });
       return mailboxAfterSave(account_id);
     },

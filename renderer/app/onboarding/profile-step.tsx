@@ -1,5 +1,6 @@
 /** Who the user is, and what they do. */
 import { type FormEvent, useState } from "react";
+import { changeFrom } from "../../../domain/changes.ts";
 import { apiClient } from "../../api/client.ts";
 import { takeFocus } from "../../ui/focus.ts";
 import { FormField } from "../../ui/form.tsx";
@@ -20,13 +21,14 @@ export function ProfileStep(wizard: WizardState) {
     event.preventDefault();
     const [first, last, industry] = [firstName.trim(), lastName.trim(), trade.trim()];
     void begin(async () => {
-      await apiClient.onboarding.updateProfile({
+      const profile = {
         first_name: first || null,
         last_name: last || null,
         display_name: `${first} ${last}`.trim() || null,
         company_name: company.trim() || null,
         industry: industry || null,
-      });
+      };
+      await apiClient.onboarding.updateProfile(changeFrom(user, profile));
       // Without it the account keeps the general pipeline.
       if (industry) await apiClient.onboarding.applyRoleTemplate(industry).catch(() => {});
       next();

@@ -89,7 +89,7 @@ test("the profile goes out as typed, and stays when it could not be saved", asyn
   failing.add("trade");
   await page.getByRole("button", { name: "Continue" }).click();
   await toPlan(page);
-  expect(asked.findLast(([name]) => name === "profile")?.[1]).toEqual({
+  expect(asked.findLast(([name]) => name === "profile")?.[1]).toMatchObject({
     first_name: "Maya",
     last_name: "van Dijk",
     display_name: "Maya van Dijk",

@@ -41,6 +41,7 @@ test("a mailbox gets its password again, a signature and another address", async
         setSignature(signature: { signature_html: string }) {
           signatures.push(signature);
           mailbox = { ...mailbox, signature_html: signature.signature_html };
+          return mailbox;
         },
         sendAsList: () => aliases,
         sendAsAdd({ email }: { email: string }) {
@@ -71,7 +72,7 @@ test("a mailbox gets its password again, a signature and another address", async
   await page.evaluate('location.hash = "#/settings/emailIntegration"');
   await press("Save signature");
   await page.getByRole("button", { name: "Saved" }).waitFor();
-  expect(signatures).toEqual([
+  expect(signatures).toMatchObject([
     { account_id: "desk", signature_html: "Maya<BR/><b>Shop</b>", signature_text: "Maya\nShop" },
   ]);
 

@@ -3,7 +3,8 @@ import { useState } from "react";
 import { toast } from "sonner";
 import type { EmailAccount } from "../../../bridge/contract/email.ts";
 import { apiClient } from "../../api/client.ts";
-import { useDraft } from "../../stores/drafts.ts";
+import { TheirChanges } from "../../records/form/their-changes.tsx";
+import { useSharedForm } from "../../records/form/use-shared-form.ts";
 import { Button } from "../../ui/button.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { TextArea } from "../../ui/input.tsx";
@@ -14,22 +15,27 @@ interface SignatureEditorProps {
 }
 
 export function SignatureEditor({ account, onSaved }: SignatureEditorProps) {
-  const stored = account.signature_html ?? "";
-  const text = useDraft(`signature ${account.id}`, stored);
+  const { mailboxes, setSignature } = apiClient.email;
+  const form = useSharedForm({
+    name: `signature ${account.id}`,
+    start: valuesOf(account),
+    read: async () => valuesOf((await mailboxes()).find(({ id }) => id === account.id)),
+  });
+  const { text } = form.values;
   const [isSaving, setSaving] = useState(false);
-  const signature = text.value.trim();
-  const hasChanged = signature !== stored.trim();
+  const hasChanged = text.trim() !== form.start.text.trim();
 
   async function save() {
     setSaving(true);
     try {
-      await apiClient.email.setSignature({
-        account_id: account.id,
-        signature_html: signature || null,
-        signature_text: plainSignature(signature) || null,
-      });
-      toast("Signature saved.");
-      onSaved();
+      const saved = await form.save(signatureOf, (change) =>
+        setSignature({ account_id: account.id, ...change }),
+      );
+      if (saved) {
+        form.rebase(valuesOf(saved));
+        toast("Signature saved.");
+        onSaved();
+      }
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Could not save signature."));
     } finally {
@@ -46,12 +52,13 @@ export function SignatureEditor({ account, onSaved }: SignatureEditorProps) {
         rows={6}
         aria-label={`Signature of ${account.email}`}
         spellCheck={false}
-        value={text.value}
+        value={text}
         disabled={isSaving}
         placeholder={"— Ada Reyes\nReyes Joinery\nreyes-joinery.example.com"}
-        onChange={({ target }) => text.set(target.value)}
+        onChange={({ target }) => form.set({ text: target.value })}
         className="font-mono"
       />
+      <TheirChanges form={form} />
       <div className="mt-2">
         <Button disabled={!hasChanged || isSaving} onClick={save}>
           {isSaving ? "Saving…" : hasChanged ? "Save signature" : "Saved"}
@@ -59,6 +66,16 @@ export function SignatureEditor({ account, onSaved }: SignatureEditorProps) {
       </div>
     </section>
   );
+}
+
+const valuesOf = (account?: EmailAccount) => ({ text: account?.signature_html ?? "" });
+
+function signatureOf({ text }: ReturnType<typeof valuesOf>) {
+  const signature = text.trim();
+  return {
+    signature_html: signature || null,
+    signature_text: plainSignature(signature) || null,
+  };
 }
 
 const plainSignature = (html: string): string =>

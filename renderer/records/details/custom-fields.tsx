@@ -1,13 +1,15 @@
 /** The account's own fields of one record, each saved by itself as soon as it is filled in. */
-import { useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
 import type { CustomField } from "../../../bridge/contract/tags.ts";
 import type { FieldEntity, FieldType } from "../../../domain/api/tags.ts";
+import { readNumber } from "../../../domain/typed.ts";
 import { apiClient } from "../../api/client.ts";
 import { SideCard } from "../../ui/card.tsx";
 import { DateField } from "../../ui/date-time-field.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { SelectInput, TextInput } from "../../ui/input.tsx";
+import { useUnsavedChanges } from "../../ui/unsaved.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import { fieldOptions } from "../filter/model.ts";
 import { changedMeanwhile } from "../form/changed-meanwhile.ts";
@@ -68,11 +70,15 @@ interface CustomFieldValueRowProps {
 }
 
 const WIDTHS: Partial<Record<FieldType, string>> = { number: "120px", date: "160px" };
-const INPUT_TYPES: Partial<Record<FieldType, string>> = {
-  number: "number",
-  url: "url",
-  email: "email",
-};
+const INPUT_TYPES: Partial<Record<FieldType, string>> = { url: "url", email: "email" };
+
+/** Null for what is no number in a field for numbers. "1.50" is the same as 1.5. */
+function valueIn(text: string, type: FieldType): string | null {
+  if (type !== "number") return text;
+  const number = readNumber(text);
+  if (!text.trim()) return "";
+  return number === null ? null : String(number);
+}
 
 function CustomFieldValueRow({ field, saved, onSave }: CustomFieldValueRowProps) {
   /** Null while nothing is being typed. */
@@ -80,10 +86,13 @@ function CustomFieldValueRow({ field, saved, onSave }: CustomFieldValueRowProps)
   /** What is on its way to be saved. */
   const sent = useRef<string>(null);
   const { label, field_type: type } = field;
+  const [isUnreadable, setUnreadable] = useState(false);
+  useUnsavedChanges(isUnreadable, () => setTyped(null));
 
   async function commit(text: string) {
-    // "1.50" is the same number as 1.5.
-    const value = type === "number" && text ? String(Number(text)) : text;
+    const value = valueIn(text, type);
+    setUnreadable(value === null);
+    if (value === null) return;
     const before = sent.current ?? saved;
     if (value !== before) {
       setTyped(value);
@@ -99,13 +108,19 @@ function CustomFieldValueRow({ field, saved, onSave }: CustomFieldValueRowProps)
     setTyped((now) => (now === value || now === text ? null : now));
   }
 
+  // Whoever goes back right away has still typed it.
+  const leave = useRef(() => {});
+  leave.current = () => typed !== null && void commit(typed);
+  useEffect(() => () => leave.current(), []);
+
   const input = {
     "aria-label": label,
+    "aria-invalid": isUnreadable,
     value: typed ?? saved,
     style: { maxWidth: WIDTHS[type] ?? "280px" },
   };
   return (
-    <div className="flex items-center gap-2 border-line border-t py-1.5">
+    <div className="flex flex-wrap items-center gap-2 border-line border-t py-1.5">
       <span title={label} className="w-2/5 shrink-0 truncate text-second text-small max-lg:w-1/3">
         {label}
       </span>
@@ -124,12 +139,17 @@ function CustomFieldValueRow({ field, saved, onSave }: CustomFieldValueRowProps)
         <TextInput
           {...input}
           type={INPUT_TYPES[type] ?? "text"}
-          step="any"
+          inputMode={type === "number" ? "decimal" : undefined}
           placeholder={type === "url" ? "https://" : undefined}
           onChange={({ target }) => setTyped(target.value)}
           onBlur={() => typed !== null && commit(typed)}
           onKeyDown={(event) => event.key === "Enter" && event.currentTarget.blur()}
         />
+      )}
+      {isUnreadable && (
+        <p role="alert" className="w-full text-danger text-small">
+          This is not a number{saved && `, so ${saved} stays`}.
+        </p>
       )}
     </div>
   );

@@ -85,30 +85,28 @@ interface NoteEditorProps {
 }
 
 function NoteEditor({ draft, body, onSave, ...props }: NoteEditorProps) {
-  const { value: text, set: setText, forget } = useDraft(draft, body);
+  const { value: text, from, set: setText, forget } = useDraft(draft, body);
   const [saving, setSaving] = useState(false);
-  const [before, setBefore] = useState(body);
   /** What somebody else has made of it meanwhile. */
   const [theirs, setTheirs] = useState<string | null>(null);
   const onClose = () => {
     forget();
     props.onClose();
   };
-  useUnsavedChanges(text.trim() !== body, onClose);
+  useUnsavedChanges(text.trim() !== from, onClose);
 
   async function save() {
     const next = text.trim();
     if (saving) return;
-    if (!next || next === body) return onClose();
+    if (!next || next === from) return onClose();
     setSaving(true);
     try {
-      await onSave(next, before);
+      await onSave(next, theirs ?? from);
       onClose();
     } catch (failure) {
       setSaving(false);
       const present = changedMeanwhile<{ body: string }>(failure);
       if (!present) return;
-      setBefore(present.body);
       setTheirs(present.body);
     }
   }

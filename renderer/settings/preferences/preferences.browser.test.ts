@@ -61,7 +61,11 @@ test("only what was changed is saved, and a time zone that missed the account ca
   await page.keyboard.press("Enter");
   await save.click();
   await page.getByText("Time zone changed on this device only.").waitFor();
-  await expect.poll(() => sent).toEqual([{ first_name: "May", last_name: "Okafor" }]);
+  await expect
+    .poll(() => sent)
+    .toEqual([
+      { first_name: "May", last_name: "Okafor", before: { first_name: "Maya", last_name: "" } },
+    ]);
   expect(here).toEqual([
     ["timezone", "America/Toronto"],
     ["confirm_deletes", "0"],
@@ -70,7 +74,7 @@ test("only what was changed is saved, and a time zone that missed the account ca
   isAway = false;
   await page.getByText("You have unsaved changes.").waitFor();
   await save.click();
-  await expect.poll(() => sent.at(-1)).toEqual({ timezone: "America/Toronto" });
+  await expect.poll(() => sent.at(-1)).toMatchObject({ timezone: "America/Toronto" });
   await page.getByText("You have unsaved changes.").waitFor({ state: "detached" });
 });
 

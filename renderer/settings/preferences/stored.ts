@@ -1,6 +1,7 @@
 /** What the preferences page changes with its button: some of it kept on this computer, some in the account. */
 import { toast } from "sonner";
 import type { AuthUser } from "../../../bridge/contract/identity.ts";
+import { changeFrom } from "../../../domain/changes.ts";
 import { apiClient } from "../../api/client.ts";
 import { bridge } from "../../api/forward.ts";
 import { listCache } from "../../api/list-cache.ts";
@@ -61,7 +62,10 @@ export const changesOf = (before: Preferences, now: Preferences): Partial<Prefer
   Object.fromEntries(Object.entries(now).filter(([key, value]) => value !== at(before, key)));
 
 /** Answers what has been stored, which is less than asked for when the account could not be reached. */
-export async function saveHere(changes: Partial<Preferences>): Promise<Partial<Preferences>> {
+export async function saveHere(
+  changes: Partial<Preferences>,
+  before: Preferences,
+): Promise<Partial<Preferences>> {
   const stored = pick(changes, OF_THIS_COMPUTER);
   await Promise.all(
     Object.entries(stored).map(([key, value]) => apiClient.settings.set(key, value)),
@@ -69,7 +73,7 @@ export async function saveHere(changes: Partial<Preferences>): Promise<Partial<P
   if (stored.confirm_deletes !== undefined) useAppStore.getState().hydrateUser(stored);
   if (stored.timezone !== undefined) {
     try {
-      await apiClient.onboarding.updateProfile({ timezone: stored.timezone });
+      await apiClient.onboarding.updateProfile(changeFrom(before, { timezone: stored.timezone }));
     } catch {
       toast.error("Time zone changed on this device only.", {
         description:
@@ -81,7 +85,10 @@ export async function saveHere(changes: Partial<Preferences>): Promise<Partial<P
   return stored;
 }
 
-export async function saveProfile(changes: Partial<Preferences>): Promise<Partial<Preferences>> {
+export async function saveProfile(
+  changes: Partial<Preferences>,
+  before: Preferences,
+): Promise<Partial<Preferences>> {
   const profile = pick(changes, OF_THE_USER);
   if (Object.keys(profile).length === 0) return {};
   const { role } = profile;
@@ -90,7 +97,7 @@ export async function saveProfile(changes: Partial<Preferences>): Promise<Partia
   const patch = Object.fromEntries(
     Object.entries(profile).map(([key, value]) => [key, value.trim() || null]),
   );
-  const user = await apiClient.onboarding.updateProfile(patch);
+  const user = await apiClient.onboarding.updateProfile(changeFrom(before, patch));
   useAppStore.getState().setProfile({
     displayName: user.display_name || (user.email.split("@")[0] ?? ""),
     firstName: user.first_name ?? "",

@@ -52,8 +52,8 @@ export function usePreferences(initial: Preferences): PreferencesForm {
     }
     setSaving(true);
     try {
-      settle(await saveHere(changes));
-      settle(await saveProfile(changes));
+      settle(await saveHere(changes, stored));
+      settle(await saveProfile(changes, stored));
       toast("Changes saved.");
     } catch (failure) {
       toast.error("Failed to save changes.", { description: cleanErrorMessage(failure) });

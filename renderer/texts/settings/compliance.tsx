@@ -5,12 +5,13 @@ import { toast } from "sonner";
 import { countSmsSegments } from "../../../domain/segments.ts";
 import { apiClient } from "../../api/client.ts";
 import { bridge } from "../../api/forward.ts";
+import { TheirChanges } from "../../records/form/their-changes.tsx";
+import { useSharedForm } from "../../records/form/use-shared-form.ts";
 import {
   DEFAULT_OPTOUT_DISCLOSURE,
   type OptOutFooterSettings,
   optOutFooterOf,
 } from "../../records/messages/opt-out-settings.ts";
-import { useDraft } from "../../stores/drafts.ts";
 import { PrimaryButton } from "../../ui/button.tsx";
 import { Radio, Switch } from "../../ui/choice.tsx";
 import { countOf } from "../../ui/counts.ts";
@@ -19,7 +20,6 @@ import { FailureLine } from "../../ui/failure-line.tsx";
 import { FormField } from "../../ui/form.tsx";
 import { TextInput } from "../../ui/input.tsx";
 import { Callout, PageHeader, SettingsSection } from "../../ui/page.tsx";
-import { useUnsavedChanges } from "../../ui/unsaved.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import { DoNotTextList } from "./do-not-text.tsx";
 
@@ -47,27 +47,37 @@ const SHORTEST = 5;
 const LONGEST = 60;
 const SAMPLE = "Hi Maria, confirming your appointment Thursday 2pm.";
 
+const profileOf = ({ enabled, mode, text }: OptOutFooterSettings) => ({
+  sms_optout_append_enabled: enabled ? 1 : 0,
+  sms_optout_append_mode: mode,
+  sms_optout_disclosure_text: text,
+});
+
 function OptOutFooter({ stored }: { stored: OptOutFooterSettings }) {
-  const [saved, setSaved] = useState(stored);
-  const { value: now, set: setNow, forget } = useDraft("opt-out", saved);
+  const form = useSharedForm({
+    name: "opt-out",
+    start: stored,
+    read: async () => optOutFooterOf((await bridge.auth.getActiveSession())?.user),
+  });
+  const { values: now, set: setNow, start } = form;
   const [isSaving, setSaving] = useState(false);
   const text = now.text.trim();
   const isValid = text.length >= SHORTEST && text.length <= LONGEST;
-  const isChanged = now.enabled !== saved.enabled || now.mode !== saved.mode || text !== saved.text;
-  useUnsavedChanges(isChanged, forget);
+  const isChanged = now.enabled !== start.enabled || now.mode !== start.mode || text !== start.text;
 
   async function save() {
     setSaving(true);
     // Switched off, the words are out of sight, and may be half typed.
-    const next = { ...now, text: isValid ? text : saved.text };
+    const next = { ...now, text: isValid ? text : start.text };
     try {
-      await apiClient.onboarding.updateProfile({
-        sms_optout_append_enabled: next.enabled ? 1 : 0,
-        sms_optout_append_mode: next.mode,
-        sms_optout_disclosure_text: next.text,
-      });
-      setSaved(next);
-      toast.success("Saved.");
+      const user = await form.save(
+        (values) => profileOf(values === now ? next : values),
+        apiClient.onboarding.updateProfile,
+      );
+      if (user) {
+        form.rebase(optOutFooterOf(user));
+        toast.success("Saved.");
+      }
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Failed to save"));
     } finally {
@@ -91,7 +101,7 @@ function OptOutFooter({ stored }: { stored: OptOutFooterSettings }) {
           <Switch
             label="Append opt-out language"
             checked={now.enabled}
-            onChange={(enabled) => setNow({ ...now, enabled })}
+            onChange={(enabled) => setNow({ enabled })}
           />
         </div>
         {now.enabled && (
@@ -102,7 +112,7 @@ function OptOutFooter({ stored }: { stored: OptOutFooterSettings }) {
                 look="card"
                 name="append"
                 checked={now.mode === "first"}
-                onChoose={() => setNow({ ...now, mode: "first" })}
+                onChoose={() => setNow({ mode: "first" })}
                 label="First message in a thread"
                 about="Appends only to your first SMS to a contact you haven't messaged before. Follow-ups stay clean. Carrier minimum for customer-care / transactional use."
               />
@@ -110,7 +120,7 @@ function OptOutFooter({ stored }: { stored: OptOutFooterSettings }) {
                 look="card"
                 name="append"
                 checked={now.mode === "every"}
-                onChoose={() => setNow({ ...now, mode: "every" })}
+                onChoose={() => setNow({ mode: "every" })}
                 label="Every outbound message"
                 about="Appends to every SMS, including replies. Required by major U.S. carriers for marketing-categorized A2P 10DLC campaigns."
               />
@@ -128,7 +138,7 @@ function OptOutFooter({ stored }: { stored: OptOutFooterSettings }) {
                 maxLength={LONGEST}
                 placeholder={DEFAULT_OPTOUT_DISCLOSURE}
                 value={now.text}
-                onChange={(event) => setNow({ ...now, text: event.target.value })}
+                onChange={(event) => setNow({ text: event.target.value })}
               />
             </FormField>
             <div>
@@ -155,6 +165,7 @@ function OptOutFooter({ stored }: { stored: OptOutFooterSettings }) {
           />
         </div>
       )}
+      <TheirChanges form={form} />
       <PrimaryButton
         type="button"
         className="mt-4"

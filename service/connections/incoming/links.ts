@@ -4,8 +4,10 @@ import { isIP } from "node:net";
 import { z } from "zod";
 import type { InboundMapping, InboundWebhook } from "../../../domain/api/connections.ts";
 import { INBOUND_WEBHOOK_ACTIONS } from "../../../domain/events.ts";
+import { EMPTY_MAPPING } from "../../../domain/workflows/mapping.ts";
 import { newKey, privateToken } from "../../ground/guests/private-links.ts";
 import { line, name, text } from "../../ground/http/read.ts";
+import { keepOthersChanges } from "../../ground/records/changes.ts";
 import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { insert, type Tx, update } from "../../ground/store/account.ts";
@@ -53,6 +55,8 @@ const fields = z.object({
 });
 export const newLink = fields.extend({ enable_signing: z.boolean().default(false) });
 export const linkChanges = fields.partial().extend({ is_active: z.boolean().optional() });
+
+type Changes = z.output<typeof linkChanges>;
 
 export interface Link {
   id: string;
@@ -128,9 +132,14 @@ export function createLink(
 export function updateLink(
   tx: Tx,
   id: string,
-  { mapping, allowed_ips, is_active, ...words }: z.output<typeof linkChanges>,
+  { before: began, ...changes }: Changes & { before?: Changes },
 ): void {
   const before = linkById(tx, id);
+  const { mapping_json, ...stored } = shownLink(before);
+  // As its editor begins.
+  const shown = { ...stored, mapping: mapping_json ?? EMPTY_MAPPING };
+  keepOthersChanges(shown, changes, began);
+  const { mapping, allowed_ips, is_active, ...words } = changes;
   assertMapped(words.mapping_mode ?? before.mapping_mode, mapping ?? mappingOf(before));
   update(tx, "inbound_webhooks", id, {
     ...words,

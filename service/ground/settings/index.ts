@@ -9,6 +9,7 @@ import type {
 } from "../../../domain/api/settings.ts";
 import type { App, Area } from "../area.ts";
 import { readBody, readQuery, text } from "../http/read.ts";
+import { changing } from "../records/changes.ts";
 import type { Db } from "../store/sqlite.ts";
 import { messagesSince } from "./notifications.ts";
 import { createProfile, profilePatch, updateUser, userOf } from "./profile.ts";
@@ -31,7 +32,7 @@ export const settings: Area = {
   routes(app, service) {
     app.get("/me", (c) => c.json({ user: userOf(service, c.var.account.id) } satisfies UserReply));
     app.patch("/me", async (c) => {
-      const patch = await readBody(c, profilePatch);
+      const patch = await readBody(c, changing(profilePatch));
       return c.json({ user: updateUser(service, c.var.account.id, patch) } satisfies UserReply);
     });
 

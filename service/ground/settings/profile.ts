@@ -5,6 +5,7 @@ import { countryAt, isCountry } from "../../../domain/countries.ts";
 import { isZone } from "../../../domain/zones.ts";
 import { text } from "../http/read.ts";
 import { identityById } from "../identity/directory.ts";
+import { withOthersChanges } from "../records/changes.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { insert, type Tx, update } from "../store/account.ts";
@@ -62,15 +63,16 @@ export function userOf(service: Service, id: string): ServiceUser {
   };
 }
 
-export function updateUser(service: Service, id: string, patch: ProfilePatch): ServiceUser {
-  const { slug, ...profile } = patch;
+export function updateUser(
+  service: Service,
+  id: string,
+  { slug, ...patch }: ProfilePatch & { before?: ProfilePatch },
+): ServiceUser {
   if (slug) takeSlug(service, id, slug);
   const { email } = identityById(service.directory, id);
   service.account(id).write((tx) => {
-    const before = tx.get<Where>(
-      "SELECT timezone, country, onboarding_completed_at FROM users WHERE id = ?",
-      id,
-    );
+    const before = tx.get<Where>("SELECT * FROM users WHERE id = ?", id);
+    const profile = withOthersChanges(before ?? {}, patch);
     const country = countryAfter(before, profile);
     update(tx, "users", id, { ...(country && { country }), ...profile });
     if (profile.display_name === null || profile.display_name === "") nameAnew(tx, email);

@@ -1,7 +1,8 @@
 import { useState } from "react";
-import type { InboundWebhook } from "../../../../domain/api/connections.ts";
+import type { InboundMapping, InboundWebhook } from "../../../../domain/api/connections.ts";
 import { EMPTY_MAPPING } from "../../../../domain/workflows/mapping.ts";
 import { apiClient } from "../../../api/client.ts";
+import { changedMeanwhile, changedNote } from "../../../records/form/changed-meanwhile.ts";
 import { useDraft } from "../../../stores/drafts.ts";
 import { FormDialog } from "../../../ui/form-dialog.tsx";
 import { useAct } from "../../use-act.ts";
@@ -17,6 +18,7 @@ export function MappingDialog({ webhook, onClose, onSaved }: MappingDialogProps)
   const { id, name, mapping_json } = webhook;
   const draft = useDraft(`mapping ${id}`, mapping_json ?? EMPTY_MAPPING);
   const [sample, setSample] = useState("");
+  const [theirs, setTheirs] = useState<InboundMapping | null>(null);
   const { isBusy, act } = useAct(onSaved);
   function close() {
     draft.forget();
@@ -24,10 +26,17 @@ export function MappingDialog({ webhook, onClose, onSaved }: MappingDialogProps)
   }
   async function save() {
     const changes = { mapping: draft.value, mapping_mode: "mapped" as const };
-    const saved = await act(() => apiClient.inboundWebhooks.update(id, changes), {
-      done: "Mapping updated",
-      failed: "Failed to save",
-    });
+    // Where somebody else has changed it meanwhile, saving again is a decision.
+    const before = { mapping: theirs ?? draft.from };
+    const saved = await act(
+      () =>
+        apiClient.inboundWebhooks.update(id, { ...changes, before }).catch((failure) => {
+          const present = changedMeanwhile<{ mapping: InboundMapping }>(failure);
+          if (present) setTheirs(present.mapping);
+          throw failure;
+        }),
+      { done: "Mapping updated", failed: "Failed to save" },
+    );
     if (saved) close();
   }
   return (
@@ -40,7 +49,7 @@ export function MappingDialog({ webhook, onClose, onSaved }: MappingDialogProps)
       submit="Save mapping"
       canSubmit={draft.value.actions.length > 0}
       isSaving={isBusy}
-      problem={null}
+      problem={theirs && changedNote(null)}
       onClose={close}
       onSubmit={(event) => {
         event.preventDefault();

@@ -90,9 +90,16 @@ export function IncomingRow(props: IncomingRowProps) {
               icon={is_active ? Pause : Play}
               label={is_active ? "Pause" : "Resume"}
               onClick={() =>
-                act(() => apiClient.inboundWebhooks.update(id, { is_active: !is_active }), {
-                  failed: "Failed to update",
-                })
+                act(
+                  () =>
+                    apiClient.inboundWebhooks.update(id, {
+                      is_active: !is_active,
+                      before: { is_active },
+                    }),
+                  {
+                    failed: "Failed to update",
+                  },
+                )
               }
             />
             <IconButton {...tool} icon={Trash2} label="Delete" onClick={remove} />
