@@ -1,28 +1,35 @@
 /** Exported rows as a CSV file. Runs in a thread, since there may be a great many. */
 import { type CsvValue, csvFile } from "../../domain/csv.ts";
+import { wholeDaysOf } from "../../domain/whole-days.ts";
 
 /**
  * The rows are a JSON list of lists, in pieces: the values of the columns, and last the custom values by field key. Null when
- * there are none.
+ * there are none. What is due on a day says the day that it is in the zone.
  */
 export function csvOfRows(
   json: Uint8Array[],
   columns: string[],
   customFields: string[],
+  zone: string,
 ): Uint8Array | null {
   const rows = JSON.parse(Buffer.concat(json).toString()) as [
     ...CsvValue[],
     Record<string, string>,
   ][];
   if (rows.length === 0) return null;
+  const dueAt = columns.indexOf("due_at");
   const cells = rows.map((row) => {
     const custom = row.at(-1) as Record<string, string>;
     const values = row.slice(0, -1) as CsvValue[];
+    const due = values[dueAt];
     return [
-      ...values,
+      ...(typeof due === "string" ? values.with(dueAt, dayOrTime(due, zone)) : values),
       ...customFields.map((key) => (Object.hasOwn(custom, key) ? custom[key] : null)),
     ];
   });
   const names = [...columns, ...customFields.map((key) => `cf:${key}`)];
   return new TextEncoder().encode(csvFile(names, cells));
 }
+
+const dayOrTime = (due_at: string, zone: string): string =>
+  wholeDaysOf({ due_at }, zone)?.first ?? due_at;

@@ -1,6 +1,7 @@
 /** Contacts, companies, deals and tasks as CSV files: all of a kind, or those that were selected. */
 
 import { textPieces } from "../../bridge/json-text.ts";
+import type { UserReply } from "../../domain/api/identity.ts";
 import { COMPANY_FIELDS } from "../../domain/fields/companies.ts";
 import { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
 import { DEAL_FIELDS } from "../../domain/fields/deals.ts";
@@ -8,6 +9,7 @@ import { fileKeys } from "../../domain/fields/table.ts";
 import { fieldValuesText, optedOutText } from "../../domain/rows/sql.ts";
 import type { Shell } from "../../shell/shell.ts";
 import { cloudDb } from "../account/cloud-db.ts";
+import { workerApi } from "../account/worker-api.ts";
 import { inThread } from "./thread.ts";
 
 type Kind = "contacts" | "companies" | "deals" | "tasks";
@@ -103,7 +105,8 @@ export async function exportEntityCsv(
   const customFields = from.fields ? await fieldKeys(from.fields) : [];
   const rows = await readRows(kind, from, ids);
   const names = [...Object.keys(from.columns), ...(from.tags ? ["tags"] : [])];
-  const file = await inThread("csvOfRows", rows, names, customFields);
+  const { user } = await workerApi<UserReply>("/me");
+  const file = await inThread("csvOfRows", rows, names, customFields, user.timezone ?? "UTC");
   if (!file) return "";
   const which = ids.length > 0 ? `${kind}_selection` : kind;
   return shell.saveAs(`halvery_${which}_${today()}.csv`, file, `Export ${kind}`);

@@ -2,6 +2,7 @@
  * The contacts of a file on their way to the account service: checked by a dry run, then sent in batches of which each
  * is stored whole or not at all.
  */
+import { randomUUID } from "node:crypto";
 import type { ImportResult } from "../../bridge/contract/import.ts";
 import type { UserReply } from "../../domain/api/identity.ts";
 import type { ImportContactsReply, PreviewContactsReply } from "../../domain/api/import.ts";
@@ -96,7 +97,9 @@ async function storeContacts(
     IMPORT_BATCH_ROWS,
     await ownWays(),
   );
+  const batchId = randomUUID();
   const chosen = {
+    batch_id: batchId,
     custom_name: choices.label?.trim().slice(0, IMPORT_NAME_MAX_LENGTH) || localMinute(new Date()),
     extra_tags: choices.extraTags.slice(0, MOST_EXTRA_TAGS),
     day_first: dayFirst,
@@ -145,6 +148,7 @@ async function storeContacts(
     updated: totals.updated,
     skipped: skipped + totals.skipped + totals.failed,
     errors,
+    batchId,
     ...(isIncomplete ? { isIncomplete } : {}),
     ...(batches.length > 0 ? { namedByPhone: totals.named_by_phone } : {}),
     ...warnings([...goneFields]),

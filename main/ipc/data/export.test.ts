@@ -71,7 +71,10 @@ test("the other kinds have their own columns", async () => {
   const { api, client, saved } = await dataDesktop();
   await client.call("POST", "/companies", { name: "Acme" });
   await client.call("POST", "/deals", { title: "Roof", value_cents: 123450 });
-  await client.call("POST", "/tasks", { title: "Call", notes: "Soon" });
+  await client.call("PATCH", "/me", { timezone: "Europe/Berlin" });
+  // The midnight there.
+  const due_at = "2027-03-07T23:00:00.000Z";
+  await client.call("POST", "/tasks", { title: "Call", notes: "Soon", due_at });
   const lines = async (kind: "companies" | "deals" | "tasks") => {
     await api.export.csv(kind);
     const [header = "", row = ""] = saved.get(`halvery_${kind}_${day}.csv`)?.split("\r\n") ?? [];
@@ -88,7 +91,7 @@ test("the other kinds have their own columns", async () => {
   ]);
   expect(await lines("tasks")).toEqual([
     "id,title,notes,due_at,is_done,is_priority,recurrence,created_at,completed_at",
-    `Call,Soon,,0,0,,${time},`,
+    `Call,Soon,2027-03-08,0,0,,${time},`,
   ]);
   await expect(api.export.csv("settings" as "tasks")).rejects.toThrow("Unknown entity: settings");
 });
