@@ -15,6 +15,9 @@ test.each([
   ["windows-1250", "en-US", "Imię;Miasto\nŁukasz Żółć;Łódź"],
   ["windows-1250", "cs-CZ", "Jméno\nJiří Dvořák;Plzeň"],
   ["windows-1251", "en-US", "Имя;Email\nИван Петров;i@p.test"],
+  ["windows-1251", "ar", "Имя;Email\nИван Петров;i@p.test"],
+  ["windows-1256", "en-US", "الاسم;الهاتف\nمحمد علي;0501234567"],
+  ["windows-874", "en-US", "ชื่อ;เมือง\nสมชาย ใจดี;กรุงเทพ"],
   ["windows-1254", "tr", "Ad;Şehir\nAyşe Yıldız;İstanbul"],
 ])("text in %s is read in %s as it was written", (page, language, text) => {
   expect(decodeTextFile(written(page, text), language)).toBe(text);

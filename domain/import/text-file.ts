@@ -30,15 +30,21 @@ const CODE_PAGES: [page: string, languages: string][] = [
   ["windows-1253", "el"],
   ["windows-1254", "tr az"],
   ["windows-1257", "lt lv et"],
+  ["windows-1255", "he iw yi"],
+  ["windows-1256", "ar fa ur"],
+  ["windows-874", "th"],
   ["shift_jis", "ja"],
   ["gbk", "zh"],
   ["euc-kr", "ko"],
 ];
 const ENOUGH = 200_000;
 
-/** What no word has, but words in a wrong code page do: signs within, letters of two scripts, accent upon accent. */
+/**
+ * What no word has, but words in a wrong code page do: signs within, letters of two scripts, accent upon accent, a mark
+ * upon nothing.
+ */
 const ODD =
-  /\ufffd|(?<=\p{L})(?![’‘“”–—…])[^\p{L}\p{M}\s -~]|(?![’‘“”–—…€£©®°§«»„‚])[^\p{L}\p{M}\s -~](?=\p{L})|(?<=[A-Za-z])(?!\p{Script=Latin})\p{L}|(?!\p{Script=Latin})\p{L}(?=[A-Za-z])|[À-ÿ]{3}|(?<=\p{Ll})\p{Lu}/gu;
+  /\ufffd|(?<![\p{L}\p{M}])\p{M}|[ｦ-ﾟ](?=\p{Script=Han})|(?<=\p{Script=Han})[ｦ-ﾟ]|(?<=\p{L})(?![’‘“”–—…])[^\p{L}\p{M}\s -~]|(?![’‘“”–—…€£©®°§«»„‚])[^\p{L}\p{M}\s -~](?=\p{L})|(?<=[A-Za-zÀ-ÿ])(?!\p{Script=Latin})\p{L}|(?!\p{Script=Latin})\p{L}(?=[A-Za-zÀ-ÿ])|[À-ÿ]{3}|(?<=\p{Ll})\p{Lu}/gu;
 
 /** Where several would do, that of this computer's language is meant. */
 function codePageOf(bytes: Uint8Array, language: string): string {
