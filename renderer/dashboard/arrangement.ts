@@ -3,6 +3,7 @@ import { useState } from "react";
 import { toast } from "sonner";
 import type { StoredLayout } from "../../bridge/contract/settings.ts";
 import type { DashboardLayoutItem } from "../../domain/api/settings.ts";
+import { joined } from "../../domain/changes.ts";
 import { apiClient } from "../api/client.ts";
 import { readEarly } from "../api/early.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
@@ -56,11 +57,12 @@ export function useArrangement() {
 
   /** The changes stay to be tried again when storing fails. */
   async function store(
-    layout: DashboardLayoutItem[] | null,
+    change: typeof joinedWithOthers | null,
     words: { done: string; failed: string },
   ) {
     setBusy(true);
     try {
+      const layout = change && (await change());
       await (layout ? save(layout) : reset());
       keep({ layout });
       setDraft(null);
@@ -69,6 +71,13 @@ export function useArrangement() {
       toast.error(cleanErrorMessage(failure, words.failed));
     }
     setBusy(false);
+  }
+
+  /** What another computer has changed meanwhile stays. */
+  async function joinedWithOthers(): Promise<DashboardLayoutItem[]> {
+    const now = await read();
+    if (now.unreadable) throw new Error("Could not load your dashboard");
+    return joined([...(now.layout ?? shown)], [...(draft ?? shown)], [...shown]).value;
   }
 
   return {
@@ -81,7 +90,7 @@ export function useArrangement() {
     change: setDraft,
     cancel: () => setDraft(null),
     save: () =>
-      store([...(draft ?? shown)], {
+      store(joinedWithOthers, {
         done: "Dashboard saved.",
         failed: "Could not save your dashboard",
       }),

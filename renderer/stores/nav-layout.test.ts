@@ -66,7 +66,10 @@ test("the latest of several quick changes is what the account keeps", async () =
   layoutGet.mockResolvedValue({ layout: null });
   await store().load();
   const answers: (() => void)[] = [];
-  layoutSave.mockImplementation(() => new Promise<void>((answer) => answers.push(answer)));
+  layoutSave.mockImplementation((layout) => {
+    layoutGet.mockResolvedValue({ layout });
+    return new Promise<void>((answer) => answers.push(answer));
+  });
   const both = [store().save(own), store().save(other)];
   await expect.poll(() => answers).toHaveLength(1);
   answers.shift()?.();
@@ -87,4 +90,14 @@ test("a stored order that could not be read is never overwritten by a change to 
   expect(store().layout).toEqual(own);
   await store().save(other);
   expect(layoutSave).toHaveBeenCalledWith(other);
+});
+
+test("an order that another computer has changed keeps that change, too", async () => {
+  layoutGet.mockResolvedValue({ layout: null });
+  await store().load();
+  const theirs = { main: ["texts"], more: ["home", "deals", "time"] };
+  layoutGet.mockResolvedValue({ layout: theirs });
+  await store().save({ main: ["home", "texts", "time"], more: ["deals"] });
+  expect(layoutSave).toHaveBeenCalledWith({ main: ["texts", "time"], more: ["home", "deals"] });
+  expect(store().layout?.main).toEqual(["texts", "time"]);
 });

@@ -2,6 +2,7 @@
 import { toast } from "sonner";
 import { create } from "zustand";
 import type { NavLayout } from "../../domain/api/settings.ts";
+import { joined } from "../../domain/changes.ts";
 import { apiClient } from "../api/client.ts";
 import { forgetWithSession, thisSession } from "../api/this-session.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
@@ -28,7 +29,7 @@ export const useNavLayoutStore = create<NavLayoutState>()((set, get) => {
   async function change(
     layout: NavLayout | null,
     custom: boolean,
-    send: () => Promise<unknown>,
+    send: () => Promise<NavLayout | null>,
     failed: string,
   ) {
     const current = thisSession();
@@ -36,8 +37,8 @@ export const useNavLayoutStore = create<NavLayoutState>()((set, get) => {
     set({ layout, custom });
     const sent = lastSent.then(async () => {
       if (!current()) return;
-      await send();
-      if (current()) set({ stored: layout });
+      const stored = await send();
+      if (current()) set({ stored, ...(mine === changes && { layout: stored }) });
     });
     lastSent = sent.catch(() => {});
     try {
@@ -49,12 +50,19 @@ export const useNavLayoutStore = create<NavLayoutState>()((set, get) => {
     }
   }
 
-  /** A change to the usual order, shown only because the stored one was not readable, must not replace that. */
-  async function keepUnreadOrder(): Promise<void> {
-    if (get().stored !== undefined) return;
-    const stored = await readLayout();
-    set({ stored });
-    if (stored) throw new Error("Your sidebar order has only loaded now. Make the change again.");
+  /**
+   * With what another computer has changed meanwhile. A change to the usual order, shown only because the stored one was
+   * not readable, must not replace that.
+   */
+  async function joinedWithOthers(layout: NavLayout): Promise<NavLayout> {
+    const { stored: before } = get();
+    const now = await readLayout();
+    if (before === undefined) {
+      set({ stored: now });
+      if (now) throw new Error("Your sidebar order has only loaded now. Make the change again.");
+    }
+    const usual = usualNavLayout();
+    return normalizeNavLayout(joined(now ?? usual, layout, before ?? usual).value) ?? layout;
   }
 
   return {
@@ -75,13 +83,17 @@ export const useNavLayoutStore = create<NavLayoutState>()((set, get) => {
     save(wanted) {
       const layout = normalizeNavLayout(wanted) ?? usualNavLayout();
       const send = async () => {
-        await keepUnreadOrder();
-        await apiClient.navLayout.save(layout);
+        const joined = await joinedWithOthers(layout);
+        await apiClient.navLayout.save(joined);
+        return joined;
       };
       return change(layout, true, send, "Could not save the sidebar layout.");
     },
     reset() {
-      const send = () => apiClient.navLayout.reset();
+      const send = async () => {
+        await apiClient.navLayout.reset();
+        return null;
+      };
       return change(null, false, send, "Could not reset the sidebar layout.");
     },
   };

@@ -88,7 +88,7 @@ export function NotificationKindsSection({ draft, set }: Draft) {
   );
 }
 
-/** Each flip sends the whole list, one after the other, so that quick ones can't undo each other. */
+/** One after the other, each flip is made in the list that the account has by then. */
 function useKindsOff() {
   const load = useLoad(apiClient.settings.notifyKindsGet, []);
   const [isUnsaved, setUnsaved] = useState(false);
@@ -101,15 +101,17 @@ function useKindsOff() {
   function flip(kind: string, on: boolean) {
     if (load.state !== "there") return;
     const { value, change } = load;
-    const wanted = on ? value.filter((other) => other !== kind) : [...value, kind];
+    const flipped = (kinds: string[]) =>
+      on ? kinds.filter((other) => other !== kind) : [...new Set([...kinds, kind])];
     const mine = ++queue.current.flips;
     queue.current.stored ??= value;
-    change(() => wanted);
+    change(flipped);
     setUnsaved(false);
     queue.current.last = queue.current.last.then(async () => {
       let failed = false;
       try {
-        queue.current.stored = await apiClient.settings.notifyKindsSet(wanted);
+        const { notifyKindsGet, notifyKindsSet } = apiClient.settings;
+        queue.current.stored = await notifyKindsSet(flipped(await notifyKindsGet()));
       } catch {
         failed = true;
       }

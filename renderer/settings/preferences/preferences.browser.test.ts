@@ -80,23 +80,37 @@ test("only what was changed is saved, and a time zone that missed the account ca
 
 test("kinds of notification switched quickly are saved one after the other", async () => {
   const asked: { off: string[]; answer: () => void }[] = [];
+  // Switched off on another computer while this page was open.
+  let stored: string[] = [];
   const page = await openPreferences({
     settings: {
+      notifyKindsGet: () => stored,
       notifyKindsSet: (off: string[]) =>
         new Promise((resolve, reject) =>
           asked.push({
             off,
-            answer: () => (off.includes("emails") ? reject(new Error("Away")) : resolve(off)),
+            answer() {
+              if (off.includes("emails")) return reject(new Error("Away"));
+              stored = off;
+              resolve(off);
+            },
           }),
         ),
     },
   });
   const kind = (name: string) => page.getByRole("switch", { name, exact: true });
+  await kind("Bookings").waitFor();
+  stored = ["bookings"];
   await kind("Texts").click();
   await kind("Emails").click();
-  await expect.poll(() => asked.map(({ off }) => off)).toEqual([["texts"]]);
+  await expect.poll(() => asked.map(({ off }) => off)).toEqual([["bookings", "texts"]]);
   asked[0]?.answer();
-  await expect.poll(() => asked.map(({ off }) => off)).toEqual([["texts"], ["texts", "emails"]]);
+  await expect
+    .poll(() => asked.map(({ off }) => off))
+    .toEqual([
+      ["bookings", "texts"],
+      ["bookings", "texts", "emails"],
+    ]);
   asked[1]?.answer();
   await page.getByText("That change wasn't saved. Try again.").waitFor();
   expect(await kind("Emails").getAttribute("aria-checked")).toBe("true");
