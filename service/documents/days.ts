@@ -64,6 +64,10 @@ export const dayJob: JobHandler<Waiting> = {
       planNextDay(tx, present);
     };
   },
+  replan(tx, { id }) {
+    const request = findRequest(tx, id);
+    if (request?.status === "sent") planNextDay(tx, request);
+  },
 };
 
 /** Some days after the last mail that reached them. */

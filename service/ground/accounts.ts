@@ -10,6 +10,7 @@ import { settleBroughtBack } from "./jobs/brought-back.ts";
 import { openDueTimes } from "./jobs/due-times.ts";
 import { type Listeners, listenerJobs } from "./jobs/events.ts";
 import { type JobHandlers, nextDue } from "./jobs/jobs.ts";
+import { openRoom } from "./jobs/room.ts";
 import { afterTrouble, jobRounds, type Watch, type Working } from "./jobs/rounds.ts";
 import { jobRunner } from "./jobs/runner.ts";
 import type { Refusal } from "./refusal.ts";
@@ -59,8 +60,6 @@ interface Known extends Working {
 }
 
 const CLOSED_UNUSED = 10 * 60_000;
-/** Each may hold a connection to the outside. */
-const MOST_JOBS = 200;
 
 export function openAccounts(options: AccountsOptions): Accounts {
   const { folder, directory, areas, watch, now, ownComputer, assertExists } = options;
@@ -94,7 +93,7 @@ export function openAccounts(options: AccountsOptions): Accounts {
   const known = new Map<string, Known>();
   /** Those with an open file, the least recently used first. */
   const open = new Map<string, Known>();
-  const room = { free: MOST_JOBS, isClosed: false };
+  const room = openRoom();
   /** The file with all tables and no records. To make it anew for each account would keep others waiting. */
   let empty: Buffer | undefined;
   let isClosed = false;
@@ -202,7 +201,7 @@ export function openAccounts(options: AccountsOptions): Accounts {
     startJobs: jobRounds({ find, open, closeUnused, dueTimes, listeners, room, now, watch }),
     idle,
     async finishJobs() {
-      room.isClosed = true;
+      room.close();
       await idle();
     },
     close() {

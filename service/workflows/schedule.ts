@@ -43,6 +43,10 @@ export const fireJob: JobHandler<{ id: string }> = {
         refuseRun(tx, workflow, "schedule", TOO_MANY);
       } else beginSome(tx, { id: workflow.id, contacts }, job.due_at);
     },
+  replan(tx, { id }) {
+    const workflow = findWorkflow(tx, id);
+    if (workflow) planFiring(tx, workflow);
+  },
   broughtBack(tx, { id }) {
     const workflow = findWorkflow(tx, id);
     if (workflow) planFiring(tx, workflow);

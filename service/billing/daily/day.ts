@@ -2,6 +2,7 @@
 import { nextTime } from "../../../domain/due-times.ts";
 import { type JobHandlers, schedule } from "../../ground/jobs/jobs.ts";
 import { accountZone } from "../../ground/settings/zone.ts";
+import type { Tx } from "../../ground/store/account.ts";
 import { noteFailures } from "../mails/noted.ts";
 import { refreshRates } from "../setup/rates.ts";
 import { sendJob } from "./automatic.ts";
@@ -18,16 +19,15 @@ export const billingJobs: JobHandlers = {
       await remind(service, account);
       // Yesterday's rates do until tomorrow.
       await refreshRates(service, account).catch(() => {});
-      return (tx) => {
-        const next = nextTime({ zone: accountZone(tx), time: MORNING }, Date.parse(tx.now));
-        schedule(tx, {
-          kind: "billing.day",
-          key: "",
-          dueAt: new Date(next as number).toISOString(),
-        });
-      };
+      return planNextDay;
     },
+    replan: planNextDay,
   },
   "billing.repeat": repeatJob,
   "billing.send": sendJob as JobHandlers[string],
 };
+
+function planNextDay(tx: Tx): void {
+  const next = nextTime({ zone: accountZone(tx), time: MORNING }, Date.parse(tx.now)) as number;
+  schedule(tx, { kind: "billing.day", key: "", dueAt: new Date(next).toISOString() });
+}

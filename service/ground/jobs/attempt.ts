@@ -8,6 +8,8 @@ import type { Job, JobHandler, JobHandlers, Work } from "./jobs.ts";
 
 const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
+const ASKED_EVERY = 3 * MINUTE;
+const GIVEN_UP = 7 * DAY;
 
 export async function attempt(
   service: Service,
@@ -26,6 +28,7 @@ export async function attempt(
     account.write((tx) => {
       // One that was scheduled anew while it ran is waiting again, and stays.
       tx.run("DELETE FROM jobs WHERE id = ? AND state <> 'waiting'", job.id);
+      releaseOthers(tx, job);
       finish?.(tx);
     });
   } catch (error) {
@@ -61,8 +64,47 @@ function tellUncertain(tx: Tx, handler: JobHandler | undefined, job: Job): void 
   handler.uncertain(tx, JSON.parse(job.payload));
 }
 
+/**
+ * A missing connection is no failed try. Of all that wait for the same party one asks every few minutes, and when it gets
+ * through the others follow. After a week the party seems to be gone, and each fails by itself.
+ */
+function awaitParty(tx: Tx, job: Job, party: string, reason: unknown): boolean {
+  const since = (job.party === party && job.unreached_since) || tx.now;
+  if (timeAfter(since, GIVEN_UP) <= tx.now) return false;
+  tx.run(
+    `UPDATE jobs SET state = 'waiting', tries = tries - 1, party = ?, unreached_since = ?, last_error = ?
+     WHERE id = ?`,
+    party,
+    since,
+    String(reason),
+    job.id,
+  );
+  tx.run(
+    "UPDATE jobs SET due_at = ?, wait = ? WHERE party = ? AND state = 'waiting'",
+    timeAfter(tx.now, ASKED_EVERY),
+    ASKED_EVERY,
+    party,
+  );
+  return true;
+}
+
+/** Whoever has an answer, even a refusal, has reached the party. */
+function releaseOthers(tx: Tx, { party }: Job): void {
+  if (!party) return;
+  tx.run(
+    `UPDATE jobs SET party = NULL, unreached_since = NULL, due_at = ?, wait = NULL
+     WHERE party = ? AND state = 'waiting'`,
+    tx.now,
+    party,
+  );
+}
+
 /** What was handed over stays so: only the telling of it is tried again. */
-function putOff(tx: Tx, { id, tries }: Job, reason: unknown): void {
+function putOff(tx: Tx, job: Job, reason: unknown): void {
+  const { id, tries, state } = job;
+  const party = state === "running" ? unreachedBy(reason) : undefined;
+  if (party && awaitParty(tx, job, party, reason)) return;
+  if (party !== job.party) releaseOthers(tx, job);
   const wait = Math.min(MINUTE * 2 ** (tries - 1), DAY);
   tx.run(
     `UPDATE jobs SET state = iif(state = 'sending', state, 'waiting'), due_at = ?, wait = ?, last_error = ?
@@ -104,4 +146,13 @@ export function isSurelyNotSent(error: unknown): boolean {
   // One for each address that was tried.
   if (error instanceof AggregateError) return error.errors.every(isSurelyNotSent);
   return isSurelyNotSent(cause);
+}
+
+/** Whom a failure didn't reach, where it was that: a provider names itself in its refusal (`unreached`). */
+function unreachedBy(error: unknown): string | undefined {
+  if (error instanceof Refusal) return (error.details as { unreached?: string }).unreached;
+  if (!(error instanceof Error) || !isSurelyNotSent(error)) return undefined;
+  const { hostname, address, port, errors } = error as Error & Record<string, unknown>;
+  if (hostname || address) return [hostname ?? address, port].filter(Boolean).join(":");
+  return unreachedBy(Array.isArray(errors) ? errors[0] : error.cause);
 }

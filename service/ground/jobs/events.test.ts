@@ -6,6 +6,7 @@ import { createDeal } from "../../deals/deals.ts";
 import { testService } from "../../testing.ts";
 import { openAccounts } from "../accounts.ts";
 import { type Listener, type Listeners, listen, listenerJobs, passOnEvents } from "./events.ts";
+import { openRoom } from "./room.ts";
 import { jobRunner } from "./runner.ts";
 
 async function listening(listeners: Listeners) {
@@ -18,7 +19,7 @@ async function listening(listeners: Listeners) {
   /** As after a start of the service. */
   const tick = async () => {
     passOnEvents(account, listeners);
-    const room = { free: 100, isClosed: false };
+    const room = openRoom();
     const runner = jobRunner(account, listenerJobs(listeners), room, () => {});
     runner.start(tests.service);
     await runner.idle();

@@ -5,6 +5,7 @@ import { expect, test } from "vitest";
 import { testService } from "../../testing.ts";
 import { refuse } from "../refusal.ts";
 import { type JobHandlers, type JobToDo, nextDue, schedule, unschedule } from "./jobs.ts";
+import { openRoom } from "./room.ts";
 import { jobRunner } from "./runner.ts";
 
 const SECOND = 1_000;
@@ -19,7 +20,7 @@ async function account(handlers: JobHandlers) {
     account.write((tx) => schedule(tx, { kind, key: "k", dueAt: tx.now, ...job }));
   /** As the service does after a start. */
   const restart = () => {
-    const runner = jobRunner(account, handlers, { free: 100, isClosed: false }, () => {});
+    const runner = jobRunner(account, handlers, openRoom(), () => {});
     return { ...runner, start: () => runner.start(tests.service) };
   };
   const runner = restart();
@@ -162,6 +163,82 @@ test.each([
   }
   expect(told).toEqual(expected);
   expect(nextDue(own)).toBeNull();
+});
+
+test("without a network one asks for all every few minutes, and then all go at once", async () => {
+  let isOnline = false;
+  let asked = 0;
+  const sent: string[] = [];
+  const tests = await account({
+    text: {
+      async run({ job }) {
+        asked++;
+        if (!isOnline) throw refuse("TWILIO_UNREACHABLE", "No network.", { unreached: "Twilio" });
+        expect(job.tries).toBe(1);
+        sent.push(job.key);
+      },
+    },
+  });
+  for (const key of ["a", "b", "c", "d", "e"]) tests.add("text", { key });
+  await tests.run();
+  asked = 0;
+  for (let minute = 0; minute < 5 * 60; minute++) {
+    tests.setTime(MINUTE);
+    await tests.run();
+  }
+  expect(asked).toBe(100);
+  isOnline = true;
+  tests.setTime(3 * MINUTE);
+  await tests.run();
+  expect(sent.sort()).toEqual(["a", "b", "c", "d", "e"]);
+});
+
+test("what was scheduled while the clock was ahead is due when it should be", async () => {
+  const ran: string[] = [];
+  const tests = await account({
+    now: { run: () => void ran.push("now") },
+    daily: {
+      run: () => void ran.push("daily"),
+      replan: (tx) => schedule(tx, { kind: "daily", key: "k", dueAt: "2027-03-02T08:00:00.000Z" }),
+    },
+    chosen: { run: () => void ran.push("chosen") },
+  });
+  const DAY = 24 * 60 * MINUTE;
+  tests.setTime(40 * DAY);
+  await tests.run();
+  tests.add("now");
+  tests.add("daily", { dueAt: "2027-04-11T08:00:00.000Z" });
+  tests.add("chosen", { dueAt: "2027-05-01T08:00:00.000Z" });
+  tests.setTime(-40 * DAY);
+  await tests.run();
+  expect(ran).toEqual(["now"]);
+  tests.setTime(DAY);
+  await tests.run();
+  expect(ran).toEqual(["now", "daily"]);
+  expect(nextDue(tests.account)).toBe("2027-05-01T08:00:00.000Z");
+});
+
+test("accounts take turns, and one whose jobs never end leaves places to others", async () => {
+  const done: string[] = [];
+  const room = openRoom(8);
+  const worker = async (handlers: JobHandlers) => {
+    const tests = await account(handlers);
+    return {
+      ...tests,
+      runner: jobRunner(tests.account, handlers, room, () => {}),
+      service: testService().service,
+    };
+  };
+  const stuck = { run: () => never };
+  const greedy = await worker({ one: stuck, two: stuck, three: stuck });
+  for (const kind of ["one", "two", "three"]) {
+    for (const key of ["a", "b", "c", "d"]) greedy.add(kind, { key });
+  }
+  greedy.runner.start(greedy.service);
+  const modest = await worker({ text: { run: ({ job }) => void done.push(job.key) } });
+  for (const key of ["a", "b", "c"]) modest.add("text", { key });
+  modest.runner.start(modest.service);
+  await expect.poll(() => done).toEqual(["a", "b", "c"]);
 });
 
 test("what the service died in before it was handed over is repeated", async () => {

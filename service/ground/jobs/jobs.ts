@@ -18,7 +18,8 @@
  *     } satisfies JobHandler<{ id: string }>,
  *   },
  *
- * What fails is tried again, ever more rarely, and so is what the service died in. Only what was handed over to the
+ * What fails is tried again, ever more rarely, and so is what the service died in. Where nobody could be reached, as without
+ * a network, one job asks every few minutes for all that wait for the same party. Only what was handed over to the
  * outside isn't: whether it arrived is known (a reply, or a refusal, after which it is tried again), or nobody knows,
  * and then `uncertain` says so. Who wants to give up after some time looks at `job.tries`, writes that down and returns.
  *
@@ -41,8 +42,11 @@ export interface Job {
   lane: string | null;
   /** "sending" from when it was handed over. */
   state: "waiting" | "running" | "sending";
-  /** This one included. */
+  /** This one included. Where nobody was reached it wasn't one (`attempt.ts`). */
   tries: number;
+  /** Who couldn't be reached, and since when. */
+  party: string | null;
+  unreached_since: string | null;
 }
 
 export interface JobHandler<Payload = unknown> {
@@ -55,6 +59,8 @@ export interface JobHandler<Payload = unknown> {
    * people mustn't hear of it twice. Else `uncertain` is told; who has neither runs once more.
    */
   broughtBack?(tx: Tx, payload: Payload): void;
+  /** Schedules anew what was planned while the clock was ahead, where its time follows from that. */
+  replan?(tx: Tx, payload: Payload): void;
   /** How many of the kind an account may begin in a minute, for bulk sends. */
   perMinute?: number;
 }
@@ -90,11 +96,11 @@ export interface JobToDo {
 export function schedule(tx: Tx, { kind, key, dueAt, payload = {}, lane }: JobToDo): void {
   const isWait = typeof dueAt === "number";
   const changed = tx.run(
-    `INSERT INTO jobs (id, kind, key, due_at, wait, payload, lane, created_at)
-     VALUES (?, ?, ?, ?, ?, ?, ?, ?)
+    `INSERT INTO jobs (id, kind, key, due_at, wait, payload, lane, created_at, scheduled_at)
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)
      ON CONFLICT (kind, key) DO UPDATE SET
        due_at = excluded.due_at, wait = excluded.wait, payload = excluded.payload, lane = excluded.lane,
-       state = 'waiting', tries = 0
+       scheduled_at = excluded.scheduled_at, state = 'waiting', tries = 0, party = NULL
      WHERE state <> 'sending'`,
     randomUUID(),
     kind,
@@ -103,6 +109,7 @@ export function schedule(tx: Tx, { kind, key, dueAt, payload = {}, lane }: JobTo
     isWait ? dueAt : null,
     JSON.stringify(payload),
     lane,
+    tx.now,
     tx.now,
   );
   if (!changed) throw tooLate();

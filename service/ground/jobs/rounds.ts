@@ -11,7 +11,8 @@ import { timeAfter } from "../store/times.ts";
 import type { DueTimes } from "./due-times.ts";
 import { type Listeners, passOnEvents } from "./events.ts";
 import { nextDue } from "./jobs.ts";
-import type { JobRunner, Room } from "./runner.ts";
+import type { Room } from "./room.ts";
+import type { JobRunner } from "./runner.ts";
 
 export interface Working {
   account: Account;

@@ -5,6 +5,7 @@ import type { Account } from "../store/account.ts";
 import { timeAfter } from "../store/times.ts";
 import { attempt, settle } from "./attempt.ts";
 import type { Job, JobHandlers } from "./jobs.ts";
+import type { InLine, Room } from "./room.ts";
 
 export interface JobRunner {
   /** Starts what is due, as far as there is room. */
@@ -14,14 +15,9 @@ export interface JobRunner {
   idle(): Promise<void>;
 }
 
-/** What the accounts of a service share. */
-export interface Room {
-  /** How many more jobs may begin. */
-  free: number;
-  isClosed: boolean;
-}
-
 const MOST_IN_AN_ACCOUNT = 8;
+/** Eight that wait for a silent server would else hold up all others. */
+const MOST_OF_A_KIND = 4;
 const SECOND = 1_000;
 const MINUTE = 60 * SECOND;
 
@@ -39,26 +35,40 @@ export function jobRunner(
    * it was set back meanwhile.
    */
   let lastStart = "later";
+  let service: Service;
+  let failure: unknown;
 
-  function startDue(service: Service): void {
-    while (!room.isClosed && room.free > 0 && underWay.size < MOST_IN_AN_ACCOUNT) {
-      const job = takeDue();
-      if (!job) return;
-      room.free--;
-      underWay.set(job.id, { job, ended: carryOut(service, job) });
-    }
+  const inLine: InLine = {
+    underWay: () => underWay.size,
+    beginOne() {
+      if (underWay.size >= MOST_IN_AN_ACCOUNT) return false;
+      try {
+        const job = takeDue();
+        if (job) underWay.set(job.id, { job, ended: carryOut(job) });
+        return job !== undefined;
+      } catch (error) {
+        failure = error;
+        return false;
+      }
+    },
+  };
+
+  function startDue(): void {
+    failure = undefined;
+    room.lineUp(inLine);
+    if (failure) throw failure;
   }
 
-  async function carryOut(service: Service, job: Job): Promise<void> {
+  async function carryOut(job: Job): Promise<void> {
     // When the disk is full, say. What couldn't be written is found abandoned.
     const report = (error: unknown) => console.error(`[jobs] Account ${account.id}:`, error);
     await attempt(service, account, handlers, job).catch(report);
     // Thousands may be due at once: others are served in between.
     await setImmediate();
     underWay.delete(job.id);
-    room.free++;
+    room.leave();
     try {
-      startDue(service);
+      startDue();
       if (underWay.size === 0) onIdle();
     } catch (error) {
       report(error);
@@ -67,16 +77,22 @@ export function jobRunner(
 
   function takeDue(): Job | undefined {
     const now = Date.parse(lastStart);
-    const busy = underWay.values().flatMap(({ job }) => (job.lane ? [job.id, job.lane] : [job.id]));
+    const jobs = [...underWay.values()].map(({ job }) => job);
+    const busy = jobs.flatMap(({ id, lane, party }) => [id, lane, party].filter(Boolean));
+    const full = Map.groupBy(jobs, ({ kind }) => kind).entries();
+    const resting = [
+      ...pace.resting(now),
+      ...full.filter(([, all]) => all.length >= MOST_OF_A_KIND).map(([kind]) => kind),
+    ];
     const next = account.get<{ id: string; kind: string }>(
       `WITH busy AS (SELECT value FROM json_each(?))
        SELECT id, kind FROM jobs
        WHERE state = 'waiting' AND due_at <= ? AND kind NOT IN (SELECT value FROM json_each(?))
-         AND id NOT IN busy AND (lane IS NULL OR lane NOT IN busy)
+         AND id NOT IN busy AND (lane IS NULL OR lane NOT IN busy) AND (party IS NULL OR party NOT IN busy)
        ORDER BY due_at, rowid LIMIT 1`,
-      JSON.stringify([...busy]),
+      JSON.stringify(busy),
       lastStart,
-      JSON.stringify(pace.resting(now)),
+      JSON.stringify(resting),
     );
     if (!next) return undefined;
     pace.begin(next.kind, now);
@@ -88,22 +104,29 @@ export function jobRunner(
     );
   }
 
-  /** What was to be done after a while, seen from a time that hasn't come, would else wait until it has. */
+  /** What was scheduled at a time that hasn't come, while the clock was ahead, would else wait until it has. */
   function afterSetBack(): void {
     account.write((tx) => {
-      const ahead = tx.all<{ id: string; wait: number; due_at: string }>(
-        "SELECT id, wait, due_at FROM jobs WHERE wait IS NOT NULL AND due_at > ?",
+      const ahead = tx.all<Job & { wait: number | null; scheduled_at: string }>(
+        `SELECT * FROM jobs
+         WHERE state = 'waiting' AND due_at > ?1 AND (scheduled_at > ?1 OR wait IS NOT NULL)`,
         tx.now,
       );
-      for (const { id, wait, due_at } of ahead) {
-        const latest = timeAfter(tx.now, wait);
-        if (due_at > latest) tx.run("UPDATE jobs SET due_at = ? WHERE id = ?", latest, id);
+      for (const { id, kind, wait, due_at, scheduled_at, payload } of ahead) {
+        const { replan } = handlers[kind] ?? {};
+        // A time that somebody chose stays. What was to be done at once is done now.
+        const latest = wait !== null ? timeAfter(tx.now, wait) : tx.now;
+        const follows = wait !== null || due_at <= scheduled_at;
+        if (follows && due_at > latest) {
+          tx.run("UPDATE jobs SET due_at = ?, scheduled_at = ? WHERE id = ?", latest, tx.now, id);
+        } else if (!follows) replan?.(tx, JSON.parse(payload));
       }
     });
   }
 
   return {
-    start(service) {
+    start(of) {
+      service = of;
       const now = account.now().toISOString();
       if (now < lastStart) afterSetBack();
       lastStart = now;
@@ -115,7 +138,7 @@ export function jobRunner(
         JSON.stringify([...underWay.keys()]),
       );
       for (const job of abandoned) settle(account, handlers, job, "The service ended meanwhile.");
-      startDue(service);
+      startDue();
     },
     isIdle: () => underWay.size === 0,
     async idle() {

@@ -18,6 +18,21 @@ export interface Refused {
   reason: string;
 }
 
+/** "5.4.5", and what providers say who have no number for it. That a recipient's mailbox is full is another matter. */
+const ENOUGH =
+  /\b[45]\.4\.5\b|\b(daily|hourly|sending|outgoing|submission)\b[\w\s-]*\b(limit|quota)|\b(limit|quota)\b[\w\s]*\bper (day|hour)|too many (e-?mails|messages) (sent|today|per)|SubmissionQuota/i;
+
+interface Failure {
+  code?: string;
+  command?: string;
+  response?: string;
+  responseCode?: number;
+}
+
+/** The password is refused, or all that would be sent for now. */
+const isAboutMailbox = ({ code, command = "", response = "" }: Failure): boolean =>
+  code === "EAUTH" || command.startsWith("AUTH") || ENOUGH.test(response);
+
 const PATIENCE = { connectionTimeout: 10_000, greetingTimeout: 10_000, socketTimeout: 20_000 };
 
 /** Loaded with the first mail: few starts of the service send any, and it would slow all of them down. */
@@ -25,7 +40,7 @@ export const loadMailer = () => import("nodemailer");
 
 /**
  * Refuses with MAIL_NOT_SENT, which may be tried again unless its details say `final`, or with MAYBE_SENT, which better
- * isn't. `describe` makes a sentence of the server's reason, for who may know it. `handOver` surrounds only what can't be
+ * isn't. Where they say `mailbox`, any other letter would be refused, too. `describe` makes a sentence of the server's reason, for who may know it. `handOver` surrounds only what can't be
  * taken back: the end of the text, until the server has answered it.
  */
 export async function sendBySmtp(
@@ -35,7 +50,7 @@ export async function sendBySmtp(
   handOver: Work["handOver"] = (send) => send(),
 ): Promise<Refused[]> {
   const { createTransport } = await loadMailer();
-  const transport = createTransport({ ...server, ...PATIENCE });
+  const transport = createTransport({ ...PATIENCE, ...server });
   let handedOver: Promise<Refused[]> | undefined;
   /** It is read once the server has accepted a recipient. */
   async function* leaving(text: Readable) {
@@ -56,7 +71,7 @@ export async function sendBySmtp(
   const outcome = transport.sendMail(message).then(
     ({ rejectedErrors = [] }) =>
       rejectedErrors.map(({ recipient = "", message: reason }) => ({ address: recipient, reason })),
-    (error: Error & { responseCode?: number }) => {
+    (error: Error & Failure) => {
       const { message: reason, responseCode } = error;
       console.error("[mail] The mail server did not take a message:", reason);
       // It was all there, and then the connection broke: the server may have it.
@@ -64,10 +79,19 @@ export async function sendBySmtp(
         throw refuse("MAYBE_SENT", "The mail server gave no answer. The mail may have been sent.");
       }
       const final = responseCode !== undefined && responseCode >= 500;
+      const mailbox = isAboutMailbox(error);
       const told = describe(responseCode ? reason : connectionFailure(reason));
-      throw refuse("MAIL_NOT_SENT", told, { final });
+      // Others that wait for the same server needn't each find out (`jobs/attempt.ts`).
+      const unreached = !responseCode && isUnreached(error) && hostOf(server);
+      throw refuse("MAIL_NOT_SENT", told, { final, mailbox, ...(unreached && { unreached }) });
     },
   );
   await Promise.allSettled([outcome]);
   return handedOver ?? outcome;
 }
+
+const isUnreached = ({ code = "" }: { code?: string }): boolean =>
+  ["ECONNECTION", "EDNS", "ESOCKET", "ETIMEDOUT"].includes(code);
+
+const hostOf = (server: { url: string } | { host?: string }): string | undefined =>
+  "url" in server ? URL.parse(server.url)?.host : server.host;

@@ -91,7 +91,9 @@ const open = () =>
     "ElevenLabs didn't answer, so this may have been done. Look before you try again.",
   );
 const unreachable = () =>
-  refuse("ELEVENLABS_FAILED", "ElevenLabs can't be reached. Check your connection and try again.");
+  refuse("ELEVENLABS_FAILED", "ElevenLabs can't be reached. Check your connection and try again.", {
+    unreached: "ElevenLabs",
+  });
 
 const told = z.object({ status: z.string().catch(""), message: z.string().catch("") });
 const fault = z.object({ detail: told }).catch({ detail: { status: "", message: "" } });

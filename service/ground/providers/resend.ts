@@ -170,7 +170,12 @@ function explained({ name, message, statusCode: status }: Fault, after?: string)
   }
   const wait = Math.max(Number(after) || 1, 1) * 1_000;
   const words = status ? `Resend can't do it now: ${message}` : "Resend can't be reached.";
-  return refuse("RESEND_FAILED", words, { status, name, ...(status === 429 && { wait }) });
+  return refuse("RESEND_FAILED", words, {
+    status,
+    name,
+    ...(status === 429 && { wait }),
+    ...(status === null && { unreached: "Resend" }),
+  });
 }
 
 const TOLERANCE = 5 * 60;

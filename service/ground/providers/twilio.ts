@@ -281,7 +281,9 @@ const open = () =>
     "Twilio didn't answer, so this may have gone through. Look before you try again.",
   );
 const unreachable = () =>
-  refuse("TWILIO_UNREACHABLE", "Twilio can't be reached. Check your connection and try again.");
+  refuse("TWILIO_UNREACHABLE", "Twilio can't be reached. Check your connection and try again.", {
+    unreached: "Twilio",
+  });
 
 function pairs(form: Form): [string, string][] {
   return Object.entries(form).flatMap(([name, value]) =>

@@ -79,6 +79,18 @@ export const storeSteps: Step[] = [
     )`,
   },
   { name: "store:folded-letters", landed: "2027-01-01T02:20", run: foldAnew },
+  {
+    name: "store:unreached",
+    landed: "2027-01-01T10:00",
+    run: `
+      -- By the clock of then, which may have been wrong.
+      ALTER TABLE jobs ADD COLUMN scheduled_at TEXT;
+      UPDATE jobs SET scheduled_at = created_at;
+      -- Who couldn't be reached, and since when.
+      ALTER TABLE jobs ADD COLUMN party TEXT;
+      ALTER TABLE jobs ADD COLUMN unreached_since TEXT;
+    `,
+  },
 ];
 
 export const storeTables: Tables = {

@@ -1,0 +1,58 @@
+/**
+ * The places in which the jobs of all accounts run: each may hold a connection to the outside for a minute. Accounts take
+ * turns at those that come free, and some are kept for who has nothing under way, so that nobody's slow mail servers hold
+ * up the others.
+ */
+export interface Room {
+  /** For who has jobs to begin: they are asked for one after another, as soon as there is a place. */
+  lineUp(runner: InLine): void;
+  /** A job has ended. */
+  leave(): void;
+  /** From then on none begins. */
+  close(): void;
+  readonly isClosed: boolean;
+}
+
+export interface InLine {
+  underWay(): number;
+  /** Answers whether a job has begun; then there may be more. */
+  beginOne(): boolean;
+}
+
+const PLACES = 200;
+
+export function openRoom(places = PLACES): Room {
+  const kept = places / 4;
+  const line = new Set<InLine>();
+  let free = places;
+  let isClosed = false;
+
+  function serve(): void {
+    // Who lines up again meanwhile comes last, in this same round.
+    for (const runner of line) {
+      if (isClosed || free === 0) return;
+      if (free <= kept && runner.underWay() > 0) continue;
+      line.delete(runner);
+      if (!runner.beginOne()) continue;
+      free--;
+      line.add(runner);
+    }
+  }
+
+  return {
+    lineUp(runner) {
+      line.add(runner);
+      serve();
+    },
+    leave() {
+      free++;
+      serve();
+    },
+    close() {
+      isClosed = true;
+    },
+    get isClosed() {
+      return isClosed;
+    },
+  };
+}
