@@ -18,7 +18,7 @@ import type { Service } from "./service.ts";
 import { type Account, type Clock, openAccount } from "./store/account.ts";
 import { startInspector } from "./store/health.ts";
 import type { Connection } from "./store/sqlite.ts";
-import type { Step } from "./store/steps.ts";
+import { isNewer, type Step } from "./store/steps.ts";
 import type { Tables } from "./store/tables.ts";
 
 export interface Accounts {
@@ -107,6 +107,7 @@ export function openAccounts(options: AccountsOptions): Accounts {
       tables,
       now,
       connect: () => connect(id),
+      isNewer: (connection) => isNewer(connection, steps),
       damage: () => damaged.get(id),
       explain: (failure) => (isDamaged(failure) ? damagedFor(id, failure) : failure),
     });

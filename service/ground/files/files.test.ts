@@ -10,6 +10,7 @@ import type {
 } from "../../../domain/api/files.ts";
 import { type Client, openFiles, testService } from "../../testing.ts";
 import { contentType } from "./content.ts";
+import { storeFile } from "./store.ts";
 
 const JPEG = Buffer.from("\xff\xd8\xff\xe0 a picture", "latin1");
 const PREVIEW = Buffer.from("\xff\xd8\xff\xe0 small", "latin1");
@@ -150,6 +151,21 @@ test("a contact has one photo, which goes, comes back and is purged with it", as
   await passDays(1);
   expect(onDisk(client)).toHaveLength(3);
   await passDays(31);
+  expect(onDisk(client)).toEqual([]);
+});
+
+test("where a newer version was at work no file goes, since its rows may name them", async () => {
+  const { client, passDays } = await start();
+  const { body } = await attach(client, await contact(client), PAPER);
+  await storeFile(client.account, PAPER, () => {});
+  for (const name of onDisk(client)) utimesSync(join(`${client.account.path}-files`, name), 0, 0);
+  const later = "INSERT INTO schema_steps VALUES ('from-next-year:1', '2028-01-01')";
+  client.account.write((tx) => tx.run(later));
+  await client.call("DELETE", `/record-files/${body.file.id}`);
+  await passDays(2);
+  expect(onDisk(client)).toHaveLength(2);
+  client.account.write((tx) => tx.run("DELETE FROM schema_steps WHERE name LIKE 'from-next%'"));
+  await passDays(1);
   expect(onDisk(client)).toEqual([]);
 });
 

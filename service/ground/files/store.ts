@@ -87,8 +87,12 @@ async function* contentOf(path: string): AsyncGenerator<Uint8Array> {
   yield* createReadStream(path);
 }
 
-/** Deletes those of the files that no row names any more. To be called after the rows went. */
+/**
+ * Deletes those of the files that no row names any more. To be called after the rows went. Where a newer version of the
+ * program was at work, rows that this one doesn't know may name them, too: they all stay until that is back.
+ */
 export function dropFiles(account: Account, ids: (string | null)[]): void {
+  if (account.isNewer) return;
   const left = new Set(ids.filter((id) => id !== null));
   const among = "IN (SELECT value FROM json_each(?))";
   for (const id of fileIds(account, account.tables, among, JSON.stringify([...left]))) {
@@ -100,7 +104,7 @@ export function dropFiles(account: Account, ids: (string | null)[]): void {
 /** Deletes whatever no row names, neither here nor in a copy of the account that is kept. */
 export function sweepFiles(account: Account): void {
   const folder = folderOf(account);
-  if (!existsSync(folder)) return;
+  if (!existsSync(folder) || account.isNewer) return;
   const named = new Set(fileIds(account, account.tables));
   for (const path of copiesOf(account.path)) {
     const copy = new DatabaseSync(path, { readOnly: true });

@@ -174,7 +174,9 @@ export function serveHosting(app: Hono, calls: FakeCalls): void {
     services = services.filter((service) => service.sid !== c.req.param("service"));
     return c.body(null, 204);
   });
-  app.get(`${under}/Environments`, (c) => c.json({ environments: [places.get(c.req.param("service"))] }));
+  app.get(`${under}/Environments`, (c) =>
+    c.json({ environments: [places.get(c.req.param("service"))] }),
+  );
   const assets = new Map<string, string>();
   app.get(`${under}/Functions`, (c) => c.json({}));
   app.post(`${under}/Functions`, (c) => c.json({ sid: sid("ZH") }, 201));

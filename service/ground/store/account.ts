@@ -29,6 +29,8 @@ export interface Account extends Db {
   readonly path: string;
   /** What was found wrong with the file, and what can be done. From then on nothing is saved in it. */
   readonly damage: Error | undefined;
+  /** A newer version of the program has been at work in it. */
+  readonly isNewer: boolean;
   readonly isOpen: boolean;
   readonly isWriting: boolean;
   /** How often it was written to, here. */
@@ -67,6 +69,7 @@ export interface AccountOptions {
   now: Clock;
   /** Opens the file, or throws what stands in the way. */
   connect(): Connection;
+  isNewer?(connection: Connection): boolean;
   damage?(): Error | undefined;
   /** Answers what to throw in place of a failure of the file. */
   explain?(failure: unknown): unknown;
@@ -78,7 +81,7 @@ export interface AccountOptions {
  */
 export function openAccount(options: AccountOptions): Account {
   const { id, path, tables, now, connect, damage = () => undefined } = options;
-  const { explain = (failure) => failure } = options;
+  const { explain = (failure) => failure, isNewer = () => false } = options;
   const access = clientAccess(tables);
   let open: { connection: Connection; proxy: SqlProxy } | undefined;
   let writing = false;
@@ -112,6 +115,9 @@ export function openAccount(options: AccountOptions): Account {
     },
     get damage() {
       return damage();
+    },
+    get isNewer() {
+      return isNewer(file().connection);
     },
     get isOpen() {
       return open !== undefined;

@@ -58,10 +58,17 @@ export function isUpToDate(path: string, steps: Step[]): boolean {
   return version.readInt32BE() === steps.length;
 }
 
+/** Whether a newer version of the program has been at work in it, which may keep things there that this one doesn't know. */
+export function isNewer(db: Connection, steps: Step[]): boolean {
+  const known = new Set(steps.map(({ name }) => name));
+  return stepsIn(db).some((name) => !known.has(name));
+}
+
+const stepsIn = (db: Connection): string[] =>
+  db.all<{ name: string }>("SELECT name FROM schema_steps").map(({ name }) => name);
+
 function missing(db: Connection, steps: Step[]): Step[] {
-  const applied = new Set(
-    db.all<{ name: string }>("SELECT name FROM schema_steps").map((step) => step.name),
-  );
+  const applied = new Set(stepsIn(db));
   return steps.filter((step) => !applied.has(step.name)).sort(byLanding);
 }
 
