@@ -27,8 +27,8 @@ const DAMAGES: [table: string, column: string, value: unknown, fault: string][] 
   ["sms_messages", "media_json", "{}", "a list of pictures"],
 ];
 
-/** Makes the page unreadable on which the table has this text. Indexes have it too. */
-function damagePage(path: string, table: string, text: string): void {
+/** Damages the page on which the table has this text. Indexes have it too. */
+function damagePage(path: string, table: string, text: string, damage: (page: Buffer) => void) {
   const db = new DatabaseSync(path);
   const ofTable = "SELECT pgoffset, pgsize FROM dbstat WHERE name = ? AND pagetype = 'leaf'";
   const pages = db.prepare(ofTable).all(table) as { pgoffset: number; pgsize: number }[];
@@ -38,24 +38,32 @@ function damagePage(path: string, table: string, text: string): void {
     content.subarray(pgoffset, pgoffset + pgsize).includes(text),
   );
   if (!page) throw new Error(`No page of ${table} has "${text}".`);
-  content[page.pgoffset] = 0x77;
+  damage(content.subarray(page.pgoffset));
   writeFileSync(path, content);
 }
 
-test("of a damaged account it holds what can be read, and says how much is missing", async () => {
-  const { tests, client } = await accountWithRecords();
-  const rows = Array.from({ length: 500 }, (_, i) => ({ first_name: `Person ${i}` }));
-  await client.call("POST", "/import/contacts", { rows, custom_name: "list" });
-  tests.service.close();
-  damagePage(client.account.path, "contacts", "Person 250");
-  tests.restart();
+test.each<[string, (page: Buffer) => void]>([
+  ["can't be read", (page) => page.writeUInt8(0x77)],
+  // Where a page says how many rows it has.
+  ["has lost rows", (page) => page.writeUInt16BE(page.readUInt16BE(3) - 3, 3)],
+])(
+  "of an account in which a page %s it holds what is left, and says how much is missing",
+  async (_, damage) => {
+    const { tests, client } = await accountWithRecords();
+    const rows = Array.from({ length: 500 }, (_, i) => ({ first_name: `Person ${i}` }));
+    await client.call("POST", "/import/contacts", { rows, custom_name: "list" });
+    tests.service.close();
+    damagePage(client.account.path, "contacts", "Person 250", damage);
+    tests.restart();
 
-  const { tables = {}, missing = {} } = await backupOf(client);
-  expect(Object.keys(missing)).toEqual(["contacts"]);
-  expect(tables.contacts).toHaveLength(501 - Number(missing.contacts));
-  expect(missing.contacts).toBeLessThan(40);
-  expect(tables.deals).toHaveLength(1);
-});
+    const { tables = {}, missing = {} } = await backupOf(client);
+    expect(Object.keys(missing)).toEqual(["contacts"]);
+    expect(tables.contacts).toHaveLength(501 - Number(missing.contacts));
+    expect(missing.contacts).toBeGreaterThan(2);
+    expect(missing.contacts).toBeLessThan(40);
+    expect(tables.deals).toHaveLength(1);
+  },
+);
 
 test("a damaged value is told with its row, and kept out of lists and calendar", async () => {
   const { tests, client } = await accountWithRecords();

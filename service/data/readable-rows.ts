@@ -28,15 +28,11 @@ export function* readableRows(db: DatabaseSync, table: string): Generator<Row, n
       tries++;
     }
   }
-  return isWhole ? 0 : lostRows(db, table, read);
-}
-
-function lostRows(db: DatabaseSync, table: string, read: number): number | null {
   try {
-    // It counts in the smallest index.
+    // Damage may also hide rows without any failure. This counts in the smallest index, which still has them.
     const { n } = db.prepare(`SELECT count(*) AS n FROM ${table}`).get() as { n: number };
     return Math.max(0, n - read);
   } catch {
-    return null;
+    return isWhole ? 0 : null;
   }
 }
