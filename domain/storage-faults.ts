@@ -19,15 +19,21 @@ export function isBusy(error: unknown): boolean {
   return (sqliteCode(error) & 0xff) === SQLITE_BUSY;
 }
 
-/** The file is kept from being written. */
+/** The file, or its disk, is kept from being written. */
 export function isReadOnly(error: unknown): boolean {
-  return (sqliteCode(error) & 0xff) === SQLITE_READONLY;
+  const { code } = (error ?? {}) as { code?: unknown };
+  return (
+    ["EROFS", "EACCES", "EPERM"].includes(String(code)) ||
+    // A database that isn't written can't be opened either: others could no longer be told that it is read.
+    [SQLITE_READONLY, SQLITE_CANTOPEN].includes(sqliteCode(error) & 0xff)
+  );
 }
 
 const SQLITE_BUSY = 5;
 const SQLITE_READONLY = 8;
 const SQLITE_CORRUPT = 11;
 const SQLITE_FULL = 13;
+const SQLITE_CANTOPEN = 14;
 const SQLITE_NOTADB = 26;
 const SQLITE_IOERR_SHMSIZE = 4874;
 

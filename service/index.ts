@@ -22,7 +22,7 @@
 import { homedir, hostname } from "node:os";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
-import { isDamaged, isDiskFull } from "../domain/storage-faults.ts";
+import { isDamaged, isDiskFull, isReadOnly } from "../domain/storage-faults.ts";
 import { copyData } from "./copy-data.ts";
 import { createService } from "./create-service.ts";
 import { assertOwnName, proxyWatch } from "./ground/http/caller.ts";
@@ -140,7 +140,9 @@ function giveUp(error: Error): void {
     ? "The disk is full. Free some space and start again."
     : isDamaged(error)
       ? `The list of accounts is damaged, and was left as it is. (${error.message})`
-      : error.message;
+      : isReadOnly(error)
+        ? `The folder with all records can't be written: ${dataDir}. (${error.message})`
+        : error.message;
   console.error(`[service] ${reason}`);
   process.exit(1);
 }

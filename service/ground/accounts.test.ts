@@ -2,6 +2,7 @@ import {
   chmodSync,
   closeSync,
   existsSync,
+  mkdirSync,
   mkdtempSync,
   openSync,
   readdirSync,
@@ -45,7 +46,9 @@ test.each([
     const before = readdirSync(join(path, ".."));
     service.restart();
 
-    const told = { error: "RECORDS_UNAVAILABLE", message: expect.stringContaining(path) };
+    // From none of these can anything be exported.
+    const message = expect.stringMatching(new RegExp(`^(?!.*Export).*${path}`));
+    const told = { error: "RECORDS_UNAVAILABLE", message };
     const signIn = { email: "maya@shop.test", password: "correct horse" };
     expect((await ask(client)).body).toMatchObject(told);
     expect((await service.call("POST", "/login", signIn)).body).toMatchObject(told);
@@ -57,6 +60,18 @@ test.each([
     expect(client.account.all("SELECT first_name FROM contacts")).toEqual([{ first_name: "Ana" }]);
   },
 );
+
+test("a disk that can't be written is told", async () => {
+  const log = vi.spyOn(console, "error").mockImplementation(() => {});
+  onTestFinished(() => log.mockRestore());
+  const tests = testService();
+  const client = await tests.signUp();
+  tests.restart();
+  // Nor can SQLite write beside the file.
+  mkdirSync(`${tests.service.account(client.account.id).path}-wal`);
+  const message = expect.stringContaining("can't be written. Nothing was saved.");
+  expect((await ask(client)).body).toEqual({ error: "RECORDS_UNAVAILABLE", message });
+});
 
 test("a missing list of accounts is told, and none is created in its place", async () => {
   const service = testService();

@@ -325,5 +325,7 @@ test("a workflow that fails three times in a row tells its owner once", async ()
     await workflows.settle();
     expect(existsSync(outbox) ? mails() : []).toHaveLength(count);
   }
-  expect(readFileSync(join(outbox, mails()[0] ?? ""), "utf8")).toContain("It failed 3 times in a row");
+  expect(readFileSync(join(outbox, mails()[0] ?? ""), "utf8")).toContain(
+    "It failed 3 times in a row",
+  );
 });

@@ -1,6 +1,6 @@
 /** Turns every failure into a reply. */
 import { REFUSALS, type RefusalBody } from "../../../domain/errors.ts";
-import { isBusy, isDamaged, isDiskFull } from "../../../domain/storage-faults.ts";
+import { isBusy, isDamaged, isDiskFull, isReadOnly } from "../../../domain/storage-faults.ts";
 import { Refusal, refuse } from "../refusal.ts";
 
 export function replyToFailure(error: unknown): Response {
@@ -30,6 +30,12 @@ function unexpected(error: unknown): Refusal {
     );
   }
   console.error("[service]", error);
+  if (isReadOnly(error)) {
+    return refuse(
+      "RECORDS_UNAVAILABLE",
+      "The disk with your records can't be written. Nothing was saved. See whether it is write-protected or about to fail.",
+    );
+  }
   if (isDamaged(error)) {
     return refuse(
       "INTERNAL",
