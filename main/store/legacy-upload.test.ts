@@ -23,8 +23,9 @@ test("a table is sent once, however many ask at the same time", async () => {
   );
   await Promise.all([uploadLegacyRows("saved_views"), uploadLegacyRows("saved_views")]);
   await uploadLegacyRows("saved_views");
-  expect(received).toHaveLength(3);
-  expect(received[2]).toMatchObject({
+  // The program's own are in the account already.
+  expect(received).toHaveLength(1);
+  expect(received[0]).toMatchObject({
     method: "POST",
     path: "/saved-views",
     body: { entity_type: "task", name: "Mine", color: null, filter_json: "{}", position: 9 },
@@ -32,15 +33,19 @@ test("a table is sent once, however many ask at the same time", async () => {
 });
 
 test("when a row fails, the others are sent, and all of them again next time", async () => {
+  getDb().exec(`
+    UPDATE sms_templates SET body = 'My own words' WHERE name = 'Thank you';
+    INSERT INTO sms_templates (name, body) VALUES ('Late', 'Sorry'), ('Here', 'At the door');
+  `);
   let failing = true;
   const received = await fakeService(({ body }) =>
-    failing && body.name === "Warm check-in" ? [500] : [200, {}],
+    failing && body.name === "Late" ? [500] : [200, {}],
   );
   await uploadLegacyRows("sms_templates");
-  expect(received).toHaveLength(4);
+  expect(received).toHaveLength(3);
   failing = false;
   await uploadLegacyRows("sms_templates");
   await uploadLegacyRows("sms_templates");
-  expect(received).toHaveLength(8);
-  expect(received[0]?.body).toMatchObject({ type: "sms", name: "Initial outreach" });
+  expect(received).toHaveLength(6);
+  expect(received[0]?.body).toEqual({ type: "sms", name: "Thank you", body: "My own words" });
 });

@@ -1,9 +1,10 @@
 /**
- * Moves what older versions kept on the computer into the account, once a table: before the first listing of its
- * records, `await uploadLegacyRows("saved_views")`.
+ * Moves what somebody wrote in an older version, which kept it on the computer, into the account, once a table: before the
+ * first listing of its records, `await uploadLegacyRows("saved_views")`.
  */
 import type { SQLOutputValue } from "node:sqlite";
 import { viewEntity } from "../../domain/api/tags.ts";
+import { FIRST_TEMPLATES, FIRST_VIEWS } from "../../domain/first-records.ts";
 import { workerApi } from "../account/worker-api.ts";
 import { getDb } from "./db.ts";
 import { getSetting, setSetting } from "./settings.ts";
@@ -14,6 +15,8 @@ interface LegacyTable {
   rows: string;
   path: string;
   body: (row: Row) => object;
+  /** Those that the program itself put there. Each account has had them. */
+  first?: Row[];
 }
 
 const LEGACY_TABLES = {
@@ -21,6 +24,7 @@ const LEGACY_TABLES = {
     rows: "SELECT name, body FROM sms_templates ORDER BY created_at, id",
     path: "/templates",
     body: (row) => ({ type: "sms", ...row }),
+    first: FIRST_TEMPLATES,
   },
   email_templates: {
     rows: "SELECT name, subject, body FROM email_templates ORDER BY id",
@@ -35,6 +39,7 @@ const LEGACY_TABLES = {
       ...row,
       position: row.position ?? 0,
     }),
+    first: FIRST_VIEWS,
   },
 } satisfies Record<string, LegacyTable>;
 
@@ -51,9 +56,12 @@ export function uploadLegacyRows(table: keyof typeof LEGACY_TABLES): Promise<voi
 }
 
 async function sendRows(table: keyof typeof LEGACY_TABLES): Promise<void> {
-  const { rows, path, body }: LegacyTable = LEGACY_TABLES[table];
+  const { rows, path, body, first = [] }: LegacyTable = LEGACY_TABLES[table];
+  const isFirst = (row: Row) =>
+    first.some((one) => Object.entries(one).every(([name, value]) => row[name] === value));
   let failed = 0;
   for (const row of getDb().prepare(rows).all()) {
+    if (isFirst(row)) continue;
     try {
       await workerApi(path, { method: "POST", body: body(row) });
     } catch (error) {

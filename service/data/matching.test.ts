@@ -104,7 +104,11 @@ test("the views that every account begins with aren't doubled by another's backu
   const other = await tests.signUp();
   await other.call("POST", "/saved-views", view);
   await restore(other, { data: backup, mode: "merge" });
-  expect(other.account.all("SELECT name FROM saved_views")).toEqual([{ name: "Leads" }]);
+  expect(other.account.all("SELECT name FROM saved_views ORDER BY name")).toEqual([
+    { name: "Active leads" },
+    { name: "Leads" },
+    { name: "Priority clients" },
+  ]);
 });
 
 test("a mailbox that both accounts have brings its mails once", async () => {

@@ -2,13 +2,14 @@
 import type { Area } from "../ground/area.ts";
 import { activityRoutes } from "./activity.ts";
 import { customFieldRoutes } from "./custom-fields.ts";
-import { savedViewRoutes } from "./saved-views.ts";
+import { savedViewRoutes, seedViews } from "./saved-views.ts";
 import { tagSteps, tagTables } from "./schema.ts";
 import { tagRoutes } from "./tags.ts";
 
 export const tags: Area = {
   steps: tagSteps,
   tables: tagTables,
+  seed: (account) => account.write(seedViews),
   routes(app) {
     tagRoutes(app);
     customFieldRoutes(app);

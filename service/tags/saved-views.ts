@@ -7,6 +7,7 @@ import {
   VIEW_ENTITIES,
   type ViewEntity,
 } from "../../domain/api/tags.ts";
+import { FIRST_VIEWS } from "../../domain/first-records.ts";
 import type { App } from "../ground/area.ts";
 import { color, name, readBody, readQuery, text } from "../ground/http/read.ts";
 import { changing, withOthersChanges } from "../ground/records/changes.ts";
@@ -61,7 +62,12 @@ function savedViews(db: Db, entity?: ViewEntity): SavedViewRecord[] {
   );
 }
 
-/** Every new computer of a user uploads the same first views: an identical one is answered, not added. */
+export function seedViews(tx: Tx): void {
+  for (const fields of FIRST_VIEWS)
+    insert(tx, "saved_views", { entity_type: "contact", ...fields });
+}
+
+/** Several computers may bring the same from older versions: an identical one is answered, not added. */
 function createSavedView(
   tx: Tx,
   fields: ViewFields & { entity_type: ViewEntity },

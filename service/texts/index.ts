@@ -11,7 +11,7 @@ import { fetching, pictureRoutes, publicPictureRoutes } from "./pictures.ts";
 import { askForTexts, asking, webhookRoutes } from "./receiving.ts";
 import { textSteps, textTables } from "./schema.ts";
 import { sendingJobs } from "./sending.ts";
-import { templateRoutes } from "./templates.ts";
+import { seedTemplates, templateRoutes } from "./templates.ts";
 import { adopting, markRead, textsWhere, WAITING } from "./texts.ts";
 import { cancelSend, cancelText, sendLate } from "./waiting.ts";
 
@@ -20,6 +20,7 @@ export const texts: Area = {
   tables: textTables,
   jobs: { ...sendingJobs, "texts.ask": asking, "texts.fetch": fetching },
   listeners: { "texts.adopt": adopting },
+  seed: (account) => account.write(seedTemplates),
   routes(app, service) {
     conversationRoutes(app, service);
     composingRoutes(app, service);

@@ -6,12 +6,14 @@ import {
   type TemplateReply,
   type TemplatesReply,
 } from "../../domain/api/texts.ts";
+import { FIRST_TEMPLATES } from "../../domain/first-records.ts";
 import type { App } from "../ground/area.ts";
 import { name, readBody, readQuery, text } from "../ground/http/read.ts";
 import { changing, withOthersChanges } from "../ground/records/changes.ts";
 import { refuse } from "../ground/refusal.ts";
 import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
+import { timeAfter } from "../ground/store/times.ts";
 
 const type = z.enum(TEMPLATE_TYPES);
 const template = z.object({
@@ -66,7 +68,15 @@ function templateById(db: Db, id: string): MessageTemplate {
   return found;
 }
 
-/** Every new computer of a user uploads the same first templates: an identical one is answered, not added. */
+export function seedTemplates(tx: Tx): void {
+  for (const [i, fields] of FIRST_TEMPLATES.entries()) {
+    // They are listed in the order of time.
+    const created_at = timeAfter(tx.now, i - FIRST_TEMPLATES.length);
+    insert(tx, "message_templates", { type: "sms", ...fields, created_at });
+  }
+}
+
+/** Several computers may bring the same from older versions: an identical one is answered, not added. */
 function createTemplate(
   tx: Tx,
   fields: z.output<typeof template> & Pick<MessageTemplate, "type">,

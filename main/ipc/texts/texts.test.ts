@@ -119,11 +119,14 @@ test("Send pressed again once the connection is back sends nothing twice, and th
 
 test("templates are kept in the account", async () => {
   const { api } = await testDesktop(registerTextsHandlers);
+  const first = await api.sms.templates.list();
+  expect(first[0]?.name).toBe("Initial outreach");
   const { id } = await api.sms.templates.create({ name: " Late ", body: " Hi {{first_name}} " });
   await api.sms.templates.update(id, { body: "Hello", before: {} });
-  expect(await api.sms.templates.list()).toMatchObject([{ id, name: "Late", body: "Hello" }]);
+  const last = (await api.sms.templates.list()).at(-1);
+  expect(last).toMatchObject({ id, name: "Late", body: "Hello" });
   await api.sms.templates.delete(id);
-  expect(await api.sms.templates.list()).toEqual([]);
+  expect(await api.sms.templates.list()).toEqual(first);
 });
 
 const picture = (n: number, ending = "jpg") => `0190000${n}-0000-7000-8000-000000000000.${ending}`;

@@ -100,7 +100,12 @@ test("deleting a field tells what stops with it, and can be taken back where nob
   await api.customFields.create({ ...field, label: "No mail" });
   const conditions = [{ id: "1", fieldKey: "custom__no_mail", operator: "empty", value: "" }];
   const filter_json = JSON.stringify({ conditions });
-  await api.savedViews.create({ entity: "contacts", name: "Wants mail", filter_json });
+  const { id } = await api.savedViews.create({
+    entity: "contacts",
+    name: "Wants mail",
+    filter_json,
+  });
+  const problem = async () => (await api.savedViews.list()).find((view) => view.id === id)?.problem;
   const asked = await open();
   await asked.row("No mail").getByRole("button", { name: "Delete" }).click();
   const told = "The view “Wants mail” shows nothing until its filter is changed.";
@@ -109,10 +114,10 @@ test("deleting a field tells what stops with it, and can be taken back where nob
 
   const { page, row } = await open({ confirm_deletes: "0" });
   await row("No mail").getByRole("button", { name: "Delete" }).click();
-  await expect.poll(async () => (await api.savedViews.list())[0]?.problem).toContain("“No mail”");
+  await expect.poll(problem).toContain("“No mail”");
   await page.getByRole("button", { name: "Undo" }).click();
   await row("No mail").waitFor();
-  expect((await api.savedViews.list())[0]?.problem).toBeNull();
+  expect(await problem()).toBeNull();
 });
 
 test("records follow when a choice gets another word, and a colleague's new choice stays", async () => {

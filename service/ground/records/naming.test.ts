@@ -116,9 +116,9 @@ test("a deleted field stops the views and workflows that ask for it, until it is
   const asking = await workflows.create(when("Asks", "contact.cf.no_mail"));
   const other = await workflows.create(when("Other", "deal.cf.no_mail"));
   const views = async () =>
-    (await call<SavedViewsReply>("GET", "/saved-views")).body.saved_views.map(
-      (view) => view.problem,
-    );
+    (await call<SavedViewsReply>("GET", "/saved-views")).body.saved_views
+      .filter(({ name }) => ["contact", "deal"].includes(name))
+      .map((view) => view.problem);
   expect((await asks({ kind: "custom_fields", ids: [id] })).sort()).toEqual([
     "The view “contact” shows nothing until its filter is changed.",
     "The workflow “Asks” pauses.",
