@@ -11,6 +11,7 @@ import type {
   TimeStopReply,
   TimeSummary,
 } from "../../domain/api/time.ts";
+import type { Change } from "../../domain/changes.ts";
 import { group, passed } from "../operation.ts";
 
 export const timeEntries = group("time-entries", {
@@ -21,7 +22,8 @@ export const timeEntries = group("time-entries", {
   ),
   create: passed<(fields: TimeEntryFields) => TimeEntryReply>("POST /time-entries"),
   start: passed<(fields?: TimeEntryFields) => TimeStartReply>("POST /time-entries/start"),
-  stop: passed<() => TimeStopReply>("POST /time-entries/stop"),
+  /** A timer that somebody else has started since goes on. */
+  stop: passed<(id: string) => TimeStopReply>("POST /time-entries/stop {id}"),
   /** Puts them on a draft, a line for each. */
   bill: passed<(invoiceId: string, entryIds: string[]) => InvoiceReply>(
     "POST /time-entries/bill {invoice_id, entry_ids}",
@@ -33,6 +35,8 @@ export const timeEntries = group("time-entries", {
   /** Takes it off its draft. */
   unbill: passed<(id: string) => TimeEntryReply>("POST /time-entries/:id/unbill"),
   update:
-    passed<(id: string, fields: TimeEntryFields) => TimeEntryReply>("PATCH /time-entries/:id"),
+    passed<(id: string, fields: Change<TimeEntryFields>) => TimeEntryReply>(
+      "PATCH /time-entries/:id",
+    ),
   delete: passed<(id: string) => unknown>("DELETE /time-entries/:id"),
 });

@@ -63,7 +63,10 @@ export interface TimeStartReply {
 }
 
 export interface TimeStopReply {
+  /** Null where it had ended already. */
   stopped: TimeEntry | null;
+  /** Another one, that somebody has started since. */
+  running?: TimeEntry | null;
 }
 
 export interface TimeEntryFilter {

@@ -6,11 +6,19 @@ test("time is logged, timed, listed, changed and deleted through the page's api"
   const { entry } = await api.timeEntries.create({ duration: "45m", description: "Site visit" });
   const { running } = await api.timeEntries.start();
   expect((await api.timeEntries.running()).running?.id).toBe(running.id);
-  expect((await api.timeEntries.stop()).stopped?.id).toBe(running.id);
+  // A page that still shows the timer before it ends nobody's work.
+  expect(await api.timeEntries.stop(entry.id)).toMatchObject({
+    stopped: null,
+    running: { id: running.id },
+  });
+  expect((await api.timeEntries.stop(running.id)).stopped?.id).toBe(running.id);
   await api.timeEntries.delete(running.id);
 
-  const changed = await api.timeEntries.update(entry.id, { rate: "80" });
+  const changed = await api.timeEntries.update(entry.id, { rate: "80", before: { rate: null } });
   expect(changed.entry.amount).toBe("60.00");
+  await expect(
+    api.timeEntries.update(entry.id, { duration: "1h", before: { duration: "60" } }),
+  ).rejects.toMatchObject({ code: "CHANGED", present: { duration: "2700" } });
   expect((await api.timeEntries.summary()).totals.total_sec).toBe(2700);
   const { entries } = await api.timeEntries.list({ status: "unbilled", contact_id: "", limit: 5 });
   expect(entries).toEqual([changed.entry]);

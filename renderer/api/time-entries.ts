@@ -1,5 +1,6 @@
 /** Time tracking over the bridge. A failure carries the text to show. */
 import type { TimeEntryFields, TimeEntryFilter } from "../../domain/api/time.ts";
+import type { Change } from "../../domain/changes.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
 import { bridge } from "./forward.ts";
 
@@ -10,9 +11,9 @@ export const timeEntries = {
   running: async () => (await told(time.running())).running,
   summary: (period: Pick<TimeEntryFilter, "from" | "to"> = {}) => told(time.summary(period)),
   start: (fields: TimeEntryFields = {}) => told(time.start(fields)),
-  stop: async () => (await told(time.stop())).stopped,
+  stop: (id: string) => told(time.stop(id)),
   create: async (fields: TimeEntryFields) => (await told(time.create(fields))).entry,
-  update: async (id: string, fields: TimeEntryFields) =>
+  update: async (id: string, fields: Change<TimeEntryFields>) =>
     (await told(time.update(id, fields))).entry,
   remove: (id: string) => told(time.delete(id)),
   unbill: async (id: string) => (await told(time.unbill(id))).entry,
@@ -24,6 +25,8 @@ export const timeEntries = {
 
 function told<Reply>(reply: Promise<Reply>): Promise<Reply> {
   return reply.catch((failure) => {
-    throw new Error(cleanErrorMessage(failure, "Something went wrong"));
+    const { code, present } = Object(failure);
+    const words = cleanErrorMessage(failure, "Something went wrong");
+    throw Object.assign(new Error(words), { code, present });
   });
 }

@@ -69,8 +69,12 @@ export const useTimerStore = create<TimerState>()((set, get) => {
       return reply?.running ?? null;
     },
     async stop() {
-      if (!get().running) return null;
-      return change(timeEntries.stop, () => null, "Could not stop the timer");
+      const { running } = get();
+      if (!running) return null;
+      const stop = () => timeEntries.stop(running.id);
+      const reply = await change(stop, (now) => now.running ?? null, "Could not stop the timer");
+      if (reply && !reply.stopped) toast("This timer had ended already.");
+      return reply?.stopped ?? null;
     },
     touch: () => set(({ version }) => ({ version: version + 1 })),
   };

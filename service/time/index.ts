@@ -2,6 +2,7 @@
 import { z } from "zod";
 import type {
   TimeEntriesReply,
+  TimeEntry,
   TimeEntryReply,
   TimeRunningReply,
   TimeStartReply,
@@ -11,6 +12,7 @@ import type {
 import type { Area } from "../ground/area.ts";
 import { count, line, readBody, readQuery, text } from "../ground/http/read.ts";
 import { time } from "../ground/records/bodies.ts";
+import { changing, keepOthersChanges } from "../ground/records/changes.ts";
 import { changeEntry, deleteEntry, logTime } from "./entries.ts";
 import { timeSteps, timeTables } from "./schema.ts";
 import { shownEntries, shownEntry } from "./shown.ts";
@@ -53,6 +55,12 @@ function conditionOf(filter: Record<string, string | undefined>): [sql: string, 
   const conditions = given.map(({ name }) => CONDITIONS[name]);
   return [["TRUE", ...conditions].join(" AND "), ...given.map(({ value }) => value)];
 }
+
+/** What a request may change of it. The length goes by the second, as it is shown to the minute. */
+const asSent = ({ duration_sec, ...entry }: TimeEntry): object => ({
+  ...entry,
+  duration: String(duration_sec),
+});
 
 export const timeTracking: Area = {
   steps: timeSteps,
@@ -99,16 +107,21 @@ export const timeTracking: Area = {
       } satisfies TimeStartReply);
     });
 
-    app.post("/time-entries/stop", (c) => {
-      const stopped = c.var.account.write(stopTimer);
+    app.post("/time-entries/stop", async (c) => {
+      const { id } = await readBody(c, z.object({ id: text(100).optional() }));
+      const { account } = c.var;
+      const stopped = account.write((tx) => stopTimer(tx, id));
+      const running = seeTimer(account);
       return c.json({
-        stopped: stopped ? shownEntry(c.var.account, stopped) : null,
+        stopped: stopped ? shownEntry(account, stopped) : null,
+        running: running ? shownEntry(account, running) : null,
       } satisfies TimeStopReply);
     });
 
     app.patch("/time-entries/:id", async (c) => {
-      const patch = await readBody(c, entry);
+      const { before, ...patch } = await readBody(c, changing(entry));
       const id = c.req.param("id");
+      if (before) keepOthersChanges(asSent(shownEntry(c.var.account, id)), patch, before);
       c.var.account.write((tx) => changeEntry(tx, id, patch));
       return c.json({ entry: shownEntry(c.var.account, id) } satisfies TimeEntryReply);
     });

@@ -20,11 +20,12 @@ export function startTimer(tx: Tx, fields: TimeEntryFields): { running: string; 
   return { running, stopped };
 }
 
-/** Answers the id of the entry that was running. */
-export function stopTimer(tx: Tx): string | undefined {
+/** Answers the id of the entry that was running, unless another one was meant. */
+export function stopTimer(tx: Tx, meant?: string): string | undefined {
   const timer = runningTimer(tx);
-  if (timer) end(tx, timer.id, timesAt(tx.now, timer));
-  return timer?.id;
+  if (!timer || (meant && meant !== timer.id)) return undefined;
+  end(tx, timer.id, timesAt(tx.now, timer));
+  return timer.id;
 }
 
 /** Answers the id of the running entry, after ending it if everybody was away for too long. */
