@@ -31,6 +31,20 @@ export function foldText(...values: (string | null | undefined)[]): string {
     .replace(OTHERS, (letter) => LETTERS[letter] ?? "");
 }
 
+/** As long as a whole name. */
+const UNSPACED =
+  /^[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}ー々]{2,6}$/u;
+
+/**
+ * What is typed into a search, word by word. "山田太郎" is stored as 太郎 and 山田, or the other way round, so there each
+ * letter is looked for by itself.
+ */
+export const wordsOf = (query: string): string[] =>
+  query
+    .split(/\s+/)
+    .filter(Boolean)
+    .flatMap((word) => (UNSPACED.test(word) ? [...word] : [word]));
+
 /** Of a text whose accents the index folds by itself: its words with other such letters, as they are typed without them. */
 export function respelledWords(text: string | null): string | null {
   if (!text || !RESPELLED.test(text)) return null;

@@ -47,7 +47,7 @@ const EXPORTS: Record<Kind, Export> = {
     joins: `LEFT JOIN companies co ON co.id = r.company_id AND co.deleted_at IS NULL
       LEFT JOIN contact_statuses s ON s.id = r.status_id AND s.deleted_at IS NULL
       ${address("contact")}`,
-    orderBy: "r.first_name COLLATE NOCASE",
+    orderBy: "r.searchable_text",
     tags: "contact",
     fields: "contact",
   },
@@ -61,7 +61,7 @@ const EXPORTS: Record<Kind, Export> = {
       address_country: "a.country",
     },
     joins: address("company"),
-    orderBy: "r.name COLLATE NOCASE",
+    orderBy: "r.searchable_text",
     fields: "company",
   },
   deals: {

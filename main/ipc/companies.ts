@@ -34,7 +34,7 @@ const DETAIL: Rows<CompanyDetail> = {
   ...COMPANY_ROWS,
   fields: {
     ...COMPANY_ROWS.fields,
-    contacts: `json((SELECT json_group_array(${jsonRow(PERSON)} ORDER BY c.first_name COLLATE NOCASE)
+    contacts: `json((SELECT json_group_array(${jsonRow(PERSON)} ORDER BY c.searchable_text)
       FROM contacts c WHERE c.company_id = o.id AND c.deleted_at IS NULL))`,
   },
 };
@@ -45,7 +45,7 @@ const OFFERED: Rows<OfferedCompany> = {
 };
 
 function listCompanies(condition = "1", args: SqlValue[] = [], limit = -1) {
-  return listRows(COMPANY_ROWS, `${condition} ORDER BY o.name COLLATE NOCASE`, { args, limit });
+  return listRows(COMPANY_ROWS, `${condition} ORDER BY o.searchable_text`, { args, limit });
 }
 
 async function searchCompanies(text: string): Promise<Company[] | JsonText<Company[]>> {
@@ -65,11 +65,11 @@ export function registerCompaniesHandlers(endpoint: Endpoint): void {
         [await cloudDb.getUserId()],
       ),
     withTags: () => listCompanies(),
-    pick: (text = "") => bestMatches(OFFERED, { text, byName: "f.name COLLATE NOCASE" }),
+    pick: (text = "") => bestMatches(OFFERED, { text, byName: "f.searchable_text" }),
     pickerList: () =>
       cloudDb.select<Company>("companies", {
         columns: "id, name, city",
-        orderBy: "name COLLATE NOCASE",
+        orderBy: "searchable_text",
         limit: 50_000,
       }),
     search: searchCompanies,

@@ -16,6 +16,11 @@ test("deal values show in the home currency, whole ones without decimals", () =>
   expect(formatCents(128450)).toContain("€");
 });
 
+test("a Japanese name is found without its blank, in either order", () => {
+  expect(matchesSearch(["太郎", "山田"], "山田太郎")).toBe(true);
+  expect(matchesSearch(["太郎", "山本"], "山田太郎")).toBe(false);
+});
+
 test.each([
   ["café tess", true],
   ["TESSIER", true],

@@ -1,5 +1,5 @@
 /** How every search field of the page compares: without case and accents, each typed word somewhere. */
-import { foldText } from "../../domain/text.ts";
+import { foldText, wordsOf } from "../../domain/text.ts";
 
 type Values = readonly (string | null | undefined)[];
 
@@ -7,7 +7,7 @@ export const matchesSearch = (values: Values, query: string): boolean => searchF
 
 /** For long lists: what is typed is read once. */
 export function searchFor(query: string): (values: Values) => boolean {
-  const words = foldText(query).trim().split(/\s+/);
+  const words = wordsOf(query).map((word) => foldText(word));
   return (values) => {
     const text = foldText(...values);
     return words.every((word) => text.includes(word));

@@ -40,6 +40,14 @@ export const companySteps: Step[] = [
       CREATE INDEX companies_named ON companies (id, name, deleted_at);
     `,
   },
+  {
+    name: "companies:listed",
+    landed: "2027-01-01T10:06",
+    run: `
+      DROP INDEX companies_listed;
+      CREATE INDEX companies_listed ON companies (user_id, searchable_text) WHERE deleted_at IS NULL;
+    `,
+  },
 ];
 
 export const companyTables: Tables = {

@@ -56,7 +56,7 @@ function manyRoutes(app: App): void {
     const contacts = c.var.account.all<ContactRecord>(
       `SELECT ${CONTACT_COLUMNS.join(", ")} FROM contacts
        WHERE deleted_at IS NULL ${company ? "AND company_id = ?" : ""}
-       ORDER BY first_name COLLATE NOCASE, last_name COLLATE NOCASE LIMIT ?`,
+       ORDER BY searchable_text LIMIT ?`,
       ...(company ? [company] : []),
       limit,
     );

@@ -92,6 +92,15 @@ export const contactSteps: Step[] = [
       }
     },
   },
+  {
+    name: "contacts:listed",
+    landed: "2027-01-01T10:06",
+    run: `
+      -- The order in which contacts are listed: Élodie stands before Zoe.
+      DROP INDEX contacts_name;
+      CREATE INDEX contacts_listed ON contacts (user_id, searchable_text) WHERE deleted_at IS NULL;
+    `,
+  },
 ];
 
 export const contactTables: Tables = {

@@ -14,7 +14,7 @@ test("a tag has one name whatever the case, is linked once, and takes its links 
   const client = await testService().signUp();
   const id = await contact(client);
   const first = await client.call<TagReply>("POST", "/tags", { name: "Émile" });
-  const again = await client.call<TagReply>("POST", "/tags", { name: " émile " });
+  const again = await client.call<TagReply>("POST", "/tags", { name: " e\u0301mile " });
   const { tag } = first.body;
   expect(again.body.tag.id).toBe(tag.id);
 

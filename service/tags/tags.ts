@@ -96,12 +96,14 @@ function tagById(db: Db, id: string): TagRecord {
   return tag;
 }
 
-/** SQLite folds ASCII letters only, so names are compared here. */
+/** SQLite folds ASCII letters only, so names are compared here. Nobody sees whether "é" is one letter or two. */
+const plain = (name: string) => name.trim().normalize().toLowerCase();
+
 export function tagNamed(db: Db, name: string): TagRecord | undefined {
-  const wanted = name.trim().toLowerCase();
+  const wanted = plain(name);
   return db
     .all<TagRecord>("SELECT * FROM tags WHERE deleted_at IS NULL")
-    .find((tag) => tag.name.toLowerCase() === wanted);
+    .find((tag) => plain(tag.name) === wanted);
 }
 
 /** The tag of that name, made when there is none. */

@@ -96,6 +96,25 @@ test("a contact shows all that belongs to it, listed, by itself and after a chan
   expect(await api.contacts.get("unknown")).toBeNull();
 });
 
+test("names stand in the order of their letters, and are found as they are written together", async () => {
+  const { api } = await testDesktop(registerContactsHandlers);
+  for (const [first_name, last_name] of [
+    ["Zoe"],
+    ["Élodie"],
+    ["Adam"],
+    ["太郎", "山田"],
+  ] as const) {
+    await api.contacts.create({ first_name, last_name });
+  }
+  const names = async (query?: string) =>
+    (await api.contacts.list({ query })).map(({ first_name }) => first_name);
+  expect(await names()).toEqual(["Adam", "Élodie", "Zoe", "太郎"]);
+  expect(await names("山田太郎")).toEqual(["太郎"]);
+  expect((await api.contacts.pick("山田太郎")).map(({ first_name }) => first_name)).toEqual([
+    "太郎",
+  ]);
+});
+
 test("every word of a search is found somewhere: accents, parts of addresses, digits", async () => {
   const { api } = await testDesktop(registerContactsHandlers, registerRecordsHandlers);
   const add = async (first_name: string, more: object = {}) =>

@@ -108,7 +108,7 @@ export function pickContacts(text = "", reachedBy?: Channel): Promise<JsonText<O
   const rows: Rows<OfferedContact> = { ...CONTACT_ROWS, fields: OFFERED };
   return bestMatches(rows, {
     text,
-    byName: "f.first_name COLLATE NOCASE, f.last_name COLLATE NOCASE",
+    byName: "f.searchable_text",
     index: "contacts_search",
     word: matchesPhrase,
     only: reachedBy && reachedOn("f", reachedBy),
@@ -184,7 +184,7 @@ export function matchesPhrase(phrase: string): Condition {
 }
 
 export function byName(direction: string): string {
-  return `c.first_name COLLATE NOCASE ${direction}, c.last_name COLLATE NOCASE ${direction}`;
+  return `c.searchable_text ${direction}`;
 }
 
 function orderOf({ orderBy, orderDir }: ContactListOptions): string {
@@ -196,9 +196,9 @@ function orderOf({ orderBy, orderDir }: ContactListOptions): string {
 type Order = (direction: string) => string;
 
 const blanksLast =
-  (column: string, collation = ""): Order =>
+  (column: string, sorted = column): Order =>
   (direction) =>
-    `coalesce(${column}, '') = '', ${column} ${collation} ${direction}`;
+    `coalesce(${column}, '') = '', ${sorted} ${direction}`;
 const plain =
   (sql: string): Order =>
   (direction) =>
@@ -206,10 +206,10 @@ const plain =
 
 const ORDERS = new Map<string, Order>([
   ...fileKeys(CONTACT_FIELDS).map(
-    (key) => [key, blanksLast(`c.${key}`, "COLLATE NOCASE")] as const,
+    (key) => [key, blanksLast(`c.${key}`, `folded(c.${key})`)] as const,
   ),
   ["first_name", byName],
-  ["company", blanksLast("o.name", "COLLATE NOCASE")],
+  ["company", blanksLast("o.searchable_text")],
   [
     "tags",
     plain(

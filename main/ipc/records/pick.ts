@@ -1,7 +1,7 @@
 /** The records that somebody who types means most likely: what a picker offers. */
 import type { JsonText } from "../../../bridge/json-text.ts";
 import type { Rows } from "../../../domain/rows/sql.ts";
-import { foldText } from "../../../domain/text.ts";
+import { foldText, wordsOf } from "../../../domain/text.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
 import type { SqlValue } from "../../account/cloud-query.ts";
 import { readList } from "./read.ts";
@@ -23,7 +23,7 @@ interface Search {
 
 /** A number as people write it, with blanks between its parts, is one word. */
 export const searchWords = (text: string): string[] =>
-  /^[\d\s()+./-]+$/.test(text) ? [text.trim()].filter(Boolean) : text.split(/\s+/).filter(Boolean);
+  /^[\d\s()+./-]+$/.test(text) ? [text.trim()].filter(Boolean) : wordsOf(text);
 
 /** Every word has to be found. Names that begin with the text come first, then those of which a word does. */
 export async function bestMatches<Row>(

@@ -25,7 +25,7 @@ export function registerTagHandlers(endpoint: Endpoint): void {
   serve(endpoint, tags, {
     list: () =>
       cloudDb.select<TagRecord>("tags", {
-        orderBy: "is_pinned DESC, CASE WHEN is_pinned = 1 THEN position END, name COLLATE NOCASE",
+        orderBy: "is_pinned DESC, CASE WHEN is_pinned = 1 THEN position END, folded(name)",
       }),
     usage: async () =>
       cloudDb.raw(

@@ -1,5 +1,5 @@
 /** Finds the records that the search offers for what is typed. */
-import { foldText } from "../../../domain/text.ts";
+import { foldText, wordsOf } from "../../../domain/text.ts";
 import { type Found, RECORD_KINDS, type RecordKind } from "../record-kinds.ts";
 
 export interface Answer {
@@ -34,5 +34,5 @@ export function isWanted({ byWords }: RecordKind, { name, also }: Found, query: 
     const digits = /[a-z]/.test(word) ? "" : word.replace(/\D|^0+/g, "");
     return text.includes(word) || (digits !== "" && text.includes(digits));
   };
-  return !byWords || foldText(query).split(/\s+/).every(isThere);
+  return !byWords || wordsOf(query).every((word) => isThere(foldText(word)));
 }
