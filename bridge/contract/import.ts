@@ -2,10 +2,12 @@
 import type { BookingsImportReply, BookingsPreview } from "../../domain/api/calendar.ts";
 import type { EmailPeopleList, EmailPerson } from "../../domain/api/email.ts";
 import type {
+  Batch,
   ImportCompanyRow,
   ImportDealRow,
   ImportEntityReply,
   PreviewEntityReply,
+  Renamed,
 } from "../../domain/api/import.ts";
 import type { ImportMapping } from "../../domain/import/targets.ts";
 import { group, passed, request } from "../operation.ts";
@@ -28,6 +30,8 @@ export interface ImportResult {
   skipped: number;
   /** To be shown after an import. */
   errors: string[];
+  /** By which it can be taken back. */
+  batchId?: string;
   /** The import stopped before the end of the file; `errors` says why. */
   isIncomplete?: true;
   /** Contacts without a name and an e-mail address, named after their phone. */
@@ -35,7 +39,12 @@ export interface ImportResult {
   /** Keys of custom fields that no longer exist. */
   customFieldWarnings?: string[];
   /** Of a dry run. */
-  preview?: { new_companies: number; repeats_in_file: number; bad_emails: number };
+  preview?: {
+    new_companies: number;
+    repeats_in_file: number;
+    bad_emails: number;
+    renamed?: Renamed[];
+  };
 }
 
 /** The code of a failed import whose rows may be stored all the same. */
@@ -79,6 +88,10 @@ export const imports = group("import", {
   dryRun: request<(source: ImportSource, mapping: ImportMapping, sheet?: number) => ImportResult>({
     fill: (source, mapping, sheet) => [source, mapping, sheet ?? 0],
   }),
+  /** What can still be taken back, the last first. */
+  batches: passed<() => Batch[]>("GET /batches", "batches"),
+  /** Puts back what nobody has changed since, and deletes what it had brought. */
+  undo: request<(batchId: string) => void>(),
   /** Answers the chosen path, or null. */
   openDialog: request<(kind?: "contacts" | "backup") => string | null>(),
   /** Answers the path written, or null. */

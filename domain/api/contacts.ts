@@ -46,9 +46,13 @@ export interface ContactsReply {
 }
 
 /** One value for one field of many contacts. An empty text clears it. */
-export type BulkChange =
+export type BulkChange = (
   | { set: Partial<Record<BulkField, string | null>> }
-  | { custom_field: { key: string; value: string | null } };
+  | { custom_field: { key: string; value: string | null } }
+) & {
+  /** By which all of it can be taken back. */
+  batch_id?: string;
+};
 
 /** "status" takes a status id. */
 export const BULK_FIELDS = ["status", "city", "source", "position", "company_id"] as const;

@@ -12,6 +12,13 @@ export interface PreviewContactsReply {
   bad_emails: number;
   new_companies: number;
   named_by_phone: number;
+  /** Contacts who get another name, as those have the address that a row names. */
+  renamed: Renamed[];
+}
+
+export interface Renamed {
+  from: string;
+  to: string;
 }
 
 export interface ImportContactsBody {
@@ -26,8 +33,26 @@ export interface ImportContactsBody {
   batch: { last: boolean; before?: ImportTotals };
   /** The service keeps a copy of the account from before. */
   is_first?: boolean;
+  /** All requests of one import have the same, by which it can be taken back. */
+  batch_id?: string;
   /** A request that is repeated under the same id is done once. */
   request_id?: string;
+}
+
+/** What can still be taken back, the last first. */
+export interface BatchesReply {
+  batches: Batch[];
+}
+
+export interface Batch {
+  id: string;
+  name: string;
+  created_at: string;
+}
+
+export interface UndoneReply {
+  /** It has to be asked for again. */
+  more: boolean;
 }
 
 interface ImportTotals {

@@ -5,7 +5,11 @@
 import { randomUUID } from "node:crypto";
 import type { ImportResult } from "../../bridge/contract/import.ts";
 import type { UserReply } from "../../domain/api/identity.ts";
-import type { ImportContactsReply, PreviewContactsReply } from "../../domain/api/import.ts";
+import type {
+  ImportContactsReply,
+  PreviewContactsReply,
+  Renamed,
+} from "../../domain/api/import.ts";
 import { IMPORT_NAME_MAX_LENGTH, MOST_EXTRA_TAGS } from "../../domain/import/contacts.ts";
 import type { ImportMapping } from "../../domain/import/targets.ts";
 import { writesDayFirst } from "../../domain/typed.ts";
@@ -40,6 +44,7 @@ export async function dryRun(
   );
   const totals = { create: 0, update: 0, skip: 0, named_by_phone: 0 };
   const preview = { new_companies: 0, repeats_in_file: 0, bad_emails: 0 };
+  const renamed: Renamed[] = [];
   for (const { rows, seenCompanies } of file.batches) {
     if (mine !== begun) throw new Error("The check was given up for what was begun after it.");
     const path = "/import/contacts/preview";
@@ -47,6 +52,7 @@ export async function dryRun(
     const reply = await postRows<PreviewContactsReply>(path, rows, fields);
     addUp(totals, reply);
     addUp(preview, reply);
+    renamed.push(...reply.renamed);
   }
   return {
     created: totals.create,
@@ -54,7 +60,7 @@ export async function dryRun(
     skipped: file.skipped + totals.skip,
     errors: [],
     namedByPhone: totals.named_by_phone,
-    preview,
+    preview: renamed.length > 0 ? { ...preview, renamed } : preview,
     ...warnings(await goneCustomFields(file.customFields)),
   };
 }

@@ -1,9 +1,11 @@
 /** Records from files. */
 import { basename } from "node:path";
 import { importEntities, imports } from "../../bridge/contract/import.ts";
+import type { UndoneReply } from "../../domain/api/import.ts";
 import { writesDayFirst } from "../../domain/typed.ts";
 import type { Shell } from "../../shell/shell.ts";
 import { longWork } from "../account/long-work.ts";
+import { workerApi } from "../account/worker-api.ts";
 import { restoreBackup } from "../io/backup.ts";
 import { dryRun, importContacts } from "../io/import-contacts.ts";
 import { IMPORT_TEMPLATE } from "../io/import-template.ts";
@@ -44,6 +46,7 @@ export function registerImportHandlers(endpoint: Endpoint, shell: Shell): void {
         extraTags,
         status,
       }),
+    undo: (id) => longWork("undoing an import", () => undoBatch(id)),
     restore: (path, mode, confirmation) =>
       restoreBackup(assertPickedFile(path), mode, confirmation),
     downloadTemplate: () =>
@@ -69,6 +72,11 @@ export function registerImportHandlers(endpoint: Endpoint, shell: Shell): void {
       },
     },
   );
+}
+
+async function undoBatch(id: string): Promise<void> {
+  const path = `/batches/${encodeURIComponent(id)}/undo`;
+  while ((await workerApi<UndoneReply>(path, { method: "POST" })).more);
 }
 
 function picked(path: string): FileSource {

@@ -53,6 +53,10 @@ export const apiClient = wrapApiTree({
     updateProfile: async (fields: Change<ProfilePatch>) =>
       keepAccountZone(await groups.onboarding.updateProfile(fields)),
   },
+  import: {
+    ...groups.import,
+    undo: freshAfter("companies", freshAfter("contacts", groups.import.undo)),
+  },
   contactStatuses,
   missedCallText,
   customFields: { ...customFields, setValues: freshOwnFields(customFields.setValues) },

@@ -13,13 +13,21 @@ test("a spreadsheet dropped on the window becomes contacts that are found, and m
   const page = await signedUpPage();
   const press = (name: string | RegExp) => page.getByRole("button", { name }).click();
 
-  await dropFile(page, "people.csv", LIST);
-  await page.getByLabel("Field for Firma").selectOption("Company");
-  await press("Review");
-  await page.getByText("3 new contacts · 0 existing updated").waitFor();
-  await page.getByText("1 empty row skipped · 2 new companies").waitFor();
-  await press("Import 3 contacts");
-  await page.getByText("Import complete.").waitFor();
+  const importList = async () => {
+    await dropFile(page, "people.csv", LIST);
+    await page.getByLabel("Field for Firma").selectOption("Company");
+    await press("Review");
+    await page.getByText("3 new contacts · 0 existing updated").waitFor();
+    await page.getByText("1 empty row skipped · 2 new companies").waitFor();
+    await press("Import 3 contacts");
+    await page.getByText("Import complete.").waitFor();
+  };
+  // Of an import that was taken back nothing is left.
+  await importList();
+  await press("Undo");
+  await press("Undo import");
+  await page.getByText("Import undone.").waitFor();
+  await importList();
   await press("Done");
   await page.getByLabel("Search contacts").fill("reyes ada");
   await page.getByText("Ben Strand").waitFor({ state: "detached" });

@@ -94,6 +94,11 @@ function reminderSent({ days_overdue }: Details): string {
   return "Payment reminder sent";
 }
 
+function edited({ field, before, after: now }: Details): string {
+  if (!now) return `${field} ${quoted(before)} cleared, together with others`;
+  return `${field} ${before ? `changed from ${quoted(before)}` : "set"} to ${quoted(now)}, together with others`;
+}
+
 function reminderStopped(d: Details): string {
   if (typeof d.note === "string" && d.note) return d.note;
   const failures = Number(d.failures) || "repeated";
@@ -103,6 +108,7 @@ function reminderStopped(d: Details): string {
 const SENTENCES: Record<string, ((details: Details) => string) | undefined> = {
   "contact:created": (d) => `Contact created${named(d)}`,
   "contact:updated": (d) => `Contact updated${named(d)}`,
+  "contact:edited_with_others": (d) => edited(d),
   "contact:deleted": (d) => `Contact deleted${named(d)}`,
   "contact:merged": (d) => `Merged${after(" with ", [d.merged].flat().join(", "))}`,
   "contact:restored": (d) => `Contact restored${named(d)}`,

@@ -44,6 +44,7 @@ export function showUndoToast(
   message: string,
   restore: () => Promise<unknown>,
   after?: () => void,
+  show: typeof toast.success = toast,
 ): void {
   const undo = async () => {
     try {
@@ -55,5 +56,5 @@ export function showUndoToast(
     toast("Restored.");
     after?.();
   };
-  toast(message, { duration: 8000, action: { label: "Undo", onClick: undo } });
+  show(message, { duration: 8000, action: { label: "Undo", onClick: undo } });
 }

@@ -1,22 +1,74 @@
-/** One value for one field of many contacts. It starts no workflow. */
-import type { BulkChange, BulkUpdateReply, ContactFields } from "../../domain/api/contacts.ts";
+/** One value for one field of many contacts. It starts no workflow, and can be taken back. */
+import { randomUUID } from "node:crypto";
+import type {
+  BulkChange,
+  BulkUpdateReply,
+  ContactFields,
+  ContactRecord,
+} from "../../domain/api/contacts.ts";
+import { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
+import { recorded } from "../ground/records/batches.ts";
 import type { Tx } from "../ground/store/account.ts";
-import { updateContact } from "./contacts.ts";
+import { change } from "../ground/store/change.ts";
+import { customFields } from "../tags/custom-fields.ts";
+import { contactById, fullName, updateContact } from "./contacts.ts";
 
-export function updateContacts(tx: Tx, ids: string[], change: BulkChange): BulkUpdateReply {
+export function updateContacts(
+  tx: Tx,
+  ids: string[],
+  { batch_id = randomUUID(), ...wanted }: BulkChange,
+): BulkUpdateReply {
   const living = tx.all<{ id: string }>(
     "SELECT id FROM contacts WHERE id IN (SELECT value FROM json_each(?)) AND deleted_at IS NULL",
     JSON.stringify(ids),
   );
-  const patch = patchOf(change);
-  for (const { id } of living) updateContact({ ...tx, quiet: true }, id, patch);
+  const edit = editOf(tx, wanted);
+  recorded(tx, { id: batch_id, name: `${edit.title} of several contacts` }, () => {
+    for (const { id } of living) {
+      const before = edit.read(contactById(tx, id));
+      const contact = updateContact({ ...tx, quiet: true, unlogged: true }, id, edit.patch);
+      const after = edit.read(contact);
+      if (after === before) continue;
+      const metadata = { name: fullName(contact), field: edit.title, before, after };
+      change(tx, { entity: "contact", id, action: "edited_with_others", metadata });
+    }
+  });
   return { updated: living.length, skipped: new Set(ids).size - living.length };
 }
 
-function patchOf(change: BulkChange): ContactFields {
-  if ("custom_field" in change) {
-    return { custom_fields: { [change.custom_field.key]: change.custom_field.value } };
+interface Edit {
+  title: string;
+  patch: ContactFields;
+  /** The field's value, as people read it. */
+  read(contact: ContactRecord): string | null;
+}
+
+const NAMED = { status_id: "contact_statuses", company_id: "companies" } as const;
+
+function editOf(tx: Tx, wanted: BulkChange): Edit {
+  if ("custom_field" in wanted) {
+    const { key, value } = wanted.custom_field;
+    const field = customFields(tx, "contact").find((one) => one.field_key === key);
+    const sql = `SELECT value FROM custom_field_values
+      WHERE entity_id = ? AND custom_field_id = ? AND deleted_at IS NULL`;
+    return {
+      title: field?.name ?? key,
+      patch: { custom_fields: { [key]: value } },
+      read: ({ id }) => tx.get<{ value: string | null }>(sql, id, field?.id)?.value ?? null,
+    };
   }
-  const { status, ...columns } = change.set;
-  return status === undefined ? columns : { ...columns, status_id: status };
+  const { status, ...columns } = wanted.set;
+  const patch = status === undefined ? columns : { ...columns, status_id: status };
+  const names = Object.keys(patch) as (keyof typeof patch)[];
+  const wordsOf = (contact: ContactRecord, name: keyof typeof patch) => {
+    const value = contact[name] as string | null;
+    const table = NAMED[name as keyof typeof NAMED];
+    const row = table && tx.get<{ name: string }>(`SELECT name FROM ${table} WHERE id = ?`, value);
+    return table ? row?.name : value;
+  };
+  return {
+    title: names.map((name) => CONTACT_FIELDS[name].title).join(", "),
+    patch,
+    read: (contact) => names.map((name) => wordsOf(contact, name) ?? "").join(", ") || null,
+  };
 }

@@ -241,3 +241,28 @@ test.each([
   expect(`${first_name} ${last_name}`).toBe(name);
   expect(kept.phone_secondary).toBe(null);
 });
+
+test("a value for many stands in the log with what was there before, and is taken back as a whole", async () => {
+  const client = await testService().signUp();
+  const { account, call } = client;
+  const ids = [
+    await add(client, { first_name: "Ada", city: "Leeds" }),
+    await add(client, { first_name: "Ben" }),
+  ];
+  const batch_id = "0190d5a0-0000-7000-8000-000000000001";
+  await call("POST", "/contacts/bulk-update", { ids, set: { city: "" }, batch_id });
+  await call("POST", "/contacts/bulk-update", { ids, set: { status: "" } });
+  const told = account.all<{ metadata: string }>(
+    "SELECT metadata FROM activity WHERE action = 'edited_with_others' ORDER BY rowid",
+  );
+  expect(told.map(({ metadata }) => JSON.parse(metadata))).toEqual([
+    { name: "Ada", field: "City", before: "Leeds", after: null },
+    { name: "Ada", field: "Status", before: "Lead", after: null },
+    { name: "Ben", field: "Status", before: "Lead", after: null },
+  ]);
+  await call("POST", `/batches/${batch_id}/undo`);
+  expect(account.all("SELECT city, status_id FROM contacts ORDER BY first_name")).toEqual([
+    { city: "Leeds", status_id: null },
+    { city: null, status_id: null },
+  ]);
+});

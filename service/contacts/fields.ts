@@ -9,9 +9,10 @@ const id = text(100);
 
 export const { created: newContact, patch: contactPatch } = bodiesOf(CONTACT_FIELDS);
 
+const many = { ids: idList, batch_id: z.uuid().optional() };
 export const bulkUpdate = z.union([
-  z.object({ ids: idList, set: z.partialRecord(z.enum(BULK_FIELDS), line()) }),
-  z.object({ ids: idList, custom_field: z.object({ key: text(200), value: text().nullable() }) }),
+  z.object({ ...many, set: z.partialRecord(z.enum(BULK_FIELDS), line()) }),
+  z.object({ ...many, custom_field: z.object({ key: text(200), value: text().nullable() }) }),
 ]);
 
 /** What one merge takes, besides the contact that stays. */

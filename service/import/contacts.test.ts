@@ -45,6 +45,7 @@ test("a preview tells what the import does, and the same file again doubles noth
     skip: 2,
     repeats_in_file: 2,
     new_companies: 1,
+    renamed: [],
     ...expected,
   });
   expect(people(client)).toEqual([]);
@@ -264,4 +265,13 @@ test("two imports can begin at the same moment", async () => {
   const begin = (first_name: string) => importRows(client, [{ first_name }], { is_first: true });
   const replies = await Promise.all([begin("Ada"), begin("Ben")]);
   expect(replies).toMatchObject([{ created: 1 }, { created: 1 }]);
+});
+
+test("a preview names who gets another name by their address", async () => {
+  const client = await testService().signUp();
+  await importRows(client, [{ first_name: "Ada", last_name: "Long", email: "ada@x.test" }]);
+  const rows = [{ first_name: "Ben", last_name: "Short", email: "ada@x.test" }];
+  expect((await preview(client, rows)).renamed).toEqual([{ from: "Ada Long", to: "Ben Short" }]);
+  const same = [{ first_name: "ADA", last_name: "LONG", email: "ada@x.test", city: "Leeds" }];
+  expect((await preview(client, same)).renamed).toEqual([]);
 });

@@ -3,6 +3,7 @@
  * its people again, so that an import that stopped half-way can simply be repeated.
  */
 import type { ContactFields } from "../../domain/api/contacts.ts";
+import type { Renamed } from "../../domain/api/import.ts";
 import { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
 import type { ImportContactRow } from "../../domain/import/contacts.ts";
 import { optedOutOf } from "../../domain/import/opted-out.ts";
@@ -13,11 +14,13 @@ import {
   type PersonRow,
 } from "../../domain/import/people.ts";
 import { formatPhone } from "../../domain/phone.ts";
+import { foldText } from "../../domain/text.ts";
 import {
   contactAddresses,
   contactById,
   contactSearch,
   createContact,
+  fullName,
   updateContact,
 } from "../contacts/contacts.ts";
 import { accountCountry, typedPhone } from "../ground/settings/country.ts";
@@ -56,6 +59,8 @@ export interface ImportedContacts {
   named_by_phone: number;
   new_companies: number;
   gone_fields: string[];
+  /** Who gets another name. */
+  renamed: Renamed[];
   /** What of the rows could not be stored. */
   left_out: string[];
 }
@@ -74,6 +79,7 @@ export function importContacts(
   const addresses = addressBook(tx, contactAddresses, contactSearch);
   const touched = new Set<string>();
   const made = new Set<string>();
+  const renamed = new Map<string, Renamed>();
   const people = groupByPerson(rows, accountCountry(tx));
   const counts = {
     created: 0,
@@ -102,7 +108,8 @@ export function importContacts(
       if (id) {
         // A row without a name may be about any of those who share the address.
         const isUnsure = !hasName(person) && (isFamily || isShared(tx, person.email));
-        merge(tx, id, person.email, given, person.isNameless || isUnsure);
+        const change = merge(tx, id, person.email, given, person.isNameless || isUnsure);
+        if (foldText(change.from) !== foldText(change.to)) renamed.set(id, change);
       } else {
         id = create(tx, person, given);
         made.add(id);
@@ -123,6 +130,7 @@ export function importContacts(
     ...counts,
     new_companies: companies.made.difference(new Set(seen_companies)).size,
     gone_fields: [...fields.gone],
+    renamed: [...renamed.values()],
     left_out: [...cells.misfits(), ...fields.misfits(), ...statuses.unknown()],
   };
 }
@@ -142,7 +150,7 @@ function merge(
   email: string | null,
   given: ContactFields,
   onlyFills: boolean,
-): void {
+): Renamed {
   const { custom_fields = {}, status_id, ...details } = given;
   const before = contactById(tx, id);
   const changes = Object.entries(filled(details)).filter(([name, value]) => {
@@ -150,11 +158,12 @@ function merge(
     return !before[name as keyof typeof details] || !(onlyFills || isStandIn);
   });
   const patch: typeof details = Object.fromEntries(changes);
-  updateContact(tx, id, {
+  const after = updateContact(tx, id, {
     ...withNotes(before, patch),
     ...(status_id ? { status_id } : {}),
     custom_fields: onlyFills ? missingValues(tx, id, custom_fields) : custom_fields,
   });
+  return { from: fullName(before), to: fullName(after) };
 }
 
 /** An import may stop messages to a person, never allow them again. */

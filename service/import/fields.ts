@@ -71,6 +71,9 @@ const rowsOf = <Row extends z.ZodType>(row: Row) =>
     error: () => `An import takes at most ${IMPORT_MAX_ROWS.toLocaleString("en")} rows.`,
   });
 
+/** All requests of one import have the same, by which it can be taken back. */
+const batchId = z.uuid().optional();
+
 export const contactsPreview = z.object({
   rows: rowsOf(contactRow),
   seen_companies: z.array(z.string()).optional(),
@@ -83,10 +86,12 @@ export const contactsImport = z.object({
   status: text(200).optional(),
   day_first: z.array(text(200)).max(1_000).optional(),
   is_first: z.boolean().optional(),
+  batch_id: batchId,
   request_id: text(100).optional(),
 });
 
 const entity = {
+  batch_id: batchId,
   custom_name: text(200).optional(),
   /** Where its columns don't tell. */
   is_day_first: z.boolean().default(false),

@@ -1,30 +1,52 @@
-/** Records from files. */
+/** Records from files, and how an import is taken back. */
+import { randomUUID } from "node:crypto";
 import type {
+  BatchesReply,
   ImportContactsReply,
   ImportEntityReply,
   PreviewContactsReply,
   PreviewEntityReply,
+  UndoneReply,
 } from "../../domain/api/import.ts";
 import { keepSnapshot } from "../data/snapshot.ts";
 import type { App, Area } from "../ground/area.ts";
 import { readBody } from "../ground/http/read.ts";
+import { batches, batchSteps, batchTables, recorded } from "../ground/records/batches.ts";
 import { once, replyTo } from "../ground/store/once.ts";
 import { importCompanies } from "./companies.ts";
 import { importContacts } from "./contacts.ts";
 import { importDeals } from "./deals.ts";
 import { companiesImport, contactsImport, contactsPreview, dealsImport } from "./fields.ts";
 import { tryOut } from "./parts.ts";
+import { undoBatch } from "./undoing.ts";
 
 const MEGABYTE = 1024 * 1024;
 const LARGE = { limit: 64 * MEGABYTE };
 
 export const imports: Area = {
+  steps: batchSteps,
+  tables: batchTables,
   routes(app) {
     contactRoutes(app);
     companyRoutes(app);
     dealRoutes(app);
+    batchRoutes(app);
   },
 };
+
+function batchRoutes(app: App): void {
+  app.get("/batches", (c) => c.json({ batches: batches(c.var.account) } satisfies BatchesReply));
+
+  app.post("/batches/:id/undo", (c) => {
+    const more = c.var.account.write((tx) => undoBatch(tx, c.req.param("id")));
+    return c.json({ more } satisfies UndoneReply);
+  });
+}
+
+const batchOf = ({ batch_id, custom_name }: { batch_id?: string; custom_name?: string }) => ({
+  id: batch_id ?? randomUUID(),
+  name: custom_name || "A file",
+});
 
 function contactRoutes(app: App): void {
   app.post("/import/contacts/preview", async (c) => {
@@ -38,17 +60,20 @@ function contactRoutes(app: App): void {
       bad_emails: done.bad_emails,
       new_companies: done.new_companies,
       named_by_phone: done.named_by_phone,
+      renamed: done.renamed,
     } satisfies PreviewContactsReply);
   });
 
   app.post("/import/contacts", async (c) => {
     const body = await readBody(c, contactsImport, LARGE);
-    const { request_id, custom_name, extra_tags, is_first, ...rows } = body;
+    const { request_id, batch_id, custom_name, extra_tags, is_first, ...rows } = body;
     if (is_first && !replyTo(c.var.account, request_id)) await keepSnapshot(c.var.account);
     const tags = [`imported · ${custom_name}`, ...extra_tags];
     const reply = c.var.account.write((tx) =>
       once(tx, request_id, (): ImportContactsReply => {
-        const done = importContacts(tx, { ...rows, tags });
+        const done = recorded(tx, { id: batch_id ?? randomUUID(), name: custom_name }, () =>
+          importContacts(tx, { ...rows, tags }),
+        );
         return {
           created: done.created,
           updated: done.updated,
@@ -84,7 +109,9 @@ function companyRoutes(app: App): void {
     const body = await readBody(c, companiesImport, LARGE);
     const reply = c.var.account.write((tx) =>
       once(tx, body.request_id, (): ImportEntityReply => {
-        const { created, updated, skipped, left_out } = importCompanies(tx, body);
+        const { created, updated, skipped, left_out } = recorded(tx, batchOf(body), () =>
+          importCompanies(tx, body),
+        );
         return { created, updated, skipped, left_out };
       }),
     );
@@ -111,7 +138,9 @@ function dealRoutes(app: App): void {
     const body = await readBody(c, dealsImport, LARGE);
     const reply = c.var.account.write((tx) =>
       once(tx, body.request_id, (): ImportEntityReply => {
-        const { created, known, skipped, left_out } = importDeals(tx, body);
+        const { created, known, skipped, left_out } = recorded(tx, batchOf(body), () =>
+          importDeals(tx, body),
+        );
         return { created, updated: known, skipped, left_out };
       }),
     );

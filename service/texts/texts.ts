@@ -118,6 +118,17 @@ export function contactByPhone(
   );
 }
 
+/** Before contacts are deleted whom a slip has made: what they had written as strangers isn't theirs to take along. */
+export function letGoOfTexts(tx: Tx, contactIds: string[]): void {
+  tx.run(
+    `UPDATE sms_messages SET contact_id = NULL,
+       thread_key = 'p:' || iif(direction = 'inbound', from_number, to_number)
+     WHERE contact_id IN (SELECT value FROM json_each(?)) AND deleted_at IS NULL
+       AND created_at < (SELECT created_at FROM contacts WHERE id = contact_id)`,
+    JSON.stringify(contactIds),
+  );
+}
+
 /** Who wrote before they were a contact keeps the conversation, and has it in their history. */
 export const adopting = listen(
   ["contact.created", "contact.updated", "contact.restored", "contact.imported"],

@@ -96,9 +96,13 @@ function updateContacts(ids: string[], change: BulkChange) {
 async function updateInChunks(ids: string[], change: BulkChange) {
   const sum = { ok: true as const, updated: 0, skipped: 0 };
   for (let at = 0; at < ids.length; at += BULK_UPDATE_CHUNK) {
+    const body = { ids: ids.slice(at, at + BULK_UPDATE_CHUNK), ...change };
     const { updated, skipped } = await workerApi<BulkUpdateReply>("/contacts/bulk-update", {
       method: "POST",
-      body: { ids: ids.slice(at, at + BULK_UPDATE_CHUNK), ...change },
+      body,
+    }).catch((error: Error) => {
+      if (at > 0) error.message = `Changed ${sum.updated} of ${ids.length}, then: ${error.message}`;
+      throw error;
     });
     sum.updated += updated;
     sum.skipped += skipped;

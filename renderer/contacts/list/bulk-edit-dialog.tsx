@@ -14,6 +14,7 @@ import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { FormField } from "../../ui/form.tsx";
 import { SelectInput, TextInput } from "../../ui/input.tsx";
 import { Modal } from "../../ui/modal.tsx";
+import { showUndoToast } from "../../ui/toast.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 
 const BULK_EDIT_FIELDS = {
@@ -56,13 +57,18 @@ export function BulkEditContactsDialog(props: BulkEditContactsDialogProps) {
     event.preventDefault();
     setSaving(true);
     const key = customKeyOf(field);
-    const change: BulkChange = key ? { custom_field: { key, value } } : { set: { [field]: value } };
+    const batch_id = crypto.randomUUID();
+    const change: BulkChange = key
+      ? { custom_field: { key, value }, batch_id }
+      : { set: { [field]: value }, batch_id };
+    const tell = (message: string) =>
+      showUndoToast(message, () => apiClient.import.undo(batch_id), undefined, toast.success);
     try {
       const { updated } = await apiClient.contacts.bulkUpdate(ids, change);
       const on = `on ${countOf(updated, "contact")}.`;
       const status = options.find(({ id }) => id === value)?.name ?? BLANKS.status;
-      if (field === "status") toast.success(`Status set to ${status} ${on}`);
-      else toast.success(`${label} ${clears ? "cleared" : "set"} ${on}`);
+      if (field === "status") tell(`Status set to ${status} ${on}`);
+      else tell(`${label} ${clears ? "cleared" : "set"} ${on}`);
       onDone();
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Could not update those contacts"));

@@ -1,6 +1,7 @@
 /** What the import would do, as far as the account service has checked it. */
 import type { ReactNode } from "react";
 import type { ImportResult } from "../../../bridge/contract/import.ts";
+import type { Renamed } from "../../../domain/api/import.ts";
 import { countOf } from "../../ui/counts.ts";
 import { joined } from "../joined.tsx";
 
@@ -28,7 +29,7 @@ export function ImportDryRunSummary({ check, error, isImporting }: ImportDryRunS
 
 function Answer({ created, updated, skipped, preview, ...more }: ImportResult) {
   const { namedByPhone = 0, customFieldWarnings = [] } = more;
-  const { repeats_in_file = 0, new_companies = 0, bad_emails = 0 } = preview ?? {};
+  const { repeats_in_file = 0, new_companies = 0, bad_emails = 0, renamed = [] } = preview ?? {};
   const parts: ReactNode[] = [
     <>
       <strong>{created.toLocaleString()}</strong> new {created === 1 ? "contact" : "contacts"}
@@ -45,6 +46,7 @@ function Answer({ created, updated, skipped, preview, ...more }: ImportResult) {
       <p>{joined(parts)}</p>
       {namedByPhone > 0 && <p className="text-second">{namedByPhoneText(namedByPhone)}</p>}
       {bad_emails > 0 && <p className="text-warning">{badEmailsText(bad_emails)}</p>}
+      {renamed.length > 0 && <p className="text-warning">{renamedText(renamed)}</p>}
       {customFieldWarnings.length > 0 && (
         <p className="text-warning">
           Custom fields no longer there, values skipped: {customFieldWarnings.join(", ")}
@@ -57,6 +59,15 @@ function Answer({ created, updated, skipped, preview, ...more }: ImportResult) {
 
 const namedByPhoneText = (rows: number) =>
   `${countOf(rows, "row has", "rows have")} no first name and no email, so ${rows === 1 ? "it's" : "they're"} named by phone number. A contact you already have with that number keeps its name; only its blank fields are filled in.`;
+
+const MOST_NAMED = 5;
+
+function renamedText(renamed: readonly Renamed[]): string {
+  const named = renamed.slice(0, MOST_NAMED).map(({ from, to }) => `${from} → ${to}`);
+  const more = renamed.length - named.length;
+  const rest = more > 0 ? ` and ${more.toLocaleString()} more` : "";
+  return `${countOf(renamed.length, "contact gets", "contacts get")} another name, by the email address: ${named.join(", ")}${rest}.`;
+}
 
 const badEmailsText = (emails: number) =>
   emails === 1

@@ -8,6 +8,7 @@ import { classes } from "../../ui/classes.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { dropAreaClass, useFileDrop } from "../../ui/use-file-drop.ts";
 import { refusedDrop } from "../drop.tsx";
+import { RecentImports } from "../undo.tsx";
 import { fileBaseName } from "./source.ts";
 import type { ContactImport } from "./use-contact-import.ts";
 
@@ -53,9 +54,11 @@ interface UploadStepProps {
   choice: FileChoice;
   onClose: () => void;
   onShowReference: () => void;
+  onUndone: () => void;
 }
 
-export function UploadStep({ isLoading, choice, onClose, onShowReference }: UploadStepProps) {
+export function UploadStep(props: UploadStepProps) {
+  const { isLoading, choice, onClose, onShowReference, onUndone } = props;
   return (
     <div className="flex flex-col gap-4">
       <DropArea isLoading={isLoading} choice={choice} />
@@ -71,6 +74,7 @@ export function UploadStep({ isLoading, choice, onClose, onShowReference }: Uplo
           </SecondaryButton>
         </div>
       </div>
+      <RecentImports onUndone={onUndone} />
     </div>
   );
 }

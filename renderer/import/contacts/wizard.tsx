@@ -9,6 +9,7 @@ import { Modal } from "../../ui/modal.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { WizardStepIndicator } from "../../ui/wizard-steps.tsx";
 import { useDroppedFile } from "../drop.tsx";
+import { undoImport } from "../undo.tsx";
 import { ImportFieldReferenceDialog } from "./field-reference.tsx";
 import { mappingState, missingColumn } from "./mapping.ts";
 import { MappingStep } from "./mapping-step.tsx";
@@ -73,7 +74,17 @@ function OpenWizard({ onClose, onCompleted }: Omit<ImportContactsWizardProps, "o
         />
       }
       footerStart={!result && `step ${steps.indexOf(step) + 1} of ${steps.length}`}
-      footer={<Buttons run={run} onBrowse={choice.browse} onClose={onClose} />}
+      footer={
+        <Buttons
+          run={run}
+          onBrowse={choice.browse}
+          onClose={onClose}
+          onUndone={() => {
+            onCompleted();
+            onClose();
+          }}
+        />
+      }
     >
       {step === "upload" && (
         <UploadStep
@@ -81,6 +92,7 @@ function OpenWizard({ onClose, onCompleted }: Omit<ImportContactsWizardProps, "o
           choice={choice}
           onClose={onClose}
           onShowReference={showReference}
+          onUndone={onCompleted}
         />
       )}
       {step === "sheet" && <SheetStep run={run} />}
@@ -102,11 +114,21 @@ interface ButtonsProps {
   run: ContactImport;
   onBrowse: () => void;
   onClose: () => void;
+  onUndone: () => void;
 }
 
-function Buttons({ run, onBrowse, onClose }: ButtonsProps): ReactNode {
+function Buttons({ run, onBrowse, onClose, onUndone }: ButtonsProps): ReactNode {
   const { step, steps, isLoading, isImporting, result } = run;
-  if (result) return <PrimaryButton onClick={onClose}>Done</PrimaryButton>;
+  if (result) {
+    const { batchId, created, updated } = result;
+    const undo = async () => batchId && (await undoImport(batchId)) && onUndone();
+    return (
+      <>
+        {batchId && created + updated > 0 && <SecondaryButton onClick={undo}>Undo</SecondaryButton>}
+        <PrimaryButton onClick={onClose}>Done</PrimaryButton>
+      </>
+    );
+  }
   const previous = steps[steps.indexOf(step) - 1];
   return (
     <>

@@ -1,0 +1,56 @@
+/** Imports that can still be taken back. */
+import { format } from "date-fns";
+import { toast } from "sonner";
+import { apiClient } from "../api/client.ts";
+import { SecondaryButton } from "../ui/button.tsx";
+import { confirm } from "../ui/confirm.ts";
+import { cleanErrorMessage } from "../ui/error-text.ts";
+import { useLoad } from "../ui/use-load.ts";
+
+/** Answers whether it was. */
+export async function undoImport(id: string, name?: string): Promise<boolean> {
+  const isSure = await confirm({
+    title: name ? `Undo "${name}"?` : "Undo this import?",
+    body: "What it changed is put back where nobody has changed it since. Contacts that it brought are deleted; you can restore them from Settings → Recently deleted for 30 days.",
+    confirmLabel: "Undo import",
+  });
+  if (!isSure) return false;
+  try {
+    await apiClient.import.undo(id);
+    toast.success("Import undone.");
+    return true;
+  } catch (failure) {
+    toast.error(cleanErrorMessage(failure, "Could not undo it."));
+    return false;
+  }
+}
+
+export function RecentImports({ onUndone }: { onUndone: () => void }) {
+  const recent = useLoad(() => apiClient.import.batches(), []);
+  if (recent.state !== "there" || recent.value.length === 0) return null;
+  return (
+    <section>
+      <h3 className="mb-2 font-semibold">Recent imports and changes</h3>
+      <ul className="flex max-h-44 flex-col gap-1 overflow-y-auto">
+        {recent.value.map(({ id, name, created_at }) => (
+          <li key={id} className="flex items-center gap-3">
+            <span className="min-w-0 flex-1 truncate">
+              {name}{" "}
+              <span className="text-muted text-small">{format(created_at, "MMM d, HH:mm")}</span>
+            </span>
+            <SecondaryButton
+              size="sm"
+              onClick={async () => {
+                if (!(await undoImport(id, name))) return;
+                recent.reload();
+                onUndone();
+              }}
+            >
+              Undo
+            </SecondaryButton>
+          </li>
+        ))}
+      </ul>
+    </section>
+  );
+}

@@ -1,0 +1,82 @@
+import { expect, test } from "vitest";
+import type { BatchesReply, UndoneReply } from "../../domain/api/import.ts";
+import { createContact } from "../contacts/contacts.ts";
+import { insert } from "../ground/store/account.ts";
+import { testService } from "../testing.ts";
+
+const batch_id = "0190d5a0-0000-7000-8000-000000000001";
+
+test("an import is taken back, but for what was changed since and what others had written before", async () => {
+  const { call, account } = await testService().signUp();
+  const make = (fields: object) => account.write((tx) => createContact(tx, fields).id);
+  await call("POST", "/custom-fields", { entity_type: "contact", name: "Size", type: "text" });
+  const ada = make({
+    first_name: "Ada",
+    email: "ada@x.test",
+    city: "Leeds",
+    custom_fields: { size: "L" },
+  });
+  const ben = make({ first_name: "Ben", email: "ben@x.test" });
+  const row = (fields: object) => ({
+    first_name: "Wrong",
+    custom_fields: { size: "S" },
+    company: "Oak",
+    ...fields,
+  });
+  const rows = [
+    row({ email: "ada@x.test", city: "Bath", address: { street: "1 Main St", city: "Bath" } }),
+    row({ email: "ben@x.test", city: "Bath" }),
+    ...Array.from({ length: 600 }, (_, at) => row({ email: `new${at}@x.test` })),
+    row({ first_name: "Cleo", phone: "+1 416 555 0101" }),
+  ];
+  const before = () =>
+    account.all(
+      "SELECT first_name, city, company_id, searchable_details AS found FROM contacts WHERE id IN (?, ?) ORDER BY first_name",
+      ada,
+      ben,
+    );
+  const former = before();
+  const text = {
+    direction: "inbound",
+    from_number: "+14165550101",
+    thread_key: "p:+14165550101",
+    body: "Hi",
+  };
+  account.write((tx) => insert(tx, "sms_messages", { ...text, created_at: "2027-02-01" }));
+  const given = {
+    rows,
+    custom_name: "Spring",
+    extra_tags: ["Fair"],
+    batch_id,
+    batch: { last: true },
+  };
+  expect((await call("POST", "/import/contacts", given)).body).toMatchObject({
+    created: 601,
+    updated: 2,
+  });
+  // As the texts of strangers go to who has the number.
+  account.write((tx) =>
+    tx.run(
+      "UPDATE sms_messages SET contact_id = c.id, thread_key = 'c:' || c.id FROM contacts c WHERE c.first_name = 'Cleo'",
+    ),
+  );
+  await call("PATCH", `/contacts/${ben}`, { city: "York" });
+
+  const { batches } = (await call<BatchesReply>("GET", "/batches")).body;
+  expect(batches).toMatchObject([{ id: batch_id, name: "Spring" }]);
+  let rounds = 0;
+  for (let more = true; more; rounds++) {
+    more = (await call<UndoneReply>("POST", `/batches/${batch_id}/undo`)).body.more;
+  }
+  expect(rounds).toBeGreaterThan(1);
+  expect(before()).toEqual([former[0], { ...(former[1] as object), city: "York", found: "york" }]);
+  const living = (table: string) => account.all(`SELECT * FROM ${table} WHERE deleted_at IS NULL`);
+  expect(living("contacts")).toHaveLength(2);
+  expect(living("custom_field_values")).toMatchObject([{ value: "L" }]);
+  for (const table of ["companies", "tags", "contact_tags", "contact_addresses"]) {
+    expect(living(table), table).toEqual([]);
+  }
+  expect(living("sms_messages")).toMatchObject([{ contact_id: null, thread_key: text.thread_key }]);
+  expect((await call<BatchesReply>("GET", "/batches")).body.batches).toEqual([]);
+  expect((await call<UndoneReply>("POST", `/batches/${batch_id}/undo`)).body.more).toBe(false);
+});

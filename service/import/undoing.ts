@@ -1,0 +1,56 @@
+/** Takes back what an import or another change of many records has done. */
+import { companyKind, companySearch } from "../companies/companies.ts";
+import { contactKind, contactSearch } from "../contacts/contacts.ts";
+import { dealKind } from "../deals/deals.ts";
+import { takeBack } from "../ground/records/batches.ts";
+import { deleteRecords } from "../ground/records/lifecycle.ts";
+import { refreshSearch } from "../ground/records/search.ts";
+import { softDelete, type Tx } from "../ground/store/account.ts";
+import { linksTo } from "../ground/store/tables.ts";
+import { letGoOfTexts } from "../texts/texts.ts";
+
+const KINDS = { contacts: contactKind, companies: companyKind, deals: dealKind };
+const SEARCHED = { contacts: contactSearch, companies: companySearch };
+
+/** Answers whether more is left, for another request. */
+export function undoBatch(loud: Tx, id: string): boolean {
+  const tx: Tx = { ...loud, quiet: true };
+  const { made, changed, isLeft } = takeBack(tx, id);
+  for (const [table, ids] of made) {
+    // Others may have begun to use them.
+    const isShared = table === "companies" || table === "tags";
+    const own = isShared ? ids.filter((one) => !isNamed(tx, table, one)) : ids;
+    if (table === "contacts") letGoOfTexts(tx, own);
+    const kind = KINDS[table as keyof typeof KINDS];
+    if (kind) deleteRecords(tx, kind, own);
+    else for (const one of own) softDelete(tx, table, one);
+  }
+  for (const table of ["contacts", "companies"] as const) {
+    const ids = new Set([...(changed.get(table) ?? []), ...ownersOf(tx, table, made)]);
+    if (ids.size > 0) refreshSearch(tx, SEARCHED[table], [...ids]);
+  }
+  return isLeft;
+}
+
+/** The log names everything. */
+const isNamed = (tx: Tx, table: string, id: string): boolean =>
+  linksTo(tx.tables, table)
+    .filter(({ kind, deleted }) => !kind || deleted === "goes")
+    .some((link) =>
+      tx.get(
+        `SELECT 1 FROM ${link.table} WHERE ${link.column} = ? AND deleted_at IS NULL LIMIT 1`,
+        id,
+      ),
+    );
+
+/** Searches look at addresses, too. */
+function ownersOf(tx: Tx, table: keyof typeof SEARCHED, made: Map<string, string[]>): string[] {
+  const { addresses } = SEARCHED[table];
+  return tx
+    .all<{ id: string }>(
+      `SELECT DISTINCT ${addresses.column} AS id FROM ${addresses.table}
+       WHERE id IN (SELECT value FROM json_each(?))`,
+      JSON.stringify(made.get(addresses.table) ?? []),
+    )
+    .map(({ id }) => id);
+}
