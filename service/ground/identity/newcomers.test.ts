@@ -30,6 +30,11 @@ test("on one's own computer only the program makes accounts, knows the last addr
   const waysIn = await service.fetch(new Request("http://service/ways-in", { headers }));
   expect(await waysIn.json()).toMatchObject({ email });
 
+  const guesses = Array.from({ length: 11 }, () => post("/login", { email, password: "a guess" }));
+  expect((await Promise.all(guesses)).some(({ status }) => status === 429)).toBe(true);
+  expect((await post("/login", { email })).status).toBe(429);
+  expect((await post("/login", { email }, { key: "k" })).status).toBe(200);
+
   const forgotten = { email, password: "battery staple" };
   expect((await post("/password/here", forgotten)).status).toBe(403);
   expect((await post("/password/here", forgotten, { key: "k" })).status).toBe(200);

@@ -1,5 +1,5 @@
 /** The way in and out: sign-up, sign-in, and the two mails that somebody without a session may ask for. */
-import type { Hono } from "hono";
+import type { Context, Hono } from "hono";
 import { z } from "zod";
 import type { SignInReply, SignUpReply, WaysIn } from "../../../domain/api/identity.ts";
 import { callerOf } from "../http/caller.ts";
@@ -86,6 +86,9 @@ export function serveSignIn(app: Hono, service: Service): void {
     const { email, password, mfa_code, recovery_code, ...shown } = await readBody(c, signIn, SHORT);
     const computer = await readComputer(service, shown.computer);
     const login = { email, password, code: mfa_code ?? recovery_code };
+    const known = identityByEmail(service.directory, email);
+    // Others at this computer may guess, too, and then the owner has to get in.
+    if (known && isProgram(service, c)) computer.users.push(known.id);
     const identity = await identityOf(service, login, callerOf(c), computer);
     const token = await startSession(service, identity.id, c.req.header("user-agent"));
     return c.json({
@@ -97,7 +100,7 @@ export function serveSignIn(app: Hono, service: Service): void {
 
   app.post("/resend-verification", async (c) => {
     const { email } = await readBody(c, z.object({ email: emailAddress }), SHORT);
-    countTry(service, `mails:${callerOf(c)}`, MOST_MAILS);
+    countMail(service, c);
     const identity = identityByEmail(service.directory, email);
     if (identity && !identity.email_verified_at) await sendConfirmation(service, identity);
     return c.json(mailReply(service));
@@ -105,7 +108,7 @@ export function serveSignIn(app: Hono, service: Service): void {
 
   app.post("/password/reset-request", async (c) => {
     const { email } = await readBody(c, z.object({ email: emailAddress }), SHORT);
-    countTry(service, `mails:${callerOf(c)}`, MOST_MAILS);
+    countMail(service, c);
     const reply = mailReply(service);
     // After the answer: neither that nor its time may tell whether there is such an account.
     if (!reply.isHere) setImmediate(() => sendPasswordReset(service, email).catch(() => {}));
@@ -125,6 +128,11 @@ export function serveSignIn(app: Hono, service: Service): void {
     await setPassword(service, { user_id: identity.id, email }, password);
     return c.json({ ok: true });
   });
+}
+
+/** Others at one's own computer don't count for the program. */
+function countMail(service: Service, c: Context): void {
+  if (!isProgram(service, c)) countTry(service, `mails:${callerOf(c)}`, MOST_MAILS);
 }
 
 const lastEmail = ({ directory }: Service): string | undefined =>
