@@ -102,3 +102,19 @@ test("a first meeting type can be booked at once, at an address that no one else
     expect(page.status).toBe(200);
   }
 });
+
+test("addresses that stand on cards lead on under new names, and nobody else can take them", async () => {
+  const service = testService();
+  const client = await service.signUp();
+  const made = await client.call<{ id: string }>("POST", "/meeting-types", visit);
+  await client.call("PATCH", "/me", { slug: "oak" });
+  await client.call("PATCH", "/me", { slug: "oak-and-sons" });
+  await client.call("PATCH", `/meeting-types/${made.body.id}`, { slug: "visit" });
+  for (const path of ["oak/site-visit", "Oak/visit", "oak-and-sons/site-visit"]) {
+    const page = await service.service.fetch(new Request(`http://localhost/book/${path}`));
+    expect(page.status, path).toBe(200);
+  }
+  const other = await service.signUp();
+  expect((await other.call("PATCH", "/me", { slug: "oak" })).status).toBe(409);
+  expect((await client.call("PATCH", "/me", { slug: "oak" })).status).toBe(200);
+});

@@ -64,10 +64,12 @@ export function meetingTypeById(db: Db, id: string): MeetingType {
   return shown(row);
 }
 
-/** The one that strangers may book under this address. */
+/** The one that strangers may book under this address, or could before it got another. */
 export function openMeetingType(db: Db, slug: string): MeetingType | undefined {
   const row = db.get<Row>(
-    `SELECT ${COLUMNS} FROM meeting_types WHERE slug = ? AND is_active = 1 AND deleted_at IS NULL`,
+    `SELECT ${COLUMNS} FROM meeting_types WHERE is_active = 1 AND deleted_at IS NULL
+       AND ?1 IN (SELECT slug UNION ALL SELECT value FROM json_each(former_slugs))
+     ORDER BY slug = ?1 DESC LIMIT 1`,
     slug.toLowerCase(),
   );
   return row && shown(row);
@@ -93,6 +95,12 @@ export function updateMeetingType(
   const { is_active: _is, imported_from: _from, ...fields } = before;
   // Turned on, it was looked through.
   const source = patch.is_active ? { imported_from: null } : {};
+  if (patch.slug && patch.slug !== before.slug) {
+    tx.run(
+      "UPDATE meeting_types SET former_slugs = json_insert(former_slugs, '$[#]', slug) WHERE id = ?",
+      id,
+    );
+  }
   if (patch.name) carryName(tx, "meeting_types", id, patch.name);
   update(tx, "meeting_types", id, { ...columns(tx, { ...fields, ...patch }, id), ...source });
   const after = meetingTypeById(tx, id);

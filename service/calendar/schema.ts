@@ -2,7 +2,7 @@ import { z } from "zod";
 import { isZone } from "../../domain/zones.ts";
 import { recordTable, type Step } from "../ground/store/steps.ts";
 import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
-import { instant, jsonOf } from "../ground/store/values.ts";
+import { instant, jsonOf, listOfTexts } from "../ground/store/values.ts";
 import {
   availability,
   buffer_min,
@@ -92,6 +92,12 @@ export const calendarSteps: Step[] = [
     // The mailbox's own job turns to the service by itself now.
     run: "DELETE FROM jobs WHERE kind = 'calendar.instead'",
   },
+  {
+    name: "calendar:former-slugs",
+    landed: "2027-01-01T10:07",
+    // As JSON: they stand on websites.
+    run: "ALTER TABLE meeting_types ADD COLUMN former_slugs TEXT NOT NULL DEFAULT '[]'",
+  },
 ];
 
 export const calendarTables: Tables = {
@@ -110,6 +116,7 @@ export const calendarTables: Tables = {
       availability: jsonOf(availability, "readable"),
       reminder_sms_hours: jsonOf(reminderHours, "a list of hours"),
       intake_questions: jsonOf(questions, "a list of questions"),
+      former_slugs: listOfTexts,
     },
   },
   bookings: {

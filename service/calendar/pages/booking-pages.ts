@@ -12,6 +12,7 @@ import { time } from "../../ground/records/bodies.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { typedPhone } from "../../ground/settings/country.ts";
+import { accountCalled } from "../../ground/settings/page-names.ts";
 import type { Account } from "../../ground/store/account.ts";
 import { once } from "../../ground/store/once.ts";
 import { unlocked } from "../../ground/store/unlocked.ts";
@@ -125,13 +126,10 @@ function bookable(
   service: Service,
   c: Context<object, "/book/:user/:type">,
 ): { account: Account; type: MeetingType } | undefined {
-  const owner = service.directory.get<{ id: string }>(
-    "SELECT id FROM identities WHERE slug = ?",
-    c.req.param("user").toLowerCase(),
-  );
-  const account = owner && service.account(owner.id);
-  const type = account && openMeetingType(account, c.req.param("type"));
-  return type && { account, type };
+  const owner = accountCalled(service, c.req.param("user"));
+  const account = owner && service.account(owner);
+  const type = account ? openMeetingType(account, c.req.param("type")) : undefined;
+  return account && type ? { account, type } : undefined;
 }
 
 function bookableNow(...asked: Parameters<typeof bookable>) {

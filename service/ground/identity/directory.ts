@@ -179,6 +179,13 @@ const directorySteps: Step[] = [
     // Closed accounts of which something is left at others.
     run: "CREATE TABLE leaving_accounts (id TEXT PRIMARY KEY, since TEXT NOT NULL, kept BLOB NOT NULL)",
   },
+  {
+    name: "directory:former-slugs",
+    landed: "2027-01-01T10:07",
+    run: `CREATE TABLE former_slugs (
+      slug TEXT PRIMARY KEY, user_id TEXT NOT NULL REFERENCES identities ON DELETE CASCADE, left_at TEXT NOT NULL
+    )`,
+  },
 ];
 
 export function openDirectory(path: string, tokenKey: Uint8Array): Directory {

@@ -6,10 +6,10 @@ import { isZone } from "../../../domain/zones.ts";
 import { text } from "../http/read.ts";
 import { identityById } from "../identity/directory.ts";
 import { withOthersChanges } from "../records/changes.ts";
-import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { insert, type Tx, update } from "../store/account.ts";
 import { accountCountry } from "./country.ts";
+import { isSlugTaken, takeSlug } from "./page-names.ts";
 import { freeSlug, slugOf } from "./slugs.ts";
 
 type Login = "id" | "email" | "email_verified" | "slug" | "is_admin" | "mfa_enabled_at";
@@ -105,18 +105,6 @@ function nameAnew(tx: Tx, email: string): void {
 export function createProfile(tx: Tx): void {
   insert(tx, "users", { id: tx.userId });
 }
-
-function takeSlug(service: Service, id: string, slug: string): void {
-  if (isSlugTaken(service, id, slug)) {
-    throw refuse("CONFLICT", "Someone else has this name already. Try another.");
-  }
-  service.directory.run("UPDATE identities SET slug = ? WHERE id = ?", slug, id);
-}
-
-/** Guests manage their bookings under "manage". */
-const isSlugTaken = ({ directory }: Service, id: string, slug: string): boolean =>
-  slug === "manage" ||
-  directory.get("SELECT id FROM identities WHERE slug = ? AND id <> ?", slug, id) !== undefined;
 
 /** Without a name in their addresses, public pages lead nowhere. The user can choose another one later. */
 export function ensureSlug(service: Service, id: string): void {

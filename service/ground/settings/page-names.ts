@@ -1,0 +1,40 @@
+/** The name of an account in the addresses of its public pages. Former ones stay its own: they stand on cards and websites. */
+import { refuse } from "../refusal.ts";
+import type { Service } from "../service.ts";
+
+const MOST_FORMER = 5;
+
+export function accountCalled({ directory }: Service, slug: string): string | undefined {
+  return directory.get<{ id: string }>(
+    `SELECT id FROM identities WHERE slug = ?1
+     UNION ALL SELECT user_id FROM former_slugs WHERE slug = ?1`,
+    slug.toLowerCase(),
+  )?.id;
+}
+
+/** Guests manage their bookings under "manage". */
+export const isSlugTaken = (service: Service, id: string, slug: string): boolean =>
+  slug === "manage" || (accountCalled(service, slug) ?? id) !== id;
+
+export function takeSlug(service: Service, id: string, slug: string): void {
+  if (isSlugTaken(service, id, slug)) {
+    throw refuse("CONFLICT", "Someone else has this name already. Try another.");
+  }
+  const { directory, now } = service;
+  directory.transaction(() => {
+    directory.run("DELETE FROM former_slugs WHERE slug = ?", slug);
+    directory.run(
+      `INSERT INTO former_slugs SELECT slug, id, ? FROM identities
+       WHERE id = ? AND slug IS NOT NULL AND slug <> ?`,
+      now().toISOString(),
+      id,
+      slug,
+    );
+    directory.run(
+      `DELETE FROM former_slugs WHERE user_id = ?1 AND slug NOT IN (
+         SELECT slug FROM former_slugs WHERE user_id = ?1 ORDER BY left_at DESC LIMIT ${MOST_FORMER})`,
+      id,
+    );
+    directory.run("UPDATE identities SET slug = ? WHERE id = ?", slug, id);
+  });
+}
