@@ -4,6 +4,7 @@ import type {
   PublicLink,
   SendBody,
   SendReply,
+  ShownDraft,
 } from "../../domain/api/billing/documents.ts";
 import type {
   Invoice,
@@ -71,7 +72,7 @@ export const invoices = group("invoices", {
   create: passed<(draft: InvoicePayload) => Invoice>("POST /invoices", "invoice"),
   update: passed<(id: string, draft: InvoicePayload) => Invoice>("PATCH /invoices/:id", "invoice"),
   /** One that is issued already is answered as it is. */
-  issue: passed<(id: string) => Invoice>("POST /invoices/:id/issue", "invoice"),
+  issue: passed<(id: string, shown: ShownDraft) => Invoice>("POST /invoices/:id/issue", "invoice"),
   send: passed<(id: string, options?: InvoiceSendBody) => SendReply>("POST /invoices/:id/send"),
   emailDefaults: passed<(id: string) => EmailDefaults>("GET /invoices/:id/email-defaults"),
   /** Deletes a draft, and voids what was issued. Unless confirmed, one with payments answers `INVOICE_HAS_PAYMENTS`. */
@@ -106,7 +107,7 @@ export const quotes = group("quotes", {
   get: passed<(id: string) => Quote>("GET /quotes/:id", "quote"),
   create: passed<(draft: QuotePayload) => Quote>("POST /quotes", "quote"),
   update: passed<(id: string, draft: QuotePayload) => Quote>("PATCH /quotes/:id", "quote"),
-  issue: passed<(id: string) => Quote>("POST /quotes/:id/issue", "quote"),
+  issue: passed<(id: string, shown: ShownDraft) => Quote>("POST /quotes/:id/issue", "quote"),
   send: passed<(id: string, options?: SendBody) => SendReply>("POST /quotes/:id/send"),
   emailDefaults: passed<(id: string) => EmailDefaults>("GET /quotes/:id/email-defaults"),
   accept: passed<(id: string, name?: string) => Quote>(

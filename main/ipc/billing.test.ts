@@ -22,7 +22,7 @@ test("invoices are written, issued, paid, exported and voided through the page's
   const { body } = await client.call<{ company: { id: string } }>("POST", "/companies", {
     name: "=SUM(A1), Inc",
   });
-  const { id } = await api.invoices.create({
+  const { id, updated_at, total } = await api.invoices.create({
     contact_id: null,
     company_id: body.company.id,
     currency: "USD",
@@ -35,7 +35,12 @@ test("invoices are written, issued, paid, exported and voided through the page's
     charges: [],
     sync_time: true,
   });
-  expect(await api.invoices.issue(id)).toMatchObject({ number: "INV-0001" });
+  const shown = { updated_at, total_minor: total.minor };
+  // A colleague has changed the price since.
+  await expect(api.invoices.issue(id, { ...shown, total_minor: 1 })).rejects.toMatchObject({
+    code: "CHANGED",
+  });
+  expect(await api.invoices.issue(id, shown)).toMatchObject({ number: "INV-0001" });
   const payment = { method: "cash", received_at: "2027-03-02", send_receipt: false } as const;
   await api.invoices.recordPayment(id, { ...payment, amount: "1,000", reference: "@home" });
   const { invoices } = await api.invoices.list({ outstanding: true, q: "sum" });

@@ -3,11 +3,12 @@
  * as a document is a draft, it shows customer and business as they are at present. Issuing writes them into it, and from
  * then on nothing that it says changes.
  */
-import type { BilledDocument } from "../../domain/api/billing/documents.ts";
+import type { BilledDocument, ShownDraft } from "../../domain/api/billing/documents.ts";
 import type { SavedItem } from "../../domain/api/billing/saved.ts";
 import { convertPrice } from "../../domain/exchange.ts";
 import { MOST_CENTS, moneyValue, toMinor } from "../../domain/money.ts";
 import { foldText } from "../../domain/text.ts";
+import { changesOf } from "../ground/records/changes.ts";
 import { checkLinks } from "../ground/records/links.ts";
 import { faulty, refuse } from "../ground/refusal.ts";
 import type { Tx } from "../ground/store/account.ts";
@@ -79,14 +80,26 @@ export function readDraft(tx: Tx, body: DocumentBody): Draft {
 }
 
 /** What issuing writes into a document: its number, whom it bills, who bills, and what it comes to. */
-export function issuedFields(tx: Tx, series: Series, draft: DocumentFields) {
+export function issuedFields(
+  tx: Tx,
+  series: Series,
+  draft: DocumentFields,
+  shown: Partial<ShownDraft> = {},
+) {
   const present = customerOf(tx, draft);
   const customer = present ? printed(present) : draft.customer;
   if (!customer.name) throw refuse("CONFLICT", "Choose a customer before you issue this.");
   if (draft.lines.length === 0) throw refuse("CONFLICT", "Add a line before you issue this.");
   // Of a customer who was deleted, the draft says the last that is known.
   const sums = present && reckon(draft, present.is_tax_exempt);
-  if ((sums ?? draft).total_minor < 0) {
+  const { total_minor } = sums ?? draft;
+  const now = { updated_at: draft.updated_at, total_minor };
+  if (changesOf(now, shown)) {
+    const message =
+      "Somebody else has changed this since. Look at what it says now, then issue it.";
+    throw refuse("CHANGED", message);
+  }
+  if (total_minor < 0) {
     throw refuse("CONFLICT", "This comes to less than nothing. Give money back by a credit note.");
   }
   const number = takeNumber(tx, series);

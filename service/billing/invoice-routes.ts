@@ -34,7 +34,7 @@ import {
   updateInvoice,
 } from "./invoices.ts";
 import { listInvoices } from "./list.ts";
-import { anyList, creditBody, date, invoiceBody } from "./payload.ts";
+import { anyList, creditBody, date, invoiceBody, shownDraft } from "./payload.ts";
 import { ledgerOf, reversePayment } from "./payments.ts";
 
 const listQuery = anyList.extend({
@@ -69,9 +69,10 @@ export function invoiceRoutes(app: App, service: Service): void {
     return c.json({ invoice: shownInvoice(c.var.account, id) } satisfies InvoiceReply);
   });
 
-  app.post("/invoices/:id/issue", (c) => {
+  app.post("/invoices/:id/issue", async (c) => {
     const id = c.req.param("id");
-    c.var.account.write((tx) => issueInvoice(tx, id));
+    const shown = await readBody(c, shownDraft);
+    c.var.account.write((tx) => issueInvoice(tx, id, shown));
     return c.json({ invoice: shownInvoice(c.var.account, id) } satisfies InvoiceReply);
   });
 

@@ -1,4 +1,5 @@
 /** Invoices: drafts that change at will, issuing, and what becomes of them after that. */
+import type { ShownDraft } from "../../domain/api/billing/documents.ts";
 import type { Invoice, InvoiceStatus } from "../../domain/api/billing/invoices.ts";
 import type { EventPayloads } from "../../domain/events.ts";
 import { moneyValue } from "../../domain/money.ts";
@@ -64,10 +65,10 @@ const fieldsOf = (tx: Tx, body: InvoiceBody) =>
   draftFields(tx, { ...readDraft(tx, body), due_date: body.due_date });
 
 /** Once, however often it is asked. */
-export function issueInvoice(tx: Tx, id: string): void {
+export function issueInvoice(tx: Tx, id: string, shown?: Partial<ShownDraft>): void {
   const draft = invoiceById(tx, id);
   if (draft.status !== "draft") return;
-  const issued = issuedFields(tx, "invoice", draft);
+  const issued = issuedFields(tx, "invoice", draft, shown);
   update(tx, "invoices", id, columnsFor({ ...issued, status: "issued" }));
   tell(tx, id, "invoice_issued", "invoice.issued");
   settle(tx, id);

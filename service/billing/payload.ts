@@ -15,6 +15,9 @@ export const currency = text(10)
 
 export const date = z.iso.date("is not a date such as 2027-03-08");
 
+/** Of the draft that is to be issued. Programs that show none leave it out. */
+export const shownDraft = z.object({ updated_at: text(40), total_minor: z.int() }).partial();
+
 /** Decimal text, kept as typed. */
 export const amount = text(40)
   .trim()

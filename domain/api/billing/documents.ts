@@ -76,6 +76,12 @@ export interface BilledDocument {
   updated_at: string;
 }
 
+/** The draft that somebody has before their eyes. Where there is a newer one, it isn't issued. */
+export interface ShownDraft {
+  updated_at: string;
+  total_minor: number;
+}
+
 /** Makes a request safe to repeat: with the same id it is answered as it was the first time. */
 export interface Repeatable {
   request_id?: string;

@@ -2,6 +2,7 @@
 import { useMemo, useRef, useState } from "react";
 import { useLocation, useNavigate } from "react-router";
 import { toast } from "sonner";
+import type { BilledDocument } from "../../../domain/api/billing/documents.ts";
 import type { Invoice } from "../../../domain/api/billing/invoices.ts";
 import type { Quote } from "../../../domain/api/billing/quotes.ts";
 import { apiClient } from "../../api/client.ts";
@@ -12,7 +13,7 @@ import { useTheirs } from "../../records/form/use-theirs.ts";
 import { confirm } from "../../ui/confirm.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { useLoad } from "../../ui/use-load.ts";
-import type { DocumentKind } from "../kinds.ts";
+import { type DocumentKind, shownDraft } from "../kinds.ts";
 import { invoicePayload, problemIn, quotePayload } from "./payload.ts";
 import { type Pricing, shownPrice, totalsOf } from "./pricing.ts";
 import { findProfile, type Setup, usualOf } from "./setup.ts";
@@ -83,7 +84,7 @@ export function useEditor(kind: DocumentKind, name: string, setup: Setup) {
       setSaving(false);
       return false;
     }
-    if (issues) await issue(kind, stored.id);
+    if (issues) await issue(kind, stored);
     form.finish();
     // The way back leads past the editor.
     navigate(`/${kind}s/${stored.id}`, { replace: true, state });
@@ -123,9 +124,9 @@ const isMeantAsFree = (kind: DocumentKind) =>
     danger: false,
   });
 
-async function issue(kind: DocumentKind, id: string): Promise<void> {
+async function issue(kind: DocumentKind, stored: BilledDocument): Promise<void> {
   try {
-    await (kind === "invoice" ? apiClient.invoices.issue(id) : apiClient.quotes.issue(id));
+    await apiClient[`${kind}s`].issue(stored.id, shownDraft(stored));
   } catch (failure) {
     toast.error(cleanErrorMessage(failure, `Saved, but could not issue the ${kind}`));
   }

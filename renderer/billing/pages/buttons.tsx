@@ -8,7 +8,7 @@ import { ToolbarButton } from "../../records/list/buttons.tsx";
 import type { Actions } from "../../records/page/use-actions.ts";
 import { IconButton, PrimaryButton } from "../../ui/button.tsx";
 import { confirm } from "../../ui/confirm.ts";
-import type { DocumentKind } from "../kinds.ts";
+import { type DocumentKind, shownDraft } from "../kinds.ts";
 import { savePdfOrPrint } from "./save-pdf.ts";
 
 interface ButtonsProps {
@@ -51,7 +51,9 @@ export function DraftButtons({ noun, document, actions, loss = "" }: DraftButton
         disabled={actions.running !== null}
         loading={actions.running === "issue"}
         loadingLabel="Issuing…"
-        onClick={() => actions.run<unknown>("issue", () => operations.issue(id))}
+        onClick={() =>
+          actions.run<unknown>("issue", () => operations.issue(id, shownDraft(document)))
+        }
       >
         Issue {noun}
       </PrimaryButton>

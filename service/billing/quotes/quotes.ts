@@ -1,4 +1,5 @@
 /** Quotes: drafts that change at will, issuing, the customer's answer, and the invoice made of them. */
+import type { ShownDraft } from "../../../domain/api/billing/documents.ts";
 import type { Quote, QuoteStatus } from "../../../domain/api/billing/quotes.ts";
 import { moneyValue } from "../../../domain/money.ts";
 import { quoteDeposit } from "../../../domain/totals.ts";
@@ -86,13 +87,18 @@ function fieldsOf(tx: Tx, body: QuoteBody) {
 }
 
 /** Once, however often it is asked. */
-export function issueQuote(tx: Tx, id: string, canTakeCards: boolean): void {
+export function issueQuote(
+  tx: Tx,
+  id: string,
+  canTakeCards: boolean,
+  shown?: Partial<ShownDraft>,
+): void {
   const draft = quoteById(tx, id);
   if (draft.status !== "draft") return;
   if (draft.valid_until < accountDay(tx)) {
     throw refuse("CONFLICT", "Its last day has passed. Choose a later one under “Valid until”.");
   }
-  const issued = issuedFields(tx, "quote", draft);
+  const issued = issuedFields(tx, "quote", draft, shown);
   if (depositOf({ ...draft, ...issued }) > 0 && !canTakeCards) {
     throw refuse(
       "CONFLICT",

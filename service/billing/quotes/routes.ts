@@ -6,7 +6,7 @@ import { flag, line, prose, readBody, readQuery } from "../../ground/http/read.t
 import type { Account } from "../../ground/store/account.ts";
 import { once } from "../../ground/store/once.ts";
 import { canTakeCards } from "../cards/connection.ts";
-import { anyList, quoteBody } from "../payload.ts";
+import { anyList, quoteBody, shownDraft } from "../payload.ts";
 import { convertQuote } from "./convert.ts";
 import { listQuotes } from "./list.ts";
 import {
@@ -48,9 +48,10 @@ export function quoteRoutes(app: App): void {
     return c.json(replyOf(c.var.account, c.req.param("id")));
   });
 
-  app.post("/quotes/:id/issue", (c) => {
+  app.post("/quotes/:id/issue", async (c) => {
     const id = c.req.param("id");
-    c.var.account.write((tx) => issueQuote(tx, id, canTakeCards(tx)));
+    const shown = await readBody(c, shownDraft);
+    c.var.account.write((tx) => issueQuote(tx, id, canTakeCards(tx), shown));
     return c.json(replyOf(c.var.account, id));
   });
 
