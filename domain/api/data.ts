@@ -6,6 +6,8 @@ export interface Backup {
   created_at?: string;
   /** By whose midnights it tells whole days. */
   timezone?: string;
+  /** Those of the user that go along. */
+  settings?: object;
   tables?: Record<string, unknown[]>;
   /** How many rows of a table could not be read, since the account's file is damaged; null for "some". It stands last. */
   missing?: Record<string, number | null>;
@@ -19,4 +21,6 @@ export interface RestoreReply {
   errors: { table: string; rows: number; error: string }[];
   /** Tables that a replace left as they were, since the backup doesn't hold them. */
   kept_tables: string[];
+  /** Calls were recorded where the backup was made, and aren't here: that takes a new consent. */
+  recording_off?: boolean;
 }

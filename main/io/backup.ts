@@ -121,6 +121,7 @@ function told(reply: Partial<RestoreReply> | null, mode: string): RestoreResult 
     failed: Number(reply?.failed ?? 0),
     errors: reply?.errors ?? [],
     kept_tables: reply?.kept_tables ?? [],
+    ...(reply?.recording_off && { recording_off: true }),
   };
 }
 

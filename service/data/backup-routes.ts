@@ -12,6 +12,7 @@ import { ensureSlug } from "../ground/settings/profile.ts";
 import { forgetCopies } from "../ground/store/copies.ts";
 import { time } from "../ground/store/values.ts";
 import { backupStream, backupTables } from "./backup.ts";
+import { carried } from "./carried.ts";
 import { receiveBackup } from "./received-backup.ts";
 import { resetRecords } from "./reset.ts";
 import { mergeBackup, replaceWithBackup } from "./restore.ts";
@@ -24,6 +25,7 @@ const restore = z.object({
     schema_version: z.literal(2),
     created_at: time.optional(),
     timezone: text(100).refine(isZone, "is no time zone").optional(),
+    settings: carried.optional(),
     /** Their rows are received apart. */
     tables: z.record(z.string(), z.array(z.never())).optional(),
   }),
@@ -46,6 +48,7 @@ export function backupRoutes(app: App, service: Service): void {
       const backup = {
         madeAt: data.created_at,
         timezone: data.timezone,
+        settings: data.settings,
         tables: Object.keys(data.tables ?? {}),
         rows: () => rows().filter(([table]) => table !== STORED_FILES),
       };

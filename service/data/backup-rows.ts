@@ -1,8 +1,10 @@
 /** Stores the rows of a backup, one by one, and counts what became of them. */
+import type { z } from "zod";
 import type { RestoreReply } from "../../domain/api/data.ts";
 import type { Tx } from "../ground/store/account.ts";
 import type { Value } from "../ground/store/sqlite.ts";
 import { linksTo } from "../ground/store/tables.ts";
+import type { carried } from "./carried.ts";
 import { nameOfRow, rowCheck } from "./row-check.ts";
 
 /** The row as JSON. */
@@ -13,6 +15,7 @@ export interface BackupContent {
   madeAt?: string;
   /** By whose midnights it tells whole days. */
   timezone?: string;
+  settings?: z.output<typeof carried>;
   /** Those it holds, also without rows. */
   tables: string[];
   rows(): IteratorObject<BackupRow>;

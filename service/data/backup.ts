@@ -9,6 +9,7 @@ import type { Account } from "../ground/store/account.ts";
 import { readerOf } from "../ground/store/sqlite.ts";
 import { tablesWhere } from "../ground/store/tables.ts";
 import { streamOf } from "../ground/stream.ts";
+import { carriedSettings } from "./carried.ts";
 import { readableRows } from "./readable-rows.ts";
 
 export function backupTables(account: Account): string[] {
@@ -32,7 +33,7 @@ async function* backupText(account: Account): AsyncGenerator<Uint8Array> {
   try {
     reader.exec("BEGIN");
     const db = readerOf(reader);
-    let text = `{\n  "schema_version": 2,\n  "created_at": "${account.now().toISOString()}",\n  "timezone": ${JSON.stringify(accountZone(account))},\n  "tables": {`;
+    let text = `{\n  "schema_version": 2,\n  "created_at": "${account.now().toISOString()}",\n  "timezone": ${JSON.stringify(accountZone(account))},\n  "settings": ${indented(carriedSettings(db) ?? {}, "\n  ")},\n  "tables": {`;
     for (const [i, table] of backupTables(account).entries()) {
       text += `${i ? "," : ""}\n    "${table}": [`;
       const fileColumns = Object.keys(account.tables[table]?.files ?? {});

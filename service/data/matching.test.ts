@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { storeHtml } from "../email/file-message.ts";
 import { htmlOf } from "../email/outgoing.ts";
 import { insert } from "../ground/store/account.ts";
+import type { Client } from "../testing.ts";
 import { accountWithRecords, backupOf, names, password, restore } from "./testing.ts";
 
 test("a merge adds what is missing, also to another account, and tells what it can't store", async () => {
@@ -135,4 +136,43 @@ test("a mailbox that both accounts have brings its mails once", async () => {
       count(`email_${name}`),
     ),
   ).toEqual([1, 1, 1, 1, 3]);
+});
+
+test("the stages that a new account began with give way to a backup's, with the settings that it has none of", async () => {
+  const { tests, client } = await accountWithRecords();
+  await client.call("POST", "/role-templates/apply", { role: "roofing" });
+  const forward = { mobile_fallback_number: "+14165550122", call_forwarding_enabled: true };
+  await client.call("PATCH", "/call-settings", { ...forward, call_recording_enabled: true });
+  const line = { sms_optout_append_enabled: 1, sms_optout_disclosure_text: "STOP ends this" };
+  await client.call("PATCH", "/me", line);
+  const data = await backupOf(client);
+  const stages = ({ account }: Client) =>
+    account
+      .all<{ name: string }>(
+        "SELECT name FROM deal_stages WHERE deleted_at IS NULL ORDER BY position",
+      )
+      .map(({ name }) => name);
+
+  const [fresh, used] = [await tests.signUp(), await tests.signUp()];
+  for (const { call } of [fresh, used]) {
+    await call("POST", "/role-templates/apply", { role: "coaching" });
+    await call("POST", "/demo-data");
+  }
+  await used.call("POST", "/deals", { title: "Own" });
+  await used.call("PATCH", "/call-settings", { mobile_fallback_number: "+14165550133" });
+  const { body } = await restore(fresh, { data, mode: "merge" });
+  expect(body).toMatchObject({ errors: [], recording_off: true });
+  expect(stages(fresh)).toEqual(stages(client));
+  const lost = `SELECT id FROM deals WHERE stage_id NOT IN (SELECT id FROM deal_stages WHERE deleted_at IS NULL)`;
+  expect(fresh.account.all(lost)).toEqual([]);
+  const settings = await fresh.call("GET", "/call-settings");
+  expect(settings.body).toMatchObject({ ...forward, call_recording_enabled: false });
+  const me = await fresh.call<{ user: object }>("GET", "/me");
+  expect(me.body.user).toMatchObject(line);
+
+  const own = stages(used);
+  await restore(used, { data, mode: "merge" });
+  expect(stages(used)).toEqual(expect.arrayContaining(own));
+  const kept = await used.call("GET", "/call-settings");
+  expect(kept.body).toMatchObject({ mobile_fallback_number: "+14165550133" });
 });

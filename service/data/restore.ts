@@ -22,6 +22,8 @@ import { daysOfBackup } from "../tasks/days.ts";
 import { giveUpLostTexts } from "../texts/outcome.ts";
 import { settleRestored } from "../workflows/workflows.ts";
 import { type BackupContent, type BackupRow, storeRows } from "./backup-rows.ts";
+import { takeSettings } from "./carried.ts";
+import { giveWayTo } from "./giving-way.ts";
 import { matching } from "./matching.ts";
 import { clearForBackup } from "./reset.ts";
 
@@ -46,12 +48,13 @@ export function replaceWithBackup(tx: Tx, tables: string[], backup: BackupConten
   const isInUse = (table: string) =>
     tx.get(`SELECT id FROM ${table} WHERE deleted_at IS NULL LIMIT 1`) !== undefined;
   const kept_tables = tables.filter((table) => !held.includes(table) && isInUse(table));
-  return { ...reply, kept_tables };
+  return { ...reply, kept_tables, ...takeCarried(tx, backup) };
 }
 
 export function mergeBackup(tx: Tx, tables: string[], backup: BackupContent): RestoreReply {
   const hasNumbers = givesNumbers(tx);
   const hasMail = tx.get("SELECT id FROM email_folders LIMIT 1") !== undefined;
+  giveWayTo(tx, backup);
   const { reply, days } = storeBackup(tx, tables, backup, tables);
   days.settle();
   joinRestored(tx);
@@ -59,8 +62,11 @@ export function mergeBackup(tx: Tx, tables: string[], backup: BackupContent): Re
   // What is there stays known. Only a mailbox that came along brings what it has got since.
   if (!hasMail) noteRestored(tx);
   if (!hasNumbers && givesNumbers(tx)) noteNumbersSetBack(tx);
-  return { ...reply, kept_tables: [] };
+  return { ...reply, kept_tables: [], ...takeCarried(tx, backup) };
 }
+
+const takeCarried = (tx: Tx, { settings }: BackupContent) =>
+  settings && takeSettings(tx, settings) ? { recording_off: true } : {};
 
 /** Another account's go on there, perhaps. Those that are given out here stay known. */
 const givesNumbers = (tx: Tx) => tx.get("SELECT id FROM document_numbers LIMIT 1") !== undefined;

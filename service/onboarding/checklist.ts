@@ -56,10 +56,12 @@ const hasCalendar = (env: Service["env"], db: Db): boolean | null =>
   has(db, "outside_calendars", "refresh_token IS NOT NULL") ||
   (googleForCalendars(env) ? false : null);
 
+/** Numbers and mailboxes that came with a backup have no login here. */
 function capabilitiesOf(db: Db): Omit<SetupCapabilities, "calendar"> {
+  const hasPassword = "id IN (SELECT account_id FROM email_secrets)";
   return {
-    sms: has(db, "twilio_numbers"),
-    email: has(db, "email_accounts") || has(db, "resend_accounts"),
+    sms: has(db, "twilio_numbers") && has(db, "twilio_accounts"),
+    email: has(db, "email_accounts", hasPassword) || has(db, "resend_accounts"),
     invoicing: canInvoice(db),
   };
 }

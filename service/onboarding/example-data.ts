@@ -54,6 +54,8 @@ export function exampleContacts(db: Db): number {
   return made?.contacts.filter((id) => isUnused(db, made, contacts, id)).length ?? 0;
 }
 
+export const exampleDeals = (db: Db): string[] => readStored(db, KEY, examples)?.deals ?? [];
+
 /** Answers how many records went. */
 export function removeExamples(tx: Tx): number {
   const made = readStored(tx, KEY, examples);

@@ -160,7 +160,12 @@ test("the checklist follows the goals, finds what is done, and keeps ticks", asy
   await client.call("POST", "/setup-checklist/goals", { goals: ["mcp", "email"] });
   await client.call("POST", "/setup-checklist/check", { key: "mcp", checked: true });
   await client.call("POST", "/demo-data");
-  client.account.write((tx) => insert(tx, "email_accounts", { email_address: "maya@shop.test" }));
+  const mailbox = client.account.write((tx) =>
+    insert(tx, "email_accounts", { email_address: "maya@shop.test" }),
+  );
+  // As it comes with a backup, without its password.
+  expect(await states()).toContain("email");
+  client.account.write((tx) => tx.run("INSERT INTO email_secrets VALUES (?, x'00')", mailbox));
   expect(await states()).toEqual([
     "contacts",
     "mcp ticked",

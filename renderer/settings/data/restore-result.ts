@@ -6,10 +6,12 @@ interface RestoreMessage {
   isError: boolean;
   /** What a replace has left as it was. */
   kept?: string;
+  /** What has to be agreed to anew. */
+  off?: string;
 }
 
 export function restoreResultMessage(result: RestoreReply): RestoreMessage {
-  const { imported, skipped, failed, errors, kept_tables } = result;
+  const { imported, skipped, failed, errors, kept_tables, recording_off } = result;
   let message = `Restored ${rows(imported)}`;
   if (skipped) message += ` (${figure(skipped)} already there or empty)`;
   if (failed) {
@@ -25,6 +27,9 @@ export function restoreResultMessage(result: RestoreReply): RestoreMessage {
     isError: failed > 0,
     ...(kept && {
       kept: `Not replaced, because the backup does not hold them in full: ${kept}. What was there is still there.`,
+    }),
+    ...(recording_off && {
+      off: "Calls were recorded before, and aren't any more. Switch Call recording on again under Settings → Preferences, once your customers know.",
     }),
   };
 }

@@ -78,8 +78,8 @@ export function RestoreFromBackup({ onDone }: { onDone: () => void }) {
 }
 
 function showResult(result: RestoreReply): void {
-  const { message, isError, kept } = restoreResultMessage(result);
+  const { message, isError, kept, off } = restoreResultMessage(result);
   if (isError) toast.error(message, { duration: SHOWS });
   else toast(message, { duration: SHOWS });
-  if (kept) toast(kept, { duration: SHOWS });
+  for (const more of [kept, off]) if (more) toast(more, { duration: SHOWS });
 }

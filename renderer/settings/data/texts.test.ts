@@ -17,6 +17,14 @@ test.each([
     },
   ],
   [
+    { recording_off: true },
+    {
+      message: "Restored 0 rows.",
+      isError: false,
+      off: expect.stringMatching(/^Calls were recorded before/),
+    },
+  ],
+  [
     { failed: 2, errors: [{ table: "custom_field_values", rows: 2, error: "no field" }] },
     {
       message: "Restored 0 rows. 2 rows could not be restored - custom field values (2): no field.",

@@ -1,0 +1,32 @@
+/**
+ * A new account begins with the stages of a trade. A backup that is merged into it brings its own, and among those of another
+ * trade nobody would find their way: as long as nobody has changed them, and no deals but examples stand in them, they go.
+ */
+import { TRADES } from "../../domain/trades.ts";
+import { pipelines, stagesOf } from "../deals/stages.ts";
+import { softDelete, type Tx, update } from "../ground/store/account.ts";
+import { exampleDeals } from "../onboarding/example-data.ts";
+import type { BackupContent } from "./backup-rows.ts";
+
+/** To be called before the backup is stored. Its deals, and the examples, find their places afterwards. */
+export function giveWayTo(tx: Tx, { tables, rows }: BackupContent): void {
+  const [own, ...others] = pipelines(tx);
+  if (!own || others.length > 0 || !tables.includes("deal_stages")) return;
+  const stages = stagesOf(tx, own.id);
+  const names = JSON.stringify(stages.map(({ name }) => name));
+  const isUnchanged = Object.values(TRADES).some((trade) => JSON.stringify(trade.stages) === names);
+  const inUse = tx.get(
+    "SELECT 1 FROM deals WHERE deleted_at IS NULL AND id NOT IN (SELECT value FROM json_each(?))",
+    JSON.stringify(exampleDeals(tx)),
+  );
+  if (!isUnchanged || inUse) return;
+  const first = rows()
+    .filter(([table]) => table === "pipelines")
+    .map(([, row]): unknown => JSON.parse(row))
+    .find((row) => Object(row).is_default === 1);
+  const { name } = Object(first) as { name?: unknown };
+  if (typeof name !== "string" || !name) return;
+  // The account's first one stays the first.
+  update(tx, "pipelines", own.id, { name });
+  for (const { id } of stages) softDelete(tx, "deal_stages", id);
+}
