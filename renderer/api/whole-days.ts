@@ -22,6 +22,14 @@ whenSessionEnds(() => {
   accountZone = null;
 });
 
+const hearing = new Set<() => void>();
+
+/** Whenever the account has another zone. Answers how to end it. */
+export function hearOfZone(hear: () => void): () => void {
+  hearing.add(hear);
+  return () => void hearing.delete(hear);
+}
+
 interface Whereabouts {
   timezone?: string | null;
   country?: CountryCode;
@@ -34,6 +42,7 @@ export function keepAccountZone<User extends Whereabouts>(user: User): User {
   if (timezone !== accountZone && (!timezone || isZone(timezone))) {
     accountZone = timezone;
     listCache.invalidate("tasks");
+    for (const hear of hearing) hear();
   }
   return user;
 }
@@ -47,6 +56,19 @@ interface Zones {
 function differentZones(): Zones | null {
   const here = Intl.DateTimeFormat().resolvedOptions().timeZone;
   return accountZone && accountZone !== here ? { account: accountZone, here } : null;
+}
+
+/** The account's zone, where its clocks show other hours than those here, be it only in summer. */
+export function zoneApart(): string | null {
+  const zones = differentZones();
+  if (!zones) return null;
+  const now = Temporal.Now.instant();
+  const hourIn = (zone: string, months: number) =>
+    now.add({ hours: 730 * months }).toZonedDateTimeISO(zone).offset;
+  const isApart = [0, 3, 6, 9].some(
+    (months) => hourIn(zones.account, months) !== hourIn(zones.here, months),
+  );
+  return isApart ? zones.account : null;
 }
 
 export function withWholeDays(tasks: Tasks): Tasks {

@@ -57,6 +57,20 @@ test("after signing out without a reply of the service, another user sees nothin
   expect(await page.locator("body").innerText()).not.toMatch(/maya|4,?711/i);
 });
 
+test("a computer in another time zone than the account's says so, and leads to the setting", async () => {
+  const auth = { getActiveSession: () => ({ user: { ...maya, timezone: "America/Toronto" } }) };
+  const api = bridge({ auth });
+  const open = (timezoneId: string) => openPage("", { api, timezoneId });
+  const line = /You see the hours of Berlin, and customers are told those of Toronto/;
+  const away = await open("Europe/Berlin");
+  await away.getByText(line).getByRole("link").click();
+  await away.getByRole("heading", { name: "General" }).waitFor();
+  // The same hours all year.
+  const near = await open("America/New_York");
+  await near.getByRole("navigation", { name: "Places" }).getByRole("link").first().waitFor();
+  expect(await near.getByText("You see the hours of").count()).toBe(0);
+});
+
 test("a session that the service has ended leads to the sign-in screen, and not again after the next sign-in", async () => {
   let ended = false;
   const api = bridge({

@@ -14,6 +14,7 @@ import { NoticeBanner } from "./notice-banner.tsx";
 import { Sidebar } from "./sidebar.tsx";
 import { TopBar } from "./top-bar.tsx";
 import { UpdateBanner } from "./update-banner.tsx";
+import { ZoneBanner } from "./zone-banner.tsx";
 
 /** The incoming call and the dialer, over every page. */
 const PhoneOverlay = onDemand(
@@ -60,6 +61,7 @@ export function AppLayout({ children }: { children: ReactNode }) {
         <div className="flex min-h-0 flex-1 flex-col overflow-hidden rounded-tl-lg border-edge border-t border-l bg-sheet">
           <DamageBanner />
           <NoticeBanner />
+          <ZoneBanner />
           <main
             ref={sheet}
             tabIndex={-1}

@@ -1,0 +1,38 @@
+/** Says that the account's clock is another than that of this computer: customers are told other hours than show here. */
+import { Clock } from "lucide-react";
+import { useSyncExternalStore } from "react";
+import { Link } from "react-router";
+import { hearOfZone, zoneApart } from "../../api/whole-days.ts";
+
+export function ZoneBanner() {
+  const zone = useSyncExternalStore(hear, zoneApart);
+  if (!zone) return null;
+  const here = Intl.DateTimeFormat().resolvedOptions().timeZone;
+  return (
+    <div
+      role="status"
+      className="flex shrink-0 items-center gap-3 border-line border-b bg-warning/8 px-(--content-inset) py-1.5"
+    >
+      <Clock size={16} className="shrink-0 text-second" />
+      <p className="min-w-0 flex-1">
+        You see the hours of {nameOf(here)}, and customers are told those of {nameOf(zone)}.{" "}
+        <Link to="/settings/general" className="font-medium underline">
+          Change your time zone
+        </Link>
+      </p>
+    </div>
+  );
+}
+
+/** "Europe/Berlin" as "Berlin". */
+const nameOf = (zone: string) => zone.replace(/^.*\//, "").replaceAll("_", " ");
+
+/** A computer may travel while the program runs. */
+function hear(change: () => void): () => void {
+  const end = hearOfZone(change);
+  window.addEventListener("focus", change);
+  return () => {
+    end();
+    window.removeEventListener("focus", change);
+  };
+}
