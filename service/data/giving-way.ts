@@ -2,6 +2,7 @@
  * A new account begins with the stages of a trade. A backup that is merged into it brings its own, and among those of another
  * trade nobody would find their way: as long as nobody has changed them, and no deals but examples stand in them, they go.
  */
+import type { PipelineRecord } from "../../domain/api/deals.ts";
 import { TRADES } from "../../domain/trades.ts";
 import { pipelines, stagesOf } from "../deals/stages.ts";
 import { softDelete, type Tx, update } from "../ground/store/account.ts";
@@ -22,10 +23,11 @@ export function giveWayTo(tx: Tx, { tables, rows }: BackupContent): void {
   if (!isUnchanged || inUse) return;
   const first = rows()
     .filter(([table]) => table === "pipelines")
-    .map(([, row]): unknown => JSON.parse(row))
-    .find((row) => Object(row).is_default === 1);
-  const { name } = Object(first) as { name?: unknown };
-  if (typeof name !== "string" || !name) return;
+    .map(([, row]): Partial<PipelineRecord> => Object(JSON.parse(row)))
+    .find(({ is_default }) => is_default);
+  const name = first?.name;
+  // Of the account itself, it brings the same stages.
+  if (typeof name !== "string" || !name || first?.id === own.id) return;
   // The account's first one stays the first.
   update(tx, "pipelines", own.id, { name });
   for (const { id } of stages) softDelete(tx, "deal_stages", id);
