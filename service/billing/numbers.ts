@@ -47,18 +47,35 @@ export function takeNumber(tx: Tx, series: Series): string {
     );
   }
   save(tx, series, { ...next, next_number: next.next_number + 1 });
+  tx.run(
+    "UPDATE document_numbers SET given = json_patch(given, ?) WHERE name = ?",
+    JSON.stringify({ [next.prefix]: next.next_number }),
+    series,
+  );
   return numberOf(next);
+}
+
+/** The documents themselves may be gone, as after a reset. */
+function lastGiven(db: Db, series: Series, prefix: string): number {
+  const row = db.get<{ given: string }>(
+    "SELECT given FROM document_numbers WHERE name = ?",
+    series,
+  );
+  return new Map<string, number>(Object.entries(JSON.parse(row?.given ?? "{}"))).get(prefix) ?? 0;
 }
 
 export function changeNumbering(tx: Tx, series: Series, changes: Partial<InvoiceNumbering>): void {
   const before = numbering(tx, series);
-  if ((changes.next_number ?? Infinity) < before.next_number) {
+  const after = { ...before, ...changes };
+  const least = lastGiven(tx, series, after.prefix) + 1;
+  after.next_number = changes.next_number ?? Math.max(before.next_number, least);
+  if (after.next_number < least) {
     throw refuse(
       "CONFLICT",
-      `The next number can't be lower than ${before.next_number}: it would be given out twice.`,
+      `The next number can't be lower than ${least}: it would be given out twice.`,
     );
   }
-  save(tx, series, { ...before, ...changes });
+  save(tx, series, after);
 }
 
 const numberOf = ({ prefix, padding, next_number }: Omit<InvoiceNumbering, "is_unsure">): string =>

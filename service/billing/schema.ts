@@ -203,7 +203,36 @@ export const billingSteps: Step[] = [
       INSERT INTO jobs (id, kind, key, due_at, payload, created_at)
         VALUES ('billing.day', 'billing.day', '', '', '{}', '')`,
   },
+  {
+    name: "billing:given-numbers",
+    landed: "2027-01-01T10:08",
+    run(db) {
+      // By prefix, the last one that was given out, as JSON.
+      db.run("ALTER TABLE document_numbers ADD COLUMN given TEXT NOT NULL DEFAULT '{}'");
+      for (const [name, numbers] of Object.entries(NUMBERED)) {
+        const given: Record<string, number> = {};
+        for (const { number } of db.all<{ number: string }>(numbers)) {
+          const [, prefix = "", digits] = /^(.*?)(\d{1,12})$/.exec(number) ?? [];
+          given[prefix] = Math.max(given[prefix] ?? 0, Number(digits) || 0);
+        }
+        // Without its documents, as after a reset, all below the next one count as given out.
+        db.run(
+          `UPDATE document_numbers SET given = iif(?1 = '{}', json_object(prefix, next_number - 1), ?1)
+           WHERE name = ?2`,
+          JSON.stringify(given),
+          name,
+        );
+      }
+    },
+  },
 ];
+
+const NUMBERED = {
+  invoice: "SELECT number FROM invoices WHERE number IS NOT NULL",
+  quote: "SELECT number FROM quotes WHERE number IS NOT NULL",
+  credit_note: "SELECT number FROM credit_notes WHERE number IS NOT NULL",
+  receipt: "SELECT receipt_number AS number FROM invoice_payments WHERE receipt_number IS NOT NULL",
+};
 
 const list = (shape: z.ZodType, what: string) => jsonOf(z.array(shape), what);
 const currency = z.string().regex(/^[A-Z]{3}$/, "is no currency such as CAD");
@@ -225,7 +254,14 @@ const SET_UP = { clients: {}, reset: "kept", backup: "replaced", purged: true } 
 export const billingTables: Tables = {
   shop_images: { ...SET_UP, purged: false, links: {}, files: { file: "counted" } },
   // A number that was given out stays taken, also when an older backup comes back.
-  document_numbers: { ...SET_UP, backup: "added", purged: false, links: {}, same: ["name"] },
+  document_numbers: {
+    ...SET_UP,
+    backup: "added",
+    purged: false,
+    links: {},
+    same: ["name"],
+    values: { given: jsonOf(z.record(z.string(), z.number().int()), "a list of numbers") },
+  },
   exchange_rates: { ...SET_UP, links: {}, same: ["currency"], values: { currency } },
   invoice_items: {
     ...SET_UP,

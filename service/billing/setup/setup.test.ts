@@ -75,12 +75,21 @@ test("rates come from the published list, but one that was typed stays", async (
   expect(other.body.currencies.map(({ rate }) => rate)).toEqual(["", "", ""]);
 });
 
-test("numbers only go forward", async () => {
-  const { change, issued } = await setUp();
+test("numbers go forward from the last one given out under their prefix, also after a reset", async () => {
+  const { account, change, issued } = await setUp();
   expect((await issued()).number).toBe("INV-0001");
   expect((await change({ next_number: 1 })).status).toBe(409);
-  await change({ number_prefix: "2027/", number_padding: 2, next_number: 88 });
+  await change({ next_number: 40_000 });
+  expect((await change({ next_number: 2 })).status).toBe(200);
+  expect((await issued()).number).toBe("INV-0002");
+  await change({ number_prefix: "2027/", number_padding: 2, next_number: 1 });
+  expect((await issued()).number).toBe("2027/01");
+  await change({ next_number: 88 });
   expect((await issued()).number).toBe("2027/88");
+  account.write((tx) => tx.run("DELETE FROM invoices"));
+  expect((await change({ next_number: 88 })).status).toBe(409);
+  expect((await change({ number_prefix: "INV-", next_number: 2 })).status).toBe(409);
+  expect((await change({ number_prefix: "INV-", next_number: 3 })).status).toBe(200);
 });
 
 test("a logo is shown to everybody, and stays on what was issued with it", async () => {
