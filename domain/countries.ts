@@ -23,9 +23,16 @@ const zonesOf = (code: CountryCode): string[] =>
 export const isCountry = (code: string): code is CountryCode =>
   (getCountries() as string[]).includes(code);
 
+const NAMES = new Intl.DisplayNames("en", { type: "region" });
+
 /** "Germany" for "DE", as addresses say it. */
-export const countryName = (code: CountryCode): string =>
-  new Intl.DisplayNames("en", { type: "region" }).of(code) ?? code;
+export const countryName = (code: CountryCode): string => NAMES.of(code) ?? code;
+
+/** By their names. */
+export const countryChoices = (): [code: CountryCode, name: string][] =>
+  getCountries()
+    .map((code): [CountryCode, string] => [code, countryName(code)])
+    .sort(([, one], [, other]) => one.localeCompare(other));
 
 const LANGUAGES = ["en", "de", "fr", "es", "it", "pt", "nl", "pl", "sv", "da", "nb", "fi", "ru"];
 const OTHER_NAMES: [string, CountryCode][] = [

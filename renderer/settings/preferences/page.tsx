@@ -1,5 +1,6 @@
 /** The user's name and trade, how this computer behaves, and which notifications come. */
 import type { ReactNode } from "react";
+import { countryChoices } from "../../../domain/countries.ts";
 import { Switch } from "../../ui/choice.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { SelectInput, TextInput } from "../../ui/input.tsx";
@@ -18,6 +19,8 @@ import {
 } from "./stored.ts";
 import { TimeZonePicker } from "./time-zone-picker.tsx";
 import { type Draft, usePreferences } from "./use-preferences.ts";
+
+const COUNTRIES = countryChoices();
 
 const SCREENS = Object.entries({
   dashboard: "Dashboard",
@@ -94,6 +97,10 @@ function ThisComputer(form: Draft) {
       >
         <TimeZonePicker value={draft.timezone} onChange={(zone) => set("timezone", zone)} />
       </SettingRow>
+      <SelectRow {...form} of="country" label="Country" options={COUNTRIES}>
+        Phone numbers without a country code are read as numbers of this country, and addresses that
+        name none lie there.
+      </SelectRow>
       <SelectRow {...form} of="default_screen" label="Default landing screen" options={SCREENS}>
         Where the app opens at launch.
       </SelectRow>

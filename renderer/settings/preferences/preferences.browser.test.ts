@@ -7,6 +7,7 @@ const maya = {
   first_name: "Maya",
   role: "home_services",
   timezone: "Europe/Berlin",
+  country: "CA",
   onboarding_completed_at: "2026-01-05",
 };
 
@@ -52,6 +53,7 @@ test("only what was changed is saved, and a time zone that missed the account ca
   await replyTo.fill("");
   await page.getByLabel("First name").fill(" May ");
   await page.getByLabel("Last name").fill("Okafor");
+  await page.getByLabel("Country").selectOption("Germany");
   await page.reload();
   await page.getByRole("navigation", { name: "Places" }).getByRole("link").first().waitFor();
   await page.evaluate("location.hash = '#/settings/general'");
@@ -64,7 +66,12 @@ test("only what was changed is saved, and a time zone that missed the account ca
   await expect
     .poll(() => sent)
     .toEqual([
-      { first_name: "May", last_name: "Okafor", before: { first_name: "Maya", last_name: "" } },
+      {
+        first_name: "May",
+        last_name: "Okafor",
+        country: "DE",
+        before: { first_name: "Maya", last_name: "", country: "CA" },
+      },
     ]);
   expect(here).toEqual([
     ["timezone", "America/Toronto"],

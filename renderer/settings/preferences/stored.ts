@@ -25,6 +25,7 @@ const OF_THE_USER = {
   last_name: "",
   display_name: "",
   role: "",
+  country: "",
 };
 
 /** Each as text; a switch is "1" or "0". */
@@ -118,8 +119,9 @@ const askToRenameStages = (role: string) =>
   });
 
 function profileOf(user: AuthUser): typeof OF_THE_USER {
-  const { first_name, last_name, display_name, role } = user;
+  const { first_name, last_name, display_name, role, country } = user;
   return {
+    country,
     first_name: first_name ?? "",
     last_name: last_name ?? "",
     display_name: display_name ?? "",

@@ -72,7 +72,7 @@ export function updateUser(
   const { email } = identityById(service.directory, id);
   service.account(id).write((tx) => {
     const before = tx.get<Where>("SELECT * FROM users WHERE id = ?", id);
-    const profile = withOthersChanges(before ?? {}, patch);
+    const profile = withOthersChanges({ ...before, country: accountCountry(tx) }, patch);
     const country = countryAfter(before, profile);
     update(tx, "users", id, { ...(country && { country }), ...profile });
     if (profile.display_name === null || profile.display_name === "") nameAnew(tx, email);

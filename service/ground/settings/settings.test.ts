@@ -34,6 +34,7 @@ test("the time zone tells the country until the account is set up; then only its
   const after = async (patch: object) =>
     (await call<{ user: { country: string } }>("PATCH", "/me", patch)).body.user.country;
   expect(await after({ timezone: "UTC" })).toBe("CA");
+  expect(await after({ country: "JP", before: { country: "CA" } })).toBe("JP");
   expect(await after({ timezone: "Asia/Katmandu" })).toBe("NP");
   expect(await after({ timezone: "Europe/Berlin" })).toBe("DE");
   expect(await after({ onboarding_completed_at: "2027-03-01T09:00:00.000Z" })).toBe("DE");
