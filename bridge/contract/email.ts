@@ -31,6 +31,8 @@ export interface EmailAccount extends MailServers, SignatureFields {
   display_name: string | null;
   last_sync_at: string | null;
   last_sync_error: string | null;
+  /** Why it can't send at present: what is to go out waits. */
+  send_error: string | null;
   /** How many folders of the server are more than can be read. */
   folders_left_out: number;
   /** False when the password has to be entered again before mail comes and goes. */

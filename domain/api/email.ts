@@ -34,6 +34,8 @@ export interface MailboxRecord extends MailServers, SignatureFields {
   can_track: boolean;
   last_sync_at: string | null;
   last_sync_error: string | null;
+  /** Why it can't send at present: what is to go out waits. */
+  send_error: string | null;
   /** How many folders of the server are more than can be read. */
   folders_left_out: number;
 }

@@ -30,9 +30,15 @@ test("planned messages that weren't sent are told once, and again when there are
     await notifyLateMessages(shell);
     expect(show).toHaveBeenCalledTimes(times);
   }
+  const mailbox = { email_address: "shop@shop.test", send_error: "Wrong password" };
+  client.account.write((tx) => insert(tx, "email_accounts", mailbox));
+  await notifyLateMessages(shell);
+  await notifyLateMessages(shell);
+  expect(show).toHaveBeenCalledTimes(3);
+  expect(show).toHaveBeenLastCalledWith(expect.objectContaining({ title: "Emails wait" }));
   const campaign = { name: "News", channel: "email", status: "paused", problem: CAMPAIGN_TOO_LATE };
   client.account.write((tx) => insert(tx, "campaigns", campaign));
   await notifyLateMessages(shell);
-  expect(show).toHaveBeenCalledTimes(3);
+  expect(show).toHaveBeenCalledTimes(4);
   expect(show).toHaveBeenLastCalledWith(expect.objectContaining({ body }));
 });

@@ -1,4 +1,7 @@
-/** Tells of messages that weren't sent at the time that the user chose: they wait until somebody says so. */
+/**
+ * Tells of messages that weren't sent at the time that the user chose: they wait until somebody says so. And of a mailbox that
+ * can't send: all that goes out by itself waits, and nobody would notice.
+ */
 import { CAMPAIGN_TOO_LATE } from "../../domain/api/campaigns/campaigns.ts";
 import { EMAIL_TOO_LATE } from "../../domain/api/email.ts";
 import type { Shell } from "../../shell/shell.ts";
@@ -7,13 +10,23 @@ import { loadSessionToken } from "../account/session.ts";
 import { notificationsEnabled } from "../store/settings.ts";
 import { showDesktopNotification } from "./notices.ts";
 
-let told = { token: "", count: 0 };
+let told = { token: "", count: 0, standing: "" };
+
+interface Waiting {
+  /** The address of a mailbox. */
+  standing: string | null;
+  texts: number;
+  emails: number;
+  campaigns: number;
+}
 
 export async function notifyLateMessages(shell: Shell): Promise<void> {
   const token = loadSessionToken();
   if (!token || !notificationsEnabled()) return;
-  const [late] = await cloudDb.raw<{ texts: number; emails: number; campaigns: number }>(
+  const [found] = await cloudDb.raw<Waiting>(
     `SELECT
+       (SELECT email_address FROM email_accounts
+        WHERE send_error IS NOT NULL AND deleted_at IS NULL ORDER BY created_at LIMIT 1) AS standing,
        (SELECT count(*) FROM sms_messages
         WHERE status = 'scheduled' AND error_message IS NOT NULL AND deleted_at IS NULL) AS texts,
        (SELECT count(*) FROM email_messages
@@ -21,11 +34,19 @@ export async function notifyLateMessages(shell: Shell): Promise<void> {
        (SELECT count(*) FROM campaigns WHERE status = 'paused' AND problem = ? AND deleted_at IS NULL) AS campaigns`,
     [EMAIL_TOO_LATE, CAMPAIGN_TOO_LATE],
   );
-  const { texts = 0, emails = 0, campaigns = 0 } = late ?? {};
+  const { texts = 0, emails = 0, campaigns = 0 } = found ?? {};
+  const standing = found?.standing ?? "";
   const count = texts + emails + campaigns;
-  const isNews = count > (told.token === token ? told.count : 0);
-  told = { token, count };
-  if (!isNews) return;
+  const before = told.token === token ? told : { count: 0, standing: "" };
+  told = { token, count, standing };
+  if (standing && standing !== before.standing) {
+    showDesktopNotification(shell, {
+      title: "Emails wait",
+      body: `${standing} can't send at present. Its password may have changed.`,
+      route: "#/settings/emailIntegration",
+    });
+  }
+  if (count <= before.count) return;
   const body =
     count === 1
       ? "A planned message wasn't sent in time. Send it now, or remove it."

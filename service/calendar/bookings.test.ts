@@ -2,8 +2,7 @@ import { DatabaseSync } from "node:sqlite";
 import { setTimeout as pause, setImmediate } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
 import { fakeTwilio } from "../ground/providers/twilio-testing.ts";
-import { insert } from "../ground/store/account.ts";
-import { addEvent, type Booked, mailServer, shop } from "./testing.ts";
+import { addEvent, type Booked, mailServer, shop, silentMailbox } from "./testing.ts";
 
 test("a stranger books an open time; nobody else gets it, nor who presses twice a second one", async () => {
   const { book, open, maya, type, meetings, slots } = await shop({
@@ -342,9 +341,7 @@ test("who is invited answers by the link in the mail, and is asked again after a
 test("a connected mailbox writes to guests, until the user chooses Halvery's address", async () => {
   const mails = await mailServer();
   const { service, maya, book } = await shop({}, { HALVERY_SMTP_URL: mails.url });
-  maya.account.write((tx) =>
-    insert(tx, "email_accounts", { email_address: "maya@joinery.test", smtp_host: "127.0.0.1" }),
-  );
+  await maya.call("POST", "/email-accounts", silentMailbox("maya@joinery.test"));
   await book("2027-03-02T15:00:00.000Z");
   await service.service.tick();
   expect(mails.subjects()).toEqual([]);

@@ -99,3 +99,16 @@ export async function mailServer() {
     subjects: () => mails.map((mail) => /^Subject: (.*)$/m.exec(mail)?.[1]),
   };
 }
+
+/** A mailbox at whose server nothing listens. */
+export const silentMailbox = (email_address: string) => ({
+  email_address,
+  username: email_address,
+  password: "secret",
+  imap_host: "127.0.0.1",
+  imap_port: 1,
+  imap_secure: true,
+  smtp_host: "127.0.0.1",
+  smtp_port: 1,
+  smtp_secure: true,
+});

@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { fakeTwilio } from "../ground/providers/twilio-testing.ts";
 import { insert } from "../ground/store/account.ts";
-import { mailServer, shop } from "./testing.ts";
+import { mailServer, shop, silentMailbox } from "./testing.ts";
 
 const MINUTE = 60_000;
 /** Where nothing listens. */
@@ -43,9 +43,7 @@ test("where the owner's mailbox has stopped working, Halvery's own address write
   vi.spyOn(console, "error").mockImplementation(() => {});
   const mails = await mailServer();
   const { service, maya, book } = await shop({}, { HALVERY_SMTP_URL: mails.url });
-  maya.account.write((tx) =>
-    insert(tx, "email_accounts", { email_address: "maya@joinery.test", smtp_host: DOWN }),
-  );
+  await maya.call("POST", "/email-accounts", silentMailbox("maya@joinery.test"));
   await book("2027-03-05T15:00:00.000Z");
   await service.service.tick();
   expect(mails.subjects()).toEqual([]);
@@ -72,7 +70,7 @@ test("a text goes out once, however often the mail beside it is tried", async ()
     service.setTime(10 * MINUTE);
     await service.service.tick();
   }
-  const [mail] = maya.account.all("SELECT tries FROM jobs WHERE kind = 'email.send'");
-  expect(mail).toMatchObject({ tries: 4 });
+  const [mail] = maya.account.all("SELECT state FROM jobs WHERE kind = 'email.send'");
+  expect(mail).toEqual({ state: "waiting" });
   expect(twilio.texts).toHaveLength(1);
 });

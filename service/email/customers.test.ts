@@ -60,7 +60,8 @@ test("what can't wait for a mailbox that fails goes out through the service", as
     await halvery.service.tick();
     halvery.setTime(60_000);
   }
-  expect(await mails()).toHaveLength(1);
+  const subjects = (await mails()).map(({ subject }) => subject);
+  expect(subjects.sort()).toEqual(["Reminder", "me@shop.test can't send emails"]);
 });
 
 test.each([

@@ -93,15 +93,19 @@ export function writeToCustomer(
 
 const PATIENCE = 5 * 60_000;
 
-/** Answers what lets the service send a mail that its mailbox couldn't, where that is wanted and possible. */
+/**
+ * Answers what lets the service send a mail that its mailbox couldn't, where that is wanted and possible: after a while, or
+ * at once where it is known that the mailbox stands still.
+ */
 export function insteadOfMailbox(
   service: Service,
   account: Account,
   { id, via, scheduled_send_at }: Outgoing,
+  isStanding: boolean,
 ): ((tx: Tx) => void) | undefined {
   const isWanted = via?.endsWith(", then service") && !withoutMailServer(service);
   const since = account.now().getTime() - Date.parse(scheduled_send_at ?? "");
-  if (!isWanted || since < PATIENCE) return undefined;
+  if (!isWanted || (since < PATIENCE && !isStanding)) return undefined;
   return (tx) => {
     const shop = shopOf(service, tx);
     const { email_address, display_name } = onBehalf(service, tx);

@@ -1,10 +1,12 @@
 /** The user's mailboxes: their servers, who may stand as the sender, and the sealed way to sign in. */
 import type { MailboxBody, MailboxRecord, SignatureFields } from "../../domain/api/email.ts";
 import { columnList, columnsOf } from "../../domain/rows/sql.ts";
+import { withOthersChanges } from "../ground/records/changes.ts";
 import { refuse } from "../ground/refusal.ts";
 import { type Account, deletionStamp, insert, type Tx, update } from "../ground/store/account.ts";
 import type { Secrets } from "../ground/store/secrets.ts";
 import type { Db } from "../ground/store/sqlite.ts";
+import { sendsAgain } from "./queue.ts";
 
 /** What the service needs to sign in: the password, or what Microsoft gave after the user signed in there. */
 export type MailSecret = { password: string } | { refresh_token: string };
@@ -28,6 +30,7 @@ const COLUMNS = columnList<Mailbox>(
     "signature_text",
     "last_sync_at",
     "last_sync_error",
+    "send_error",
     "folders_left_out",
   ]),
 );
@@ -76,6 +79,7 @@ export function connectMailbox(
   if (known) update(tx, "email_accounts", known.id, row);
   const id = known?.id ?? insert(tx, "email_accounts", row);
   keepSecret(tx, secrets, mailboxById(tx, id), secret);
+  sendsAgain(tx, id);
   return id;
 }
 
@@ -108,9 +112,12 @@ function ownerOf(accountId: string, mailbox: Mailbox): string {
   return JSON.stringify([accountId, id, username, imap_host, imap_port, smtp_host, smtp_port]);
 }
 
-export function setSignature(tx: Tx, id: string, signature: Partial<SignatureFields>): void {
-  mailboxById(tx, id);
-  update(tx, "email_accounts", id, signature);
+export function setSignature(
+  tx: Tx,
+  id: string,
+  body: Partial<SignatureFields> & { before?: Partial<SignatureFields> },
+): void {
+  update(tx, "email_accounts", id, withOthersChanges(mailboxById(tx, id), body));
 }
 
 /**

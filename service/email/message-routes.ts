@@ -22,7 +22,7 @@ import {
 import { addAttachment } from "./file-message.ts";
 import { type Mailbox, mailboxById } from "./mailboxes.ts";
 import { outgoingById } from "./outgoing.ts";
-import { addressOfContact } from "./planned.ts";
+import { followContact } from "./planned.ts";
 import { queue } from "./queue.ts";
 import { sent, whyNotSent } from "./sending.ts";
 import { canTrack } from "./tracking.ts";
@@ -188,9 +188,13 @@ async function send(
       const added = addUnsent(tx, mailbox, "scheduled", written, files.length > 0);
       for (const { file, ...attachment } of files) addAttachment(tx, added, attachment, file);
       const isPlanned = Boolean(scheduled_send_at);
-      const dueAt = scheduled_send_at ?? tx.now;
-      const ownAddress = isPlanned ? addressOfContact(tx, added) : undefined;
-      queue(tx, { id: added, dueAt, isAwaited: !isPlanned, isPlanned, ownAddress });
+      if (isPlanned) followContact(tx, added);
+      queue(tx, {
+        id: added,
+        dueAt: scheduled_send_at ?? tx.now,
+        isAwaited: !isPlanned,
+        isPlanned,
+      });
       return { id: added };
     }),
   );

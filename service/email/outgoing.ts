@@ -30,14 +30,19 @@ export interface Outgoing {
   sent_at: string | null;
   track_opens: 0 | 1;
   about: string | null;
+  /** That its contact had when it was planned, if it goes there. */
+  own_address: string | null;
   /** Through the service's own server, at once or when the user's own way fails; otherwise from the mailbox. */
   via: "service" | "resend" | "mailbox, then service" | "resend, then service" | null;
 }
 
+export const isFromMailbox = ({ via }: Pick<Outgoing, "via">): boolean =>
+  via === null || via.startsWith("mailbox");
+
 export function outgoingById(db: Db, id: string): Outgoing | undefined {
   return db.get<Outgoing>(
     `SELECT id, account_id, folder, header_id, in_reply_to, from_address, from_name, to_json, cc_json, bcc_json,
-       reply_to_json, subject, body_text, contact_id, bulk_id, scheduled_send_at, sent_at, track_opens, about, via
+       reply_to_json, subject, body_text, contact_id, bulk_id, scheduled_send_at, sent_at, track_opens, about, own_address, via
      FROM email_messages WHERE id = ? AND deleted_at IS NULL`,
     id,
   );

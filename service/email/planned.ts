@@ -4,7 +4,8 @@ import { type About, askAgain } from "../ground/sending/again.ts";
 import { isTooLate } from "../ground/sending/late.ts";
 import { type Account, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { type Outgoing, outgoingById } from "./outgoing.ts";
+import { mailboxes } from "./mailboxes.ts";
+import { isFromMailbox, type Outgoing, outgoingById } from "./outgoing.ts";
 import { type Queued, queue } from "./queue.ts";
 
 const sameAddress = (one: string, other: string) => one.toLowerCase() === other.toLowerCase();
@@ -16,31 +17,50 @@ export const presentAddress = (db: Db, contactId: string | null) =>
     contactId,
   )?.email;
 
-/** The contact's own, where the message goes there. */
-export function addressOfContact(db: Db, id: string): string | undefined {
-  const message = outgoingById(db, id);
-  const own = message && presentAddress(db, message.contact_id);
-  if (!own) return undefined;
+/** Notes the contact's own address, where the message goes there: it follows them, however long it waits. */
+export function followContact(tx: Tx, id: string): void {
+  const message = outgoingById(tx, id);
+  const own = message && presentAddress(tx, message.contact_id);
+  if (!own) return;
   const to: EmailAddress[] = JSON.parse(message.to_json);
-  return to.some(({ email }) => sameAddress(email, own)) ? own : undefined;
+  if (to.some(({ email }) => sameAddress(email, own))) {
+    update(tx, "email_messages", id, { own_address: own });
+  }
 }
 
 /** The message as its contact gets it by now. Answers why it doesn't go out any more, where that is so. */
-export function toPresentAddress(
+export function toPresentAddress(tx: Tx, message: Outgoing): Outgoing | string {
+  const { id, own_address: known, contact_id } = message;
+  if (!known) return message;
+  const own = presentAddress(tx, contact_id);
+  if (own === undefined) return "Not sent: the contact was deleted.";
+  if (!own || sameAddress(own, known)) return message;
+  const to: EmailAddress[] = JSON.parse(message.to_json);
+  const present = to.map((one) => (sameAddress(one.email, known) ? { ...one, email: own } : one));
+  update(tx, "email_messages", id, { to_json: JSON.stringify(present), own_address: own });
+  return outgoingById(tx, id) as Outgoing;
+}
+
+const MAILBOX_GONE =
+  "Not sent: its mailbox is no longer connected. Send it now to send it from another one, or remove it.";
+
+/**
+ * Where its mailbox is no longer connected, the first one takes over. What a person planned waits for their press: the
+ * customer would get it from an address that they may not know.
+ */
+export function fromPresentMailbox(
   tx: Tx,
   message: Outgoing,
-  { ownAddress }: Queued,
+  { isPlanned, isAwaited }: Queued,
 ): Outgoing | string {
-  if (!ownAddress) return message;
-  const own = presentAddress(tx, message.contact_id);
-  if (own === undefined) return "Not sent: the contact was deleted.";
-  if (!own || sameAddress(own, ownAddress)) return message;
-  const to: EmailAddress[] = JSON.parse(message.to_json);
-  const present = to.map((one) =>
-    sameAddress(one.email, ownAddress) ? { ...one, email: own } : one,
-  );
-  update(tx, "email_messages", message.id, { to_json: JSON.stringify(present) });
-  return outgoingById(tx, message.id) as Outgoing;
+  const { id, account_id } = message;
+  const all = mailboxes(tx);
+  const [first] = all;
+  if (!first || !isFromMailbox(message) || all.some((one) => one.id === account_id)) return message;
+  if (isPlanned && !isAwaited) return MAILBOX_GONE;
+  const { email_address: from_address, display_name: from_name } = first;
+  update(tx, "email_messages", id, { account_id: first.id, from_address, from_name });
+  return outgoingById(tx, id) as Outgoing;
 }
 
 /** What goes out by itself, as it is and to whom it goes by now. Answers why it doesn't any more, where that is so. */

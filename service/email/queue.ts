@@ -12,8 +12,8 @@ export interface Queued {
   isPlanned?: boolean;
   /** It waits for the hours and limits of workflows. */
   isByWorkflow?: boolean;
-  /** The address that its contact had then, if it goes there. */
-  ownAddress?: string;
+  /** Its mailbox can't send at present (`standstill.ts`). */
+  isHeld?: boolean;
 }
 
 interface ToQueue extends Queued {
@@ -21,9 +21,37 @@ interface ToQueue extends Queued {
   isBulk?: boolean;
 }
 
+/** It waits for its time or for its mailbox no more by itself: who asks hears how the next try goes. */
+export function awaitNow(tx: Tx, id: string): void {
+  tx.run(
+    `UPDATE jobs SET payload = json_set(payload, '$.isAwaited', json('true')),
+       due_at = iif(payload ->> '$.isHeld', ?, due_at)
+     WHERE kind = 'email.send' AND key = ? AND state = 'waiting'`,
+    tx.now,
+    id,
+  );
+}
+
 export function queue(tx: Tx, { dueAt, isBulk, ...payload }: ToQueue): void {
   const kind = isBulk ? "email.bulk" : "email.send";
   schedule(tx, { kind, key: payload.id, dueAt, payload });
+}
+
+/** A mailbox has sent a letter, or got a new password: all that waited for it go out. */
+export function sendsAgain(tx: Tx, mailboxId: string | null): void {
+  const wasStanding = tx.run(
+    `UPDATE email_accounts SET send_error = NULL, sends_again_at = NULL
+     WHERE id = ? AND send_error IS NOT NULL`,
+    mailboxId,
+  );
+  if (!wasStanding) return;
+  tx.run(
+    `UPDATE jobs SET due_at = ?, wait = NULL
+     WHERE kind IN ('email.send', 'email.bulk') AND state = 'waiting' AND payload ->> '$.isHeld'
+       AND key IN (SELECT id FROM email_messages WHERE account_id = ? AND folder = 'scheduled')`,
+    tx.now,
+    mailboxId,
+  );
 }
 
 /** Refuses when it is being sent at this moment. */

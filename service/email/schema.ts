@@ -178,6 +178,19 @@ export const emailSteps: Step[] = [
       ALTER TABLE email_accounts ADD COLUMN folders_left_out INTEGER NOT NULL DEFAULT 0;
     `,
   },
+  {
+    name: "email:standstill",
+    landed: "2027-01-01T10:02",
+    run: `
+      ALTER TABLE email_accounts ADD COLUMN send_error TEXT;
+      ALTER TABLE email_accounts ADD COLUMN sends_again_at TEXT;
+      -- That the contact had when the message was planned, if it goes there.
+      ALTER TABLE email_messages ADD COLUMN own_address TEXT;
+      UPDATE email_messages SET own_address = (
+        SELECT payload ->> '$.ownAddress' FROM jobs WHERE kind = 'email.send' AND key = email_messages.id)
+      WHERE folder = 'scheduled';
+    `,
+  },
 ];
 
 /** One statement for each column, as SQLite wants it. */

@@ -5,6 +5,7 @@ import type { BulkEmailResult, EmailThread } from "../../domain/api/email.ts";
 import type { ActivityEntry } from "../../domain/api/tags.ts";
 import type { Client } from "../testing.ts";
 import { mailAccount, mailTest } from "./testing.ts";
+import { writeEmail } from "./write.ts";
 
 const contact = async (client: Client, fields: object) =>
   (await client.call<{ contact: { id: string } }>("POST", "/contacts", fields)).body.contact.id;
@@ -102,7 +103,7 @@ mailTest("who asks again after a lost reply is answered, and nothing is sent twi
 });
 
 /** Says what `replies` tell, or hangs up where that is nothing. */
-async function smtpServer(replies: [RegExp, string][]): Promise<number> {
+async function smtpServer(replies: [RegExp, string | (() => string)][]): Promise<number> {
   const usual: [RegExp, string][] = [
     [/\r\n\.\r\n$/, "250 ok"],
     [/^EHLO/, "250-hi\r\n250 AUTH PLAIN"],
@@ -114,7 +115,8 @@ async function smtpServer(replies: [RegExp, string][]): Promise<number> {
     socket.write("220 hi\r\n");
     socket.on("error", () => {});
     socket.on("data", (data) => {
-      const reply = [...replies, ...usual].find(([sign]) => sign.test(String(data)))?.[1];
+      const said = [...replies, ...usual].find(([sign]) => sign.test(String(data)))?.[1];
+      const reply = typeof said === "function" ? said() : said;
       if (reply) socket.write(`${reply}\r\n`);
       else if (reply === "") socket.destroy();
     });
@@ -123,6 +125,111 @@ async function smtpServer(replies: [RegExp, string][]): Promise<number> {
   onTestFinished(() => void server.close());
   return (server.address() as AddressInfo).port;
 }
+
+mailTest(
+  "letters wait while their mailbox can't send, and one of them tries now and then",
+  async () => {
+    vi.spyOn(console, "error").mockImplementation(() => {});
+    const mail = await mailAccount({ clock: "moved" });
+    const { client, halvery, mailbox, threads } = mail;
+    let tries = 0;
+    let answer = "535 5.7.8 Wrong password";
+    const answered = () => {
+      tries++;
+      return answer;
+    };
+    const smtp_port = await smtpServer([[/^AUTH/, () => answered()]]);
+    const connect = () => client.call("POST", "/email-accounts", { ...mailbox, smtp_port });
+    await connect();
+    const to = [{ email: "ada@far.test" }];
+    const letter = (subject: string) =>
+      client.account.write((tx) => writeEmail(tx, { to, subject, body_text: "Hi" }));
+    const wait = async (minutes: number) => {
+      for (; minutes > 0; minutes -= 10) {
+        halvery.setTime(10 * 60_000);
+        await halvery.service.tick();
+      }
+    };
+    const sent = async () => (await threads()).filter(({ folder }) => folder === "sent").length;
+    for (let n = 0; n < 9; n++) letter(`Reminder ${n}`);
+    await halvery.service.tick();
+    // Those that were under way.
+    expect(tries).toBeLessThan(9);
+    tries = 0;
+    await wait(6 * 60);
+    expect(tries).toBeLessThan(13);
+    expect(tries).toBeGreaterThan(6);
+    const waiting = await threads();
+    expect(waiting.every(({ folder }) => folder === "scheduled")).toBe(true);
+    expect((await mail.messages(waiting[0]?.thread_id))[0]?.body_text).toContain("Wrong password");
+    const { body } = await client.call("POST", "/email-messages", write({}));
+    expect(body.message).toContain("Wrong password");
+
+    answer = "235 ok";
+    await wait(40);
+    expect(await sent()).toBe(9);
+
+    // Whoever enters a new password doesn't wait either.
+    answer = "454 4.7.0 Daily sending limit exceeded";
+    letter("Reminder 10");
+    await halvery.service.tick();
+    answer = "235 ok";
+    expect(await sent()).toBe(9);
+    await connect();
+    await halvery.service.tick();
+    expect(await sent()).toBe(10);
+  },
+);
+
+mailTest("a workflow that mails several people leaves out only who wants no mail", async () => {
+  const { client, connect } = await mailAccount({ clock: "moved" });
+  await connect();
+  await client.call("POST", "/email-suppressions", { emails: ["ada@far.test"] });
+  const by = { kind: "workflow", id: "w", name: "Thanks" } as const;
+  const mail = (...people: string[]) => {
+    const to = people.map((email) => ({ email }));
+    const letter = { to, subject: "Hi", body_text: "Hi" };
+    return client.account.write((tx) => writeEmail({ ...tx, by }, letter));
+  };
+  const id = mail("Ada@far.test", "owner@shop.test");
+  expect(client.account.get("SELECT to_json FROM email_messages WHERE id = ?", id)).toEqual({
+    to_json: JSON.stringify([{ email: "owner@shop.test" }]),
+  });
+  expect(() => mail("ada@far.test")).toThrow("do-not-email list");
+});
+
+mailTest(
+  "a letter outlives its mailbox, and one that a person planned waits for their press",
+  async () => {
+    const other = await mailAccount();
+    const mail = await mailAccount({ clock: "moved" });
+    const { client, halvery, threads } = mail;
+    const id = await mail.connect();
+    const ada = await contact(client, { first_name: "Ada", email: "old@far.test" });
+    const planned = (subject: string, scheduled_send_at: string) =>
+      client.call(
+        "POST",
+        "/email-messages",
+        write({ to: "old@far.test", subject, scheduled_send_at }),
+      );
+    await planned("Planned 41", "2027-03-02T09:00:00.000Z");
+    client.account.write((tx) => {
+      const automatic = { to: [{ email: "ben@far.test" }], subject: "Due 41", body_text: "Hi" };
+      writeEmail(tx, automatic, "2027-03-02T09:00:00.000Z");
+    });
+    await client.call("POST", "/email-accounts", other.mailbox);
+    await client.call("DELETE", `/email-accounts/${id}`);
+    await client.call("PATCH", `/contacts/${ada}`, { email: "new@far.test" });
+    await halvery.passDays(1);
+    expect((await mail.arrived("Due 41"))[0]).toContain(other.mailbox.email_address);
+    expect(await mail.arrived("Planned 41")).toEqual([]);
+    const waits = (await threads()).find(({ subject }) => subject === "Planned 41");
+    const press = () => client.call("POST", `/email-messages/${waits?.latest_message_id}/send`);
+    expect((await press()).status).toBe(200);
+    // To where the contact is reached by now.
+    expect((await mail.arrived("Planned 41"))[0]).toContain("To: new@far.test");
+  },
+);
 
 mailTest("whom the server refuses can be sent the same mail again, with its files", async () => {
   const { client, mailbox, threads } = await mailAccount();

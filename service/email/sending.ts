@@ -23,11 +23,12 @@ import { insteadOfMailbox } from "./customers.ts";
 import { addAttachment, storeHtml } from "./file-message.ts";
 import { mailboxById } from "./mailboxes.ts";
 import { htmlOf, mailOf, type Outgoing, outgoingById } from "./outgoing.ts";
-import { askedAgain, isLate, toPresentAddress } from "./planned.ts";
-import { BULK_PER_MINUTE, type Queued, unqueue } from "./queue.ts";
+import { askedAgain, fromPresentMailbox, isLate, toPresentAddress } from "./planned.ts";
+import { awaitNow, BULK_PER_MINUTE, type Queued, sendsAgain, unqueue } from "./queue.ts";
 import type { ReceivedAttachment } from "./read-mail.ts";
 import { eraseMessages } from "./reading.ts";
 import { sendByResend } from "./resend.ts";
+import { holdLetter, isAboutMailbox, mustWait, standStill } from "./standstill.ts";
 import { threadOf } from "./threads.ts";
 
 /** About a day, ever more rarely. */
@@ -52,14 +53,20 @@ export const sendJob: JobHandler<Queued> = {
     }
     const written = message;
     const current = account.write((tx) =>
-      written.bulk_id ? fillAgain(tx, written) : toPresentAddress(tx, written, payload),
+      written.bulk_id ? fillAgain(tx, written) : toPresentAddress(tx, written),
     );
     if (typeof current === "string") return (tx) => markFailed(tx, id, current);
-    message = current;
+    const ready = account.write((tx) => fromPresentMailbox(tx, current, payload));
+    if (typeof ready === "string") return (tx) => markFailed(tx, id, ready);
+    message = ready;
     if (!isAwaited) {
-      const asked = account.write((tx) => askedAgain(tx, current, payload));
+      const asked = account.write((tx) => askedAgain(tx, ready, payload));
       if (typeof asked === "string") return (tx) => markFailed(tx, id, asked);
       message = asked;
+      if (account.write((tx) => mustWait(tx, asked))) {
+        const instead = insteadOfMailbox(service, account, asked, true);
+        return instead ?? ((tx) => holdLetter(tx, asked, job, payload));
+      }
     }
     try {
       const mail = mailOf(service, account, message);
@@ -73,11 +80,14 @@ export const sendJob: JobHandler<Queued> = {
       return (tx) => markSent(tx, message, refused);
     } catch (error) {
       if (!isSurelyNotSent(error)) throw error;
-      const instead = insteadOfMailbox(service, account, message);
+      const reason = (error as Error).message;
+      const isStanding = isAboutMailbox(message, error);
+      if (isStanding) account.write((tx) => standStill(tx, message, reason));
+      const instead = insteadOfMailbox(service, account, message, isStanding);
       if (instead) return instead;
+      if (isStanding && !isAwaited) return (tx) => holdLetter(tx, message, job, payload);
       const isFinal = error instanceof Refusal && Boolean(Object(error.details).final);
       if (!isAwaited && !isFinal && job.tries < MOST_TRIES) throw error;
-      const reason = (error as Error).message;
       return (tx) => {
         markFailed(tx, id, reason);
         if (!isAwaited) logUndelivered(tx, message, reason);
@@ -113,8 +123,10 @@ function markSent(tx: Tx, message: Outgoing, refused: Refused[]): void {
   const partners: EmailAddress[] = JSON.parse(message.to_json);
   const people: EmailAddress[] = [...partners, ...JSON.parse(message.cc_json)];
   if (message.via === "service") countHosted(tx);
+  else sendsAgain(tx, account_id);
   update(tx, "email_messages", id, {
     folder: "sent",
+    send_error: null,
     sent_at: tx.now,
     received_at: tx.now,
     thread_id: threadOf(tx, { account_id, header_id, references, partners, people }),
@@ -167,6 +179,7 @@ function noteRefused(tx: Tx, message: Outgoing, refused: Refused[]): void {
  * since they still have it open before them.
  */
 export async function sent(service: Service, account: Account, id: string): Promise<void> {
+  account.write((tx) => awaitNow(tx, id));
   const failure = await whyNotSent(service, account, id);
   if (failure === MAYBE_SENT) throw refuse("MAYBE_SENT", MAYBE_SENT);
   if (failure === null) return;
@@ -185,12 +198,12 @@ export async function whyNotSent(
 ): Promise<string | null> {
   await service.startJobs();
   for (;;) {
-    const job = account.get<Pick<Job, "state" | "tries"> & { last_error: string }>(
-      "SELECT state, tries, last_error FROM jobs WHERE kind = 'email.send' AND key = ?",
+    const job = account.get<Pick<Job, "state" | "tries" | "party"> & { last_error: string }>(
+      "SELECT state, tries, party, last_error FROM jobs WHERE kind = 'email.send' AND key = ?",
       id,
     );
     if (!job) break;
-    if (job.state === "waiting" && job.tries > 0) return job.last_error;
+    if (job.state === "waiting" && (job.tries > 0 || job.party)) return job.last_error;
     await pause(LOOK_AGAIN);
   }
   const message = account.get<{ folder: string; send_error: string }>(

@@ -6,7 +6,9 @@
  *
  * It goes out at its time, however often the service ends in between, and stands under Scheduled until then.
  */
+import type { EmailAddress } from "../../domain/api/email.ts";
 import { refuse } from "../ground/refusal.ts";
+import { whyUnwanted } from "../ground/sending/again.ts";
 import { admitEmail } from "../ground/sending/gate.ts";
 import { type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -25,14 +27,24 @@ export interface EmailToWrite extends Written {
 
 export function writeEmail(
   tx: Tx,
-  { account_id, ...written }: EmailToWrite,
+  { account_id, ...given }: EmailToWrite,
   sendAt: string = tx.now,
 ): string {
+  const written = tx.by?.kind === "workflow" ? withoutUnwanted(tx, given) : given;
   const dueAt = admitEmail(tx, written, sendAt);
   const planned = { ...written, scheduled_send_at: dueAt };
   const id = addUnsent(tx, mailboxById(tx, account_id), "scheduled", planned);
   queue(tx, { id, dueAt, isByWorkflow: tx.by?.kind === "workflow" });
   return id;
+}
+
+/** Workflows write to nobody who wants no mail, but to the others. When nobody is left, it is refused. */
+function withoutUnwanted(tx: Tx, written: Written): Written {
+  const wanted = ({ email: to }: EmailAddress) =>
+    !whyUnwanted(tx, { channel: "email", to, isByWorkflow: true });
+  const to = written.to.filter(wanted);
+  if (to.length === 0) return written;
+  return { ...written, to, cc: written.cc?.filter(wanted), bcc: written.bcc?.filter(wanted) };
 }
 
 /** It waits or has failed, and nobody can have got it. */

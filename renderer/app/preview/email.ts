@@ -31,6 +31,7 @@ const mailbox = (id: string, email: string, rest: Partial<EmailAccount> = {}): E
   username: email,
   last_sync_at: fromNow(-3 * MINUTE),
   last_sync_error: null,
+  send_error: null,
   folders_left_out: 0,
   signature_html: "Sam Northfield<br>Northfield Joinery",
   signature_text: "Sam Northfield\nNorthfield Joinery",

@@ -26,6 +26,7 @@ const PASSWORD_MISSING = "Re-enter your mailbox password so Halvery can sync it.
 export function MailboxCard({ account, onChanged, onReenterPassword }: MailboxCardProps) {
   const { id, email, imap_host, imap_port, smtp_host, smtp_port } = account;
   const [isSyncing, setSyncing] = useState(false);
+  const isIll = Boolean(account.last_sync_error || account.send_error);
 
   async function sync() {
     setSyncing(true);
@@ -75,7 +76,7 @@ export function MailboxCard({ account, onChanged, onReenterPassword }: MailboxCa
           )}
         </div>
         {!account.has_server_password && <StatusPill tone="warning">Needs its password</StatusPill>}
-        {account.has_server_password && !account.last_sync_error && (
+        {account.has_server_password && !isIll && (
           <StatusPill tone="success">
             <Check size={12} className="mr-1" />
             Connected
@@ -95,6 +96,14 @@ export function MailboxCard({ account, onChanged, onReenterPassword }: MailboxCa
             </p>
           )}
         </SettingRow>
+        {account.send_error && (
+          <SettingRow label="Sending">
+            <p className="text-danger">
+              <strong>It can’t send at present.</strong> What is to go out waits, and is tried every
+              half hour. <span className="text-muted">{account.send_error}</span>
+            </p>
+          </SettingRow>
+        )}
         {!account.has_server_password && (
           <SettingRow
             label="Password"
@@ -117,7 +126,7 @@ export function MailboxCard({ account, onChanged, onReenterPassword }: MailboxCa
         <Button disabled={isSyncing} onClick={sync}>
           {isSyncing ? "Syncing…" : "Test connection (sync now)"}
         </Button>
-        {account.last_sync_error && (
+        {isIll && (
           <Button onClick={onReenterPassword}>
             {account.microsoft ? "Sign in again" : "Change password or servers"}
           </Button>

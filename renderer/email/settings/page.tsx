@@ -17,7 +17,7 @@ export function EmailSettings() {
   const mailboxes = useSettingsData(() => apiClient.email.mailboxes());
   const resend = useSettingsData(() => apiClient.resend.status());
   const isMailboxIll = mailboxes.data?.some(
-    (one) => !one.has_server_password || (one.username && one.last_sync_error),
+    (one) => !one.has_server_password || one.send_error || (one.username && one.last_sync_error),
   );
   const isUntracked = resend.data?.connected && resend.data.tracking_enabled === false;
   return (

@@ -27,6 +27,24 @@ test("a mail that is taken back in the last moment doesn't go out", async () => 
   expect(await mails()).toEqual([]);
 });
 
+test("a mailbox has its own patience with a server that is slow to answer", async () => {
+  const { url } = await mailSink(".", "250-Looking for viruses");
+  const mailbox = { url, requireTLS: false, socketTimeout: 200 };
+  const sending = sendBySmtp(mailbox, message);
+  await expect(sending).rejects.toMatchObject({ code: "MAYBE_SENT" });
+});
+
+test.each([
+  ["RCPT", "550 5.2.2 Mailbox full, over quota", false],
+  ["MAIL", "550 5.4.5 Daily user sending limit exceeded", true],
+  [".", "554 5.2.0 SubmissionQuotaExceededException", true],
+  [".", "552 5.3.4 Message size exceeds fixed limit", false],
+])("%s %s is about the mailbox: %s", async (line, answer, isAbout) => {
+  const { url } = await mailSink(line, answer);
+  const sending = sendBySmtp({ url, requireTLS: false }, message);
+  await expect(sending).rejects.toMatchObject({ details: { mailbox: isAbout } });
+});
+
 test("a mail server that isn't there has taken nothing", async () => {
   const sending = sendBySmtp({ url: "smtp://127.0.0.1:1", requireTLS: false }, message);
   await expect(sending).rejects.toMatchObject({ code: "MAIL_NOT_SENT" });

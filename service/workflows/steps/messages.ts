@@ -82,11 +82,13 @@ export const sendEmail = unlessOptedOut((acting) => {
     from_name: fill(config.from_name ?? "", values) || null,
     contact_id,
   });
-  const sent = tx.get<{ header_id: string; scheduled_send_at: string }>(
-    "SELECT header_id, scheduled_send_at FROM email_messages WHERE id = ?",
+  const sent = tx.get<{ header_id: string; scheduled_send_at: string; people: string }>(
+    `SELECT header_id, scheduled_send_at,
+       (SELECT group_concat(value ->> 'email', ', ') FROM json_each(to_json)) AS people
+     FROM email_messages WHERE id = ?`,
     message_id,
   );
-  return done(`To ${to}${later(tx, sent?.scheduled_send_at)}`, {
+  return done(`To ${sent?.people ?? to}${later(tx, sent?.scheduled_send_at)}`, {
     message_id,
     rfc_message_id: sent?.header_id,
     to,

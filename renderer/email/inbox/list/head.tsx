@@ -95,8 +95,8 @@ function MailboxPicker({ all, chosen, choose }: Mailboxes) {
       }
       items={[
         { label: "All inboxes", checked: chosen === "", onClick: () => choose("") },
-        ...all.map(({ id, email, last_sync_error }) => ({
-          label: `${email}${last_sync_error ? " · needs attention" : ""}`,
+        ...all.map(({ id, email, last_sync_error, send_error }) => ({
+          label: `${email}${last_sync_error || send_error ? " · needs attention" : ""}`,
           checked: id === chosen,
           onClick: () => choose(id),
         })),

@@ -1,4 +1,4 @@
-/** What keeps mail from coming in. */
+/** What keeps mail from coming in or going out. */
 import { Link } from "react-router";
 import type { EmailAccount } from "../../../../bridge/contract/email.ts";
 import { buttonClass } from "../../../ui/button.tsx";
@@ -7,7 +7,7 @@ const SETTINGS = "/settings/emailIntegration";
 
 export function MailboxWarnings({ mailboxes }: { mailboxes: readonly EmailAccount[] }) {
   const locked = mailboxes.filter(({ has_server_password }) => has_server_password === false);
-  const hasFailed = mailboxes.some(({ last_sync_error }) => last_sync_error);
+  const hasFailed = mailboxes.some((mailbox) => mailbox.last_sync_error || mailbox.send_error);
   if (!hasFailed && locked.length === 0) return null;
   return (
     <div
