@@ -9,10 +9,14 @@ import { softDelete, type Tx, update } from "../ground/store/account.ts";
 import { exampleDeals } from "../onboarding/example-data.ts";
 import type { BackupContent } from "./backup-rows.ts";
 
-/** To be called before the backup is stored. Its deals, and the examples, find their places afterwards. */
-export function giveWayTo(tx: Tx, { tables, rows }: BackupContent): void {
+/**
+ * To be called before the backup is stored. What it answers is called afterwards, and brings them back where nothing came in
+ * their place. Then the backup's deals, and the examples, are still to find theirs.
+ */
+export function giveWayTo(tx: Tx, { tables, rows }: BackupContent): () => void {
   const [own, ...others] = pipelines(tx);
-  if (!own || others.length > 0 || !tables.includes("deal_stages")) return;
+  const stay = () => {};
+  if (!own || others.length > 0 || !tables.includes("deal_stages")) return stay;
   const stages = stagesOf(tx, own.id);
   const names = JSON.stringify(stages.map(({ name }) => name));
   const isUnchanged = Object.values(TRADES).some((trade) => JSON.stringify(trade.stages) === names);
@@ -20,15 +24,22 @@ export function giveWayTo(tx: Tx, { tables, rows }: BackupContent): void {
     "SELECT 1 FROM deals WHERE deleted_at IS NULL AND id NOT IN (SELECT value FROM json_each(?))",
     JSON.stringify(exampleDeals(tx)),
   );
-  if (!isUnchanged || inUse) return;
+  if (!isUnchanged || inUse) return stay;
   const first = rows()
     .filter(([table]) => table === "pipelines")
     .map(([, row]): Partial<PipelineRecord> => Object(JSON.parse(row)))
     .find(({ is_default }) => is_default);
   const name = first?.name;
   // Of the account itself, it brings the same stages.
-  if (typeof name !== "string" || !name || first?.id === own.id) return;
+  if (typeof name !== "string" || !name || first?.id === own.id) return stay;
   // The account's first one stays the first.
   update(tx, "pipelines", own.id, { name });
   for (const { id } of stages) softDelete(tx, "deal_stages", id);
+  return () => {
+    if (stagesOf(tx, own.id).length > 0) return;
+    update(tx, "pipelines", own.id, { name: own.name });
+    for (const { id } of stages) {
+      tx.run("UPDATE deal_stages SET deleted_at = NULL WHERE id = ?", id);
+    }
+  };
 }

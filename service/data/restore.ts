@@ -54,8 +54,9 @@ export function replaceWithBackup(tx: Tx, tables: string[], backup: BackupConten
 export function mergeBackup(tx: Tx, tables: string[], backup: BackupContent): RestoreReply {
   const hasNumbers = givesNumbers(tx);
   const hasMail = tx.get("SELECT id FROM email_folders LIMIT 1") !== undefined;
-  giveWayTo(tx, backup);
+  const takeBack = giveWayTo(tx, backup);
   const { reply, days } = storeBackup(tx, tables, backup, tables);
+  takeBack();
   days.settle();
   joinRestored(tx);
   settle(tx);
