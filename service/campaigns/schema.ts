@@ -123,6 +123,12 @@ export const campaignSteps: Step[] = [
         WHERE action NOT IN ('campaign_sent', 'campaign_opened', 'campaign_clicked', 'campaign_bounced', 'campaign_unsubscribed');
     `,
   },
+  {
+    name: "campaigns:forgotten-addresses",
+    landed: "2027-01-01T10:09",
+    // Their contacts are gone for good.
+    run: "UPDATE campaign_recipients SET address = NULL WHERE contact_id IS NULL",
+  },
 ];
 
 const RECORDS = { clients: {}, reset: "emptied", backup: "replaced", purged: true } as const;
@@ -155,7 +161,8 @@ export const campaignTables: Tables = {
     backup: "added",
     links: {
       campaign_id: outlives("campaigns"),
-      contact_id: outlives("contacts", { once: ["campaign_id"] }),
+      // Only the lists of who wants nothing more keep an address.
+      contact_id: outlives("contacts", { once: ["campaign_id"], says: ["address"] }),
       joined_in: outlives("contact_statuses"),
     },
     told: tellCount(

@@ -130,7 +130,11 @@ test("after 30 days a deleted contact is gone for good, and its deals live on wi
   const { body } = await client.call<NoteReply>("POST", "/notes", note);
   await client.call("DELETE", `/notes/${body.note.id}`);
   const answers = { form_id: "f", contact_id: id, data: '{"born":"1990-04-03"}' };
-  account.write((tx) => insert(tx, "form_submissions", answers));
+  account.write((tx) => {
+    insert(tx, "form_submissions", answers);
+    const got = { campaign_id: "c", contact_id: id, address: "ana@x.test", status: "sent" };
+    insert(tx, "campaign_recipients", got);
+  });
   await client.call("DELETE", `/contacts/${id}`);
   await server.passDays(30);
   expect(account.all("SELECT id FROM form_submissions")).toHaveLength(1);
@@ -141,6 +145,10 @@ test("after 30 days a deleted contact is gone for good, and its deals live on wi
   await server.passDays(1);
   expect(account.all("SELECT id FROM contacts")).toEqual([{ id: later.body.contact.id }]);
   expect(account.get("SELECT contact_id FROM deals")).toEqual({ contact_id: null });
+  expect(account.get("SELECT contact_id, address FROM campaign_recipients")).toEqual({
+    contact_id: null,
+    address: null,
+  });
   for (const table of [...allPartsOf(account.tables, "contacts"), "form_submissions"]) {
     expect(account.all(`SELECT id FROM ${table}`)).toEqual([]);
   }

@@ -116,7 +116,8 @@ function purgeRecords(tx: Tx, table: string, until: string): number {
       const others = `${ofThese} AND NOT (${link.spared ?? "0"})`;
       tx.run(`DELETE FROM ${link.table} ${others}`, tx.now, ids);
     }
-    tx.run(`UPDATE ${link.table} SET ${column} = NULL ${ofThese}`, tx.now, ids);
+    const emptied = [column, ...(link.says ?? [])].map((name) => `${name} = NULL`);
+    tx.run(`UPDATE ${link.table} SET ${emptied.join(", ")} ${ofThese}`, tx.now, ids);
   }
   tx.run(`DELETE FROM ${table} WHERE id ${named}`, ids);
   if (table === "contacts") {

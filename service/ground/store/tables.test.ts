@@ -17,7 +17,8 @@ test("every table says what becomes of it, and of all that it names", async () =
 
   const declared = Object.entries(account.tables).flatMap(([table, choice]) =>
     [
-      ...Object.keys(choice.links),
+      ...Object.entries(choice.links).flatMap(([column, { says = [] }]) => [column, ...says]),
+      ...Object.keys(choice.names?.columns ?? {}),
       ...Object.keys(choice.files ?? {}),
       ...(isCounted(choice) ? ["size_bytes"] : []),
       ...(choice.same ?? []),

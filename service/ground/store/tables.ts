@@ -83,9 +83,11 @@ export interface Link {
   forgotten?: true;
   /** In SQL, which rows live on all the same, at the time `?1`. */
   spared?: string;
+  /** What else the row says of who is gone for good: these columns are emptied then. */
+  says?: string[];
 }
 
-type Details = Pick<Link, "once" | "kind" | "forgotten" | "spared">;
+type Details = Pick<Link, "once" | "kind" | "forgotten" | "spared" | "says">;
 
 /** Deleted and restored with what it names. */
 export function goesWith(to: string | string[], details: Details = {}): Link {
