@@ -5,6 +5,7 @@ import { insert } from "../ground/store/account.ts";
 import { tablesWhere } from "../ground/store/tables.ts";
 import { type Client, testService } from "../testing.ts";
 import { contactById } from "./contacts.ts";
+import { readNumbers } from "./numbers.ts";
 
 async function add(client: Client, fields: object): Promise<string> {
   const { body } = await client.call<{ contact: ContactRecord }>("POST", "/contacts", fields);
@@ -223,6 +224,20 @@ test("a merge keeps what somebody chose over what everybody has, and tells the r
   expect(account.all("SELECT body FROM notes ORDER BY rowid")).toEqual([
     { body: "Merged from Ana:\nBilling address: 2 Oak St\nDays to pay: 14" },
     { body: "Merged from Ann:\nStatus: Regular" },
+  ]);
+});
+
+test("numbers that were kept as typed are read by the account's country", async () => {
+  const client = await testService().signUp();
+  const typed = ["030 123456", "0171 2345678", "+19055550172", "ask Ada"];
+  for (const phone of typed) await add(client, { first_name: "Cy", phone });
+  await client.call("PATCH", "/me", { timezone: "Europe/Berlin" });
+  client.account.write(readNumbers);
+  expect(client.account.all("SELECT phone, phone_digits AS digits FROM contacts")).toEqual([
+    { phone: "+4930123456", digits: "4930123456" },
+    { phone: "+491712345678", digits: "491712345678" },
+    { phone: "+19055550172", digits: "19055550172" },
+    { phone: "ask Ada", digits: null },
   ]);
 });
 

@@ -5,6 +5,7 @@ import { columnValues } from "../ground/records/bodies.ts";
 import { addressTable, recordTable, type Step } from "../ground/store/steps.ts";
 import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
 import { oneOf } from "../ground/store/values.ts";
+import { readNumbers } from "./numbers.ts";
 
 export const contactSteps: Step[] = [
   {
@@ -100,6 +101,12 @@ export const contactSteps: Step[] = [
       DROP INDEX contacts_name;
       CREATE INDEX contacts_listed ON contacts (user_id, searchable_text) WHERE deleted_at IS NULL;
     `,
+  },
+  {
+    name: "contacts:numbers-at-home",
+    landed: "2027-01-01T10:09",
+    run: readNumbers,
+  },
   },
 ];
 
