@@ -6,7 +6,7 @@ import { bridge } from "../../api/forward.ts";
 import { SESSION_WAITS, type SignInPrefill } from "../../stores/window.ts";
 import { PrimaryButton } from "../../ui/button.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
-import { takeFocus } from "../../ui/focus.ts";
+import { focusNextField, takeFocus } from "../../ui/focus.ts";
 import { usePoll } from "../../ui/use-poll.ts";
 import { AuthCard, AuthErrorBox, AuthField, TextLink } from "./auth-card.tsx";
 import { GoogleSignInButton } from "./google-button.tsx";
@@ -43,7 +43,13 @@ export function SignInScreen(props: SignInScreenProps) {
 
   // Who mistyped it at sign-up would never guess it.
   useEffect(() => {
-    const fill = ({ email: last }: WaysIn) => last && setEmail((typed) => typed || last);
+    const fill = ({ email: last }: WaysIn) => {
+      if (!last) return;
+      const field = document.activeElement;
+      const isEmpty = field instanceof HTMLInputElement && field.value === "";
+      if (isEmpty && field.type === "email") focusNextField(field);
+      setEmail((typed) => typed || last);
+    };
     if (!email) bridge.auth.waysIn().then(fill, () => {});
   }, []);
 

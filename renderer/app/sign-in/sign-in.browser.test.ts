@@ -178,6 +178,8 @@ test("on one's own computer the last address stands there, and a forgotten passw
     route.fulfill({ json: { ok: true, message: "No mail server.", isHere: true } }),
   );
   await expect.poll(() => page.getByLabel("Email").inputValue()).toBe("mya@shop.test");
+  await page.keyboard.type("half of it");
+  expect(await page.getByLabel("Password").inputValue()).toBe("half of it");
   await press(page, "Forgot password?");
   await press(page, "Send reset link");
   await page.getByLabel("New password").waitFor();
