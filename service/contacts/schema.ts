@@ -107,7 +107,6 @@ export const contactSteps: Step[] = [
     landed: "2027-01-01T10:09",
     run: readNumbers,
   },
-  },
 ];
 
 export const contactTables: Tables = {
