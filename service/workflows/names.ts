@@ -1,5 +1,5 @@
 /** How workflows call things: conditions and schedules by their names, steps mostly by their ids. */
-import type { ActionType, StepConfig } from "../../domain/api/workflows.ts";
+import type { ActionType, StepConfig, WorkflowCondition } from "../../domain/api/workflows.ts";
 import type { Mention, Mentions, Names } from "../ground/records/naming.ts";
 import { update } from "../ground/store/account.ts";
 import { goOnWithHeld } from "./runs.ts";
@@ -56,39 +56,50 @@ const STEPS: Partial<Record<ActionType, Named>> = {
   ilvy_call: { table: "contacts", field: "contact_id", as: "needed", by: "id" },
 };
 
-const inWorkflows: Mentions = (mention) =>
-  function (key, value) {
-    const { thing, asked, given } = mention;
-    if (this.op) return inCondition(mention, this, key, value);
-    if (key === "config" && this.type) {
-      return inStep(mention, STEPS[this.type as ActionType], value as StepConfig);
-    }
-    // Those that a schedule runs for.
-    if (thing.table === "tags" && key === "tags" && Array.isArray(value)) {
-      return value.map(asked.name);
-    }
-    // Stages stand behind the name of their pipeline.
-    if (thing.table === "pipelines" && key === "stage_name") {
-      const [pipeline, ...stage] = `${value}`.split(" › ");
-      return stage.length > 0 ? [given.name(pipeline), ...stage].join(" › ") : value;
-    }
-    return value;
-  };
+const calledIn =
+  ({ isStart = false } = {}): Mentions =>
+  (mention) =>
+    function (key, value) {
+      const { thing, asked, offered, given } = mention;
+      if ((key === "all" || key === "any") && Array.isArray(value)) {
+        // Whom a branch doesn't find goes the other way.
+        const isOneOfSeveral = isStart && key === "any" && value.length > 1;
+        return value.map((one: WorkflowCondition) => inCondition(mention, one, isOneOfSeveral));
+      }
+      if (key === "config" && this.type) {
+        return inStep(mention, STEPS[this.type as ActionType], value as StepConfig);
+      }
+      // Those that a schedule runs for.
+      if (thing.table === "tags" && key === "tags" && Array.isArray(value)) {
+        return value.map(value.length > 1 ? offered.name : asked.name);
+      }
+      // Stages stand behind the name of their pipeline.
+      if (thing.table === "pipelines" && key === "stage_name") {
+        const [pipeline, ...stage] = `${value}`.split(" › ");
+        return stage.length > 0 ? [given.name(pipeline), ...stage].join(" › ") : value;
+      }
+      return value;
+    };
+
+/** What keeps out would let in without it, however many others there are. */
+const KEEPS_OUT = /^(not_|is_empty)/;
 
 function inCondition(
-  { thing, asked }: Mention,
-  { op, field }: Record<string, unknown>,
-  key: string,
-  value: unknown,
-): unknown {
+  { thing, asked, offered }: Mention,
+  condition: WorkflowCondition,
+  isOneOfSeveral: boolean,
+): WorkflowCondition {
   const { table, name, entity } = thing;
-  if (table === "custom_fields" && key === "field") {
-    const [, root = "entity", named] = /^(?:(\w+)\.)?cf\.(\w+)$/.exec(`${value}`.trim()) ?? [];
-    if (named === name && (root === "entity" || root === entity)) asked.name(name);
+  const { op, field, value } = condition;
+  const calls = isOneOfSeveral && !KEEPS_OUT.test(op) ? offered : asked;
+  if (table === "custom_fields") {
+    const [, root = "entity", named] = /^(?:(\w+)\.)?cf\.(\w+)$/.exec(field.trim()) ?? [];
+    if (named === name && (root === "entity" || root === entity)) calls.name(name);
+    return condition;
   }
-  if (key !== "value") return value;
   const isName = op === "includes_tag" && table === "tags";
-  return isName || FIELDS[table]?.test(`${field}`.trim()) ? asked.name(value) : value;
+  if (!isName && !FIELDS[table]?.test(field.trim())) return condition;
+  return { ...condition, value: calls.name(value) as WorkflowCondition["value"] };
 }
 
 function inStep(mention: Mention, named: Named | undefined, config: StepConfig): StepConfig {
@@ -101,7 +112,11 @@ function inStep(mention: Mention, named: Named | undefined, config: StepConfig):
 }
 
 export const workflowNames: Names = {
-  columns: { trigger_config: inWorkflows, condition: inWorkflows, steps: inWorkflows },
+  columns: {
+    trigger_config: calledIn(),
+    condition: calledIn({ isStart: true }),
+    steps: calledIn(),
+  },
   without: {
     told: (name) => `The workflow “${name}” pauses.`,
     lose: (tx, id, problem) =>

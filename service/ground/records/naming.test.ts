@@ -57,6 +57,16 @@ test("what keeps people out by a tag stops when that is deleted; what only gives
       }),
     ],
   });
+  const either = await workflows.create({
+    trigger_event: "contact.created",
+    condition: {
+      any: ["No newsletter", "Gold"].map((value) => ({
+        ...{ field: "entity.tags", op: "includes_tag" },
+        value,
+      })),
+    },
+    steps: [note],
+  });
   const giving = await workflows.on(
     "contact.created",
     step("apply_tag", { tag_name: "No newsletter" }),
@@ -75,6 +85,7 @@ test("what keeps people out by a tag stops when that is deleted; what only gives
   expect(await on.campaignNow(draft)).toMatchObject({ status: "draft", problem });
   expect((await call("POST", `/campaigns/${draft}/send-now`)).status).toBe(409);
   expect(await workflows.get(asking.id)).toMatchObject({ is_active: false, problem });
+  expect((await workflows.get(either.id)).is_active).toBe(true);
 
   await call("PATCH", `/contacts/${ids.ada}`, { city: "Oslo" });
   await workflows.settle();

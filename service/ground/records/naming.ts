@@ -38,6 +38,8 @@ export interface Mention {
   thing: Thing;
   /** By conditions and audiences. They ask for this one alone, and mean nothing without it. */
   asked: Calls;
+  /** By one of several conditions of which any will do: the others go on without it. */
+  offered: Calls;
   /** By what can't be done without it, but as well with what takes its place. */
   needed: Calls;
   /** By what puts it on others, and goes on without it. */
@@ -67,7 +69,7 @@ export interface Names {
   };
 }
 
-type Role = "asked" | "needed" | "given";
+type Role = "asked" | "offered" | "needed" | "given";
 
 /** Before it has its new name. */
 export function carryName(tx: Tx, table: string, id: string, name: string): void {
@@ -190,6 +192,7 @@ function mentionsOf(db: Db & TablesOf, thing: Thing, { asked, needed = asked }: 
       const mention: Mention = {
         thing,
         asked: calls("asked", asked),
+        offered: calls("offered", asked),
         needed: calls("needed", needed),
         given: calls("given", needed),
         words: (id, words) =>
