@@ -51,6 +51,7 @@ const requests = group("document-requests", {
   void: passed<(id: string, reason?: string) => Done>("POST /documents/requests/:id/void {reason}"),
   /** Only takes a closed one off the list. */
   remove: passed<(id: string) => Done>("DELETE /documents/requests/:id"),
+  show: passed<(id: string) => Done>("POST /documents/requests/:id/show"),
   link: passed<(id: string, signerId: string) => PublicLink>(
     "POST /documents/requests/:id/link {signer_id}",
   ),

@@ -79,7 +79,15 @@ test("signers are asked in their order, each once, and all get the signed copy",
     ...Array(3).fill("document_signed"),
     "document_completed",
   ]);
+  // Out of the list it is only hidden: what was signed has to be there when somebody asks.
+  const listed = async () =>
+    (await call<{ total: number }>("GET", "/documents/requests")).body.total;
   expect((await call("DELETE", `/documents/requests/${id}`)).status).toBe(200);
+  expect(await listed()).toBe(0);
+  expect((await detail(id)).request.has_signed_file).toBe(true);
+  expect((await guest(`${first}/signed`)).status).toBe(200);
+  await call("POST", `/documents/requests/${id}/show`);
+  expect(await listed()).toBe(1);
 });
 
 test("two who sign in the same second while the service dies make one signed copy", async () => {

@@ -9,7 +9,7 @@ import { line, readBody, readQuery, text } from "../ground/http/read.ts";
 import { senderAddress, withoutMailServer } from "../ground/mail/mail.ts";
 import { refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
-import { softDelete, update } from "../ground/store/account.ts";
+import { update } from "../ground/store/account.ts";
 import { signingAddress } from "./links.ts";
 import { takeBackMails } from "./mailed.ts";
 import { PDF_BODY, takeInPdf, unchangedFile, uploadedPdf } from "./pdfs.ts";
@@ -57,8 +57,15 @@ export function requestRoutes(app: App, service: Service): void {
       if (findRequest(tx, id)?.status === "sent") {
         throw refuse("CONFLICT", "This document still waits for signatures. Cancel it first.");
       }
-      softDelete(tx, "signing_requests", id);
+      update(tx, "signing_requests", id, { is_hidden: 1 });
     });
+    return c.json({ ok: true });
+  });
+
+  app.post("/documents/requests/:id/show", (c) => {
+    c.var.account.write((tx) =>
+      update(tx, "signing_requests", c.req.param("id"), { is_hidden: 0 }),
+    );
     return c.json({ ok: true });
   });
 

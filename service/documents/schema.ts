@@ -98,6 +98,12 @@ export const documentSteps: Step[] = [
       CREATE INDEX signing_mails_message ON signing_mails (message_id);
     `,
   },
+  {
+    name: "documents:hidden",
+    landed: "2027-01-01T10:09",
+    // Taken out of the list. What was signed stays, with how it came about.
+    run: "ALTER TABLE signing_requests ADD COLUMN is_hidden INTEGER NOT NULL DEFAULT 0",
+  },
 ];
 
 const list = (shape: z.ZodType, what: string) => jsonOf(z.array(shape), what);

@@ -39,7 +39,7 @@ function idsOf(db: Db, { q, status, contact_id }: Omit<Filter, "limit" | "offset
   const found = db.all<{ id: string; words: string | null }>(
     `SELECT id, iif(?3, title || ' ' || (SELECT group_concat(name || ' ' || email, ' ')
          FROM signing_signers s WHERE s.request_id = r.id), NULL) AS words
-     FROM signing_requests r WHERE deleted_at IS NULL AND (?1 IS NULL OR status = ?1)
+     FROM signing_requests r WHERE deleted_at IS NULL AND is_hidden = 0 AND (?1 IS NULL OR status = ?1)
        AND (?2 IS NULL OR EXISTS (SELECT 1 FROM signing_signers s
          WHERE s.request_id = r.id AND s.contact_id = ?2 AND s.deleted_at IS NULL))
      ORDER BY created_at DESC, rowid DESC`,

@@ -7,6 +7,7 @@ import { ToolbarButton } from "../../records/list/buttons.tsx";
 import type { Actions } from "../../records/page/use-actions.ts";
 import { PrimaryButton } from "../../ui/button.tsx";
 import { confirm } from "../../ui/confirm.ts";
+import { showUndoToast } from "../../ui/toast.tsx";
 
 interface RequestButtonsProps {
   request: SigningRequest & { has_signed_file: boolean };
@@ -44,6 +45,10 @@ export function RequestButtons({ request, actions, isReached }: RequestButtonsPr
     await actions.run("remove", async () => {
       await apiClient.documents.requests.remove(id);
       navigate("/documents", { replace: true });
+      showUndoToast("Removed from the list.", async () => {
+        await apiClient.documents.requests.show(id);
+        navigate(`/documents/${id}`);
+      });
     });
   }
 
