@@ -95,10 +95,17 @@ function monthsIn(language: string, month: "long" | "short"): [string, number][]
 const numbered = (text: string) =>
   /^(\d{1,2})([-/.])(\d{1,2})\2(\d{4}|\d{2})(?: \d.*)?$/.exec(plainDigits(text).trim());
 
-/** Whether days stand before months where the user is, as in 28/2/2026. */
-export function writesDayFirst(): boolean {
-  const parts = new Intl.DateTimeFormat().formatToParts().map(({ type }) => type);
-  return parts.indexOf("day") < parts.indexOf("month");
+const orders = new Map<string, boolean>();
+
+/** Whether days stand before months in a country, or else on this computer, as in 28/2/2026. */
+export function writesDayFirst(country = ""): boolean {
+  const known = orders.get(country);
+  if (known !== undefined) return known;
+  const language = country ? new Intl.Locale(`und-${country}`).maximize() : undefined;
+  const parts = new Intl.DateTimeFormat(language).formatToParts().map(({ type }) => type);
+  const isFirst = parts.indexOf("day") < parts.indexOf("month");
+  orders.set(country, isFirst);
+  return isFirst;
 }
 
 /**
@@ -153,4 +160,19 @@ function day(year = "", month = "", date = ""): string | null {
   } catch {
     return null;
   }
+}
+
+const READERS: Record<string, (text: string, isDayFirst: boolean) => string | number | null> = {
+  date: readDay,
+  day: readDay,
+  "day or time": readDay,
+  number: readNumber,
+  count: readNumber,
+  money: (text) => readAmount(text),
+};
+
+/** What a cell or an answer means in a field of a type, or among its choices; null when it can't be read. */
+export function readAs(type: string | readonly string[], text: string, isDayFirst: boolean) {
+  if (typeof type === "string") return READERS[type]?.(text, isDayFirst) ?? null;
+  return type.find((choice) => choice.toLowerCase() === text.toLowerCase()) ?? null;
 }

@@ -7,10 +7,10 @@ import {
   type FileTable,
   type Values,
 } from "../../domain/fields/table.ts";
-import { dayFirstKeys, readAmount, readDay, readNumber } from "../../domain/typed.ts";
+import { dayFirstKeys, readAs } from "../../domain/typed.ts";
 import { columnValues } from "../ground/records/bodies.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { customFields, fitsField } from "../tags/custom-fields.ts";
+import { customFields, fieldValue } from "../tags/custom-fields.ts";
 import { leftOut } from "./parts.ts";
 
 type Cells<T extends FileTable> = Record<FileKey<T>, string | null>;
@@ -59,8 +59,7 @@ export function fieldBook(db: Db, entity: FieldEntity, dayFirst: Set<string>) {
     fitting(values: Record<string, string>): Record<string, string> {
       const kept = Object.entries(values).flatMap(([key, text]): [string, string][] => {
         const field = fields.get(key);
-        const read = field && readAs(field.options ?? field.type, text, dayFirst.has(key));
-        const value = [text, read?.toString()].find((it) => field && it && fitsField(field, it));
+        const value = field && fieldValue(field, text, dayFirst.has(key));
         if (!field) gone.add(key);
         else if (value === undefined) misfits.add(field.name);
         return value === undefined ? [] : [[key, value]];
@@ -68,19 +67,4 @@ export function fieldBook(db: Db, entity: FieldEntity, dayFirst: Set<string>) {
       return Object.fromEntries(kept);
     },
   };
-}
-
-const READERS: Record<string, (text: string, isDayFirst: boolean) => string | number | null> = {
-  date: readDay,
-  day: readDay,
-  "day or time": readDay,
-  number: readNumber,
-  count: readNumber,
-  money: (text) => readAmount(text),
-};
-
-/** Spreadsheets show days and numbers in their own ways, and people write choices in theirs. */
-function readAs(type: string | readonly string[], text: string, isDayFirst: boolean) {
-  if (typeof type === "string") return READERS[type]?.(text, isDayFirst) ?? null;
-  return type.find((choice) => choice.toLowerCase() === text.toLowerCase()) ?? null;
 }

@@ -9,11 +9,13 @@ import {
   type FieldEntity,
 } from "../../domain/api/tags.ts";
 import { foldText } from "../../domain/text.ts";
+import { readAs, writesDayFirst } from "../../domain/typed.ts";
 import type { App } from "../ground/area.ts";
 import { name, readBody, readQuery } from "../ground/http/read.ts";
 import { changing, withOthersChanges } from "../ground/records/changes.ts";
 import { loseThing } from "../ground/records/naming.ts";
 import { refuse } from "../ground/refusal.ts";
+import { accountCountry } from "../ground/settings/country.ts";
 import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 
@@ -156,8 +158,18 @@ function freeKey(db: Db, entity: FieldEntity, label: string): string {
   return key;
 }
 
-/** Whether a text can stand in a field of this type; addresses are kept as typed. */
-export function fitsField({ type, options }: CustomFieldRecord, value: string): boolean {
+/** A typed text as a field of this type holds it; undefined when it can't. Addresses are kept as typed. */
+export function fieldValue(
+  field: CustomFieldRecord,
+  text: string,
+  isDayFirst: boolean,
+): string | undefined {
+  if (fitsField(field, text)) return text;
+  const read = readAs(field.options ?? field.type, text, isDayFirst)?.toString();
+  return read !== undefined && fitsField(field, read) ? read : undefined;
+}
+
+function fitsField({ type, options }: CustomFieldRecord, value: string): boolean {
   if (type === "number") return value.trim() !== "" && Number.isFinite(Number(value));
   if (type === "date") return isDate(value);
   if (type === "select") return options?.includes(value) ?? false;
@@ -186,8 +198,8 @@ export function setCustomFieldValues(
   if (entries.length === 0) return false;
   let hasChanged = false;
   const fields = new Map(customFields(tx, entity).map((field) => [field.field_key, field]));
+  const isDayFirst = writesDayFirst(accountCountry(tx));
   for (const [key, given] of entries) {
-    const value = given?.trim() ? given : null;
     const field = fields.get(key);
     if (!field) throw refuse("INVALID_BODY", `There is no field "${key}".`, { field: key });
     const stored = tx.get<{ id: string; value: string | null }>(
@@ -196,13 +208,17 @@ export function setCustomFieldValues(
       entityId,
       field.id,
     );
-    if ((stored?.value ?? null) === value) continue;
-    if (value !== null && !fitsField(field, value)) {
+    const [now = null, typed] = [stored?.value, given?.trim() ? given : null];
+    // What stands there may stay, though its choice is gone by now.
+    if (typed === now) continue;
+    const value = typed && fieldValue(field, typed, isDayFirst);
+    if (value === undefined) {
       const wanted = field.type === "select" ? "one of its choices" : `a ${field.type}`;
-      throw refuse("INVALID_BODY", `${field.name}: "${value.slice(0, 80)}" is not ${wanted}.`, {
+      throw refuse("INVALID_BODY", `${field.name}: "${typed?.slice(0, 80)}" is not ${wanted}.`, {
         field: key,
       });
     }
+    if (value === now) continue;
     hasChanged = true;
     if (stored) update(tx, "custom_field_values", stored.id, { value });
     else

@@ -101,7 +101,7 @@ export const viewNames: Names = {
   },
   beside: ["entity_type"],
   without: {
-    told: (name) => `The view “${name}” shows nothing until its filter is changed.`,
+    told: ({ name }) => `The view “${name}” shows nothing until its filter is changed.`,
     lose: (tx, id, problem) => void update(tx, "saved_views", id, { problem }),
     find: (tx, problem) =>
       void tx.run("UPDATE saved_views SET problem = NULL WHERE problem = ?", problem),

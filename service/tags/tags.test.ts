@@ -99,6 +99,8 @@ test("values fit their field; a deleted field takes them along, and its key is n
     expect(() => write({ [key]: value })).toThrow();
   }
 
+  expect(write({ nee_le: "2/29/2024", size: "m", age: "41,5" })).toBe(false);
+
   // A choice that is no longer offered stays where it was made.
   await client.call("PATCH", `/custom-fields/${size.id}`, { options: ["S"] });
   expect(write({ size: "M" })).toBe(false);
