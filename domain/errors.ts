@@ -10,6 +10,7 @@ export const REFUSALS = {
   FORBIDDEN: 403,
   NOT_FOUND: 404,
   CONFLICT: 409,
+  DRAFT_GONE: 404,
   /** Somebody else has changed the same fields; `present` has what stands there now. */
   CHANGED: 409,
   BODY_TOO_LARGE: 413,

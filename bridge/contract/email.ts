@@ -2,6 +2,7 @@
 import type {
   BulkEmailBody,
   BulkEmailResult,
+  DraftTexts,
   EmailSuppression,
   EmailTemplate,
   EmailThread,
@@ -11,6 +12,7 @@ import type {
   MessageBody,
   MessageRecord,
   MicrosoftMailReply,
+  NewMessage,
   SendAsRecord,
   SentNowReply,
   SignatureFields,
@@ -103,6 +105,8 @@ export interface EmailToSend {
   from_name?: string | null;
   track_opens?: boolean;
   scheduled_send_at?: string | null;
+  /** The stored draft that is sent. */
+  draft?: NewMessage["draft"];
   attachments?: { filename: string; content_type: string | null; data_base64: string }[];
 }
 
@@ -126,6 +130,8 @@ export interface EmailDraft {
   from_email?: string | null;
   /** Null clears it; left out, it stays. */
   from_name?: string | null;
+  /** What the stored draft was when its user began. */
+  before?: DraftTexts;
 }
 
 export interface MailboxSyncResult {

@@ -178,6 +178,15 @@ interface SentAttachment {
   content_b64: string;
 }
 
+/** What somebody has written so far. Addresses are separated by commas. */
+export interface DraftTexts {
+  to: string;
+  cc: string;
+  bcc: string;
+  subject: string;
+  body_text: string;
+}
+
 /** An e-mail to be sent now, at a time, or kept as a draft. Addresses are separated by commas. */
 export interface NewMessage {
   /** The same request, sent again after a lost reply, has the same. */
@@ -199,6 +208,8 @@ export interface NewMessage {
   scheduled_send_at?: string;
   attachments?: SentAttachment[];
   as_draft?: boolean;
+  /** The stored one that is sent, and what it was when its user began: it goes with it. */
+  draft?: { id: string; before: DraftTexts };
 }
 
 export interface SentReply {

@@ -19,11 +19,13 @@ import {
   updateDraft,
   type Written,
 } from "./compose.ts";
+import { draftById, giveBackDraft, keepOthersWords, takeDraft } from "./drafts.ts";
 import { addAttachment } from "./file-message.ts";
 import { type Mailbox, mailboxById } from "./mailboxes.ts";
 import { outgoingById } from "./outgoing.ts";
 import { followContact } from "./planned.ts";
 import { queue } from "./queue.ts";
+import { eraseMessages } from "./reading.ts";
 import { sent, whyNotSent } from "./sending.ts";
 import { canTrack } from "./tracking.ts";
 import { sendEmailNow, takeBackEmail } from "./write.ts";
@@ -37,6 +39,14 @@ export const headerLine = (longest = 2_000) =>
 const addresses = headerLine(100_000).optional();
 const longText = text(2_000_000);
 const flag = z.boolean().optional();
+
+const draftTexts = z.object({
+  to: text(100_000),
+  cc: text(100_000),
+  bcc: text(100_000),
+  subject: text(2_000),
+  body_text: longText,
+});
 
 const message = z.object({
   request_id: text(100).optional(),
@@ -55,6 +65,7 @@ const message = z.object({
   track_opens: flag,
   scheduled_send_at: time.optional(),
   as_draft: flag,
+  draft: z.object({ id: text(100), before: draftTexts }).optional(),
   attachments: z
     .array(
       z.object({
@@ -98,17 +109,20 @@ export function messageRoutes(app: App, service: Service): void {
   });
 
   app.patch("/email-messages/:id", async (c) => {
-    const patch = await readBody(
+    const { before, ...patch } = await readBody(
       c,
-      message.partial().omit({ request_id: true, attachments: true }),
+      message
+        .partial()
+        .omit({ request_id: true, attachments: true, draft: true })
+        .extend({ before: draftTexts.optional() }),
       {
         limit: 8 * MEGABYTE,
       },
     );
     const id = c.req.param("id");
     c.var.account.write((tx) => {
-      const draft = outgoingById(tx, id);
-      if (draft?.folder !== "drafts") throw refuse("NOT_FOUND", "This draft is no longer there.");
+      const draft = draftById(tx, id);
+      keepOthersWords(draft, patch, before);
       const mailbox = mailboxById(tx, patch.account_id ?? draft.account_id);
       const isMoved = mailbox.id !== draft.account_id;
       updateDraft(tx, id, mailbox, {
@@ -144,7 +158,7 @@ const draftLists = ({ to, cc, bcc }: Partial<Pick<Body, "to" | "cc" | "bcc">>) =
 });
 
 function keepDraft(account: Account, mailbox: Mailbox, body: Body): string {
-  const { request_id, account_id: _, as_draft, attachments, ...written } = body;
+  const { request_id, account_id: _, as_draft, attachments, draft: __, ...written } = body;
   const lists = draftLists(body);
   const draft = { ...written, ...lists, to: lists.to ?? [] };
   const { id } = account.write((tx) =>
@@ -159,7 +173,15 @@ async function send(
   mailbox: Mailbox,
   body: Body,
 ): Promise<SentReply> {
-  const { request_id, account_id: _, as_draft, attachments, scheduled_send_at, ...rest } = body;
+  const {
+    request_id,
+    account_id: _,
+    as_draft,
+    attachments,
+    draft,
+    scheduled_send_at,
+    ...rest
+  } = body;
   const written: Written = {
     ...rest,
     to: await readRecipients("to", body.to),
@@ -185,6 +207,7 @@ async function send(
   const { id } = account.write((tx) =>
     once(tx, request_id, () => {
       admitEmail(tx, written, scheduled_send_at ?? tx.now);
+      if (draft) takeDraft(tx, draft);
       const added = addUnsent(tx, mailbox, "scheduled", written, files.length > 0);
       for (const { file, ...attachment } of files) addAttachment(tx, added, attachment, file);
       const isPlanned = Boolean(scheduled_send_at);
@@ -198,7 +221,13 @@ async function send(
       return { id: added };
     }),
   );
-  if (!scheduled_send_at) await sent(service, account, id);
+  if (!scheduled_send_at) {
+    await sent(service, account, id).catch((failure) => {
+      if (draft) account.write((tx) => giveBackDraft(tx, draft.id));
+      throw failure;
+    });
+  }
+  if (draft) account.write((tx) => eraseMessages(tx, [draft.id]));
   const message_id = outgoingById(account, id)?.header_id ?? null;
   return { id, message_id, ...(scheduled_send_at && { scheduled: true }) };
 }

@@ -181,6 +181,40 @@ mailTest(
   },
 );
 
+mailTest(
+  "a draft that is open on two computers loses nobody's words, and goes out once",
+  async () => {
+    const { client, connect, threads } = await mailAccount();
+    await connect();
+    const texts = { to: "ada@far.test, ", cc: "", bcc: "", subject: "Offer", body_text: "One" };
+    const post = (fields: object) =>
+      client.call<{ id: string; error?: string }>("POST", "/email-messages", {
+        ...texts,
+        ...fields,
+      });
+    const { id } = (await post({ as_draft: true })).body;
+    const save = async (body_text: string, before: object) => {
+      const fields = { ...texts, body_text, before };
+      return (await client.call("PATCH", `/email-messages/${id}`, fields)).body;
+    };
+    const two = { ...texts, body_text: "Two" };
+    expect(await save("Two", texts)).toEqual({ id });
+    expect(await save("Three", texts)).toMatchObject({
+      error: "CHANGED",
+      present: { body_text: "Two" },
+    });
+    const send = async (before: object) => (await post({ draft: { id, before } })).body.error;
+    expect(await send(texts)).toBe("CHANGED");
+    client.account.write((tx) => tx.run("UPDATE email_accounts SET smtp_port = 1"));
+    expect(await send(two)).toBe("MAIL_NOT_SENT");
+    expect(await threads()).toMatchObject([{ folder: "drafts" }]);
+    await connect();
+    expect(await send(two)).toBeUndefined();
+    expect(await send(two)).toBe("DRAFT_GONE");
+    expect(await threads()).toMatchObject([{ folder: "sent" }]);
+  },
+);
+
 mailTest("a workflow that mails several people leaves out only who wants no mail", async () => {
   const { client, connect } = await mailAccount({ clock: "moved" });
   await connect();

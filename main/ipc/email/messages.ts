@@ -81,6 +81,7 @@ export async function sendEmail(message: EmailToSend): Promise<EmailSent> {
     reply_to: await replyTo(),
     track_opens: message.track_opens,
     scheduled_send_at: message.scheduled_send_at || undefined,
+    draft: message.draft,
     attachments:
       attachments.length > 0
         ? attachments.map(({ filename, content_type, data_base64 }) => ({
@@ -147,7 +148,8 @@ export async function saveDraft(draft: EmailDraft): Promise<{ ok: true; id: stri
     account_id: account_id || undefined,
   };
   if (id) {
-    const changes = { ...common, from_email: from_email ?? undefined, from_name };
+    const { before } = draft;
+    const changes = { ...common, from_email: from_email ?? undefined, from_name, before };
     await workerApi(messagePath(id), { method: "PATCH", body: changes });
     return { ok: true, id };
   }

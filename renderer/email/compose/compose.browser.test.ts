@@ -99,14 +99,12 @@ test("a letter that can't be sent is kept, and calls its reader by nothing but t
 test("a letter to a contact found while typing is saved, and its draft goes once it is sent", async () => {
   const sent: EmailToSend[] = [];
   const drafts: EmailDraft[] = [];
-  const deleted: string[] = [];
   const page = await compose({
     send: (message: EmailToSend) => sent.push(message),
     saveDraft(draft: EmailDraft) {
       drafts.push(draft);
       return { ok: true, id: "d1" };
     },
-    cancelScheduled: (id: string) => deleted.push(id),
   });
   const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
   const to = page.getByLabel("To", { exact: true });
@@ -133,8 +131,9 @@ test("a letter to a contact found while typing is saved, and its draft goes once
   await page.getByText("Remove the files or send now.").waitFor();
   await press("Send now instead");
   await press("Send");
-  await expect.poll(() => deleted).toEqual(["d1"]);
-  expect(sent).toMatchObject([{ subject: "For Ben", contact_id: "ben" }]);
+  await expect.poll(() => sent).toHaveLength(1);
+  const draft = { id: "d1", before: { subject: "For {{first_name}}", body_text: "Hello" } };
+  expect(sent).toMatchObject([{ subject: "For Ben", contact_id: "ben", draft }]);
   expect(sent[0]?.attachments).toMatchObject([{ filename: "a.txt" }]);
 });
 
@@ -194,4 +193,28 @@ test("a letter that goes to somebody else after all is theirs: its greeting, and
     .toMatchObject([
       { to: "cada@example.test", subject: "Hi ", body: "Dear Cada", contact_id: null },
     ]);
+});
+
+test("what another computer has made of a draft is shown before it is saved or sent", async () => {
+  const saved: EmailDraft[] = [];
+  let refusal: object | null = null;
+  const page = await compose({
+    saveDraft(draft: EmailDraft) {
+      if (refusal) throw Object.assign(new Error("Changed."), refusal);
+      saved.push(draft);
+      return { ok: true, id: "d1" };
+    },
+  });
+  const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
+  const message = page.getByLabel("Message");
+  await message.fill("Mine");
+  await press("Save draft");
+  await message.fill("Mine, too");
+  refusal = { code: "CHANGED", present: { body_text: "Theirs" } };
+  await press("Update draft");
+  await page.getByText("meanwhile: “Theirs”").waitFor();
+  refusal = null;
+  await press("Update draft");
+  await expect.poll(() => saved).toHaveLength(2);
+  expect(saved[1]).toMatchObject({ body: "Mine, too", before: { body_text: "Theirs" } });
 });

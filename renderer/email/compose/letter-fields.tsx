@@ -1,6 +1,7 @@
 /** Who writes to whom, about what. */
 import { Check } from "lucide-react";
 import { type ReactNode, useEffect, useRef, useState } from "react";
+import { TheirChanges } from "../../records/form/their-changes.tsx";
 import { FilledForNote } from "../../records/messages/filled-template.tsx";
 import { MergeFieldPicker } from "../../records/messages/merge-field-picker.tsx";
 import { TextArea, TextInput } from "../../ui/input.tsx";
@@ -118,6 +119,7 @@ export function LetterFields(props: LetterFieldsProps) {
         body={body}
         onBody={(edit) => set({ body: edit(letter.body) })}
       />
+      <TheirChanges form={compose} />
       {template.filledForOther && <FilledForNote name={template.filledForOther} />}
       <TextArea
         ref={body}

@@ -16,13 +16,17 @@ export interface Letter {
 
 interface Typed {
   letter: Letter;
-  /** The text that it began from: with another one, the letter has changed elsewhere since. */
-  began: string;
+  /** What it began from, by which a save finds what others have changed since. */
+  from: Letter;
 }
 
 export interface Kept {
   letter: Letter;
   set: (change: Partial<Letter>) => void;
+  /** What is stored, as far as this page knows. */
+  stored: () => Letter;
+  /** Somebody else has stored this meanwhile. */
+  rebase: (theirs: Partial<Letter>) => void;
   /** It lies safe elsewhere. What is typed from now on is kept under this name. */
   settle: (name: string) => void;
   /** It has been sent. */
@@ -31,24 +35,26 @@ export interface Kept {
 
 /** `name` tells which letter it is, so that what was written to one person never shows up in another's. */
 export function useLetter(name: string, start: Letter): Kept {
-  const [letter, setLetter] = useState(() => {
-    const typed = readDraft<Typed>(name);
-    return typed?.began === start.body ? typed.letter : start;
-  });
-  const base = useRef({ name, start });
+  const [typed] = useState(() => readDraft<Typed>(name));
+  const [letter, setLetter] = useState(typed?.letter ?? start);
+  const base = useRef({ name, start: typed?.from ?? start });
   const opened = useRef(letter);
 
   useEffect(() => {
     // Opening a letter is no reason to forget another.
     if (letter === opened.current) return;
     const { name, start } = base.current;
-    writeDraft(name, isSame(letter, start) ? null : { letter, began: start.body });
+    writeDraft(name, isSame(letter, start) ? null : { letter, from: start });
   }, [letter]);
 
   const forget = () => writeDraft(base.current.name, null);
   return {
     letter,
     set: (change) => setLetter((now) => ({ ...now, ...change })),
+    stored: () => base.current.start,
+    rebase(theirs) {
+      base.current.start = { ...base.current.start, ...theirs };
+    },
     settle(name) {
       forget();
       base.current = { name, start: letter };

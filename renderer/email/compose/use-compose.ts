@@ -2,9 +2,11 @@
 import { useRef, useState } from "react";
 import { toast } from "sonner";
 import type { OfferedContact } from "../../../bridge/contract/contacts.ts";
+import type { DraftTexts } from "../../../domain/api/email.ts";
 import { addressesIn } from "../../../domain/email-text.ts";
 import { holdBraces, releaseBraces } from "../../../domain/placeholders.ts";
 import { apiClient } from "../../api/client.ts";
+import { changedMeanwhile } from "../../records/form/changed-meanwhile.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { useAttachments } from "./attachments.tsx";
 import type { ComposeEmailDialogProps } from "./dialog.tsx";
@@ -19,7 +21,8 @@ import { useTemplate } from "./use-template.ts";
 export function useCompose(props: ComposeEmailDialogProps) {
   const { inReplyTo, recipientContact, accountId, onSent, onClose } = props;
   const start = useRef(startOf(props)).current;
-  const { letter, set, settle, forget } = useLetter(nameOf(props), start);
+  const kept = useLetter(nameOf(props), start);
+  const { letter, set, settle, forget } = kept;
   const attachments = useAttachments(props.initialAttachments);
   const { senders, sender, pickSender, isOtherSender } = useSender({
     accountId,
@@ -28,6 +31,7 @@ export function useCompose(props: ComposeEmailDialogProps) {
     fromEmail: props.draftFromEmail,
   });
   const [draftId, setDraftId] = useState(props.draftId ?? null);
+  const [theirs, setTheirs] = useState<Partial<Letter>>({});
   const [linked, setLinked] = useState<OfferedContact | null>(null);
   const [followUp, setFollowUp] = useState({ isOn: false, days: 3 });
   const [tracksOpens, setTracksOpens] = useState(true);
@@ -42,6 +46,18 @@ export function useCompose(props: ComposeEmailDialogProps) {
   function setTo(to: string) {
     set({ to });
     if (linked && !includesAddress(to, linked.email)) setLinked(null);
+  }
+
+  /** Whatever became of the draft elsewhere, the next press is a decision. */
+  function findOut(failure: unknown): boolean {
+    if (Object(failure).code === "DRAFT_GONE") setDraftId(null);
+    const present = changedMeanwhile<Partial<DraftTexts>>(failure);
+    if (!present) return false;
+    const { body_text, ...others } = present;
+    const changed = { ...others, ...(body_text !== undefined && { body: body_text ?? "" }) };
+    kept.rebase(changed);
+    setTheirs(changed);
+    return true;
   }
 
   async function send() {
@@ -74,14 +90,14 @@ export function useCompose(props: ComposeEmailDialogProps) {
             : undefined,
         track_opens: tracksOpens && Boolean(sender?.canTrack),
         scheduled_send_at: sendAt ?? undefined,
+        draft: draftId ? { id: draftId, before: storedAs(kept.stored()) } : undefined,
       });
     } catch (failure) {
-      toast.error(describeSendFailure(failure));
+      if (!findOut(failure)) toast.error(describeSendFailure(failure));
       setBusy(null);
       return;
     }
     forget();
-    if (draftId) await apiClient.email.cancelScheduled(draftId).catch(() => {});
     toast.success(
       sendAt
         ? `Email scheduled for ${sendingTimeLabel(sendAt)}. It is under Scheduled until then.`
@@ -105,8 +121,10 @@ export function useCompose(props: ComposeEmailDialogProps) {
         in_reply_to: inReplyTo ?? null,
         from_email: sender?.fromEmail ?? null,
         ...(isOtherSender && { from_name: null }),
+        before: draftId ? storedAs(kept.stored()) : undefined,
       });
       setDraftId(id);
+      setTheirs({});
       settle(draftName(id));
       toast(
         attachments.items.length > 0
@@ -115,6 +133,7 @@ export function useCompose(props: ComposeEmailDialogProps) {
       );
       onSent();
     } catch (failure) {
+      if (findOut(failure)) return;
       toast.error(cleanErrorMessage(failure, "Could not save the draft."));
     } finally {
       setBusy(null);
@@ -140,12 +159,25 @@ export function useCompose(props: ComposeEmailDialogProps) {
     setSendAt,
     busy,
     template,
+    theirs,
+    takeTheirs() {
+      set(theirs);
+      setTheirs({});
+    },
     send,
     saveDraft,
   };
 }
 
 export type Compose = ReturnType<typeof useCompose>;
+
+const storedAs = ({ to, cc, bcc, subject, body }: Letter): DraftTexts => ({
+  to,
+  cc,
+  bcc,
+  subject,
+  body_text: body,
+});
 
 const includesAddress = (list: string, address: string | null | undefined) =>
   addressesIn(list).includes(address?.trim().toLowerCase() ?? "");
