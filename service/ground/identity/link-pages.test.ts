@@ -173,6 +173,22 @@ test("the login moves to a new address when its link is followed within a day", 
   expect(notices).toHaveLength(1);
 });
 
+test("an account has only so many strangers written to, and who guesses behind such a link loses it", async () => {
+  const service = sharedService();
+  const { call, token } = await service.signUp(email);
+  const change = async (at: number) =>
+    (await call("POST", "/me/email-change", { new_email: `p${at}@x.test`, password })).status;
+  for (let at = 0; at < 5; at++) expect(await change(at)).toBe(200);
+  expect(await change(5)).toBe(429);
+
+  const [link = ""] = service.linksTo("p4@x.test");
+  const guesses = Array.from({ length: 11 }, () => service.press(link, { password: "a guess" }));
+  await Promise.all(guesses);
+  service.setTime(16 * 60_000);
+  expect((await service.press(link, { password })).status).toBe(410);
+  expect((await service.as(token)("GET", "/me")).body).toMatchObject({ user: { email } });
+});
+
 test("on the user's own computer a new login address counts as confirmed", async () => {
   const service = testService();
   const maya = await service.signUp(email);

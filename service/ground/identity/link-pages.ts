@@ -7,6 +7,7 @@ import { html } from "hono/html";
 import { z } from "zod";
 import { pageRoute } from "../http/page.ts";
 import { readForm, text } from "../http/read.ts";
+import type { Refusal } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { identityById } from "./directory.ts";
 import { type Link, type LinkPurpose, openLink, voidLinks } from "./links.ts";
@@ -83,9 +84,7 @@ export function serveLinkPages(app: Hono, service: Service): void {
         const form = await readForm(c, z.object({ token: text(100), password }));
         const link = openLink(service, purpose, form.token);
         if (page.asksOwnPassword) {
-          await limitTries(service, `prove:${link.user_id}`, () =>
-            checkPassword(identityById(service.directory, link.user_id), form.password),
-          );
+          await proveOwner(service, link, form.password);
           // Two presses at once would both have come so far.
           openLink(service, purpose, form.token);
         }
@@ -94,6 +93,18 @@ export function serveLinkPages(app: Hono, service: Service): void {
         return { title: page.title, body: page.done };
       }),
     );
+  }
+}
+
+/** Whoever got the mail by mistake may guess. That ends with the link, and keeps the owner from nothing. */
+async function proveOwner(service: Service, { user_id }: Link, password: string): Promise<void> {
+  try {
+    await limitTries(service, `link:${user_id}`, () =>
+      checkPassword(identityById(service.directory, user_id), password),
+    );
+  } catch (error) {
+    if ((error as Refusal).code === "RATE_LIMITED") voidLinks(service, user_id, "change-email");
+    throw error;
   }
 }
 

@@ -61,6 +61,8 @@ export async function startEmailChange(
     return null;
   }
   countTry(service, `mail:${email}`, MOST_MAILS);
+  // Anybody may have signed up, in order to have us write to strangers.
+  countTry(service, `change:${identity.id}`, MOST_MAILS);
   // Who asks again may have mistyped the address before.
   voidLinks(service, identity.id, "change-email");
   await sendOwnMail(service, {
