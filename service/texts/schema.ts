@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { TEMPLATE_TYPES } from "../../domain/api/texts.ts";
+import { tellCount } from "../ground/records/told.ts";
 import { recordTable, type Step } from "../ground/store/steps.ts";
 import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
 import { jsonOf, oneOf } from "../ground/store/values.ts";
@@ -97,6 +98,12 @@ export const textTables: Tables = {
     backup: "replaced",
     purged: true,
     links: { contact_id: goesWith("contacts") },
+    told: tellCount(
+      ["contacts"],
+      (ofThese) => `SELECT count(*) AS n FROM sms_messages
+        WHERE ${ofThese} AND status = 'scheduled' AND deleted_at IS NULL`,
+      ["1 planned text is cancelled.", "# planned texts are cancelled."],
+    ),
     values: {
       direction: oneOf(["inbound", "outbound"]),
       media_json: jsonOf(z.array(z.object({ content_type: z.string() })), "a list of pictures"),

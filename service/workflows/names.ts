@@ -2,6 +2,7 @@
 import type { ActionType, StepConfig, WorkflowCondition } from "../../domain/api/workflows.ts";
 import type { Mention, Mentions, Names } from "../ground/records/naming.ts";
 import { update } from "../ground/store/account.ts";
+import type { Workflow } from "./rows.ts";
 import { goOnWithHeld } from "./runs.ts";
 
 /** What conditions read the names from. */
@@ -117,19 +118,25 @@ export const workflowNames: Names = {
     condition: calledIn({ isStart: true }),
     steps: calledIn(),
   },
+  beside: ["is_active"],
   without: {
-    told: (name) => `The workflow “${name}” pauses.`,
+    told: ({ name, is_active }) => (is_active ? `The workflow “${name}” pauses.` : undefined),
+    // Whoever resumes one that was paused before has to know, too.
     lose: (tx, id, problem) =>
       void tx.run(
-        "UPDATE workflows SET is_active = 0, problem = ?, updated_at = ? WHERE id = ? AND is_active = 1",
+        `UPDATE workflows SET problem = ?, updated_at = ?,
+           last_status = iif(is_active, 'auto_paused', last_status), is_active = 0 WHERE id = ?`,
         problem,
         tx.now,
         id,
       ),
     find(tx, problem) {
-      const paused = "SELECT id FROM workflows WHERE problem = ? AND deleted_at IS NULL";
-      for (const { id } of tx.all<{ id: string }>(paused, problem)) {
-        update(tx, "workflows", id, { is_active: 1, problem: null });
+      const found =
+        "SELECT id, last_status FROM workflows WHERE problem = ? AND deleted_at IS NULL";
+      for (const { id, last_status } of tx.all<Workflow>(found, problem)) {
+        update(tx, "workflows", id, { problem: null });
+        if (last_status !== "auto_paused") continue;
+        update(tx, "workflows", id, { is_active: 1, last_status: null });
         goOnWithHeld(tx, id);
       }
     },

@@ -153,7 +153,7 @@ function Badges({ workflow }: { workflow: WorkflowSummary }) {
     <>
       {!is_active && <StatusPill>Paused</StatusPill>}
       {is_active && fails >= MANY_FAILS && <StatusPill tone="danger">{fails} fails</StatusPill>}
-      {!is_active && last_status === "auto_paused" && fails > 0 && (
+      {!is_active && last_status === "auto_paused" && !problem && fails > 0 && (
         <span title="The engine paused it after 20 failed runs in a row. Open the run history, fix the cause, then resume — or it pauses again.">
           <StatusPill tone="danger">Paused by the engine · {fails} failed runs</StatusPill>
         </span>

@@ -38,7 +38,7 @@ export const audienceNames: Names = {
       },
   },
   without: {
-    told: (name) => `The campaign “${name}” goes to nobody until its audience is chosen anew.`,
+    told: ({ name }) => `The campaign “${name}” goes to nobody until its audience is chosen anew.`,
     lose: (tx, id, problem) =>
       void tx.run(
         `UPDATE campaigns SET problem = ?, updated_at = ?,

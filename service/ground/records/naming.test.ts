@@ -126,6 +126,10 @@ test("a deleted field stops the views and workflows that ask for it, until it is
   });
   const asking = await workflows.create(when("Asks", "contact.cf.no_mail"));
   const other = await workflows.create(when("Other", "deal.cf.no_mail"));
+  const paused = await workflows.create({
+    ...when("Paused", "entity.cf.no_mail"),
+    is_active: false,
+  });
   const views = async () =>
     (await call<SavedViewsReply>("GET", "/saved-views")).body.saved_views
       .filter(({ name }) => ["contact", "deal"].includes(name))
@@ -137,10 +141,12 @@ test("a deleted field stops the views and workflows that ask for it, until it is
   await call("DELETE", `/custom-fields/${id}`);
   expect(await views()).toEqual(["The field “No mail” that it asks for was deleted.", null]);
   expect((await workflows.get(asking.id)).is_active).toBe(false);
+  expect((await workflows.get(paused.id)).problem).toContain("“No mail”");
   expect((await workflows.get(other.id)).is_active).toBe(true);
   await call("POST", "/undo", { kind: "custom_fields", id });
   expect(await views()).toEqual([null, null]);
   expect(await workflows.get(asking.id)).toMatchObject({ is_active: true, problem: null });
+  expect(await workflows.get(paused.id)).toMatchObject({ is_active: false, problem: null });
 });
 
 test("steps and series go on with the status and the stage that others went to", async () => {

@@ -1,0 +1,140 @@
+/** Finds what a column's text calls by its name or id, and what it says once that is called otherwise (`naming.ts`). */
+import type { Tx } from "../store/account.ts";
+import type { Db } from "../store/sqlite.ts";
+import type { Tables } from "../store/tables.ts";
+
+/** What others may name. */
+export interface Thing {
+  table: string;
+  id: string;
+  /** As they call it: a tag's name, but the key of a custom field. */
+  name: string;
+  /** As people read it, where that is something else. */
+  label?: string;
+  /** The kind of record that it is for. */
+  entity?: string;
+}
+
+/** What was read comes back, or what the thing is called from now on. */
+interface Calls {
+  name(read: unknown): unknown;
+  id(read: unknown): unknown;
+}
+
+export interface Mention {
+  thing: Thing;
+  /** By conditions and audiences. They ask for this one alone, and mean nothing without it. */
+  asked: Calls;
+  /** By one of several conditions of which any will do: the others go on without it. */
+  offered: Calls;
+  /** By what can't be done without it, but as well with what takes its place. */
+  needed: Calls;
+  /** By what puts it on others, and goes on without it. */
+  given: Calls;
+  /** Words that stand beside its id, to be read. */
+  words(id: unknown, words: unknown): unknown;
+}
+
+/** For `JSON.parse` of a column. */
+export type Mentions = (
+  mention: Mention,
+  row: Readonly<Record<string, unknown>>,
+) => (this: Record<string, unknown>, key: string, value: unknown) => unknown;
+
+export interface Names {
+  columns: Record<string, Mentions>;
+  /** Other columns that these have to know. */
+  beside?: string[];
+  /** What becomes of a row that asks for what is gone, or needs it. */
+  without?: {
+    /** For the question that comes before. */
+    told(row: Readonly<Record<string, unknown>>): string | undefined;
+    /** The reason ends up where people look at the row. */
+    lose(tx: Tx, id: string, reason: string): void;
+    /** It is back, as after an undo. */
+    find?(tx: Tx, reason: string): void;
+  };
+}
+
+/** How a row calls it. */
+type Role = "asked" | "offered" | "needed" | "given";
+
+export interface TablesOf {
+  readonly tables: Tables;
+}
+
+/** What it is called from now on; where only `needed` is told, what asks for it is left as it is. */
+export type Next = Partial<Record<"asked" | "needed", Thing>>;
+
+interface Found {
+  table: string;
+  row: Record<string, unknown>;
+  roles: Set<Role>;
+  changes: Record<string, string>;
+}
+
+/** The rows that name it, and what their columns hold once it is called otherwise. */
+export function mentionsOf(
+  db: Db & TablesOf,
+  thing: Thing,
+  { asked, needed = asked }: Next,
+): Found[] {
+  const isShared = !thing.name || hasNamesake(db, thing);
+  const found: Found[] = [];
+  for (const [table, { names }] of Object.entries(db.tables)) {
+    if (!names) continue;
+    const columns = Object.entries(names.columns);
+    const read = ["id", "name", ...Object.keys(names.columns), ...(names.beside ?? [])];
+    const rows = db.all<Record<string, unknown>>(
+      `SELECT ${read.join(", ")} FROM ${table} WHERE deleted_at IS NULL`,
+    );
+    for (const row of rows) {
+      const roles = new Set<Role>();
+      const calls = (role: Role, next: Thing | undefined): Calls => {
+        const see = (isIt: boolean, read: unknown, now: unknown) => {
+          if (isIt) roles.add(role);
+          return isIt && next ? now : read;
+        };
+        return {
+          name: (read) => see(!isShared && isNamed(thing, read), read, next?.name),
+          id: (read) => see(read === thing.id, read, next?.id),
+        };
+      };
+      const mention: Mention = {
+        thing,
+        asked: calls("asked", asked),
+        offered: calls("offered", asked),
+        needed: calls("needed", needed),
+        given: calls("given", needed),
+        words: (id, words) =>
+          needed && (id === thing.id || id === needed.id)
+            ? replaceEnd(`${words}`, thing.name, needed.name)
+            : words,
+      };
+      const changes: Found["changes"] = {};
+      for (const [column, mentions] of columns) {
+        const json = row[column];
+        if (typeof json !== "string" || !json) continue;
+        const next = JSON.stringify(JSON.parse(json, mentions(mention, row)));
+        if (next !== JSON.stringify(JSON.parse(json))) changes[column] = next;
+      }
+      if (roles.size > 0 || Object.keys(changes).length > 0) {
+        found.push({ table, row, roles, changes });
+      }
+    }
+  }
+  return found;
+}
+
+const isNamed = ({ name }: Thing, read: unknown): boolean =>
+  typeof read === "string" && read.trim().toLowerCase() === name.toLowerCase();
+
+/** Another pipeline, for one, may have a stage of the same name. Then a name alone may mean that one. */
+const hasNamesake = (db: Db, { table, id, name }: Thing): boolean =>
+  table !== "custom_fields" &&
+  db.get(`SELECT 1 FROM ${table} WHERE name = ? AND id <> ? AND deleted_at IS NULL`, name, id) !==
+    undefined;
+
+/** Stages stand behind the name of their pipeline. */
+const replaceEnd = (words: string, end: string, next: string): string =>
+  words.endsWith(end) ? words.slice(0, -end.length) + next : words;
