@@ -60,7 +60,10 @@ export function fileMessage(tx: Tx, found: Found, files: (string | null)[] = [])
     return null;
   }
 
-  const contact_id = contactWith(tx, partners[0]?.email, mail.inReplyTo ?? mail.references.at(-1));
+  const answered = mail.inReplyTo ?? mail.references.at(-1);
+  // A form elsewhere writes from its own address, and names the customer as whom to answer.
+  const customer = direction === "inbound" ? mail.replyTo[0]?.email : undefined;
+  const contact_id = contactWith(tx, partners[0]?.email, answered) ?? contactWith(tx, customer);
   const attachments = sortAttachments(mail);
   const id = insert(tx, "email_messages", {
     account_id,

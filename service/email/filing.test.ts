@@ -37,17 +37,19 @@ async function shop() {
 }
 
 mailTest("what the shop's own website form writes is the customer's", async () => {
-  const { own, contact, connect, receive, fetch, threads, waiting } = await shop();
+  const { own, contact, connect, receive, fetch, filed, threads, waiting } = await shop();
   const ada = await contact("Ada", "ada@far.test");
   await connect();
   const form = { From: `Website <${own}>`, To: own, Subject: "Do you mend bicycles?" };
   await receive(
     rawMail({ ...form, "Reply-To": "Ada <ada@far.test>" }),
+    rawMail({ From: "forms@host.test", "Reply-To": "ada@far.test", Subject: "And tandems?" }),
     rawMail({ From: own, To: own, Subject: "Note to myself" }),
   );
   await fetch();
   const question = (await threads()).find(({ subject }) => subject === form.Subject);
   expect(question).toMatchObject({ direction: "inbound", folder: "inbox", contact_id: ada });
+  expect(filed()["And tandems?"]?.contact_id).toBe(ada);
   expect(waiting()).toContainEqual(expect.objectContaining({ who: "Ada", what: form.Subject }));
 });
 
