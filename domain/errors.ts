@@ -17,6 +17,8 @@ export const REFUSALS = {
   RATE_LIMITED: 429,
   INTERNAL: 500,
   STORAGE_FULL: 507,
+  /** It has reached the size that whoever runs the service has set. */
+  ACCOUNT_FULL: 507,
   FILES_FULL: 409,
   RECORDS_UNAVAILABLE: 503,
   SQL_REFUSED: 400,

@@ -23,6 +23,7 @@ import type { Clock } from "./ground/store/account.ts";
 import { dropDrafts } from "./ground/store/copies.ts";
 import { opened } from "./ground/store/opened.ts";
 import { openSecrets } from "./ground/store/secrets.ts";
+import { accountSizes, NO_LIMITS } from "./ground/store/sizes.ts";
 import { unlocked } from "./ground/store/unlocked.ts";
 import { startUpdates } from "./ground/updates.ts";
 import { startWorkshop } from "./ground/workshop/workshop.ts";
@@ -72,6 +73,7 @@ export function createService(options: ServiceOptions): Service {
     },
     directory,
     secrets,
+    sizes: ownComputer ? NO_LIMITS : accountSizes(env),
     ...(!ownComputer &&
       !options.isHelper && {
         sqlWorkers: startSqlWorkers(),
@@ -80,7 +82,10 @@ export function createService(options: ServiceOptions): Service {
       }),
     workshop: startWorkshop<typeof works>(WORKS),
     account: accounts.get,
-    createAccountFile: accounts.create,
+    createAccountFile(id) {
+      service.sizes.assertDisk(places.accounts);
+      accounts.create(id);
+    },
     leaveOthers: (account) => leaveOthers(areas, service, account),
     async signOutOthers(userId) {
       const account = service.account(userId);
@@ -140,6 +145,9 @@ export function createService(options: ServiceOptions): Service {
   return service;
 }
 
+/** Also of an account that is full: it mustn't keep anybody from leaving, paying or being left alone. */
+const TAKEN_ALWAYS = /^\/(logout|me\/|sms-optouts|email-suppressions)|\/payments$/;
+
 function serveAreas(app: Hono, service: Service, areas: Area[]): void {
   app.onError(replyToFailure);
   app.notFound((c) => replyToFailure(refuse("NOT_FOUND", `There is nothing at ${c.req.path}.`)));
@@ -151,7 +159,8 @@ function serveAreas(app: Hono, service: Service, areas: Area[]): void {
     const account = service.account(session.userId);
     c.set("session", session);
     c.set("assertSignedIn", () => assertLasts(service, session));
-    c.set("account", account);
+    const isFree = c.req.method === "DELETE" || TAKEN_ALWAYS.test(c.req.path);
+    c.set("account", isFree ? account : service.sizes.within(account));
     const { helpers } = service;
     if (helpers && isHeavy(c.req.path)) return helpers.pass(session.userId, c.req.raw);
     await opened(account, service.updates);

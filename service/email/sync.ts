@@ -217,6 +217,14 @@ export const syncJob: JobHandler<Payload> = {
       const payload = { id, failures: failed };
       return (tx: Tx) => schedule(tx, { kind: "email.sync", key: id, dueAt, payload });
     };
+    // The mails wait on their server, and the page says why.
+    const full = service.sizes.whyFull(account);
+    if (full) {
+      return (tx) => {
+        update(tx, "email_accounts", id, { last_sync_error: full.message });
+        next(EVERY)(tx);
+      };
+    }
     try {
       const { hasMore } = await syncMailbox(service, account, mailbox, TIME_FOR_HISTORY);
       return next(hasMore ? 0 : EVERY);

@@ -4,6 +4,7 @@ import type { SqlWorkers } from "./http/sql-workers.ts";
 import type { Directory } from "./identity/directory.ts";
 import type { Account, Clock } from "./store/account.ts";
 import type { Secrets } from "./store/secrets.ts";
+import type { Sizes } from "./store/sizes.ts";
 import type { Updates } from "./updates.ts";
 import type { Workshop } from "./workshop/workshop.ts";
 
@@ -22,6 +23,7 @@ export interface Service {
   readonly publicUrl: string;
   readonly directory: Directory;
   readonly secrets: Secrets;
+  readonly sizes: Sizes;
   /** What takes long runs in other processes where strangers share the service; one's own computer does without. */
   readonly sqlWorkers?: SqlWorkers;
   readonly helpers?: Helpers;

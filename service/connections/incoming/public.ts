@@ -32,6 +32,8 @@ export function serveLinks(app: Hono, service: Service): void {
     await unlocked(begun.account);
     // Whoever sends slowly may have lost their link meanwhile.
     const { account, link } = linkWith(service, c);
+    const full = service.sizes.whyFull(account);
+    if (full) throw full;
     const from = callerOf(c);
     const reply = (
       { status, error }: ReturnType<typeof receive>,

@@ -12,6 +12,7 @@ import { DatabaseSync } from "node:sqlite";
 import { refuse } from "../refusal.ts";
 import type { Account, Tx } from "../store/account.ts";
 import { copiesOf } from "../store/copies.ts";
+import { noteFile } from "../store/sizes.ts";
 import { type Db, readerOf } from "../store/sqlite.ts";
 import type { Tables } from "../store/tables.ts";
 import { streamOf } from "../stream.ts";
@@ -50,11 +51,13 @@ export async function place(
   id: string,
   write: (path: string) => Promise<void>,
 ): Promise<void> {
+  account.assertRoom();
   const path = pathOf(account, id);
   mkdirSync(folderOf(account), { recursive: true, mode: 0o700 });
   const draft = `${path}.${randomUUID()}`;
   try {
     await write(draft);
+    noteFile(account.path, draft);
     await rename(draft, path);
   } catch (error) {
     await rm(draft, { force: true });

@@ -4,6 +4,7 @@
  */
 import { readSync, statSync, writeSync } from "node:fs";
 import { guardSql, type SqlProxy, type TableAccess } from "../store/guard.ts";
+import { mostPages } from "../store/sizes.ts";
 import { openSqlite } from "../store/sqlite.ts";
 import { startWatchdog } from "../store/watchdog.ts";
 import { refusalFor } from "./failure.ts";
@@ -63,6 +64,7 @@ function proxyOf(path: string): SqlProxy {
 
 function openFile(path: string, inode: number): OpenFile {
   const connection = openSqlite(path, { patience: 5_000 });
+  connection.raw.exec(`PRAGMA max_page_count = ${mostPages(process.env)}`);
   const proxy = guardSql(path, connection, access);
   const close = () => {
     proxy.close();

@@ -18,6 +18,8 @@ export interface Account extends Db {
   /** The account's id, which is its user's id and the `user_id` of every row. */
   readonly id: string;
   readonly now: Clock;
+  /** Refuses where nothing more goes into it (`sizes.ts`). To be called before something is put beside its file. */
+  assertRoom(): void;
   /** One transaction; the function must not await. What it wrote is on disk when this returns. */
   write<T>(body: (tx: Tx) => T): T;
   /** Runs a statement that a client sent, as far as the areas have opened their tables to it. */
@@ -130,6 +132,7 @@ export function openAccount(options: AccountOptions): Account {
     },
     all: (sql, ...args) => told(() => file().connection.all(sql, ...args)),
     get: (sql, ...args) => told(() => file().connection.get(sql, ...args)),
+    assertRoom() {},
     run: () => {
       throw new Error("Accounts are changed through write().");
     },

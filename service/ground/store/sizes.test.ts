@@ -1,0 +1,41 @@
+import { expect, test, vi } from "vitest";
+import { backupOf } from "../../data/testing.ts";
+import { testService } from "../../testing.ts";
+
+const disk = vi.hoisted(() => ({ megabytes: 10_000 }));
+vi.mock("node:fs", async (original) => ({
+  ...(await original<typeof import("node:fs")>()),
+  statfsSync: () => ({ bavail: disk.megabytes, bsize: 2 ** 20 }),
+}));
+
+const notes = "x".repeat(50_000);
+
+test.each([
+  ["an account that has its full size", "ACCOUNT_FULL", { HALVERY_ACCOUNT_GB: "0.005" }, 10_000],
+  ["a disk that is nearly full", "STORAGE_FULL", {}, 90],
+])("on %s nothing more is put, and all else goes on", async (_, error, env, megabytes) => {
+  const tests = testService({ ownComputer: false, env });
+  const client = await tests.signUp();
+  const add = () =>
+    client.call<{ contact: { id: string } }>("POST", "/contacts", { first_name: "Ada", notes });
+  const { id } = (await add()).body.contact;
+  disk.megabytes = megabytes;
+  const data_b64 = Buffer.from(notes).toString("base64");
+  const file = { entity_type: "contact", entity_id: id, name: "a.txt", data_b64 };
+  for (const put of [add, () => client.call("POST", "/record-files", file)]) {
+    let reply = await put();
+    for (let times = 0; times < 100 && reply.status < 300; times++) reply = await put();
+    expect([reply.status, reply.body]).toMatchObject([507, { error }]);
+  }
+  // Who wants to be left alone is.
+  for (let i = 0; i < 40; i++) {
+    const phones = [`+141655501${10 + i}`];
+    expect((await client.call("POST", "/sms-optouts", { phones })).status).toBeLessThan(300);
+  }
+  expect((await backupOf(client)).tables?.contacts?.length).toBeGreaterThan(0);
+  expect((await client.call("DELETE", `/contacts/${id}`)).status).toBe(200);
+  const newcomer = { email: "new@shop.test", password: "correct horse" };
+  const signUp = await tests.call("POST", "/signup", newcomer);
+  expect(signUp.status).toBe(error === "STORAGE_FULL" ? 507 : 200);
+  disk.megabytes = 10_000;
+});
