@@ -38,8 +38,10 @@ export const tags = group("tags", {
   removeFromDeal: passed<(dealId: string, tagId: string) => void>(
     "PATCH /deals/:id/tags {remove[]}",
   ),
-  bulkAddToContacts: request<(contactIds: string[], tagId: string) => void>(),
-  bulkRemoveFromContacts: request<(contactIds: string[], tagId: string) => void>(),
+  /** By the id of a batch all that belongs to it can be taken back (`import.undo`). */
+  bulkAddToContacts: request<(contactIds: string[], tagId: string, batchId?: string) => void>(),
+  bulkRemoveFromContacts:
+    request<(contactIds: string[], tagId: string, batchId?: string) => void>(),
   setPinned: request<(id: string, pinned: boolean) => TagRecord>(),
   reorder: request<(ids: string[]) => void>(),
 });

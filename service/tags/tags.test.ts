@@ -35,6 +35,17 @@ test("a tag has one name whatever the case, is linked once, and takes its links 
     "SELECT name FROM tags WHERE id IN (SELECT tag_id FROM contact_tags WHERE contact_id = ?)";
   expect(client.account.all(named, id)).toEqual([{ name: "Émile" }]);
 
+  // Taken back, those have it who had it before.
+  const had = client.account.all(named, id);
+  const batch_id = "0190d5a0-0000-7000-8000-000000000001";
+  const taken = { contact_ids: [...contact_ids, await contact(client)], batch_id };
+  await client.call("POST", `/tags/${tag.id}/bulk-remove`, taken);
+  const living = "SELECT contact_id FROM contact_tags WHERE deleted_at IS NULL";
+  expect(client.account.all(living)).toEqual([]);
+  await client.call("POST", `/batches/${batch_id}/undo`);
+  expect(client.account.all(living)).toHaveLength(2);
+  expect(client.account.all(named, id)).toEqual(had);
+
   const gone = await client.call("PATCH", "/deals/gone/tags", { add: [tag.id] });
   expect(gone).toMatchObject({ status: 404, body: { message: "This deal is no longer there." } });
 

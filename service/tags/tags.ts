@@ -1,9 +1,11 @@
 /** Tags and their links to contacts, companies and deals. */
+import { randomUUID } from "node:crypto";
 import { z } from "zod";
 import type { TagLinkBody, TagRecord, TagReply } from "../../domain/api/tags.ts";
 import { TAG_COLORS } from "../../domain/tag-colors.ts";
 import type { App } from "../ground/area.ts";
 import { color, idList, name, readBody } from "../ground/http/read.ts";
+import { recorded } from "../ground/records/batches.ts";
 import { changing, withOthersChanges } from "../ground/records/changes.ts";
 import { carryName, loseThing } from "../ground/records/naming.ts";
 import { refuse } from "../ground/refusal.ts";
@@ -49,6 +51,8 @@ export type TagOwner = keyof typeof TAG_OWNERS;
 
 const tag = z.object({ name: name(), color: color.optional() });
 
+const tagged = z.object({ contact_ids: idList, batch_id: z.uuid().optional() });
+
 export function tagRoutes(app: App): void {
   app.post("/tags", async (c) => {
     const fields = await readBody(c, tag);
@@ -74,10 +78,14 @@ export function tagRoutes(app: App): void {
     ["bulk-remove", "removed"],
   ] as const) {
     app.post(`/tags/:id/${path}`, async (c) => {
-      const { contact_ids } = await readBody(c, z.object({ contact_ids: idList }));
-      c.var.account.write((tx) =>
-        linkTag({ ...tx, quiet: true }, "contacts", contact_ids, c.req.param("id"), what),
-      );
+      const { contact_ids, batch_id: batch = randomUUID() } = await readBody(c, tagged);
+      const id = c.req.param("id");
+      c.var.account.write((tx) => {
+        const name = `${what === "applied" ? "Adding" : "Removing"} tags`;
+        recorded(tx, { id: batch, name }, () =>
+          linkTag({ ...tx, quiet: true }, "contacts", contact_ids, id, what),
+        );
+      });
       return c.json({ ok: true });
     });
   }

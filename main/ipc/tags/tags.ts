@@ -14,10 +14,10 @@ async function patchTag(id: string, body: object): Promise<TagRecord> {
   return (await workerApi<TagReply>(tagPath(id), { method: "PATCH", body })).tag;
 }
 
-async function bulk(path: string, ids: string[]): Promise<void> {
+async function bulk(path: string, ids: string[], batch_id?: string): Promise<void> {
   for (let at = 0; at < ids.length; at += BULK_TAG_CHUNK) {
     const contact_ids = ids.slice(at, at + BULK_TAG_CHUNK);
-    await workerApi(path, { method: "POST", body: { contact_ids } });
+    await workerApi(path, { method: "POST", body: { contact_ids, batch_id } });
   }
 }
 
@@ -52,8 +52,8 @@ export function registerTagHandlers(endpoint: Endpoint): void {
       const [tag] = await cloudDb.select<TagRecord>("tags", { where: { id } });
       return tag ?? null;
     },
-    bulkAddToContacts: (ids, tag) => bulk(`${tagPath(tag)}/bulk-add`, ids),
-    bulkRemoveFromContacts: (ids, tag) => bulk(`${tagPath(tag)}/bulk-remove`, ids),
+    bulkAddToContacts: (ids, tag, batch) => bulk(`${tagPath(tag)}/bulk-add`, ids, batch),
+    bulkRemoveFromContacts: (ids, tag, batch) => bulk(`${tagPath(tag)}/bulk-remove`, ids, batch),
     async setPinned(id, pinned) {
       if (!pinned) return patchTag(id, { is_pinned: 0, position: 0 });
       const others = await cloudDb.select<TagRecord>("tags", { where: { is_pinned: 1 } });

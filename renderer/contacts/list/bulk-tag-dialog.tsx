@@ -10,6 +10,7 @@ import { TextInput } from "../../ui/input.tsx";
 import { Modal } from "../../ui/modal.tsx";
 import { ColourDot } from "../../ui/pill.tsx";
 import { NEW_TAG_COLORS, normalizeTagColor } from "../../ui/tags.ts";
+import { showUndoToast } from "../../ui/toast.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 
 interface BulkTagDialogProps {
@@ -49,9 +50,10 @@ export function BulkTagDialog(props: BulkTagDialogProps) {
   async function apply() {
     setBusy("applying");
     const { bulkAddToContacts, bulkRemoveFromContacts } = apiClient.tags;
+    const batch = crypto.randomUUID();
     try {
       for (const id of picked) {
-        await (adds ? bulkAddToContacts : bulkRemoveFromContacts)(contactIds, id);
+        await (adds ? bulkAddToContacts : bulkRemoveFromContacts)(contactIds, id, batch);
       }
     } catch {
       toast.error(`Failed to ${mode} tags.`);
@@ -59,7 +61,8 @@ export function BulkTagDialog(props: BulkTagDialogProps) {
       return;
     }
     const tagged = countOf(picked.length, "tag");
-    toast(adds ? `Added ${tagged} to ${people}.` : `Removed ${tagged} from ${people}.`);
+    const done = adds ? `Added ${tagged} to ${people}.` : `Removed ${tagged} from ${people}.`;
+    showUndoToast(done, () => apiClient.import.undo(batch));
     onDone();
     onClose();
   }
