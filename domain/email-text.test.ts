@@ -11,6 +11,10 @@ test.each([
   ["ada@far.", false],
   ["ada@home@far.test", false],
   ["ada lovelace@far.test", false],
+  ["info@bäcker.test", true],
+  ["ada@far.test,ben@far", false],
+  ["ada@far.test;", false],
+  ["<ada@far.test>", false],
 ])("%s is an address: %s", (text, isOne) => {
   expect(isEmailAddress(text)).toBe(isOne);
 });

@@ -20,9 +20,12 @@ export function escapeHtml(text: string): string {
   return text.replace(/[&<>"]/g, (sign) => HTML_SIGNS[sign] as string);
 }
 
-/** Whether it has the form of one: something, an at sign, and parts with dots between them; no blanks. */
+/**
+ * Whether it has the form of one: something, an at sign, and parts with dots between them. Blanks and the signs that stand
+ * around and between addresses would make it several, or none.
+ */
 export const isEmailAddress = (text: string): boolean =>
-  /^[^\s@]+@[^\s@.]+(\.[^\s@.]+)+$/.test(text);
+  /^[^\s@<>()[\],;:"]+@[^\s@.<>()[\],;:"]+(\.[^\s@.<>()[\],;:"]+)+$/.test(text);
 
 /**
  * An address on the web, for splitting a text: without the sign that ends its sentence, and without the bracket or quote

@@ -6,6 +6,7 @@
  */
 import { currencyDigits } from "./money.ts";
 import { foldText } from "./text.ts";
+import { zonedTimeToInstant } from "./zones.ts";
 
 interface Reading {
   currency?: string;
@@ -146,6 +147,20 @@ export function readDay(text: string, isDayFirst = false): string | null {
   const [, a = "", b = "", year] = named;
   const [month, date] = /^\d/.test(a) ? [b, a] : [a, b];
   return day(year, String(monthNamed(month)), date);
+}
+
+/**
+ * A day with or without a time, in epoch milliseconds; NaN for anything else. An instant where the text has its zone, else
+ * what the wall shows in the given one.
+ */
+export function readTime(text: string, zone: string, isDayFirst = false): number {
+  if (/^\d{4}-.*(Z|[+-]\d\d:?\d\d)$/.test(text)) return Date.parse(text.replace(" ", "T"));
+  const clock = /(?<![ T,])[ T,]+(\d{1,2}):(\d\d)(?::\d\d)?\s*([ap])?\.?m?\.?$/i.exec(text);
+  const date = readDay(text.slice(0, clock?.index).replace(/,$/, ""), isDayFirst);
+  if (!date) return Number.NaN;
+  const [, hour = "0", minute = "00", half] = clock ?? [];
+  const hours = half ? (Number(hour) % 12) + (half.toLowerCase() === "p" ? 12 : 0) : Number(hour);
+  return zonedTimeToInstant(date, `${String(hours).padStart(2, "0")}:${minute}`, zone);
 }
 
 function day(year = "", month = "", date = ""): string | null {

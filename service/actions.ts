@@ -21,7 +21,7 @@ import { contactPatch, newContact } from "./contacts/fields.ts";
 import { createDeal, updateDeal } from "./deals/deals.ts";
 import { dealPatch, newDeal } from "./deals/fields.ts";
 import { writeEmail } from "./email/write.ts";
-import { check, name, text } from "./ground/http/read.ts";
+import { check, emailAddress, name, text } from "./ground/http/read.ts";
 import { faulty, refuse } from "./ground/refusal.ts";
 import type { Tx } from "./ground/store/account.ts";
 import { findOrCreateTag, linkTag, tagNamed } from "./tags/tags.ts";
@@ -42,7 +42,7 @@ const tagged = z.object({
 const toText = z.object({ to: text(100), body: text(1_530), contact_id: id.nullish() });
 const toEmail = z.object({
   to: z
-    .array(z.object({ email: z.email("is not an email address"), name: text(200).optional() }))
+    .array(z.object({ email: emailAddress, name: text(200).optional() }))
     .min(1)
     .max(MOST_RECIPIENTS, `holds more than ${MOST_RECIPIENTS} people`),
   subject: name(500),

@@ -1,7 +1,6 @@
 /** Reads the export of a scheduling program: which column is what, and what each row says. */
 import type { BookingColumn, BookingsPreview } from "../../domain/api/calendar.ts";
-import { dayFirstKeys, readDay } from "../../domain/typed.ts";
-import { zonedTimeToInstant } from "../../domain/zones.ts";
+import { dayFirstKeys, readTime } from "../../domain/typed.ts";
 
 export type Columns = BookingsPreview["columns"];
 type Row = Record<string, string>;
@@ -51,10 +50,11 @@ export function readRows(
 ): (ImportedBooking | { line: number; reason: string })[] {
   const cell = (row: Row, role: BookingColumn) => row[columns[role] ?? ""]?.trim() ?? "";
   const isDayFirst = dayFirstKeys(rows, false).has(columns.start ?? "");
+  const timeIn = (text: string) =>
+    text.includes(":") ? readTime(text, zone, isDayFirst) : Number.NaN;
   return rows.map((row, i) => {
     const line = i + 2;
-    const start = readTime(cell(row, "start"), zone, isDayFirst);
-    const end = readTime(cell(row, "end"), zone, isDayFirst);
+    const [start, end] = [timeIn(cell(row, "start")), timeIn(cell(row, "end"))];
     const email = cell(row, "email").toLowerCase() || null;
     const phone = cell(row, "phone") || null;
     const name = nameIn(row) || cell(row, "invitee_name") || email || phone;
@@ -92,14 +92,3 @@ const nameIn = (row: Row) =>
 /** "Response 2" answers "Question 2". */
 const questionOf = (row: Row, header: string) =>
   column(row, `question ${header.replace(/\D/g, "")}`);
-
-/** An instant where the text has its zone, else a time on the user's wall. */
-function readTime(text: string, zone: string, isDayFirst = false): number {
-  if (/^\d{4}-.*(Z|[+-]\d\d:?\d\d)$/.test(text)) return Date.parse(text.replace(" ", "T"));
-  const clock = /(?<![ T,])[ T,]+(\d{1,2}):(\d\d)(?::\d\d)?\s*([ap])?\.?m?\.?$/i.exec(text);
-  const date = readDay(text.slice(0, clock?.index).replace(/,$/, ""), isDayFirst);
-  if (!date || !clock) return Number.NaN;
-  const [, hour = "", minute, half] = clock;
-  const hours = half ? (Number(hour) % 12) + (half.toLowerCase() === "p" ? 12 : 0) : Number(hour);
-  return zonedTimeToInstant(date, `${String(hours).padStart(2, "0")}:${minute}`, zone);
-}

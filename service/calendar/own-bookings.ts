@@ -1,6 +1,7 @@
 /** Bookings that the owner makes for somebody: at any time that is still to come, and over other entries if need be. */
 import { z } from "zod";
 import type { BookingReply } from "../../domain/api/calendar.ts";
+import { isEmailAddress } from "../../domain/email-text.ts";
 import { MEETING_LOCATIONS } from "../../domain/meetings.ts";
 import { formatPhone, phoneKey } from "../../domain/phone.ts";
 import { line, text } from "../ground/http/read.ts";
@@ -24,7 +25,7 @@ export const ownBooking = z.object({
   contact_id: text(100).optional(),
   name: line(200),
   email: line(200).refine(
-    (address) => !address || z.email().safeParse(address).success,
+    (address) => !address || isEmailAddress(address),
     "is not an email address",
   ),
   phone: line(50),

@@ -1,7 +1,9 @@
 /** Contacts: the one way in which routes, imports and other areas create and change them. */
 import type { Contact, ContactFields, ContactRecord } from "../../domain/api/contacts.ts";
+import { isEmailAddress } from "../../domain/email-text.ts";
 import { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
 import { keysOf } from "../../domain/fields/table.ts";
+import { emailsIn, normalizeImportEmail } from "../../domain/import/contacts.ts";
 import { CONTACT_ROWS } from "../../domain/rows/contacts.ts";
 import { renameGuest } from "../calendar/titles.ts";
 import type { AddressOwner } from "../ground/records/addresses.ts";
@@ -74,7 +76,13 @@ export function shownContact(db: Db, id: string): Contact {
 
 export function createContact(tx: Tx, fields: ContactFields): ContactRecord {
   const { custom_fields = {}, ...given } = fields;
-  const columns = { status_id: defaultStatus(tx), ...changesOf({}, stored(tx, given)) };
+  // Of several addresses the first one counts, as in imports.
+  const [email = null, ...others] = emailsIn(given.email ?? null);
+  if (others.length > 0) given.notes = [given.notes, ...others].filter(Boolean).join("\n");
+  const columns = {
+    status_id: defaultStatus(tx),
+    ...changesOf({}, stored(tx, { ...given, email })),
+  };
   checkLinks(tx, columns);
   const id = insert(tx, "contacts", { ...columns, ...searchColumns(contactSearch, columns) });
   setCustomFieldValues(tx, "contact", id, custom_fields);
@@ -160,10 +168,15 @@ function logContact(tx: Tx, contact: ContactRecord, action: "created" | "updated
   });
 }
 
-/** Numbers that can be read are kept in one form, so that they are found and compared; others as they were typed. */
+/**
+ * Numbers and addresses that can be read are kept in one form, so that they are found and compared; others as they were
+ * typed.
+ */
 function stored<Given extends Partial<ContactFields>>(db: Db, given: Given): Given {
   const columns = { ...given };
   if (columns.first_name === null) columns.first_name = "";
+  const { email } = columns;
+  if (email && !isEmailAddress(email)) columns.email = normalizeImportEmail(email) ?? email;
   for (const name of ["phone", "phone_secondary"] as const) {
     const typed = columns[name];
     if (typed) columns[name] = typedPhone(db, typed) || typed;

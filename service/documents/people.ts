@@ -5,7 +5,7 @@ import type { SignerRole, SigningField } from "../../domain/api/documents.ts";
 import { shopOf } from "../billing/shop.ts";
 import { contactById, fullName } from "../contacts/contacts.ts";
 import { newKey } from "../ground/guests/private-links.ts";
-import { line, text } from "../ground/http/read.ts";
+import { emailAddress, line, text } from "../ground/http/read.ts";
 import { refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import { type Account, update } from "../ground/store/account.ts";
@@ -13,7 +13,7 @@ import type { Db } from "../ground/store/sqlite.ts";
 import { isSignature } from "./fields.ts";
 import { note, type SignerRow } from "./rows.ts";
 
-export const signerEmail = z.email("is no e-mail address").max(200).optional();
+export const signerEmail = emailAddress.optional();
 
 /** A contact, or somebody typed in by hand. */
 export const person = z.object({

@@ -8,7 +8,7 @@ import type {
   SendAsReply,
 } from "../../domain/api/email.ts";
 import type { App } from "../ground/area.ts";
-import { readBody, readQuery, text } from "../ground/http/read.ts";
+import { emailAddress, readBody, readQuery, text } from "../ground/http/read.ts";
 import { changing } from "../ground/records/changes.ts";
 import type { Service } from "../ground/service.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -29,7 +29,7 @@ const host = text(255).trim().min(1, "is missing");
 const port = z.number().int().min(1).max(65_535);
 
 const mailbox = z.object({
-  email_address: text(320).trim().pipe(z.email("is no email address")),
+  email_address: emailAddress,
   display_name: headerLine(200)
     .nullish()
     .transform((name) => name?.trim() || null),

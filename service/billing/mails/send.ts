@@ -2,6 +2,7 @@
 import { z } from "zod";
 import type { SendReply } from "../../../domain/api/billing/documents.ts";
 import type { EmailAddress } from "../../../domain/api/email.ts";
+import { isEmailAddress } from "../../../domain/email-text.ts";
 import type { Paper } from "../../../domain/paper.ts";
 import { pdfName } from "../../../domain/papers.ts";
 import {
@@ -152,7 +153,7 @@ function addressesIn(typed: string): EmailAddress[] {
     .split(/[,;\n]/)
     .map((one) => one.trim())
     .filter(Boolean);
-  const wrong = all.find((one) => !z.email().safeParse(one).success);
+  const wrong = all.find((one) => !isEmailAddress(one));
   if (wrong) throw faulty("to", `holds “${wrong}”, which is no e-mail address`);
   if (all.length > MOST_ADDRESSES) throw faulty("to", `names more than ${MOST_ADDRESSES} people`);
   return [...new Set(all)].map((email) => ({ email }));

@@ -2,7 +2,7 @@
 import { z } from "zod";
 import type { ZoomStatus, ZoomTest } from "../../../domain/api/calendar.ts";
 import type { App } from "../../ground/area.ts";
-import { readBody, text } from "../../ground/http/read.ts";
+import { emailAddress, readBody, text } from "../../ground/http/read.ts";
 import { type Zoom, zoomOf } from "../../ground/providers/zoom.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
@@ -60,7 +60,7 @@ const keysBody = z.object({
   account_id: key,
   client_id: key,
   client_secret: key.optional(),
-  zoom_user: z.email("is not an email address"),
+  zoom_user: emailAddress,
 });
 
 export function zoomRoutes(app: App, service: Service): void {

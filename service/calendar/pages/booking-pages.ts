@@ -6,7 +6,7 @@ import { dateKeyInZone, isZone } from "../../../domain/zones.ts";
 import { shopOf } from "../../billing/shop.ts";
 import { message } from "../../ground/guests/frame.ts";
 import { callerOf } from "../../ground/http/caller.ts";
-import { readBody, text } from "../../ground/http/read.ts";
+import { emailAddress, readBody, text } from "../../ground/http/read.ts";
 import { countTry } from "../../ground/identity/tries.ts";
 import { time } from "../../ground/records/bodies.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
@@ -34,7 +34,6 @@ const MOST_OF_ONE_GUEST = 10;
 const MOST_OF_ONE_SHOP = 200;
 const MINUTE = 60_000;
 
-const email = text(200).trim().pipe(z.email("is not an email address"));
 const line = (longest: number) => text(longest).trim().min(1, "is missing");
 
 const booking = z.object({
@@ -42,7 +41,7 @@ const booking = z.object({
   timezone: text(100).refine(isZone, "is not a time zone"),
   request_id: text(100).min(16),
   name: line(200),
-  email,
+  email: emailAddress,
   phone: line(50),
   answers: z.array(z.string()).max(20).default([]),
 });
@@ -158,7 +157,7 @@ function answersTo(questions: IntakeQuestion[], answers: string[]) {
         ? `takes at most ${LONGEST_ANSWER.toLocaleString("en")} characters`
         : !answer && required
           ? "needs an answer"
-          : answer && type === "email" && !email.safeParse(answer).success
+          : answer && type === "email" && !emailAddress.safeParse(answer).success
             ? "needs an email address"
             : undefined;
     if (fault) throw refuse("INVALID_BODY", `“${label}” ${fault}.`);

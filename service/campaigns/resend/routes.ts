@@ -10,7 +10,7 @@ import type {
 import { escapeHtml } from "../../../domain/email-text.ts";
 import type { App } from "../../ground/area.ts";
 import { publicAddress } from "../../ground/http/public-address.ts";
-import { line, readBody, text } from "../../ground/http/read.ts";
+import { emailAddress, line, readBody, text } from "../../ground/http/read.ts";
 import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import {
@@ -27,13 +27,12 @@ import {
 } from "./connection.ts";
 import { fromLine } from "./from-line.ts";
 
-const address = text(300).trim().pipe(z.email("is not an email address"));
-const sender = z.object({ from_email: address, from_name: line(200) });
+const sender = z.object({ from_email: emailAddress, from_name: line(200) });
 const key = text(500)
   .trim()
   .regex(/^re_\S{16,}$/, "is no key of Resend. Those begin with “re_”");
 const testMail = z.object({
-  to: address,
+  to: emailAddress,
   subject: text(500).optional(),
   html: text(500_000).optional(),
   text: text(500_000).optional(),

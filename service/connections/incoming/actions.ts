@@ -9,7 +9,7 @@ import { withoutLost } from "../../ground/records/links.ts";
 import { faulty, refuse } from "../../ground/refusal.ts";
 import type { Tx } from "../../ground/store/account.ts";
 import { contactByPhone } from "../../texts/texts.ts";
-import { type Fields, fieldsOf, personOf, textOf, timeOf, type Value } from "./fields.ts";
+import { dayOf, type Fields, fieldsOf, personOf, textOf, timeOf, type Value } from "./fields.ts";
 
 /** What earlier actions of the same post have made or found. */
 export interface Found {
@@ -69,6 +69,7 @@ const ACTIONS: Record<InboundAction, Act> = {
       ...withoutLost(tx, fields),
       ...(stage_id && { stage_id }),
       ...(cents && { value_cents: cents }),
+      ...(fields.close_date && { close_date: dayOf(tx, fields.close_date) }),
     });
     return { status: "created", detail: title, found: { deal_id: id, last: "deal" } };
   },

@@ -1,6 +1,7 @@
 /** The fields that a post gives to an action. Senders write them in their own ways. */
+import { readDay, readTime, writesDayFirst } from "../../../domain/typed.ts";
 import { textOf as wordsOf } from "../../../domain/workflows/mapping.ts";
-import { zonedTimeToInstant } from "../../../domain/zones.ts";
+import { accountCountry } from "../../ground/settings/country.ts";
 import { accountZone } from "../../ground/settings/zone.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 
@@ -30,14 +31,13 @@ export function personOf({ id: _, contact_id, tags, name, ...fields }: Fields): 
   return { ...fields, first_name, ...(rest.length > 0 && { last_name: rest.join(" ") }) };
 }
 
-/** Forms tell days and hours without a zone; then it is the account's. */
+/** Forms tell days and hours without a zone, and in their country's way; then it is the account's. */
 export function timeOf(db: Db, typed: Value): Value {
-  const local = /^(\d{4}-\d\d-\d\d)(?:[T ](\d\d:\d\d)(?::\d\d)?)?$/.exec(textOf(typed) ?? "");
-  if (!local) return typed;
-  const [, day = "", time = "00:00"] = local;
-  try {
-    return new Date(zonedTimeToInstant(day, time, accountZone(db))).toISOString();
-  } catch {
-    return typed;
-  }
+  const isDayFirst = writesDayFirst(accountCountry(db));
+  const time = readTime(textOf(typed) ?? "", accountZone(db), isDayFirst);
+  return Number.isNaN(time) ? typed : new Date(time).toISOString();
+}
+
+export function dayOf(db: Db, typed: Value): Value {
+  return readDay(textOf(typed) ?? "", writesDayFirst(accountCountry(db))) ?? typed;
 }

@@ -117,6 +117,41 @@ test("one post makes a contact with tags, a meeting and a deal that belong to th
   expect(entry?.actions?.map(({ status }) => status)).toEqual(Array(4).fill("created"));
 });
 
+test("a shop's customers write days, amounts, numbers and addresses as people there do", async () => {
+  const { call, account, link, mapped, post } = await shop();
+  await call("PATCH", "/me", { timezone: "Europe/Berlin" });
+  const { url } = await link(
+    mapped(
+      { event: "contact.create", fields: { first_name: "name", phone: "phone", email: "email" } },
+      {
+        event: "deal.create",
+        fields: { value: "price", close_date: "day" },
+        static: { title: "Roof" },
+      },
+      { event: "task.create", fields: { due_at: "time" }, static: { title: "Visit" } },
+    ),
+  );
+  const lead = {
+    name: "Ada",
+    phone: "0171 2345678",
+    email: "Ada King <ada@x.test>; ada@home.test",
+    price: "1.200,50 €",
+    day: "05/03/2027",
+    time: "8.3.2027 14:00",
+  };
+  expect(await post(url, lead)).toEqual({ code: 200, status: "processed" });
+  expect(account.get("SELECT phone, email, notes FROM contacts")).toEqual({
+    phone: "+491712345678",
+    email: "ada@x.test",
+    notes: "ada@home.test",
+  });
+  expect(account.get("SELECT value_cents, close_date FROM deals")).toEqual({
+    value_cents: 120_050,
+    close_date: "2027-03-05",
+  });
+  expect(account.get("SELECT due_at FROM tasks")).toEqual({ due_at: "2027-03-08T13:00:00.000Z" });
+});
+
 test("a workflow whose webhook is gone is switched off until it gets another one", async () => {
   const { on, call, client, link, mapped } = await shop();
   const workflows = workflowsOf(client, on);

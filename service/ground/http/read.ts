@@ -1,6 +1,7 @@
 /** Reading what comes in: bounded in size, checked against a schema, refused by the name of the faulty field. */
 import type { Context } from "hono";
 import { z } from "zod";
+import { isEmailAddress } from "../../../domain/email-text.ts";
 import { faulty, refuse } from "../refusal.ts";
 import { callerOf } from "./caller.ts";
 
@@ -34,6 +35,8 @@ export const text = (longest = 20_000) =>
 
 /** What a record is called: never blank. */
 export const name = (longest = 200) => text(longest).trim().min(1, "is missing");
+
+export const emailAddress = text(320).trim().refine(isEmailAddress, "is not an email address");
 
 /** The ids of the records that a request is about. */
 export const idList = z.array(text(100)).max(1_000, "holds more than 1,000 ids");
