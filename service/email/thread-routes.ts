@@ -1,9 +1,10 @@
 /** The endpoints of conversations, and of what stands in messages. */
 import { z } from "zod";
-import type { MessagesReply } from "../../domain/api/email.ts";
+import type { MessageRecord, MessagesReply } from "../../domain/api/email.ts";
 import type { App } from "../ground/area.ts";
 import { count, idList, readBody, readQuery, text } from "../ground/http/read.ts";
 import type { Service } from "../ground/service.ts";
+import type { Tx } from "../ground/store/account.ts";
 import { attachmentContent, bodyOf } from "./content.ts";
 import { deleteThread, messagesOf, patchThread, snippetsOf } from "./reading.ts";
 import { syncSoon } from "./sync.ts";
@@ -32,7 +33,7 @@ export function threadRoutes(app: App, service: Service): void {
     if (messages.some((one) => one.is_read === 0)) {
       account.write((tx) => {
         patchThread(tx, id, { is_read: true });
-        syncSoon(tx, messages[0]?.account_id);
+        tellServers(tx, messages);
       });
     }
     return c.json({ messages } satisfies MessagesReply);
@@ -43,7 +44,7 @@ export function threadRoutes(app: App, service: Service): void {
     const id = c.req.param("id");
     c.var.account.write((tx) => {
       patchThread(tx, id, patch);
-      if (patch.is_read !== undefined) syncSoon(tx, messagesOf(tx, id)[0]?.account_id);
+      if (patch.is_read !== undefined) tellServers(tx, messagesOf(tx, id));
     });
     return c.json({ ok: true });
   });
@@ -68,4 +69,9 @@ export function threadRoutes(app: App, service: Service): void {
       headers: { "content-type": "application/octet-stream" },
     });
   });
+}
+
+/** An answer may have left from another mailbox than the question came to. */
+function tellServers(tx: Tx, messages: MessageRecord[]): void {
+  for (const id of new Set(messages.map(({ account_id }) => account_id))) syncSoon(tx, id);
 }

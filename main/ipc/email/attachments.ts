@@ -4,6 +4,7 @@ import { readFile, writeFile } from "node:fs/promises";
 import { basename, extname, join, resolve } from "node:path";
 import { pathToFileURL } from "node:url";
 import type { EmailAttachment } from "../../../bridge/contract/email.ts";
+import { lineOf } from "../../../domain/email-text.ts";
 import { columnList, columnsOf } from "../../../domain/rows/sql.ts";
 import type { Shell } from "../../../shell/shell.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
@@ -36,13 +37,14 @@ const IN_ORDER = "created_at, rowid";
 
 const attachmentsFolder = () => join(dataFolder(), "attachments");
 
-export function listAttachments(messageId: string): Promise<EmailAttachment[]> {
-  return cloudDb.select("email_attachments", {
+export async function listAttachments(messageId: string): Promise<EmailAttachment[]> {
+  const files = await cloudDb.select<EmailAttachment>("email_attachments", {
     columns: COLUMNS,
     where: { message_id: messageId },
     whereRaw: { sql: "disposition IS NOT 'inline'" },
     orderBy: IN_ORDER,
   });
+  return files.map((file) => ({ ...file, filename: lineOf(file.filename) }));
 }
 
 export async function ensureAttachmentDownloaded(id: string): Promise<Downloaded> {
