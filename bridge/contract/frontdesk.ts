@@ -14,6 +14,7 @@ import type {
   FrontdeskModePatch,
   FrontdeskModeSettings,
   FrontdeskNumberReply,
+  FrontdeskSpending,
   IlvyConfig,
   IlvyPlaybook,
   IlvyPlaybookBody,
@@ -23,9 +24,11 @@ import type {
   ScheduledCallBody,
   SetupDraft,
   SetupMessage,
+  SpendingCaps,
   TranscriptTurn,
 } from "../../domain/api/frontdesk.ts";
 import type { TwilioNumber } from "../../domain/api/phone.ts";
+import type { Change } from "../../domain/changes.ts";
 import { group, passed, request } from "../operation.ts";
 import type { IpcResult } from "../result.ts";
 
@@ -109,6 +112,10 @@ export const frontdesk = group("frontdesk", {
       "POST /frontdesk-number",
     ),
   numberRelease: passed<() => FrontdeskNumberReply>("DELETE /frontdesk-number"),
+  /** What her calls may cost, and have cost. */
+  spending: passed<() => FrontdeskSpending>("GET /frontdesk-spending"),
+  saveSpending:
+    passed<(caps: Change<SpendingCaps>) => FrontdeskSpending>("PUT /frontdesk-spending"),
   /** The user's numbers that the receptionist could take. */
   numbers: passed<() => { numbers: TwilioNumber[] }>("GET /twilio-numbers"),
   /** Whether she answers calls to that number. */

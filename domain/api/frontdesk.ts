@@ -93,9 +93,24 @@ export interface FrontdeskModeSettings {
   override: { mode: "ilvy" | "me"; until: string } | null;
   /** Whether there is a receptionist who answers a number. */
   ilvy_enabled: boolean;
+  /** Why she takes no calls though she should, in words. */
+  off_because: string | null;
   /** When calls ring the user first. Null while none are set: she then takes them all. */
   hours: FrontdeskHours | null;
   timezone: string;
+}
+
+/** In US cents. */
+export interface SpendingCaps {
+  daily_spend_cap_cents: number;
+  monthly_spend_cap_cents: number;
+}
+
+export interface FrontdeskSpending extends SpendingCaps {
+  today_cents: number;
+  month_cents: number;
+  /** She takes no calls until then, since one of the two is reached. */
+  off_until: string | null;
 }
 
 /** What is left out stays as it is. */

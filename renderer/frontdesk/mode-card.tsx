@@ -39,7 +39,7 @@ interface ModeCardProps {
 }
 
 export function ModeCard({ settings, onChanged }: ModeCardProps) {
-  const { mode_now: mode, override, ilvy_enabled: isOn, hours } = settings;
+  const { mode_now: mode, override, ilvy_enabled: isOn, off_because: reason, hours } = settings;
   const [isBusy, setBusy] = useState(false);
   const [isEditing, setEditing] = useState(false);
   const [title, about] = MODES[mode];
@@ -78,7 +78,7 @@ export function ModeCard({ settings, onChanged }: ModeCardProps) {
         </span>
         <div>
           <h2 className="font-semibold">{title}</h2>
-          <p className="text-second text-small">{about}</p>
+          <p className="text-second text-small">{reason ?? about}</p>
         </div>
       </header>
       {override && (

@@ -10,7 +10,7 @@ import { isAnswering, isOn } from "./agent/readiness.ts";
 import { savedBrief, spokenName } from "./brief/brief.ts";
 import { askForConversations } from "./calls/asking.ts";
 import { callBySid } from "./calls/rows.ts";
-import { hasSpentAll } from "./calls/spending.ts";
+import { spentUntil } from "./calls/spending.ts";
 import { answeringHours } from "./modes.ts";
 
 /**
@@ -26,9 +26,10 @@ export function receptionistRules(
   const now = account.now();
   // Her key lies at Twilio only for as long as there are calls for her.
   const isNeeded = isAnswering(account) || (agent?.calls_until ?? "") > now.toISOString();
-  if (!agent || !key || !isNeeded || !isOn(account) || hasSpentAll(account, now)) return undefined;
+  if (!agent || !key || !isNeeded || !isOn(account)) return undefined;
   return {
     ...answeringHours(account),
+    offUntil: spentUntil(account, now) ?? undefined,
     url: elevenLabsUrl(service.env),
     key,
     agent: agent.agent_id,

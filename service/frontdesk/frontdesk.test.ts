@@ -233,19 +233,36 @@ test("her own number is bought, rings the cell when she is off, and is given up 
   expect(twilio.numbers.has(phone_number)).toBe(false);
 });
 
-test("a cap holds once it is saved, and calls then ring the user", async () => {
-  const { client, ring, hangUp, pass } = await deskShop();
+test("above a cap calls ring the user until the next day, also while no computer is on", async () => {
+  const { client, service, elevenLabs, ring, hangUp, pass } = await deskShop();
   await ring();
   hangUp({});
   await pass(MINUTE);
-  const { config } = (await client.call<{ config: object }>("GET", "/ilvy-config")).body;
-  expect(config).toMatchObject({ enabled: true, daily_spend_cap_cents: 1_000 });
   expect((await ring()).instructions).toContain("<Connect>");
-  await client.call("PUT", "/ilvy-config", { ...config, daily_spend_cap_cents: 12 });
-  await pass(0);
+  // Nobody has chosen any cap yet.
+  client.account.write((tx) => tx.run("UPDATE ai_calls SET cost_cents = 1000"));
+  await pass(MINUTE);
   expect((await ring()).instructions).toContain("<Client>");
-  await pass(24 * 60 * MINUTE);
+  const mode = async () =>
+    (await client.call<FrontdeskModeSettings>("GET", "/frontdesk-settings")).body;
+  expect(await mode()).toMatchObject({
+    mode_now: "ring_then_voicemail",
+    off_because: expect.stringContaining("spending cap"),
+  });
+  service.setTime(24 * 60 * MINUTE);
   expect((await ring()).instructions).toContain("<Connect>");
+  service.setTime(-24 * 60 * MINUTE);
+
+  const caps = { daily_spend_cap_cents: 2_000, before: { daily_spend_cap_cents: 1_000 } };
+  const saved = await client.call("PUT", "/frontdesk-spending", {
+    ...caps,
+    monthly_spend_cap_cents: 10_000,
+  });
+  expect(saved.body).toMatchObject({ today_cents: 1_000, off_until: null });
+  await pass(0);
+  expect((await ring()).instructions).toContain("<Connect>");
+  expect(await mode()).toMatchObject({ mode_now: "ilvy", off_because: null });
+  expect(elevenLabs.agents.size).toBe(1);
 });
 
 test("without accounts nothing is called, and each refusal says what to connect", async () => {

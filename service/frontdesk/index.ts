@@ -12,6 +12,7 @@ import { followupRoutes } from "./calls/followups.ts";
 import { endingUnanswered, outgoingRoutes } from "./calls/outgoing.ts";
 import { aiCallRoutes } from "./calls/routes.ts";
 import { completingLog, fetchingRecording } from "./calls/settling.ts";
+import { spendingRoutes } from "./calls/spending.ts";
 import { looking } from "./looking.ts";
 import { modeRoutes } from "./modes.ts";
 import { frontdeskNumberRoutes } from "./number.ts";
@@ -29,6 +30,7 @@ export const frontdesk: Area = {
     frontdeskNumberRoutes(app, service);
     outgoingRoutes(app, service);
     aiCallRoutes(app, service);
+    spendingRoutes(app);
     followupRoutes(app);
     scriptRoutes(app);
     scheduledCallRoutes(app);

@@ -10,7 +10,9 @@ import type { Tx } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { type AnsweringHours, modeAt } from "../phone/answering/function.ts";
 import { answerAnew } from "../phone/answering/renewal.ts";
-import { isAnswering } from "./agent/readiness.ts";
+import { numbersOf } from "../phone/numbers.ts";
+import { isAnswering, missingFor, notReady } from "./agent/readiness.ts";
+import { SPENT, spentUntil } from "./calls/spending.ts";
 
 const time = z.string().regex(/^([01]\d|2[0-3]):[0-5]\d$/, "is no time such as 09:00");
 const weekday = z.string().regex(/^[0-6]$/, "is no weekday");
@@ -54,13 +56,24 @@ function change(tx: Tx, key: string, value: object | null | undefined): void {
 function shownSettings(db: Db, now: Date): FrontdeskModeSettings {
   const chosen = readStored(db, OVERRIDE, override);
   const ilvy_enabled = isAnswering(db);
+  const off_because = whyOff(db, now);
   return {
-    mode_now: ilvy_enabled ? modeAt(answeringHours(db), now) : "ring_then_voicemail",
+    mode_now:
+      ilvy_enabled && !off_because ? modeAt(answeringHours(db), now) : "ring_then_voicemail",
     override: chosen && Date.parse(chosen.until) > now.getTime() ? chosen : null,
     ilvy_enabled,
+    off_because,
     hours: readStored(db, HOURS, hours),
     timezone: accountZone(db),
   };
+}
+
+/** Null also where no number is hers to answer. */
+export function whyOff(db: Db, now: Date): string | null {
+  if (!numbersOf(db).some((one) => one.voice_enabled && one.ilvy_answers_inbound)) return null;
+  const [missing] = missingFor(db);
+  if (missing) return notReady(missing);
+  return spentUntil(db, now) ? `${SPENT} You can raise it in Settings → Frontdesk.` : null;
 }
 
 /** As the function at Twilio goes by them. */

@@ -29,7 +29,9 @@ test("what somebody has deleted at Twilio is put there again, and what they have
   const { account_sid: sid, auth_token } = twilio.login;
   const headers = { authorization: `Basic ${btoa(`${sid}:${auth_token}`)}` };
   const services = `${twilio.env.TWILIO_URL}/v1/Services`;
-  const [hosting] = (await (await fetch(services, { headers })).json()).services;
+  const {
+    services: [hosting],
+  } = JSON.parse(await (await fetch(services, { headers })).text());
   await fetch(`${services}/${hosting.sid}`, { method: "DELETE", headers });
   await pass(15 * MINUTE);
   expect(await twilio.calls.answer({ From: ADA, To: OWN })).toContain("<Client>");

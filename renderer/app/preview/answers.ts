@@ -288,6 +288,7 @@ export const answers: Answers<Bridge> = {
     account: () => ({ connected: true, problem: null }),
     briefGet: () => phone.briefReply,
     numberGet: () => phone.frontdeskNumber,
+    spending: () => phone.spending,
     numbers: () => ({ numbers: [] }),
   },
   frontdeskSettings: {

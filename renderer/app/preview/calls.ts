@@ -6,6 +6,7 @@ import type {
   FrontdeskBriefReply,
   FrontdeskModeSettings,
   FrontdeskNumberReply,
+  FrontdeskSpending,
   TranscriptTurn,
 } from "../../../domain/api/frontdesk.ts";
 import type {
@@ -138,10 +139,19 @@ export const stats: AiCallStats = {
   month: period(52, 1_180),
 };
 
+export const spending: FrontdeskSpending = {
+  daily_spend_cap_cents: 1_000,
+  monthly_spend_cap_cents: 10_000,
+  today_cents: stats.today.total_cents,
+  month_cents: stats.month.total_cents,
+  off_until: null,
+};
+
 export const modeSettings: FrontdeskModeSettings = {
   mode_now: "ring_then_ilvy",
   override: null,
   ilvy_enabled: true,
+  off_because: null,
   hours: { days: Object.fromEntries([1, 2, 3, 4, 5].map((day) => [day, [["08:00", "16:30"]]])) },
   timezone: "America/Toronto",
 };

@@ -4,6 +4,7 @@ import { AgentAccountCard } from "./account.tsx";
 import { FrontdeskBriefEditor } from "./brief.tsx";
 import { FrontdeskNumberCard } from "./number.tsx";
 import { Playbooks } from "./playbooks.tsx";
+import { SpendingCard } from "./spending.tsx";
 
 export const FrontdeskSettings = () => (
   <>
@@ -13,6 +14,7 @@ export const FrontdeskSettings = () => (
     />
     <AgentAccountCard />
     <FrontdeskNumberCard />
+    <SpendingCard />
     <Playbooks />
     <FrontdeskBriefEditor />
   </>

@@ -23,7 +23,7 @@ export function assertReady(db: Db): void {
   if (first) throw refuse("CONFLICT", notReady(first));
 }
 
-const notReady = (obstacle: string) =>
+export const notReady = (obstacle: string) =>
   `Ilvy isn't ready. First, in Settings → Frontdesk: ${obstacle.replace(/\.$/, "")}.`;
 
 export const isOn = (db: Db): boolean =>

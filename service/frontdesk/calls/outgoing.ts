@@ -26,7 +26,7 @@ import { playbooksOf, savedConfig } from "../scripts/stored.ts";
 import { askForConversations } from "./asking.ts";
 import type { StoredCall } from "./rows.ts";
 import { settle } from "./settling.ts";
-import { hasSpentAll } from "./spending.ts";
+import { SPENT, spentUntil } from "./spending.ts";
 
 const LONGEST_BRIEFING = 800;
 const PICKED_UP_WITHIN = 5 * 60_000;
@@ -96,7 +96,7 @@ export async function callContact(
 function obstacles(service: Service, account: Account): string[] {
   return [
     ...(hostedFor(account) ? [] : ["Switch calls on for a number in Settings → Phone numbers."]),
-    ...(hasSpentAll(account, service.now()) ? ["The spending cap is reached."] : []),
+    ...(spentUntil(account, service.now()) ? [SPENT] : []),
   ];
 }
 

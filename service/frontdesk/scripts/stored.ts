@@ -26,7 +26,7 @@ export const scriptSchema = z.object({
   custom_prompt_additions: words,
 }) satisfies z.ZodType<AgentScript>;
 
-const cents = z.number().int().min(0);
+export const cents = z.number().int().min(0);
 
 export const configSchema = scriptSchema.extend({
   enabled: z.boolean().default(false),
@@ -38,7 +38,7 @@ export const configSchema = scriptSchema.extend({
 
 const KEY = "agent_config";
 
-/** Null until somebody saves one: its caps hold from then on. */
+/** Null until somebody saves one. The caps that it begins with hold from the first call (`calls/spending.ts`). */
 export const savedConfig = (db: Db): z.output<typeof configSchema> | null =>
   readStored(db, KEY, configSchema);
 

@@ -17,6 +17,8 @@ export interface FakeLeg {
 }
 
 export interface FakeCalls {
+  /** The real time, without it. */
+  now?: () => Date;
   legs: FakeLeg[];
   recordings: { sid: string; call_sid: string; status: string; duration: string }[];
   /** What legs were told to do from then on, the newest first. */
@@ -67,7 +69,14 @@ export async function answersOf(this: FakeCalls, event: Record<string, string>):
   }
   const files = Object.entries(this.files).map(([path, text]) => [path, { open: () => text }]);
   const Runtime = { getAssets: () => Object.fromEntries(files) };
-  new Function("exports", "Twilio", "Runtime", this.source ?? "")(module, { Response }, Runtime);
+  const { now = () => new Date() } = this;
+  class Clock extends Date {
+    constructor(time: string | number = now().getTime()) {
+      super(time);
+    }
+  }
+  const given = { exports: module, Twilio: { Response }, Runtime, Date: Clock };
+  new Function(...Object.keys(given), this.source ?? "")(...Object.values(given));
   const reply = await new Promise<Reply>((resolve, reject) =>
     module.handler?.(this.variables, event, (fault, reply) =>
       fault ? reject(fault) : resolve(reply),

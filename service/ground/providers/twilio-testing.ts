@@ -55,7 +55,7 @@ export async function fakeTwilio(now: () => Date): Promise<FakeTwilio> {
     login,
     texts: [],
     state: "there",
-    calls: { legs: [], recordings: [], told: [], variables: {}, files: {}, answer: answersOf },
+    calls: { now, legs: [], recordings: [], told: [], variables: {}, files: {}, answer: answersOf },
     numbers: new Map(
       Object.values(own).map((number) => [
         number,

@@ -36,6 +36,8 @@ export interface ReceptionistRules extends AnsweringHours {
   agent: string;
   /** What she is told of this account, beside the caller's number. */
   variables?: Record<string, string>;
+  /** She takes no calls until then. */
+  offUntil?: string;
   /** Whether a caller's number says who they are, also where no carrier vouches for it. */
   trustsNumbers?: boolean;
 }
@@ -96,7 +98,7 @@ export async function answer(variables: Variables, told: Told, now: Date): Promi
   }
   if (told.From === `client:${account.client}`) return placed(variables, told, account);
   if (!number?.takesCalls) return say("This number takes no calls.");
-  const receptionist = receptionistFor(variables, number);
+  const receptionist = receptionistFor(variables, number, now);
   const mode = receptionist && modeAt(receptionist, now);
   if (receptionist && mode === "ilvy") {
     const handedOver = await handOver(receptionist, told);
@@ -141,7 +143,7 @@ async function unanswered(
   number: NumberRules | undefined,
   now: Date,
 ): Promise<string> {
-  const receptionist = receptionistFor(variables, number);
+  const receptionist = receptionistFor(variables, number, now);
   if (receptionist && modeAt(receptionist, now) !== "ring_then_voicemail") {
     const handedOver = await handOver(receptionist, told);
     if (handedOver) return handedOver;
@@ -171,8 +173,11 @@ export function modeAt({ override, hours, zone }: AnsweringHours, now: Date): An
   return isOpen ? "ring_then_ilvy" : "ilvy";
 }
 
-function receptionistFor(variables: Variables, number: NumberRules | undefined) {
-  return number?.receptionist ? rulesIn<ReceptionistRules>(variables, "RECEPTIONIST") : undefined;
+function receptionistFor(variables: Variables, number: NumberRules | undefined, now: Date) {
+  if (!number?.receptionist) return undefined;
+  const rules = rulesIn<ReceptionistRules>(variables, "RECEPTIONIST");
+  const isOff = rules?.offUntil && Date.parse(rules.offUntil) > now.getTime();
+  return isOff ? undefined : rules;
 }
 
 /** Nothing when she can't take it: the call then goes its way without her. */

@@ -1,0 +1,108 @@
+/** What her calls may cost. Above it they ring the user. */
+import { useState } from "react";
+import { toast } from "sonner";
+import type { FrontdeskSpending } from "../../../domain/api/frontdesk.ts";
+import { readNumber } from "../../../domain/typed.ts";
+import { apiClient } from "../../api/client.ts";
+import { TheirChanges } from "../../records/form/their-changes.tsx";
+import { useSharedForm } from "../../records/form/use-shared-form.ts";
+import { SecondaryButton } from "../../ui/button.tsx";
+import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { FieldGrid, FormField } from "../../ui/form.tsx";
+import { TextInput } from "../../ui/input.tsx";
+import { SettingsSection } from "../../ui/page.tsx";
+import { useLoad } from "../../ui/use-load.ts";
+import { inDollars } from "../words.ts";
+import { tellFrontdeskChanged } from "./changed.ts";
+
+export function SpendingCard() {
+  const load = useLoad(() => apiClient.frontdesk.spending(), []);
+  if (load.state !== "there") return null;
+  return (
+    <SettingsSection
+      title="What Ilvy may cost"
+      sub="ElevenLabs charges your account there for her calls. Above these amounts she takes none, and they ring you."
+    >
+      <Caps stored={load.value} onSaved={(spending) => load.change(() => spending)} />
+    </SettingsSection>
+  );
+}
+
+interface CapsProps {
+  stored: FrontdeskSpending;
+  onSaved: (spending: FrontdeskSpending) => void;
+}
+
+const typedCaps = (caps: FrontdeskSpending) => ({
+  day: inDollars(caps.daily_spend_cap_cents).slice(1),
+  month: inDollars(caps.monthly_spend_cap_cents).slice(1),
+});
+
+const centsOf = (text: string): number => Math.round((readNumber(text) ?? Number.NaN) * 100);
+const faultOf = (text: string) => (centsOf(text) >= 0 ? null : "Not an amount such as 10");
+
+function Caps({ stored, onSaved }: CapsProps) {
+  const read = async () => typedCaps(await apiClient.frontdesk.spending());
+  const form = useSharedForm({ name: "what Ilvy may cost", start: typedCaps(stored), read });
+  const [isSaving, setSaving] = useState(false);
+  const { day, month } = form.values;
+  const isFaulty = faultOf(day) !== null || faultOf(month) !== null;
+
+  async function save() {
+    setSaving(true);
+    try {
+      const saved = await form.save(
+        (typed) => ({
+          daily_spend_cap_cents: centsOf(typed.day),
+          monthly_spend_cap_cents: centsOf(typed.month),
+        }),
+        apiClient.frontdesk.saveSpending,
+      );
+      if (saved) {
+        form.rebase(typedCaps(saved));
+        onSaved(saved);
+        tellFrontdeskChanged();
+        toast.success("Saved.");
+      }
+    } catch (failure) {
+      toast.error(cleanErrorMessage(failure, "Could not save that."));
+    }
+    setSaving(false);
+  }
+  return (
+    <>
+      <FieldGrid>
+        <FormField
+          label="At most a day (US$)"
+          hint={`${inDollars(stored.today_cents)} today`}
+          error={faultOf(day)}
+        >
+          <TextInput
+            inputMode="decimal"
+            value={day}
+            onChange={({ target }) => form.set({ day: target.value })}
+          />
+        </FormField>
+        <FormField
+          label="At most a month (US$)"
+          hint={`${inDollars(stored.month_cents)} this month`}
+          error={faultOf(month)}
+        >
+          <TextInput
+            inputMode="decimal"
+            value={month}
+            onChange={({ target }) => form.set({ month: target.value })}
+          />
+        </FormField>
+      </FieldGrid>
+      <TheirChanges form={form} />
+      <SecondaryButton
+        className="mt-3"
+        disabled={!form.isDirty || isSaving || isFaulty}
+        onClick={save}
+      >
+        {isSaving ? "Saving…" : "Save"}
+      </SecondaryButton>
+    </>
+  );
+}
