@@ -1,9 +1,9 @@
 /** How an account bills: what its papers say of it, and what new documents start with. */
 import { z } from "zod";
 import type { InvoiceSettings } from "../../domain/api/billing/settings.ts";
-import { currencyAt } from "../../domain/currencies.ts";
+import { currencyOf } from "../../domain/currencies.ts";
+import { knownCountry } from "../ground/settings/country.ts";
 import { readStored, store } from "../ground/settings/stored.ts";
-import { accountZone } from "../ground/settings/zone.ts";
 import type { Tx } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import type { Business } from "./rows.ts";
@@ -41,7 +41,7 @@ export function changeSettings(tx: Tx, changes: Partial<StoredSettings>): void {
 
 /** The account's own currency: chosen, or that of where it is. */
 export const ownCurrency = (db: Db): string =>
-  storedSettings(db).default_currency ?? currencyAt(accountZone(db));
+  storedSettings(db).default_currency ?? currencyOf(knownCountry(db));
 
 export function shownSettings(db: Db): InvoiceSettings {
   const { logo, default_currency, ...settings } = storedSettings(db);

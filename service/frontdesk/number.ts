@@ -5,13 +5,12 @@ import type {
   FrontdeskNumberReply,
   NumberCandidate,
 } from "../../domain/api/frontdesk.ts";
-import { currencyAt } from "../../domain/currencies.ts";
 import { formatPhone } from "../../domain/phone.ts";
 import type { App } from "../ground/area.ts";
 import { readBody, readQuery } from "../ground/http/read.ts";
 import { refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
-import { accountZone } from "../ground/settings/zone.ts";
+import { knownCountry } from "../ground/settings/country.ts";
 import { type Account, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { answerAnew } from "../phone/answering/renewal.ts";
@@ -120,8 +119,7 @@ function problemOf(service: Service, account: Account): string | null {
   }
 }
 
-const countryOf = (db: Db): FrontdeskCountry =>
-  currencyAt(accountZone(db)) === "CAD" ? "CA" : "US";
+const countryOf = (db: Db): FrontdeskCountry => (knownCountry(db) === "CA" ? "CA" : "US");
 
 /** The codes that North American carriers have in common. */
 function instructionsFor(phoneNumber: string): string[] {

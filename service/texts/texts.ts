@@ -1,4 +1,5 @@
 /** Stored texts: the one way in which they are added, and told to activity log, workflows and webhooks. */
+
 import type { SmsMessage, TextMedium } from "../../domain/api/texts.ts";
 import type { EventPayloads } from "../../domain/events.ts";
 import { phoneKey } from "../../domain/phone.ts";
@@ -7,6 +8,7 @@ import { countSmsSegments } from "../../domain/segments.ts";
 import { partnerDetails } from "../contacts/contacts.ts";
 import { listen } from "../ground/jobs/events.ts";
 import { refuse } from "../ground/refusal.ts";
+import { typedPhone } from "../ground/settings/country.ts";
 import { insert, type Tx } from "../ground/store/account.ts";
 import { change } from "../ground/store/change.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -101,7 +103,7 @@ export function contactByPhone(
   db: Db,
   phone: string | null,
 ): { id: string; name: string } | undefined {
-  const key = phoneKey(phone);
+  const key = phoneKey((phone && typedPhone(db, phone)) || phone);
   // Short codes are nobody's.
   if (key.length < 7) return undefined;
   // One search by each index; a single condition with OR would read every contact.
