@@ -139,7 +139,7 @@ export const creditNotes = group("creditNotes", {
   issue: passed<(invoiceId: string, credit: CreditNoteBody) => CreditNoteReply>(
     "POST /invoices/:id/credit-notes",
   ),
-  send: passed<(id: string) => SendReply>("POST /credit-notes/:id/send"),
+  send: request<(id: string) => SendReply>(),
   void: passed<(id: string) => Done>("DELETE /credit-notes/:id"),
   openPdf: request<(id: string) => Done>(),
 });
