@@ -2,7 +2,6 @@
  * Handing texts to the provider, each at most once. A text that the user waits for goes out at once; scheduled ones and
  * those of a bulk send are jobs. What becomes of them stands in `outcome.ts`.
  */
-
 import { MAYBE_SENT, type SmsMessage, TOO_LATE } from "../../domain/api/texts.ts";
 import { phoneKey, smsPhoneOf } from "../../domain/phone.ts";
 import { daytimeFor } from "../../domain/quiet-hours.ts";

@@ -1,5 +1,4 @@
 /** Stored texts: the one way in which they are added, and told to activity log, workflows and webhooks. */
-
 import type { SmsMessage, TextMedium } from "../../domain/api/texts.ts";
 import type { EventPayloads } from "../../domain/events.ts";
 import { phoneKey } from "../../domain/phone.ts";

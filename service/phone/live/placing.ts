@@ -15,13 +15,18 @@ import type { Account, Tx } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { hostedFor, keepLogin } from "../answering/hosting.ts";
 import { clientName } from "../answering/rules.ts";
+import { noteWhom } from "../calls/whom.ts";
 import { mainAccount, twilioFor } from "../connection.ts";
 import { lineOf } from "../lines.ts";
 import { NO_NUMBER, numbersOf } from "../numbers.ts";
 
 const LASTS = 3_600;
 
-const planned = z.object({ to: text(100), from: text(100).nullish() });
+const planned = z.object({
+  to: text(100),
+  from: text(100).nullish(),
+  contact_id: text(100).nullish(),
+});
 
 export function placingRoutes(app: App, service: Service): void {
   app.post("/voice/token", async (c) => {
@@ -31,11 +36,12 @@ export function placingRoutes(app: App, service: Service): void {
   });
 
   app.post("/voice/prepare", async (c) => {
-    const { to, from } = await readBody(c, planned);
-    const call = c.var.account.write((tx) => ({
-      to: reachable(tx, to),
-      from: callerNumber(tx, from).phone_number,
-    }));
+    const { to, from, contact_id = null } = await readBody(c, planned);
+    const call = c.var.account.write((tx) => {
+      const numbers = { to: reachable(tx, to), from: callerNumber(tx, from).phone_number };
+      noteWhom(tx, numbers.to, contact_id);
+      return numbers;
+    });
     return c.json(call satisfies PreparedCall);
   });
 }

@@ -1,5 +1,4 @@
 /** Sounds that users speak on their phone: they are called, and what they said is fetched. */
-
 import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
 import { callsOf } from "../../ground/providers/twilio-calls.ts";
 import { faulty } from "../../ground/refusal.ts";
