@@ -12,6 +12,7 @@ import { emailAddress, readBody, readQuery, text } from "../ground/http/read.ts"
 import { changing } from "../ground/records/changes.ts";
 import type { Service } from "../ground/service.ts";
 import type { Db } from "../ground/store/sqlite.ts";
+import { headerLine } from "./bodies.ts";
 import {
   connectMailbox,
   disconnectMailbox,
@@ -20,7 +21,6 @@ import {
   secretOf,
   setSignature,
 } from "./mailboxes.ts";
-import { headerLine } from "./message-routes.ts";
 import { PARTNER } from "./schema.ts";
 import { startSyncing, syncMailbox } from "./sync.ts";
 import { canTrack } from "./tracking.ts";

@@ -1,16 +1,15 @@
 /** The endpoints of what the user writes: drafts, e-mails to one person or to many. */
-
-import { z } from "zod";
+import type { z } from "zod";
 import type { SentNowReply, SentReply } from "../../domain/api/email.ts";
 import type { App } from "../ground/area.ts";
 import { saveFile } from "../ground/files/store.ts";
-import { readBody, text } from "../ground/http/read.ts";
-import { time } from "../ground/records/bodies.ts";
+import { readBody } from "../ground/http/read.ts";
 import { refuse } from "../ground/refusal.ts";
 import { admitEmail } from "../ground/sending/gate.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
 import { once } from "../ground/store/once.ts";
+import { bulk, draftPatch, message } from "./bodies.ts";
 import { sendBulk } from "./bulk.ts";
 import {
   addUnsent,
@@ -32,64 +31,6 @@ import { sendEmailNow, takeBackEmail } from "./write.ts";
 
 const MEGABYTE = 1024 * 1024;
 
-/** What goes into a header: a line break in it would begin another one. */
-export const headerLine = (longest = 2_000) =>
-  text(longest).regex(/^[^\r\n]*$/, "holds a line break");
-
-const addresses = headerLine(100_000).optional();
-const longText = text(2_000_000);
-const flag = z.boolean().optional();
-
-const draftTexts = z.object({
-  to: text(100_000),
-  cc: text(100_000),
-  bcc: text(100_000),
-  subject: text(2_000),
-  body_text: longText,
-});
-
-const message = z.object({
-  request_id: text(100).optional(),
-  account_id: text(100).optional(),
-  to: addresses,
-  cc: addresses,
-  bcc: addresses,
-  subject: headerLine(),
-  body_text: longText,
-  body_html: longText.optional(),
-  contact_id: text(100).optional(),
-  in_reply_to: headerLine().optional(),
-  from_email: headerLine(320).optional(),
-  from_name: headerLine(200).nullish(),
-  reply_to: headerLine(320).optional(),
-  track_opens: flag,
-  scheduled_send_at: time.optional(),
-  as_draft: flag,
-  draft: z.object({ id: text(100), before: draftTexts }).optional(),
-  attachments: z
-    .array(
-      z.object({
-        filename: headerLine(500).min(1),
-        content_type: z.string().regex(/^[\w.+-]+\/[\w.+-]+$/, "is no type of file"),
-        content_b64: z.string(),
-      }),
-    )
-    .max(100)
-    .default([]),
-});
-
-const bulk = z.object({
-  request_id: text(100).optional(),
-  contact_ids: z.array(text(100)).min(1).max(50_000),
-  subject: headerLine().trim().min(1, "is missing"),
-  body_text: longText.min(1, "is missing"),
-  body_html: longText.nullish(),
-  account_id: text(100).nullish(),
-  from_email: headerLine(320).nullish(),
-  reply_to: headerLine(320).nullish(),
-  scheduled_send_at: time.nullish(),
-});
-
 export function messageRoutes(app: App, service: Service): void {
   app.post("/email-messages", async (c) => {
     const body = await readBody(c, message, { limit: 40 * MEGABYTE });
@@ -109,16 +50,9 @@ export function messageRoutes(app: App, service: Service): void {
   });
 
   app.patch("/email-messages/:id", async (c) => {
-    const { before, ...patch } = await readBody(
-      c,
-      message
-        .partial()
-        .omit({ request_id: true, attachments: true, draft: true })
-        .extend({ before: draftTexts.optional() }),
-      {
-        limit: 8 * MEGABYTE,
-      },
-    );
+    const { before, ...patch } = await readBody(c, draftPatch, {
+      limit: 8 * MEGABYTE,
+    });
     const id = c.req.param("id");
     c.var.account.write((tx) => {
       const draft = draftById(tx, id);

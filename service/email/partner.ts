@@ -59,11 +59,13 @@ export function contactWith(
   return other?.id ?? null;
 }
 
-/** In lower case, as JSON: people write "müller.de", and mail programs "xn--mller-kva.de". */
+/** As JSON, and as SQLite lowers them: people write "müller.de", and mail programs "xn--mller-kva.de". */
 function spellingsOf(address: string): string {
-  const [, name, host = ""] = /^(.*)@(.*)$/.exec(address.trim().toLowerCase()) ?? [];
-  const hosts = new Set([host, domainToASCII(host) || host, domainToUnicode(host) || host]);
-  return JSON.stringify(name ? [...hosts].map((one) => `${name}@${one}`) : []);
+  const plain = address.trim().replace(/[A-Z]+/g, (letters) => letters.toLowerCase());
+  const at = plain.lastIndexOf("@") + 1;
+  const host = plain.slice(at);
+  const hosts = new Set([host, domainToASCII(host), domainToUnicode(host)]);
+  return JSON.stringify([...hosts].flatMap((one) => (one ? plain.slice(0, at) + one : [])));
 }
 
 /**
