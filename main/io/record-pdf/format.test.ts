@@ -20,6 +20,7 @@ test.each([
   [formatPdfPhone("+1 415-555-0100"), "+1 (415) 555-0100"],
   [formatPdfPhone("415.555.0100"), "(415) 555-0100"],
   [formatPdfPhone("555-0100"), "555-0100"],
+  [formatPdfPhone("+4930123456"), "+49 30 123456"],
   [formatPdfMoney(-50, "EUR"), "-€0.50"],
   [formatPdfMoney(123, "ZZ"), "ZZ 1.23"],
   [activityLabel("stage_moved"), "Stage moved"],

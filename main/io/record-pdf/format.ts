@@ -1,4 +1,5 @@
 /** Values of a record as a printed page shows them. */
+import { formatPhone } from "../../../domain/phone.ts";
 
 /** HTML that is finished: what stands in a template as anything else is escaped. */
 export interface Html {
@@ -66,6 +67,8 @@ export function formatPdfMoney(cents: number, currency: string): string {
 
 export function formatPdfPhone(phone: string | null | undefined): string {
   if (!phone) return NONE;
+  // The number of a German can have as many digits as one of North America.
+  if (/^\+[2-9]/.test(phone)) return formatPhone(phone);
   const digits = phone.replace(/\D/g, "");
   const [, one, area, exchange, line] = /^(1?)(\d{3})(\d{3})(\d{4})$/.exec(digits) ?? [];
   return area ? `${one ? "+1 " : ""}(${area}) ${exchange}-${line}` : phone;

@@ -1,7 +1,7 @@
 /** The fields that a post gives to an action. Senders write them in their own ways. */
-import { readDay, readTime, writesDayFirst } from "../../../domain/typed.ts";
+import { readTime, writesDayFirst } from "../../../domain/typed.ts";
 import { textOf as wordsOf } from "../../../domain/workflows/mapping.ts";
-import { accountCountry } from "../../ground/settings/country.ts";
+import { accountCountry, typedDay } from "../../ground/settings/country.ts";
 import { accountZone } from "../../ground/settings/zone.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 
@@ -39,5 +39,5 @@ export function timeOf(db: Db, typed: Value): Value {
 }
 
 export function dayOf(db: Db, typed: Value): Value {
-  return readDay(textOf(typed) ?? "", writesDayFirst(accountCountry(db))) ?? typed;
+  return typedDay(db, textOf(typed) ?? "") ?? typed;
 }

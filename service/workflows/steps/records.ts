@@ -8,6 +8,7 @@ import { TASK_FIELDS } from "../../../domain/fields/tasks.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "../../../domain/zones.ts";
 import { type ActionName, act } from "../../actions.ts";
 import { faulty, refuse } from "../../ground/refusal.ts";
+import { typedDay } from "../../ground/settings/country.ts";
 import { accountZone } from "../../ground/settings/zone.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { customFields } from "../../tags/custom-fields.ts";
@@ -114,7 +115,10 @@ export const updateField: Act = (acting) => {
   const isNumber = known.type === "count" || known.type === "money";
   if (isNumber && !/^\d+$/.test(value)) throw faulty(field, `can't be "${value}"`);
   const { type: entity_type, id: entity_id } = record;
-  act(acting.tx, record.update, { [field]: isNumber ? Number(value) : value || null }, entity_id);
+  const read = isNumber
+    ? Number(value)
+    : (known.type === "day" && typedDay(acting.tx, dayOf(acting.tx, value))) || value || null;
+  act(acting.tx, record.update, { [field]: read }, entity_id);
   return done(`${field} = ${value}`, { entity_type, entity_id, field, value });
 };
 
