@@ -4,9 +4,11 @@ import type {
   CallsPage,
   CallsQuery,
   DropRequest,
+  HeldParty,
   Hold,
   PreparedCall,
   RoutedNumber,
+  TransferState,
   VoicemailDrop,
   VoiceSwitched,
   VoiceToken,
@@ -106,10 +108,11 @@ export const voice = group("voice", {
    * To be asked before each call: answers the numbers to connect with, or refuses in words, such as for what is no number
    * or one's own. The voice client gets them as `To` and `from`; back to a held caller, `To` is `hold:` and the hold's id.
    */
-  prepareCall: passed<(to: string, from?: string | null) => PreparedCall>(
-    "POST /voice/prepare {to, from}",
-    { fill: (to, from) => [to, from ?? null] },
-  ),
+  prepareCall: passed<
+    (to: string, from?: string | null, contactId?: string | null) => PreparedCall
+  >("POST /voice/prepare {to, from, contact_id}", {
+    fill: (to, from, contactId) => [to, from ?? null, contactId ?? null],
+  }),
   /** The receptionist calls a contact. */
   ilvyOutbound: passed<(contactId: string, playbook?: string) => { call_sid: string }>(
     "POST /voice/outbound {contact_id, playbook}",
@@ -122,9 +125,15 @@ export const voice = group("voice", {
     "GET /voice/calls/hold/:id",
     { fallback: "Could not check the hold." },
   ),
-  transfer: passed<(callSid: string, to: string) => IpcResult>(
+  /** Those who wait, whichever window put them on hold. */
+  held: passed<() => HeldParty[]>("GET /voice/calls/hold", "held"),
+  transfer: passed<(callSid: string, to: string) => IpcResult<{ transfer_id: string }>>(
     "POST /voice/calls/transfer {call_sid, to}",
     { fallback: "Could not transfer the call." },
+  ),
+  transferState: passed<(transferId: string) => TransferState>(
+    "GET /voice/calls/transfer/:id",
+    "state",
   ),
   /** Asks the provider for what has happened since, such as right after a call. Answers how many calls are new or changed. */
   refreshCalls: passed<() => { changed: number }>("POST /calls/refresh"),

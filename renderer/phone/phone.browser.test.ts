@@ -28,6 +28,7 @@ async function openPhone(voice: StubApi = {}, more: StubApi = {}) {
         refreshCalls: () => ({ changed: 0 }),
         recentCalls: () => [],
         holdStatus: () => ({ ok: true, waiting: true }),
+        held: () => [],
         ...voice,
       },
       ...more,
@@ -75,6 +76,25 @@ test("a caller is known by name, waits while another one calls, and is called ba
   exchange.hangUp();
   await page.getByText("Bob Reyes").waitFor();
   expect(await page.getByText("Ada Reyes").count()).toBe(0);
+});
+
+test("a call that nobody can take any more leaves the screen, and who waits is found again", async () => {
+  const since = new Date().toISOString();
+  const { page, exchange, isReady } = await openPhone({
+    held: () => [{ hold_id: "H1", phone_number: BOB, since, max_hold_seconds: 1800 }],
+  });
+  await isReady();
+  await page.getByText("Bob Reyes").waitFor();
+  const ringing = page.getByRole("dialog", { name: "Incoming call" });
+  await exchange.dial(ADA);
+  await ringing.waitFor();
+  await exchange.cutOff();
+  await ringing.waitFor({ state: "detached" });
+  await isReady();
+  // Whoever hangs up as they are announced.
+  await exchange.dial(ADA, { isGone: true });
+  await exchange.dial(BOB);
+  await ringing.getByText("Bob Reyes").waitFor();
 });
 
 test("beside an open dialog, the phone is typed into, and what stands there stays", async () => {

@@ -237,6 +237,36 @@ test("who calls in vain gets one text in twelve hours, soon or not at all", asyn
   expect(twilio.texts).toHaveLength(3);
 });
 
+test("nobody is told that their call was missed who is or was talked with", async () => {
+  const { client, twilio, app, call, leg, pass } = await callShop();
+  await client.call("PUT", "/missed-call-text", { enabled: true });
+  const [back, again, other] = ["+14165550122", "+14165550133", "+14165550144"];
+  call({ from: back });
+  const own = leg({ from: app, to: "", status: "in-progress" });
+  const party = { parent_call_sid: own.sid, from: OWN, direction: "outbound-dial" } as const;
+  leg({ ...party, to: back, status: "in-progress" });
+  call({ from: again });
+  call({ from: again, duration: "20" }, { status: "completed", duration: "20" });
+  call({ from: other });
+  await pass(MINUTE);
+  expect(twilio.texts.map(({ to }) => to)).toEqual([other]);
+});
+
+test("of those who share a number, a call is with the one who was called", async () => {
+  const { client, app, leg, pass, calls } = await callShop();
+  const add = async (first_name: string) => {
+    const made = await client.call("POST", "/contacts", { first_name, phone: ADA });
+    return (made.body.contact as { id: string }).id;
+  };
+  await add("Ada");
+  const ben = await add("Ben");
+  await client.call("POST", "/voice/prepare", { to: ADA, contact_id: ben });
+  const own = leg({ from: app, to: "", duration: "9" });
+  leg({ parent_call_sid: own.sid, from: OWN, to: ADA, direction: "outbound-dial" });
+  await pass(MINUTE);
+  expect((await calls()).calls).toMatchObject([{ contact_id: ben }]);
+});
+
 test("the other party waits, is connected elsewhere or hears a message, in one's own calls only", async () => {
   const { client, twilio, app, leg, pass } = await callShop();
   const { body: made } = await client.call<{ voicemail_drop: VoicemailDrop }>(
@@ -264,9 +294,18 @@ test("the other party waits, is connected elsewhere or hears a message, in one's
   expect(lastTold()).toEqual({ sid: party.sid, instructions: expect.stringContaining("<Enqueue") });
   const state = await client.call("GET", `/voice/calls/hold/${hold.hold_id}`);
   expect(state.body).toEqual({ waiting: true });
+  const held = async () => (await client.call("GET", "/voice/calls/hold")).body.held;
+  expect(await held()).toMatchObject([{ hold_id: party.sid, phone_number: ADA }]);
   // Called back, they can be handed on.
   const back = leg({ from: app, to: `hold:${hold.hold_id}`, status: "in-progress" });
-  await ask("/voice/calls/transfer", { call_sid: back.sid, to: "416 555 0122" });
+  expect(await held()).toEqual([]);
+  const { transfer_id } = await ask("/voice/calls/transfer", {
+    call_sid: back.sid,
+    to: "416 555 0122",
+  });
+  leg({ parent_call_sid: party.sid, to: "+14165550122", status: "no-answer" });
+  const transfer = await client.call("GET", `/voice/calls/transfer/${transfer_id}`);
+  expect(transfer.body).toEqual({ state: "unanswered" });
   expect(lastTold()).toEqual({
     sid: party.sid,
     instructions: expect.stringContaining("+14165550122"),

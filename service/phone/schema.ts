@@ -139,6 +139,15 @@ export const phoneSteps: Step[] = [
         FROM twilio_accounts WHERE is_main = 1;
     `,
   },
+  {
+    name: "phone:whom",
+    landed: "2027-01-01T10:15",
+    run: `
+      ${recordTable("called_people", "phone_key TEXT NOT NULL, contact_id TEXT")}
+      CREATE INDEX called_people_phone ON called_people (phone_key, created_at);
+      ${recordTable("held_calls", "call_sid TEXT NOT NULL, phone_number TEXT NOT NULL")}
+    `,
+  },
 ];
 
 export const phoneTables: Tables = {
@@ -173,6 +182,14 @@ export const phoneTables: Tables = {
     files: { recording_file: "free" },
   },
   twilio_functions: { clients: "hidden", reset: "kept", backup: "none", purged: false, links: {} },
+  called_people: {
+    clients: "hidden",
+    reset: "emptied",
+    backup: "none",
+    purged: true,
+    links: { contact_id: outlives("contacts", { forgotten: true }) },
+  },
+  held_calls: { clients: "hidden", reset: "kept", backup: "none", purged: true, links: {} },
   missed_call_texts: { clients: "hidden", reset: "kept", backup: "none", purged: true, links: {} },
   voicemail_drops: {
     clients: {},

@@ -78,6 +78,14 @@ export interface Hold {
   max_hold_seconds: number;
 }
 
+export interface HeldParty extends Hold {
+  phone_number: string;
+  since: string;
+}
+
+/** What became of a party that was connected elsewhere. */
+export type TransferState = "ringing" | "answered" | "unanswered";
+
 export interface RoutedNumber {
   ok: boolean;
   message?: string;

@@ -16,7 +16,7 @@ import { formatPhone } from "../../ui/phone.ts";
 import { StatusPill, type Tone } from "../../ui/pill.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { describeCallError } from "../softphone/call-errors.ts";
-import { placeCall } from "../softphone/calls.ts";
+import { placeCall, type Whom } from "../softphone/calls.ts";
 import { PHONE_CLASS } from "./frame.tsx";
 import { HeldCalls } from "./held.tsx";
 import { Keypad } from "./keypad.tsx";
@@ -86,12 +86,13 @@ function Unavailable() {
   );
 }
 
+const NOBODY: Whom = { contactId: null, contactName: null };
 const hasLetters = (text: string) => /\p{L}/u.test(text);
 
 function DialPad() {
   const { status, prefill, clearPrefill } = usePhoneStore();
   const [text, setText] = useState(prefill?.number ? formatPhone(prefill.number) : "");
-  const [whom, setWhom] = useState(prefill?.contactName ?? null);
+  const [whom, setWhom] = useState<Whom>(prefill ?? NOBODY);
   const [isPlacing, setPlacing] = useState(false);
   const numbers = useLoad(() => apiClient.twilio.numbers.list(), []);
   const own = numbers.state === "there" ? numbers.value : [];
@@ -106,18 +107,18 @@ function DialPad() {
 
   function type(next: string) {
     setText(next);
-    setWhom(null);
+    setWhom(NOBODY);
   }
-  function pick({ number, contactName }: DialerPrefill) {
+  function pick({ number, contactId, contactName }: DialerPrefill) {
     setText(formatPhone(number));
-    setWhom(contactName);
+    setWhom({ contactId, contactName });
     entry.current?.focus();
   }
   async function call() {
     if (!canCall || isPlacing) return;
     setPlacing(true);
     try {
-      await placeCall(text.trim(), from.phone_number);
+      await placeCall(text.trim(), from.phone_number, whom);
     } catch (failure) {
       toast.error(describeCallError(failure));
       setPlacing(false);
@@ -161,7 +162,9 @@ function DialPad() {
             />
           )}
         </div>
-        {whom && <p className="mt-1 truncate text-second text-small">{whom}</p>}
+        {whom.contactName && (
+          <p className="mt-1 truncate text-second text-small">{whom.contactName}</p>
+        )}
       </div>
       {isName ? (
         <ContactMatches text={text} onPick={pick} />

@@ -14,6 +14,24 @@ export async function readLog(): Promise<void> {
   usePhoneStore.setState(({ callsVersion }) => ({ callsVersion: callsVersion + 1 }));
 }
 
+const ASKED_EVERY = 3_000;
+/** It rings half a minute. */
+const MOST_LOOKS = 15;
+
+/** Whoever was handed on may have reached nobody. */
+export async function tellTransfer(id: string, to: string): Promise<void> {
+  for (let looks = 0; looks < MOST_LOOKS; looks++) {
+    await new Promise((later) => setTimeout(later, ASKED_EVERY));
+    const state = await apiClient.voice.transferState(id).catch(() => "ringing");
+    if (state === "answered") return;
+    if (state !== "unanswered") continue;
+    toast.warning(`Nobody answered at ${to}. Your caller was asked to call again later.`, {
+      duration: 20_000,
+    });
+    return;
+  }
+}
+
 const UNANSWERED: Partial<Record<CallStatus, string>> = {
   busy: "The line is busy.",
   failed: "The call could not be connected.",

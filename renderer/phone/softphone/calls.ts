@@ -6,7 +6,7 @@ import { apiClient } from "../../api/client.ts";
 import { bridge } from "../../api/forward.ts";
 import { pausePlaying } from "../../records/calls/player.ts";
 import { type ActiveCall, type Party, UNKNOWN_QUALITY, usePhoneStore } from "../../stores/phone.ts";
-import { readLog, tellWhy } from "./after-call.ts";
+import { readLog, tellTransfer, tellWhy } from "./after-call.ts";
 import { describeCallError } from "./call-errors.ts";
 import { lookUpCaller } from "./caller.ts";
 import { qualityOf } from "./quality.ts";
@@ -29,6 +29,8 @@ const { getState, setState } = usePhoneStore;
 const NOBODY = { contactId: null, contactName: null };
 
 export async function receiveCall(call: Call): Promise<void> {
+  // Whoever hung up as it was announced tells nothing more.
+  if (call.status() === "closed") return;
   const { From: from = "" } = call.parameters;
   const remoteNumber = isHiddenCaller(from) ? null : from;
   follow(call, { remoteNumber, ...NOBODY }, "incoming");
@@ -39,11 +41,14 @@ export async function receiveCall(call: Call): Promise<void> {
   bridge.notify.incomingCall(caller).catch(() => {});
 }
 
+export type Whom = Pick<Party, "contactId" | "contactName">;
+
 /** `from` is one of the user's numbers. */
-export async function placeCall(number: string, from: string | null): Promise<void> {
+export async function placeCall(number: string, from: string | null, whom?: Whom): Promise<void> {
   await place(async () => {
-    const prepared = await apiClient.voice.prepareCall(number, from);
-    return { parameters: { To: prepared.to, from: prepared.from }, remoteNumber: prepared.to };
+    const prepared = await apiClient.voice.prepareCall(number, from, whom?.contactId);
+    const parameters = { To: prepared.to, from: prepared.from };
+    return { parameters, remoteNumber: prepared.to, ...whom };
   });
 }
 
@@ -108,7 +113,9 @@ function follow(call: Call, party: Party, state: "incoming" | "ringing-out"): vo
   call.on("sample", (sample) => whenCurrent(() => setState({ quality: qualityOf(sample) }))());
   let isCutOff = false;
   call.on("transportClose", () => {
-    isCutOff = true;
+    // Nobody can take it any more, and nothing more is heard of it.
+    if (state === "incoming" && !isAnswered) end();
+    else isCutOff = true;
   });
   call.on("reconnecting", patch({ isInterrupted: true }));
   call.on("reconnected", () => {
@@ -161,7 +168,11 @@ export function hangUp(): void {
 export async function holdCall(): Promise<void> {
   const { call, callSid, remoteNumber, contactId, contactName } = connected();
   const reply = await apiClient.voice.hold(callSid);
-  if (!reply.ok) throw new Error(reply.message);
+  if (!reply.ok) {
+    // They may wait all the same.
+    call.once("disconnect", () => void findHeld());
+    throw new Error(reply.message);
+  }
   const held = {
     ...{ remoteNumber, contactId, contactName },
     holdId: reply.hold_id,
@@ -172,11 +183,28 @@ export async function holdCall(): Promise<void> {
   call.disconnect();
 }
 
+/** After a reload, or an answer that got lost, only the service knows who waits. */
+export async function findHeld(): Promise<void> {
+  const waiting = await apiClient.voice.held().catch(() => []);
+  for (const { hold_id: holdId, phone_number: remoteNumber, since, max_hold_seconds } of waiting) {
+    const known = await lookUpCaller(remoteNumber);
+    const held = {
+      ...{ holdId, remoteNumber, ...known },
+      since: Date.parse(since),
+      maxSeconds: max_hold_seconds,
+    };
+    setState((now) =>
+      now.held.some((one) => one.holdId === holdId) ? {} : { held: [...now.held, held] },
+    );
+  }
+}
+
 export async function transferCall(to: string): Promise<void> {
   const { call, callSid } = connected();
   const reply = await apiClient.voice.transfer(callSid, to);
   if (!reply.ok) throw new Error(reply.message);
   call.disconnect();
+  void tellTransfer(reply.transfer_id, to);
 }
 
 export async function leaveDrop(dropId: string): Promise<void> {

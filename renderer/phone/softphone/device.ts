@@ -7,7 +7,7 @@ import { apiClient } from "../../api/client.ts";
 import { usePhoneStore } from "../../stores/phone.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { NUMBERS_CHANGED } from "../numbers-changed.ts";
-import { callBy, isCalling, receiveCall } from "./calls.ts";
+import { callBy, findHeld, isCalling, receiveCall } from "./calls.ts";
 import { phoneSounds } from "./sounds.ts";
 
 const FIRST_PAUSE = 2_000;
@@ -95,6 +95,7 @@ export function keepPhoneReady(): () => void {
         pause = FIRST_PAUSE;
         callBy(next);
         setState({ errorMessage: null, ...(!isCalling() && { status: "ready" }) });
+        void findHeld();
       }),
     );
     next.on(

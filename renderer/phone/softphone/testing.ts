@@ -14,8 +14,8 @@ export interface FakeExchange {
   placed: Record<string, string>[];
   /** What becomes of calls that the page places. */
   answers: boolean;
-  /** Somebody calls. */
-  dial(from: string): Promise<void>;
+  /** Somebody calls, and may have hung up again by the time the page hears of it. */
+  dial(from: string, how?: { isGone: boolean }): Promise<void>;
   /** The other party of the last call hangs up. */
   hangUp(): void;
   cutOff(): Promise<void>;
@@ -35,10 +35,11 @@ export async function fakeExchange(page: Page): Promise<FakeExchange> {
   const exchange: FakeExchange = {
     placed: [],
     answers: true,
-    async dial(from) {
+    async dial(from, how) {
       const sdp = await page.evaluate("otherParty()");
       const callsid = newSid();
       send("invite", { callsid, sdp, parameters: { From: from, CallSid: callsid } });
+      if (how?.isGone) send("cancel", { callsid });
     },
     hangUp: () => void send("hangup", { callsid: last }),
     cutOff: async () => void (await socket?.close()),

@@ -111,8 +111,12 @@ export function serveCalls(app: Hono, { calls, login }: FakeTwilio, now: () => D
     return c.json(leg, 201);
   });
   app.get(`${root}/Calls.json`, (c) => {
-    const parent = c.req.query("ParentCallSid");
-    const legs = calls.legs.filter((leg) => !parent || leg.parent_call_sid === parent);
+    const { ParentCallSid: parent, From, To } = c.req.query();
+    const isWanted = (leg: FakeLeg) =>
+      (!parent || leg.parent_call_sid === parent) &&
+      (!From || leg.from === From) &&
+      (!To || leg.to === To);
+    const legs = calls.legs.filter(isWanted);
     return c.json({ calls: legs, next_page_uri: null });
   });
   app.get(`${root}/Recordings.json`, (c) => c.json({ recordings: calls.recordings }));

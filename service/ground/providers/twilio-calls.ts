@@ -46,6 +46,14 @@ export function callsOf(twilio: Twilio, accountSid = twilio.login.accountSid) {
         "StartTime>": day.toISOString().slice(0, 10),
         PageSize: "1000",
       }),
+    /** Those from or to somebody that aren't over yet. */
+    async goingOn(whose: { From: string } | { To: string }): Promise<Leg[]> {
+      const found = await twilio.list(leg, "calls", `${root}/Calls.json`, {
+        ...whose,
+        Status: "in-progress",
+      });
+      return found.filter(({ status }) => status === "in-progress");
+    },
     /** Those that a leg called. */
     calledBy: (sid: string) =>
       twilio.list(leg, "calls", `${root}/Calls.json`, { ParentCallSid: sid }),

@@ -10,6 +10,7 @@ import { tellingOf } from "../../ground/store/restored.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { contactByPhone } from "../../texts/texts.ts";
 import { soundAddress, tomorrow } from "../sounds/links.ts";
+import { whomCalled } from "./whom.ts";
 
 /** A call that is over, whoever took it. */
 export interface EndedCall {
@@ -66,7 +67,8 @@ export function keepCall(service: Service, tx: Tx, ended: EndedCall): string | u
   if (isKnown(tx, ended.call_sid)) return undefined;
   const isInbound = ended.direction === "inbound";
   const other = isInbound ? ended.from_number : ended.to_number;
-  const contact_id = ended.contact_id ?? contactByPhone(tx, other)?.id ?? null;
+  const whom = isInbound ? undefined : whomCalled(tx, other, ended.started_at);
+  const contact_id = ended.contact_id ?? whom ?? contactByPhone(tx, other)?.id ?? null;
   const id = insert(tx, "calls", { ...ended, contact_id, phone_key: phoneKey(other) });
   const wasTaken = ended.status === "completed";
   if (contact_id && wasTaken) noteContacted(tx, contact_id, ended.started_at);

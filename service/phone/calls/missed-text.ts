@@ -16,6 +16,7 @@ import { timeAfter } from "../../ground/store/times.ts";
 import { writeText } from "../../texts/composing.ts";
 import { sendNow } from "../../texts/sending.ts";
 import { numbersOf } from "../numbers.ts";
+import { isReached } from "./reached.ts";
 
 const KEY = "missed_call_text";
 const LONGEST = 320;
@@ -61,6 +62,7 @@ export const answeringMissed = listen(
   async ({ payload: call }, { service, account }) => {
     const ended = Date.parse(call.started_at) + call.duration_seconds * 1_000;
     if (account.now().getTime() - ended > LATEST) return;
+    if (await isReached(service, account, call)) return;
     const id = account.write((tx) => writeOnce(tx, call.from_number ?? "", call.to_number));
     if (id) await sendNow(service, account, id).catch(tell);
   },

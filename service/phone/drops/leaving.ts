@@ -10,6 +10,7 @@ import { addressOf, hostedFor } from "../answering/hosting.ts";
 import { soundPath } from "../answering/rules.ts";
 import { followCall } from "../calls/following.ts";
 import { twilioFor } from "../connection.ts";
+import { forgetHeld } from "../live/held.ts";
 import { callSid, otherParty } from "../live/parties.ts";
 import { callerNumber, reachable } from "../live/placing.ts";
 import { storedDrop } from "./sounds.ts";
@@ -25,6 +26,7 @@ export function leavingRoutes(app: App, service: Service): void {
     const instructions = playing(service, account, drop_id);
     const { twilio, party } = await otherParty(service, account, parent_call_sid);
     await callsOf(twilio).redirect(party.sid, instructions);
+    account.write((tx) => forgetHeld(tx, party.sid));
     return c.json({ child_sid: party.sid, drop_id });
   });
 

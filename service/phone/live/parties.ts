@@ -1,8 +1,8 @@
 /** What happens to the other party of a call that goes on: it waits, is connected elsewhere, or comes back. */
 import { z } from "zod";
-import type { Hold } from "../../../domain/api/phone/calls.ts";
+import type { Hold, TransferState } from "../../../domain/api/phone/calls.ts";
 import type { App } from "../../ground/area.ts";
-import { readBody, text } from "../../ground/http/read.ts";
+import { check, readBody, text } from "../../ground/http/read.ts";
 import type { Twilio } from "../../ground/providers/twilio.ts";
 import { callsOf, type Leg } from "../../ground/providers/twilio-calls.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
@@ -11,8 +11,10 @@ import type { Account } from "../../ground/store/account.ts";
 import { LONGEST_HOLD } from "../answering/function.ts";
 import { addressOf, type Hosted, hostedFor } from "../answering/hosting.ts";
 import { clientName } from "../answering/rules.ts";
-import { twilioFor } from "../connection.ts";
+import { isOver } from "../calls/outcome.ts";
+import { connectedTwilio, twilioFor } from "../connection.ts";
 import { numbersOf } from "../numbers.ts";
+import { forgetHeld, heldParties, noteHeld } from "./held.ts";
 import { reachable } from "./placing.ts";
 
 export const callSid = text(100).regex(/^CA[0-9a-f]{32}$/i, "is no call");
@@ -20,7 +22,9 @@ export const callSid = text(100).regex(/^CA[0-9a-f]{32}$/i, "is no call");
 export function partyRoutes(app: App, service: Service): void {
   app.post("/voice/calls/hold", async (c) => {
     const { call_sid } = await readBody(c, z.object({ call_sid: callSid }));
-    const { twilio, party, address } = await otherParty(service, c.var.account, call_sid);
+    const { account } = c.var;
+    const { twilio, party, own, address } = await otherParty(service, account, call_sid);
+    account.write((tx) => noteHeld(tx, party.sid, party.from === own ? party.to : party.from));
     const [waitUrl, action] = ["waiting", "waited"].map((step) => address(`/calls?step=${step}`));
     // It waits under its own name.
     await callsOf(twilio).redirect(
@@ -28,6 +32,12 @@ export function partyRoutes(app: App, service: Service): void {
       `<Response><Enqueue waitUrl="${waitUrl}" action="${action}">${party.sid}</Enqueue></Response>`,
     );
     return c.json({ hold_id: party.sid, max_hold_seconds: LONGEST_HOLD } satisfies Hold);
+  });
+
+  app.get("/voice/calls/hold", async (c) => {
+    const { account } = c.var;
+    const twilio = connectedTwilio(service, account);
+    return c.json({ held: twilio ? await heldParties(account, twilio) : [] });
   });
 
   app.get("/voice/calls/hold/:id", async (c) => {
@@ -50,8 +60,20 @@ export function partyRoutes(app: App, service: Service): void {
       party.sid,
       `<Response><Dial callerId="${own}" action="${action}"><Number>${to}</Number></Dial></Response>`,
     );
-    return c.json({ ok: true });
+    account.write((tx) => forgetHeld(tx, party.sid));
+    return c.json({ transfer_id: party.sid });
   });
+
+  app.get("/voice/calls/transfer/:id", async (c) => {
+    const sid = check(callSid, c.req.param("id"), "INVALID_QUERY");
+    const called = await callsOf(twilioFor(service, c.var.account)).calledBy(sid);
+    return c.json({ state: stateOf(called[0]) });
+  });
+}
+
+function stateOf(leg: Leg | undefined): TransferState {
+  if (leg && ["in-progress", "completed"].includes(leg.status)) return "answered";
+  return leg && isOver(leg) ? "unanswered" : "ringing";
 }
 
 interface OtherParty {

@@ -1,0 +1,30 @@
+/**
+ * At Twilio a call has a number, which a family or a switchboard may share. Whom the user calls there is noted before it
+ * rings, for the log.
+ */
+import { phoneKey } from "../../../domain/phone.ts";
+import { insert, type Tx } from "../../ground/store/account.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
+import { timeAfter } from "../../ground/store/times.ts";
+
+const DAY = 24 * 3_600_000;
+/** Their clock and ours differ a little. */
+const MARGIN = 5 * 60_000;
+
+/** Null where they only typed the number. */
+export function noteWhom(tx: Tx, to: string, contact_id: string | null): void {
+  tx.run("DELETE FROM called_people WHERE created_at < ?", timeAfter(tx.now, -DAY));
+  insert(tx, "called_people", { phone_key: phoneKey(to), contact_id });
+}
+
+export function whomCalled(db: Db, number: string | null, at: string): string | undefined {
+  const called = db.get<{ contact_id: string | null }>(
+    `SELECT contact_id FROM called_people WHERE phone_key = ?1 AND created_at BETWEEN ?2 AND ?3 AND deleted_at IS NULL
+     ORDER BY abs(julianday(created_at) - julianday(?4)) LIMIT 1`,
+    phoneKey(number),
+    timeAfter(at, -MARGIN),
+    timeAfter(at, MARGIN),
+    at,
+  );
+  return called?.contact_id ?? undefined;
+}

@@ -1,0 +1,39 @@
+/** Who waits on hold. It is written down before they do, so that a window that is loaded anew finds them again. */
+import type { HeldParty } from "../../../domain/api/phone/calls.ts";
+import type { Twilio } from "../../ground/providers/twilio.ts";
+import { callsOf } from "../../ground/providers/twilio-calls.ts";
+import { type Account, insert, type Tx } from "../../ground/store/account.ts";
+import { timeAfter } from "../../ground/store/times.ts";
+import { LONGEST_HOLD } from "../answering/function.ts";
+import { clientName } from "../answering/rules.ts";
+
+export function noteHeld(tx: Tx, call_sid: string, phone_number: string): void {
+  forgetHeld(tx, call_sid);
+  insert(tx, "held_calls", { call_sid, phone_number });
+}
+
+export const forgetHeld = (tx: Tx, callSid: string): number =>
+  tx.run("DELETE FROM held_calls WHERE call_sid = ?", callSid);
+
+/** The first to wait leads. */
+export async function heldParties(account: Account, twilio: Twilio): Promise<HeldParty[]> {
+  const since = timeAfter(account.now().toISOString(), -LONGEST_HOLD * 1_000);
+  account.write((tx) => tx.run("DELETE FROM held_calls WHERE created_at < ?", since));
+  const noted = account.all<{ call_sid: string; phone_number: string; created_at: string }>(
+    "SELECT call_sid, phone_number, created_at FROM held_calls ORDER BY created_at",
+  );
+  if (noted.length === 0) return [];
+  const calls = callsOf(twilio);
+  const talking = await calls.goingOn({ From: `client:${clientName(account)}` });
+  const found: HeldParty[] = [];
+  for (const { call_sid, phone_number, created_at } of noted) {
+    const isThere = (await calls.leg(call_sid)).status === "in-progress";
+    const isBack = talking.some(({ to }) => to === `hold:${call_sid}`);
+    if (!isThere || isBack) account.write((tx) => forgetHeld(tx, call_sid));
+    else {
+      const own = { hold_id: call_sid, max_hold_seconds: LONGEST_HOLD };
+      found.push({ ...own, phone_number, since: created_at });
+    }
+  }
+  return found;
+}
