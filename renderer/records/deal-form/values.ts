@@ -1,8 +1,8 @@
 /** What the form for a deal holds, and what it sends. */
 import type { Deal, DealFields } from "../../../domain/api/deals.ts";
 import type { RecordTag } from "../../../domain/api/tags.ts";
-import { readAmount, readNumber } from "../../../domain/typed.ts";
-import { writesCommaFractions } from "../../ui/money.ts";
+import { readAmount } from "../../../domain/typed.ts";
+import { homeCurrencyCode, writesCommaFractions } from "../../ui/money.ts";
 import type { PickedRecord } from "../record-picker.tsx";
 
 export interface DealValues {
@@ -51,12 +51,11 @@ export function typedCents(text: string): number | null {
   // "8500." is on its way to "8500.50".
   const typed = text.trim().replace(/[.,]$/, "");
   if (!typed) return 0;
-  const value = readNumber(typed);
-  if (value === null || value < 0) return null;
-  // 1.005 × 100 is a little less than 100.5.
-  return writesCommaFractions()
-    ? readAmount(typed)
-    : Math.round(Number((value * 100).toPrecision(15)));
+  const cents = readAmount(typed, {
+    currency: homeCurrencyCode(),
+    isPointThousands: writesCommaFractions(),
+  });
+  return cents !== null && cents >= 0 ? cents : null;
 }
 
 /** Only what was changed. */

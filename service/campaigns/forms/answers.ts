@@ -3,6 +3,7 @@ import type { LeadFormField } from "../../../domain/api/campaigns/forms.ts";
 import type { CountryCode } from "../../../domain/countries.ts";
 import { isEmailAddress } from "../../../domain/email-text.ts";
 import { readPhone } from "../../../domain/phone.ts";
+import { readDay } from "../../../domain/typed.ts";
 
 export type Answers = Record<string, string>;
 
@@ -50,7 +51,7 @@ function faultOf(field: LeadFormField, answer: string, country: CountryCode): st
   }
   if (type === "email" && !isEmailAddress(answer)) return "This isn't an email address.";
   if (type === "phone" && !readPhone(answer, country)) return "This isn't a phone number.";
-  if (type === "date" && Number.isNaN(Date.parse(answer))) return "This isn't a date.";
+  if (type === "date" && !readDay(answer)) return "This isn't a date.";
   if (type === "select" && !options.includes(answer)) return "Please pick one of these.";
   return undefined;
 }
