@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { formatPhone, hasExtension, readPhone, smsPhoneOf } from "./phone.ts";
+import { formatPhone, hasExtension, readPhone, searchedDigits, smsPhoneOf } from "./phone.ts";
 
 test.each([
   ["CA", "(905) 555-0172", "+19055550172", "(905) 555-0172"],
@@ -25,6 +25,12 @@ test.each([
 test("an extension is told from a number that can't be read", () => {
   const typed = ["514 555 0147 ext 12", "514 555 0147", "call Anna"];
   expect(typed.map((text) => hasExtension(text, "CA"))).toEqual([true, false, false]);
+});
+
+test("a number is found by how it is dialled at home", () => {
+  for (const typed of ["0171 2345678", "+49 171 2345678", "345 67"]) {
+    expect("+491712345678").toContain(searchedDigits(typed));
+  }
 });
 
 test("text that isn't a stored number shows as it is", () => {

@@ -28,6 +28,12 @@ export function phoneKey(text: string | null | undefined): string {
   return (text ?? "").replace(/\D/g, "").slice(-10);
 }
 
+/** What of a typed number, or of a part of one, stands in the stored form: it may have its country's code there. */
+export function searchedDigits(typed: string): string {
+  const digits = typed.replace(/\D/g, "");
+  return digits.length > 6 ? digits.replace(/^0+/, "") : digits;
+}
+
 /** A stored number as people in a country read it. Typed back there, it gives the same number; other text stays as it is. */
 export function formatPhone(
   stored: string | null | undefined,

@@ -10,6 +10,7 @@ import type { JsonText } from "../../../bridge/json-text.ts";
 import type { Channel } from "../../../domain/audience.ts";
 import { CONTACT_FIELDS } from "../../../domain/fields/contacts.ts";
 import { fileKeys } from "../../../domain/fields/table.ts";
+import { searchedDigits } from "../../../domain/phone.ts";
 import { CONTACT_ROWS } from "../../../domain/rows/contacts.ts";
 import { only, type Rows } from "../../../domain/rows/sql.ts";
 import { foldText } from "../../../domain/text.ts";
@@ -168,10 +169,8 @@ function matchesWord(word: string): Condition {
 /** The phrase stands in the names and e-mail, or its digits in a phone number. */
 export function matchesPhrase(phrase: string): Condition {
   const named = { sql: "instr(f.searchable_text, ?) > 0", args: [foldText(phrase)] };
-  const typed = phrase.replace(/\D/g, "");
-  if (typed.length < 3 || /[a-z]/i.test(phrase)) return named;
-  // The number may have its country's code there.
-  const whole = typed.length > 6 ? typed.replace(/^0+/, "") : typed;
+  const whole = searchedDigits(phrase);
+  if (whole.length < 3 || /[a-z]/i.test(phrase)) return named;
   const parts = phrase.split(/\s+/).map((part) => part.replace(/\D/g, ""));
   const areLong = parts.every((part) => part.length >= 3);
   const ways = [[whole], ...(areLong && parts.length > 1 ? [parts] : [])];

@@ -1,6 +1,7 @@
 /** The call log: pages of it, one call, its recording, and what the user does with it. */
 import { z } from "zod";
 import type { CallsPage } from "../../../domain/api/phone/calls.ts";
+import { searchedDigits } from "../../../domain/phone.ts";
 import { foldText } from "../../../domain/text.ts";
 import type { App } from "../../ground/area.ts";
 import { dropFiles } from "../../ground/files/store.ts";
@@ -102,7 +103,7 @@ function pageOf(service: Service, db: Db, asked: z.output<typeof query>): CallsP
 }
 
 function searched(typed: string): [condition: string, ...args: string[]] {
-  const digits = typed.replace(/\D/g, "");
+  const digits = searchedDigits(typed);
   const isNumber = digits.length > 2 && !/\p{L}/u.test(typed);
   if (isNumber) {
     return ["(instr(c.from_number, ?) OR instr(c.to_number, ?))", digits, digits];
