@@ -20,20 +20,25 @@ export interface DeleteQuestion {
 /** True when the deletion may go ahead. */
 export async function confirmDelete(question: DeleteQuestion): Promise<boolean> {
   const { force, deleting, body, ...words } = question;
-  if (!force && !useAppStore.getState().confirmDeletes) return true;
+  const told = deleting ? await consequencesOf(deleting) : [];
+  if (!force && !useAppStore.getState().confirmDeletes) {
+    if (told.length > 0) toast.warning(told.join(" "), { duration: 8000 });
+    return true;
+  }
   return confirm({
     confirmLabel: "Delete",
     cancelLabel: "Cancel",
     ...words,
-    body: deleting ? await withConsequences(body, deleting) : body,
+    body: asOne(body, told),
     danger: true,
   });
 }
 
-export async function withConsequences(body = "", deleting: Deleting): Promise<string> {
-  const told = await consequencesOf(deleting);
-  return [body, told.join("\n")].filter(Boolean).join("\n\n");
-}
+const asOne = (body = "", told: string[]) =>
+  [body, told.join("\n")].filter(Boolean).join("\n\n") || undefined;
+
+export const withConsequences = async (body: string, deleting: Deleting) =>
+  asOne(body, await consequencesOf(deleting));
 
 /** The question comes all the same when nobody can tell. */
 export const consequencesOf = (deleting: Deleting): Promise<string[]> =>

@@ -68,12 +68,11 @@ function contactRoutes(app: App): void {
     const body = await readBody(c, contactsImport, LARGE);
     const { request_id, batch_id, custom_name, extra_tags, is_first, ...rows } = body;
     if (is_first && !replyTo(c.var.account, request_id)) await keepSnapshot(c.var.account);
-    const tags = [`imported · ${custom_name}`, ...extra_tags];
+    const batch = { id: batch_id ?? randomUUID(), name: `imported · ${custom_name}` };
+    const tags = [batch.name, ...extra_tags];
     const reply = c.var.account.write((tx) =>
       once(tx, request_id, (): ImportContactsReply => {
-        const done = recorded(tx, { id: batch_id ?? randomUUID(), name: custom_name }, () =>
-          importContacts(tx, { ...rows, tags }),
-        );
+        const done = recorded(tx, batch, () => importContacts(tx, { ...rows, tags }));
         return {
           created: done.created,
           updated: done.updated,

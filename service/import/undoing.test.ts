@@ -63,7 +63,7 @@ test("an import is taken back, but for what was changed since and what others ha
   await call("PATCH", `/contacts/${ben}`, { city: "York" });
 
   const { batches } = (await call<BatchesReply>("GET", "/batches")).body;
-  expect(batches).toMatchObject([{ id: batch_id, name: "Spring" }]);
+  expect(batches).toMatchObject([{ id: batch_id, name: "imported · Spring" }]);
   let rounds = 0;
   for (let more = true; more; rounds++) {
     more = (await call<UndoneReply>("POST", `/batches/${batch_id}/undo`)).body.more;
