@@ -9,7 +9,7 @@ import type { CallVariables } from "./agent/prompt.ts";
 import { isAnswering, isOn } from "./agent/readiness.ts";
 import { savedBrief, spokenName } from "./brief/brief.ts";
 import { askForConversations } from "./calls/asking.ts";
-import { callBySid } from "./calls/rows.ts";
+import { callBySid, type StoredCall } from "./calls/rows.ts";
 import { spentUntil } from "./calls/spending.ts";
 import { answeringHours } from "./modes.ts";
 
@@ -43,18 +43,18 @@ export function receptionistRules(
 }
 
 /**
- * How long she spoke with this caller, if she did. Asked of each call that nobody else took, before it counts as missed.
- * "open" while ElevenLabs doesn't tell: it may do so a little later.
+ * How long she spoke with a caller, and with whom, if she did. Asked of each call that nobody else took, before it counts as
+ * missed. "open" while ElevenLabs doesn't tell: it may do so a little later.
  */
-export async function secondsWithHer(
+export async function callWithHer(
   service: Service,
   account: Account,
   callSid: string,
-): Promise<number | "open" | undefined> {
+): Promise<Pick<StoredCall, "duration_seconds" | "contact_id"> | "open" | undefined> {
   if (!storedAgent(account)) return undefined;
   const known = () => callBySid(account, callSid);
   // What was seen of a call while it went on tells nothing of its length.
-  if (!known()?.ended_at) {
+  if (!known()?.settled_at) {
     try {
       await askForConversations(service, account);
     } catch (error) {
@@ -64,5 +64,5 @@ export async function secondsWithHer(
     }
   }
   const call = known();
-  return call && !call.ended_at ? "open" : call?.duration_seconds;
+  return call && !call.settled_at ? "open" : call;
 }

@@ -322,3 +322,26 @@ test("calls are logged whether or not ElevenLabs answers, and hers with their wh
   await pass(3 * MINUTE);
   expect(await newest()).toMatchObject({ call_sid: unsure, status: "missed" });
 });
+
+test("of a household, what follows from a call is for whoever gave their name, or for nobody", async () => {
+  const { client, ring, hangUp, pass, calls } = await deskShop();
+  for (const first_name of ["Ada", "Ben"]) {
+    await client.call("POST", "/contacts", { first_name, last_name: "Reyes", phone: ADA });
+  }
+  const rule = { action_type: "create_task", action_body: "Call back", delay_hours: 0 };
+  const fields = { ...rule, outcome: "callback", enabled: true, playbook_key: null };
+  await client.call("PUT", "/followup-rules", fields);
+  const names = async (caller: string) => {
+    await ring();
+    hangUp({ outcome: "callback", caller });
+    await pass(MINUTE);
+    const [task] = client.account.all<{ title: string; contact_id: string | null }>(
+      "SELECT title, contact_id FROM tasks ORDER BY rowid DESC LIMIT 1",
+    );
+    const { contact_name, contact_id } = (await calls()).calls[0] ?? {};
+    expect(contact_id).toBe(task?.contact_id);
+    return [contact_name, task?.title];
+  };
+  expect(await names("ben")).toEqual(["Ben Reyes", "Call back"]);
+  expect(await names("Mrs. Reyes")).toEqual(["", "Call back ((416) 555-0111)"]);
+});

@@ -97,24 +97,30 @@ export function markRead(tx: Tx, thread: string): void {
   );
 }
 
+export interface Reached {
+  id: string;
+  name: string;
+}
+
 /** Of a family with one number, who was texted last: the answer is theirs. Else the oldest contact. */
-export function contactByPhone(
-  db: Db,
-  phone: string | null,
-): { id: string; name: string } | undefined {
+export const contactByPhone = (db: Db, phone: string | null): Reached | undefined =>
+  contactsByPhone(db, phone)[0];
+
+/** All who share it, in that order. */
+export function contactsByPhone(db: Db, phone: string | null): Reached[] {
   const key = phoneKey((phone && typedPhone(db, phone)) || phone);
   // Short codes are nobody's.
-  if (key.length < 7) return undefined;
+  if (key.length < 7) return [];
   // One search by each index; a single condition with OR would read every contact.
   const reachedBy = (column: string) =>
     `SELECT id, trim(concat_ws(' ', first_name, last_name)) AS name, created_at FROM contacts
      WHERE deleted_at IS NULL AND substr(${column}, -10) = ?1`;
-  return db.get(
+  return db.all(
     `SELECT id, name FROM (${reachedBy("phone_digits")} UNION ${reachedBy("phone_secondary_digits")}) c
      ORDER BY (
        SELECT sent_at FROM sms_messages
        WHERE contact_id = c.id AND direction = 'outbound' AND twilio_sid IS NOT NULL AND deleted_at IS NULL
-       ORDER BY sent_at DESC LIMIT 1) DESC, created_at, id LIMIT 1`,
+       ORDER BY sent_at DESC LIMIT 1) DESC, created_at, id`,
     key,
   );
 }

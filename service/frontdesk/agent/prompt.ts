@@ -144,6 +144,10 @@ export const FINDINGS: AgentSetup["findings"] = {
     type: "string",
     description: "What the business has to do now, in one sentence; empty if nothing.",
   },
+  caller: {
+    type: "string",
+    description: "The name of the person on the line, as they gave it; empty if they didn't.",
+  },
   urgent: {
     type: "boolean",
     description: "Whether the call was urgent by what your instructions call urgent.",

@@ -1,12 +1,13 @@
 /** Asks ElevenLabs for the agent's calls, those that go on included, and keeps them here. */
 import { type AiCallStatus, CALL_OUTCOMES } from "../../../domain/api/frontdesk.ts";
 import { isHiddenCaller } from "../../../domain/phone.ts";
+import { foldText } from "../../../domain/text.ts";
 import { agentsOf, type Conversation } from "../../ground/providers/elevenlabs-agents.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, insert, type Tx, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { timeAfter } from "../../ground/store/times.ts";
-import { contactByPhone } from "../../texts/texts.ts";
+import { contactsByPhone } from "../../texts/texts.ts";
 import { connectedElevenLabs, storedAgent } from "../agent/account.ts";
 import { callBySid, type StoredCall } from "./rows.ts";
 import { settle } from "./settling.ts";
@@ -67,7 +68,11 @@ function keep(tx: Tx, conversation: Conversation): void {
   if (known) update(tx, "ai_calls", known.id, fields);
   const id = known?.id ?? addCall(tx, call, fields);
   if (status !== "done" && status !== "failed") return;
-  const { next_steps } = findings;
+  const { next_steps, caller } = findings;
+  if (call.direction === "inbound") {
+    const contact_id = whoCalled(tx, call.external_number, caller);
+    update(tx, "ai_calls", id, { contact_id });
+  }
   settle(tx, id, {
     outcome:
       CALL_OUTCOMES.find((one) => one === findings.outcome) ??
@@ -85,9 +90,24 @@ function addCall(
   fields: Partial<StoredCall>,
 ): string {
   const phone_number = isHiddenCaller(other) ? null : other;
-  const contact_id = contactByPhone(tx, phone_number)?.id ?? null;
+  const contact_id = whoCalled(tx, other);
   return insert(tx, "ai_calls", { ...fields, call_sid, direction, phone_number, contact_id });
 }
+
+/** Of those who share a number, the one whose name was given. What follows from a call must not go to another one. */
+function whoCalled(db: Db, number: string, given?: unknown): string | null {
+  const people = isHiddenCaller(number) ? [] : contactsByPhone(db, number);
+  const words = typeof given === "string" ? wordsOf(given) : [];
+  const named = people.filter(({ name }) => {
+    const own = wordsOf(name);
+    const shared = words.filter((word) => own.includes(word)).length;
+    return shared > 0 && shared === Math.min(own.length, words.length);
+  });
+  const [found, ...others] = people.length > 1 ? named : people;
+  return others.length === 0 ? (found?.id ?? null) : null;
+}
+
+const wordsOf = (name: string): string[] => foldText(name).match(/[\p{L}\p{N}]+/gu) ?? [];
 
 function statusOf(conversation: Conversation): AiCallStatus {
   if (!isOver(conversation)) return "in_progress";

@@ -51,10 +51,11 @@ function completeLog(tx: Tx, sid: string): void {
   tx.run(
     `UPDATE calls SET recording_file = coalesce(recording_file, ?), transcription_status = 'completed',
        transcription_text = ?, status = iif(status IN ('missed', 'rejected'), 'completed', status),
-       answered_by = coalesce(answered_by, 'receptionist'), duration_seconds = ?, updated_at = ?
+       answered_by = coalesce(answered_by, 'receptionist'), contact_id = ?, duration_seconds = ?, updated_at = ?
      WHERE call_sid = ? AND deleted_at IS NULL`,
     call.recording_file,
     lines.join("\n"),
+    call.contact_id,
     call.duration_seconds,
     tx.now,
     sid,

@@ -3,7 +3,7 @@
  * strangers reach it, Twilio tells when one has ended, and it is asked at once.
  */
 import type { Hono } from "hono";
-import { secondsWithHer } from "../../frontdesk/answering.ts";
+import { callWithHer } from "../../frontdesk/answering.ts";
 import { publicAddress } from "../../ground/http/public-address.ts";
 import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
 import { callsOf } from "../../ground/providers/twilio-calls.ts";
@@ -69,10 +69,11 @@ export async function askForCalls(service: Service, account: Account): Promise<A
 async function take(service: Service, account: Account, found: FoundCall): Promise<boolean> {
   const { recorded, ended_at, ...call } = found;
   const isUntaken = call.direction === "inbound" && ["missed", "rejected"].includes(call.status);
-  const withHer = isUntaken && (await secondsWithHer(service, account, call.call_sid));
+  const withHer = isUntaken && (await callWithHer(service, account, call.call_sid));
   if (withHer === "open" && account.now().getTime() - ended_at < WAITS_FOR_HER) return false;
-  if (typeof withHer === "number") {
-    const hers = { status: "completed", answered_by: "receptionist", duration_seconds: withHer };
+  if (typeof withHer === "object") {
+    const { duration_seconds, contact_id } = withHer;
+    const hers = { status: "completed", answered_by: "receptionist", duration_seconds, contact_id };
     Object.assign(call, hers);
   }
   account.write((tx) => {

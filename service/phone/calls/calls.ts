@@ -23,8 +23,8 @@ export interface EndedCall {
   started_at: string;
   duration_seconds: number;
   answered_by?: AnsweredBy | null;
-  /** Where it isn't the one who has the number. */
-  contact_id?: string;
+  /** Where it isn't the one who has the number; null where nobody knows who of several it was. */
+  contact_id?: string | null;
 }
 
 type Row = Omit<CallRecord, "recording_url"> & { recording_file: string | null };
@@ -68,7 +68,10 @@ export function keepCall(service: Service, tx: Tx, ended: EndedCall): string | u
   const isInbound = ended.direction === "inbound";
   const other = isInbound ? ended.from_number : ended.to_number;
   const whom = isInbound ? undefined : whomCalled(tx, other, ended.started_at);
-  const contact_id = ended.contact_id ?? whom ?? contactByPhone(tx, other)?.id ?? null;
+  const contact_id =
+    ended.contact_id !== undefined
+      ? ended.contact_id
+      : (whom ?? contactByPhone(tx, other)?.id ?? null);
   const id = insert(tx, "calls", { ...ended, contact_id, phone_key: phoneKey(other) });
   const wasTaken = ended.status === "completed";
   if (contact_id && wasTaken) noteContacted(tx, contact_id, ended.started_at);
