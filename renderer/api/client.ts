@@ -55,7 +55,10 @@ export const apiClient = wrapApiTree({
   },
   import: {
     ...groups.import,
-    undo: freshAfter("companies", freshAfter("contacts", groups.import.undo)),
+    undo: (["contacts", "companies", "deals"] as const).reduce(
+      (undo, kind) => freshAfter(kind, undo),
+      groups.import.undo,
+    ),
   },
   contactStatuses,
   missedCallText,

@@ -11,7 +11,7 @@ import { useLoad } from "../ui/use-load.ts";
 export async function undoImport(id: string, name?: string): Promise<boolean> {
   const isSure = await confirm({
     title: name ? `Undo "${name}"?` : "Undo this import?",
-    body: "What it changed is put back where nobody has changed it since. Contacts that it brought are deleted; you can restore them from Settings → Recently deleted for 30 days.",
+    body: "What it changed is put back where nobody has changed it since. What it brought is deleted; you can restore that from Settings → Recently deleted for 30 days.",
     confirmLabel: "Undo import",
   });
   if (!isSure) return false;
@@ -25,11 +25,11 @@ export async function undoImport(id: string, name?: string): Promise<boolean> {
   }
 }
 
-export function RecentImports({ onUndone }: { onUndone: () => void }) {
+export function RecentImports({ onUndone }: { onUndone?: () => void }) {
   const recent = useLoad(() => apiClient.import.batches(), []);
   if (recent.state !== "there" || recent.value.length === 0) return null;
   return (
-    <section>
+    <section className="w-full">
       <h3 className="mb-2 font-semibold">Recent imports and changes</h3>
       <ul className="flex max-h-44 flex-col gap-1 overflow-y-auto">
         {recent.value.map(({ id, name, created_at }) => (
@@ -43,7 +43,7 @@ export function RecentImports({ onUndone }: { onUndone: () => void }) {
               onClick={async () => {
                 if (!(await undoImport(id, name))) return;
                 recent.reload();
-                onUndone();
+                onUndone?.();
               }}
             >
               Undo

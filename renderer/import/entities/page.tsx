@@ -12,6 +12,7 @@ import { SelectInput } from "../../ui/input.tsx";
 import { PageHeader } from "../../ui/page.tsx";
 import { useFileDrop } from "../../ui/use-file-drop.ts";
 import { useLoad } from "../../ui/use-load.ts";
+import { RecentImports } from "../undo.tsx";
 import { customColumn, ENTITY_IMPORT_COLUMNS, type Entity } from "./columns.ts";
 import { EntityPreview } from "./preview.tsx";
 import { type EntityFile, type EntityImport, useEntityImport } from "./use-entity-import.ts";
@@ -52,7 +53,10 @@ function ImportRecordsPage({ entity }: { entity: Entity }) {
       {file ? (
         <OpenFile entity={entity} file={file} run={run} />
       ) : (
-        <FileButton onChoose={run.open} />
+        <>
+          <FileButton onChoose={run.open} />
+          <RecentImports />
+        </>
       )}
     </div>
   );
