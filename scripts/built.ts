@@ -1,8 +1,18 @@
 // What is built before it runs, one folder for each state of its sources: a program that runs keeps the files it began with.
 import { spawnSync } from "node:child_process";
-import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, statSync } from "node:fs";
+import {
+  accessSync,
+  constants,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  statSync,
+} from "node:fs";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
+import { explain } from "./install.mjs";
 
 const ROOT = join(import.meta.dirname, "..");
 const DIST = join(ROOT, "dist");
@@ -10,6 +20,15 @@ const PAGE_SOURCES = ["renderer", "bridge", "domain", "vite.config.ts", "package
 const SERVICE_SOURCES = ["service", "domain", "vite.service.ts", "package-lock.json"];
 const DAY = 24 * 60 * 60_000;
 const LONGEST_BUILD = 120_000;
+
+/** What is built of them names the state of the sources. */
+export const versionOfSources = (): string =>
+  stateOf(["main", "shell", ...PAGE_SOURCES, "service"]);
+
+/** Whether a start has nothing to build. */
+export const isBuilt = (): boolean =>
+  existsSync(folderOf("production", PAGE_SOURCES)) &&
+  existsSync(folderOf("service", SERVICE_SOURCES));
 
 /** Answers the folder of the page's files. The gallery is a page for tests and developers. */
 export function builtPage(mode: "production" | "gallery" = "production"): string {
@@ -24,11 +43,15 @@ export function builtService(): string {
 
 /** Answers their folder; builds them first when a source has changed. */
 function built(what: string, name: string, sources: string[], args: string[]): string {
-  const changedAt = Math.max(...sources.map((source) => lastChange(join(ROOT, source))));
-  const folder = join(DIST, `${name}-${Math.round(changedAt).toString(36)}`);
+  const folder = folderOf(name, sources);
   if (existsSync(folder)) return folder;
+  try {
+    mkdirSync(DIST, { recursive: true });
+    accessSync(DIST, constants.W_OK);
+  } catch (error) {
+    throw new Error(explain(error));
+  }
   // Tests start side by side, and one build will do for all. The system frees the lock of a killed process.
-  mkdirSync(DIST, { recursive: true });
   const turn = new DatabaseSync(join(DIST, `${name}.lock`), { timeout: LONGEST_BUILD });
   try {
     turn.exec("BEGIN EXCLUSIVE");
@@ -41,6 +64,13 @@ function built(what: string, name: string, sources: string[], args: string[]): s
     turn.close();
   }
   return folder;
+}
+
+const folderOf = (name: string, sources: string[]) => join(DIST, `${name}-${stateOf(sources)}`);
+
+function stateOf(sources: string[]): string {
+  const changedAt = Math.max(...sources.map((source) => lastChange(join(ROOT, source))));
+  return Math.round(changedAt).toString(36);
 }
 
 function lastChange(path: string): number {

@@ -1,29 +1,19 @@
-// What `npm start` and its siblings call first. It runs on any Node from 20 on, installs the packages when they
-// are missing or have changed, and goes on with the Node that the packages bring.
-import { spawn, spawnSync } from "node:child_process";
-import { createHash } from "node:crypto";
-import { existsSync, readFileSync, writeFileSync } from "node:fs";
+// What `npm start` and its siblings call first. It runs on any Node from 20 on, installs the packages when they are
+// missing or have changed, and goes on with the Node that the packages bring.
+import { spawn } from "node:child_process";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
+import { install } from "./install.mjs";
 
 const root = join(fileURLToPath(import.meta.url), "../..");
 const [script, ...args] = process.argv.slice(2);
+const FOR_USERS = ["scripts/start.ts", "scripts/service.ts"];
 
-const lock = createHash("sha256")
-  .update(readFileSync(join(root, "package-lock.json")))
-  .digest("hex");
-const installed = join(root, "node_modules/.installed-lock");
-if (!existsSync(installed) || readFileSync(installed, "utf8") !== lock) {
-  console.log("Installing packages…");
-  // Starting from nothing is exact; otherwise only what changed is fetched.
-  const how = existsSync(join(root, "node_modules")) ? "install" : "ci";
-  const done = spawnSync("npm", [how, "--no-audit", "--no-fund", "--loglevel=error"], {
-    cwd: root,
-    stdio: "inherit",
-    shell: process.platform === "win32",
-  });
-  if (done.status !== 0) process.exit(done.status ?? 1);
-  writeFileSync(installed, lock);
+try {
+  await install(!FOR_USERS.includes(script));
+} catch (error) {
+  console.error(error.message);
+  process.exit(1);
 }
 
 const node = join(

@@ -20,7 +20,8 @@ export type Instance =
 /** How long a first instance may take to start, or to end. */
 const PATIENCE_MS = 12_000;
 
-export async function claimInstance(dataDir: string, args: string[]): Promise<Instance> {
+/** `args` is asked only when there is a first instance to be told. */
+export async function claimInstance(dataDir: string, args: () => string[]): Promise<Instance> {
   try {
     mkdirSync(dataDir, { recursive: true, mode: 0o700 });
   } catch {
@@ -31,7 +32,7 @@ export async function claimInstance(dataDir: string, args: string[]): Promise<In
   for (const giveUpAt = Date.now() + PATIENCE_MS; ; ) {
     const server = await listen(name);
     if (server) return firstInstance(server, keyFile);
-    const answer = await handOver(name, keyFile, args);
+    const answer = await handOver(name, keyFile, args());
     if (answer !== null) return { first: false, answer };
     if (Date.now() > giveUpAt) throw new Error("Halvery is running already, but doesn't answer.");
     await sleep(100);

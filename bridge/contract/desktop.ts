@@ -57,6 +57,15 @@ export const version = group("version", {
   check: request<() => VersionCheckResult>(),
 });
 
+/** Why a further start differs from the program that is open. */
+export type RestartReason = "version" | "service";
+
+export const restart = group("restart", {
+  reason: request<() => RestartReason | null>(),
+  /** Ends the program, and starts it as it was last started. */
+  begin: request<() => void>(),
+});
+
 export const replicaSync = group("turso", {
   status: request<() => ReplicaSyncStatus>({ channel: "turso:syncStatus" }),
   syncNow: request<() => ReplicaSyncStatus>(),

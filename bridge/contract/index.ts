@@ -35,6 +35,7 @@ export const contract = {
   notify: desktop.notify,
   bug: desktop.bug,
   version: desktop.version,
+  restart: desktop.restart,
   replicaSync: desktop.replicaSync,
   dashboard: dashboard.dashboard,
   nav: settings.nav,

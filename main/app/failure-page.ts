@@ -1,7 +1,12 @@
-/** What the window shows when the program can't start. */
+/** What a window shows when the program can't start, or not yet. */
 import { html } from "../io/record-pdf/format.ts";
 
-export function failurePage(message: string): Response {
+const FAILED = "Halvery couldn't start";
+
+export const failurePage = (message: string): Response =>
+  new Response(notePage(message), { headers: { "content-type": "text/html; charset=utf-8" } });
+
+export function notePage(message: string, heading = FAILED): string {
   const lines = message.split("\n").map((line) => html`<p>${line}</p>`);
   const page = html`<!doctype html>
 <html lang="en">
@@ -13,7 +18,7 @@ export function failurePage(message: string): Response {
   h1 { margin: 0 0 12px; font-size: 20px; }
   p { margin: 8px 0 0; }
 </style></head>
-<body><main><h1>Halvery couldn't start</h1>${lines}</main></body>
+<body><main><h1>${heading}</h1>${lines}</main></body>
 </html>`;
-  return new Response(page.html, { headers: { "content-type": "text/html; charset=utf-8" } });
+  return page.html;
 }

@@ -22,12 +22,14 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { encodeFrame } from "../../bridge/frame.ts";
 import type { PushMessage } from "../../bridge/messages.ts";
-import { startDrawing } from "../../shell/drawing.ts";
+import { hasDisplay, startDrawing } from "../../shell/drawing.ts";
 import { registerLinkScheme } from "../../shell/link-scheme.ts";
 import type { AppWindow } from "../../shell/shell.ts";
 import { claimInstance } from "../../shell/single-instance.ts";
+import { openWithSystem } from "../../shell/system-open.ts";
 import { dataFolder } from "./data-folder.ts";
 import { installFatalGuards } from "./fatal-guard.ts";
+import { compareStart, markOfStart } from "./restart.ts";
 import { WINDOW_PERMISSIONS } from "./window-policy.ts";
 
 export interface RunOptions {
@@ -36,6 +38,10 @@ export interface RunOptions {
   /** What starts the program from elsewhere; the system puts a link behind it. */
   command: string[];
   args: string[];
+  /** Names the state of the sources. Without it, nobody is asked to begin anew when they have changed. */
+  version?(): string;
+  /** Tells a failure where there is no terminal. */
+  tell?(failure: string): Promise<void>;
   /** Called once it is sure that this start is the first. */
   prepare(): void;
   /** Answers the page's folder, or its server's address. Asked while the browser starts. */
@@ -50,7 +56,9 @@ export async function run(options: RunOptions): Promise<void> {
   try {
     await start(options);
   } catch (error) {
-    console.error((error as Error).message);
+    const { message } = error as Error;
+    console.error(message);
+    await options.tell?.(message);
     // Some part of the program may be up already.
     process.exit(1);
   }
@@ -63,10 +71,11 @@ async function start({
   prepare,
   page,
   service,
+  version = () => "",
 }: RunOptions): Promise<void> {
   if (development && existsSync(".env")) process.loadEnvFile();
   const folder = dataFolder();
-  const instance = await claimInstance(folder, args);
+  const instance = await claimInstance(folder, () => [markOfStart(version()), ...args]);
   if (!instance.first) return console.log(instance.answer);
   installFatalGuards();
   prepare();
@@ -80,25 +89,37 @@ async function start({
     registerLinkScheme({ scheme: SCHEME, name: "Halvery", icon, command }).catch(() => {});
   }
 
-  const program = await startProgram({ folder, drawing, development, page, service });
+  const program = await startProgram({
+    folder,
+    drawing,
+    development,
+    command,
+    page,
+    service,
+  });
   const { window } = program;
+  const mark = markOfStart(version());
   const place = whereToLook(window);
   if (place) console.log(place);
   instance.onFurtherStart(async (given) => {
     callOffQuitting();
     if (program.isEnding) return null;
+    const differs = compareStart(mark, given);
     if (!window.isOpen) await window.open();
     await window.show();
     const link = given.find((arg) => arg.startsWith(`${SCHEME}://`));
     const push: PushMessage = { push: "auth:protocolCallback", args: [link] };
     if (link) window.push(encodeFrame(push));
-    return whereToLook(window) ?? "Halvery is open already.";
+    const changeOver = ", as it was before. Its window offers to start it anew.";
+    return whereToLook(window) ?? `Halvery is open already${differs ? changeOver : "."}`;
   });
 }
 
 /** Null when there is a window to look at. */
 function whereToLook(window: AppWindow): string | null {
   const link = window.link();
+  // Where there is a display, some other browser may be all that is missing.
+  if (link && hasDisplay()) openWithSystem(link).catch(() => {});
   const text =
     "There is no window here. Open Halvery in a browser of this computer, once, with this link:";
   return link && `${text}\n${link}`;

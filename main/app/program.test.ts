@@ -1,12 +1,12 @@
 import { once } from "node:events";
-import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import { type AddressInfo, createServer } from "node:net";
 import { join } from "node:path";
 import { chromium } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import { usualFlags } from "../../shell/browser.ts";
 import { findBrowser } from "../../shell/find-browser.ts";
-import { newDataDir, startProgram } from "./testing.ts";
+import { newDataDir, processesNaming, startProgram } from "./testing.ts";
 
 test("a second start shows the first window and hands over its link once", async () => {
   const dataDir = newDataDir();
@@ -132,20 +132,6 @@ test("without a display it prints a link that lets one browser in, once", async 
   program.process.kill("SIGTERM");
   expect(await program.ended).toBe(0);
 });
-
-/** Linux only; elsewhere the list is empty. */
-function processesNaming(text: string): string[] {
-  return readdirSync("/proc")
-    .filter((name) => /^\d+$/.test(name))
-    .filter((id) => {
-      try {
-        const about = ["cmdline", "environ"].map((file) => readFileSync(`/proc/${id}/${file}`));
-        return about.some((content) => content.includes(text));
-      } catch {
-        return false;
-      }
-    });
-}
 
 const groupOf = (id: string) =>
   readFileSync(`/proc/${id}/stat`, "utf8").split(") ")[1]?.split(" ")[2];

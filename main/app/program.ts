@@ -20,6 +20,7 @@ import { failurePage } from "./failure-page.ts";
 import { isInCall, mayQuit, noteCall } from "./last-work.ts";
 import { notifyIncomingCall } from "./notices.ts";
 import { passOn } from "./page-requests.ts";
+import { beginAnew, registerRestart } from "./restart.ts";
 import { startBackgroundTimers } from "./timers.ts";
 import { onCloseWindow, setupTray } from "./tray.ts";
 import { contextMenu, isExternalLink } from "./window-policy.ts";
@@ -39,6 +40,8 @@ export interface ProgramOptions {
   folder: string;
   drawing: Drawing;
   development: boolean;
+  /** Starts the program from elsewhere. */
+  command: string[];
   page: ShellOptions["page"];
   service?: () => string;
 }
@@ -109,6 +112,7 @@ export async function startProgram(options: ProgramOptions): Promise<Program> {
     stopTimers();
     const ended = Promise.allSettled([stopAccountService(), shell.close()]);
     await Promise.race([ended, pause(LAST_WORK)]);
+    beginAnew(options.command);
     process.exit(failure === undefined ? 0 : 1);
   }
   for (const signal of ["SIGINT", "SIGTERM"] as const) process.on(signal, quit);
@@ -131,6 +135,7 @@ export async function startProgram(options: ProgramOptions): Promise<Program> {
       incomingCall: (caller) => notifyIncomingCall(shell, caller),
       inCall: noteCall,
     });
+    registerRestart(endpoint, quit);
   } catch (error) {
     fail(error as Error);
   }

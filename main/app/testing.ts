@@ -5,14 +5,14 @@
  *   const page = await program.page();
  */
 import { type ChildProcess, spawn } from "node:child_process";
-import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { onTestFinished } from "vitest";
 
-const START = join(import.meta.dirname, "../../scripts/start.ts");
+const SCRIPTS = join(import.meta.dirname, "../../scripts");
 
 export interface Program {
   readonly process: ChildProcess;
@@ -36,11 +36,15 @@ export function newDataDir(): string {
 /** Ends with the test. */
 export function startProgram(
   dataDir: string,
-  { args = [], env = {} }: { args?: string[]; env?: NodeJS.ProcessEnv } = {},
+  {
+    args = [],
+    env = {},
+    script = "start.ts",
+  }: { args?: string[]; env?: NodeJS.ProcessEnv; script?: string } = {},
 ): Program {
   const portFile = join(dataDir, "window/DevToolsActivePort");
   rmSync(portFile, { force: true });
-  const started = spawn(process.execPath, [START, ...args], {
+  const started = spawn(process.execPath, [join(SCRIPTS, script), ...args], {
     env: {
       PATH: process.env.PATH,
       HOME: process.env.HOME,
@@ -128,4 +132,18 @@ export async function signUp<T = void>(page: Page, before = ""): Promise<T> {
   })()`)) as T;
   await page.getByRole("heading", { name: /Maya$/ }).waitFor();
   return result;
+}
+
+/** Linux only; elsewhere the list is empty. */
+export function processesNaming(text: string): string[] {
+  return readdirSync("/proc")
+    .filter((name) => /^\d+$/.test(name))
+    .filter((id) => {
+      try {
+        const about = ["cmdline", "environ"].map((file) => readFileSync(`/proc/${id}/${file}`));
+        return about.some((content) => content.includes(text));
+      } catch {
+        return false;
+      }
+    });
 }

@@ -11,6 +11,7 @@ import { loadHomeCurrency } from "../home-currency.ts";
 import { rememberScreen } from "../start-screen.ts";
 import { DamageBanner } from "./damage-banner.tsx";
 import { NoticeBanner } from "./notice-banner.tsx";
+import { RestartBanner } from "./restart-banner.tsx";
 import { Sidebar } from "./sidebar.tsx";
 import { TopBar } from "./top-bar.tsx";
 import { UpdateBanner } from "./update-banner.tsx";
@@ -56,6 +57,7 @@ export function AppLayout({ children }: { children: ReactNode }) {
     <div className="grid h-dvh grid-cols-[var(--sidebar-width)_minmax(0,1fr)]">
       <Sidebar />
       <div className="flex min-h-0 flex-col">
+        <RestartBanner />
         <UpdateBanner />
         <TopBar />
         <div className="flex min-h-0 flex-1 flex-col overflow-hidden rounded-tl-lg border-edge border-t border-l bg-sheet">

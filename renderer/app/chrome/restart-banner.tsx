@@ -1,0 +1,37 @@
+/** Offers to begin anew when Halvery was started again, and differs from what is open. */
+import { RefreshCw, X } from "lucide-react";
+import { useEffect, useState } from "react";
+import type { RestartReason } from "../../../bridge/contract/desktop.ts";
+import { bridge } from "../../api/forward.ts";
+import { Button, IconButton } from "../../ui/button.tsx";
+
+const TEXTS: Record<RestartReason, string> = {
+  version: "A newer version of Halvery is ready.",
+  service: "Halvery was started for another account service.",
+};
+
+export function RestartBanner() {
+  const [reason, setReason] = useState<RestartReason | null>(null);
+
+  useEffect(() => {
+    // A further start brings this window to the front.
+    const look = () => void bridge.restart.reason().then(setReason, () => {});
+    window.addEventListener("focus", look);
+    return () => window.removeEventListener("focus", look);
+  }, []);
+
+  if (!reason) return null;
+  return (
+    <div
+      role="status"
+      className="flex shrink-0 items-center gap-2 bg-pressed px-(--content-inset) py-1.5"
+    >
+      <RefreshCw size={16} className="text-second" />
+      <strong className="min-w-0 flex-1 font-semibold">{TEXTS[reason]}</strong>
+      <Button size="sm" onClick={() => void bridge.restart.begin()}>
+        Start it
+      </Button>
+      <IconButton icon={X} size={28} label="Not now" onClick={() => setReason(null)} />
+    </div>
+  );
+}

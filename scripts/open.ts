@@ -1,0 +1,43 @@
+// What the menu entry and links start: the program as it was last started by hand. There is no terminal, so that what
+// takes long or fails is told in a window.
+import { spawn } from "node:child_process";
+import { enableCompileCache } from "node:module";
+import { join } from "node:path";
+import { notePage } from "../main/app/failure-page.ts";
+import { recallStart } from "../main/app/last-start.ts";
+import { showNote } from "../shell/note.ts";
+import { builtPage, builtService, isBuilt } from "./built.ts";
+import { install, isInstalled } from "./install.mjs";
+
+const tell = (failure: string) => showNote(notePage(failure)).closed;
+
+// As `run.mjs` has it.
+process.env.NODE_COMPILE_CACHE ??= join(import.meta.dirname, "../node_modules/.cache/node");
+enableCompileCache(process.env.NODE_COMPILE_CACHE);
+recallStart();
+try {
+  const hasPackages = isInstalled();
+  if (!hasPackages || !isBuilt()) await bringUpToDate();
+  if (hasPackages) {
+    const { start } = await import("./start.ts");
+    await start(tell);
+  } else {
+    // They may have brought another Node.
+    spawn(process.execPath, process.argv.slice(1), { stdio: "inherit", detached: true }).unref();
+  }
+} catch (error) {
+  await tell((error as Error).message);
+  process.exitCode = 1;
+}
+
+async function bringUpToDate(): Promise<void> {
+  const text = "It opens in a minute or two.";
+  const note = showNote(notePage(text, "Halvery is being brought up to date"));
+  try {
+    await install();
+    builtPage();
+    builtService();
+  } finally {
+    note.close();
+  }
+}
