@@ -1,6 +1,7 @@
 /** Text messages and their templates. */
 import type {
   BulkSmsResult,
+  CancelledTexts,
   MessageTemplate,
   NewPicture,
   OptOutsAddedReply,
@@ -100,7 +101,7 @@ export const sms = {
     >({ fill: (ids, body, ...rest) => [ids, body, ...orNull(rest, 2)] }),
     listScheduled: request<() => ScheduledSms[]>(),
     /** With `wholeSend` also all others of the same bulk send. */
-    cancelScheduled: request<(messageId: string, wholeSend?: boolean) => unknown>(),
+    cancelScheduled: request<(messageId: string, wholeSend?: boolean) => CancelledTexts>(),
     /** Of what wasn't sent at its time; with `wholeSend` also all others of the same bulk send. */
     sendNow: passed<(messageId: string, wholeSend?: boolean) => void>(
       "POST /sms-messages/:id/send {whole_send}",

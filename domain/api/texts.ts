@@ -87,6 +87,11 @@ export interface PictureReply {
   size: number;
 }
 
+/** How many of a bulk send had gone, and couldn't be taken back. */
+export interface CancelledTexts {
+  gone: number;
+}
+
 export interface PollReply {
   inserted: number;
 }

@@ -10,14 +10,14 @@ import { schedule } from "../ground/jobs/jobs.ts";
 import { faulty, refuse } from "../ground/refusal.ts";
 import type { About } from "../ground/sending/again.ts";
 import { admit, admitBulk } from "../ground/sending/gate.ts";
-import { stoppedNumbers } from "../ground/sending/unwanted.ts";
+import { wantsNoTexts } from "../ground/sending/unwanted.ts";
 import type { Service } from "../ground/service.ts";
 import { typedPhone } from "../ground/settings/country.ts";
 import type { Account, Tx } from "../ground/store/account.ts";
 import { once } from "../ground/store/once.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { mainAccount } from "../phone/connection.ts";
-import { NO_NUMBER, senderFor } from "../phone/numbers.ts";
+import { NO_NUMBER, numbersOf, senderFor } from "../phone/numbers.ts";
 import { watchOver } from "./outcome.ts";
 import { attachPictures, uploadedPictures } from "./pictures.ts";
 import { sendNow } from "./sending.ts";
@@ -118,13 +118,19 @@ export function writeText(tx: Tx, draft: Draft, at?: string | null): string {
 
   const contactId = draft.contact_id ?? contactByPhone(tx, to)?.id ?? null;
   const contact = contactId ? contactById(tx, contactId) : null;
-  const sender = senderFor(tx, draft.from_number_id, contact?.preferred_twilio_number_id);
+  const thread = contactId ? `c:${contactId}` : `p:${to}`;
+  const sender = senderFor(
+    tx,
+    draft.from_number_id,
+    contact?.preferred_twilio_number_id,
+    writtenTo(tx, thread),
+  );
   const problem = senderProblem(tx);
   const id = addText(tx, {
     ...(draft.id && { id: draft.id }),
     contact_id: contactId,
     direction: "outbound",
-    body: withOptOutWords(tx, draft.body, contactId ? `c:${contactId}` : `p:${to}`),
+    body: withOptOutWords(tx, draft.body, thread),
     from_number: sender?.phone_number ?? null,
     to_number: to,
     status: problem ? "local" : sendAt ? "scheduled" : "sending",
@@ -143,12 +149,21 @@ export function writeText(tx: Tx, draft: Draft, at?: string | null): string {
   return id;
 }
 
+/** The number to which they wrote last: the answer comes from there. */
+function writtenTo(tx: Tx, thread: string): string | undefined {
+  const last = tx.get<{ to_number: string }>(
+    `SELECT to_number FROM sms_messages WHERE thread_key = ? AND direction = 'inbound' AND deleted_at IS NULL
+     ORDER BY sent_at DESC LIMIT 1`,
+    thread,
+  );
+  return numbersOf(tx).find(({ phone_number }) => phone_number === last?.to_number)?.id;
+}
+
 /** Each gets a text of their own, filled in for them, by daylight. */
 function textMany(tx: Tx, request: ToMany): BulkSmsResult {
   const problem = senderProblem(tx);
   if (problem) throw refuse("NO_PHONE_NUMBER", problem);
   admitBulk(tx, "text");
-  const stopped = stoppedNumbers(tx);
   const zone = ownZone(tx);
   // By this one moment they are known to belong together.
   const created_at = ownMoment(tx);
@@ -166,7 +181,7 @@ function textMany(tx: Tx, request: ToMany): BulkSmsResult {
     const key = phoneKey(to);
     const body = filled(tx, request.body, contactId);
     if (!to) skip("No phone number that can get texts");
-    else if (stopped.has(key)) skip("Asked to get no texts");
+    else if (wantsNoTexts(tx, contactId)) skip("Asked to get no texts");
     else if (taken.has(key)) skip("Same number as another recipient");
     else if (!body.trim()) skip("Nothing to say once it is filled in");
     else {

@@ -1,6 +1,6 @@
 /** Texts: sending, receiving, who wants none, and the templates of all messages. */
 import { z } from "zod";
-import type { PollReply, TextsReply } from "../../domain/api/texts.ts";
+import type { CancelledTexts, PollReply, TextsReply } from "../../domain/api/texts.ts";
 import type { App, Area } from "../ground/area.ts";
 import { count, readBody, readQuery } from "../ground/http/read.ts";
 import type { Service } from "../ground/service.ts";
@@ -43,9 +43,13 @@ function conversationRoutes(app: App, service: Service): void {
 
   app.delete("/sms-messages/:id", (c) => {
     const { scope } = readQuery(c, z.object({ scope: z.literal("send").optional() }));
-    const cancel = scope ? cancelSend : cancelText;
-    c.var.account.write((tx) => cancel(tx, c.req.param("id")));
-    return c.json({ ok: true, cancelled: c.req.param("id") });
+    const id = c.req.param("id");
+    const gone = c.var.account.write((tx) => {
+      if (scope) return cancelSend(tx, id);
+      cancelText(tx, id);
+      return 0;
+    });
+    return c.json({ gone } satisfies CancelledTexts);
   });
 
   app.post("/sms-messages/:id/send", async (c) => {

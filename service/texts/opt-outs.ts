@@ -5,6 +5,7 @@
 import { z } from "zod";
 import type { OptOutsAddedReply, OptOutsReply, SmsOptOut } from "../../domain/api/texts.ts";
 import { phoneKey } from "../../domain/phone.ts";
+import { foldText } from "../../domain/text.ts";
 import type { App } from "../ground/area.ts";
 import { readBody, text } from "../ground/http/read.ts";
 import { STOPPED, UNSUBSCRIBED } from "../ground/sending/unwanted.ts";
@@ -14,14 +15,28 @@ import { change } from "../ground/store/change.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { contactByPhone } from "./texts.ts";
 
-/** What carriers know, alone in a text. */
-const STOP =
-  /^\s*(stop|stopall|stop all|unsubscribe|cancel|end|quit|optout|opt out|revoke)[.!]?\s*$/i;
-const START = /^\s*(start|unstop)[.!]?\s*$/i;
+/** What carriers know. Who writes more about an end or a cancellation may mean their appointment. */
+const ALONE = ["cancel", "end"];
+const STOPS = ["stop", "stopall", "unsubscribe", "quit", "optout", "opt out", "revoke", "remove"];
+/** Beside these words it says nothing else. */
+const POLITE =
+  /\b(please|pls|plz|thanks|thank you|now|ok|all|it|me|this|my number|(from )?(the|this|your) list|(texting|messaging|sending|contacting)|(the |your |these |any )?(more )?(texts?|messages?))\b/g;
+const STARTS = ["start", "unstop"];
+
+/** What a text asks for that says nothing else. */
+function keywordIn(body: string): "stop" | "start" | undefined {
+  const words = (text: string) => text.replace(/[^\p{L}\p{N}]+/gu, " ").trim();
+  const said = words(foldText(body));
+  if (STARTS.includes(said)) return "start";
+  const isStop = ALONE.includes(said) || STOPS.includes(words(said.replace(POLITE, "")));
+  return isStop && said.length < LONGEST_STOP ? "stop" : undefined;
+}
+
+const LONGEST_STOP = 100;
 
 /** Nobody waits for an answer to it. Who writes "Cancel" may mean their appointment. */
 export const isKeyword = (body: string): boolean =>
-  (STOP.test(body) && !/cancel/i.test(body)) || START.test(body);
+  keywordIn(body) !== undefined && !/cancel/i.test(body);
 
 const additions = z.object({
   phones: z.array(text(200)).max(10_000, "holds more than 10,000 numbers"),
@@ -51,10 +66,20 @@ export function optOutRoutes(app: App): void {
   });
 }
 
-/** Does at once what a reply of one word asks for. */
-export function heedKeyword(tx: Tx, from: string, body: string): void {
-  if (STOP.test(body)) optOut(tx, [from], "stop_keyword");
-  if (!START.test(body)) return;
+/** Does at once what a text asks for that came in, unless they have said otherwise since: some are told late. */
+export function heedKeyword(tx: Tx, from: string, body: string, sentAt: string): void {
+  const wish = keywordIn(body);
+  if (!wish) return;
+  const later = tx.all<{ body: string }>(
+    "SELECT body FROM sms_messages WHERE from_number = ? AND direction = 'inbound' AND sent_at > ?",
+    from,
+    sentAt,
+  );
+  if (later.some((text) => keywordIn(text.body))) return;
+  if (wish === "stop") {
+    optOut(tx, [from], "stop_keyword");
+    return;
+  }
   // Whoever was put on the list by the user stays there.
   const stopped = listed(tx).filter(
     ({ phone_number, source }) =>

@@ -48,7 +48,7 @@ function receiveText(tx: Tx, { sid, from, to, body, sent_at, media = [] }: Incom
     media,
   });
   expectMedia(tx, id, media);
-  heedKeyword(tx, from, body);
+  heedKeyword(tx, from, body, at);
   tellText(tellingOf(tx, at), id, "sms.received");
   return true;
 }
@@ -112,7 +112,7 @@ async function askFor(account: Account, twilio: Twilio, line: Line): Promise<num
     // What came before the number was brought in belongs to whatever used it then. Twilio counts in seconds.
     const isOurs = direction === "inbound" && at.getTime() >= Date.parse(created_at) - 1_000;
     if (!isOurs || account.get("SELECT id FROM sms_messages WHERE twilio_sid = ?", sid)) continue;
-    const media = Number(num_media) > 0 ? await twilio.media(account_sid, sid) : [];
+    const media = await mediaOf(twilio, account_sid, sid, Number(num_media) || 0);
     const text = { sid, from, to, body, media, sent_at: at.toISOString() };
     if (account.write((tx) => receiveText(tx, text))) inserted++;
   }
@@ -123,6 +123,15 @@ async function askFor(account: Account, twilio: Twilio, line: Line): Promise<num
     );
   }
   return inserted;
+}
+
+/** Pictures that Twilio doesn't give away keep no text from coming in, this one included. */
+async function mediaOf(twilio: Twilio, accountSid: string, sid: string, count: number) {
+  if (count === 0) return [];
+  return twilio.media(accountSid, sid).catch((error) => {
+    if (!(error instanceof Refusal) || PASSING.includes(error.code)) throw error;
+    return Array.from({ length: count }, () => ({ content_type: "", address: "" }));
+  });
 }
 
 const HOUR = 3_600_000;

@@ -12,7 +12,7 @@ import { Refusal, refuse } from "../ground/refusal.ts";
 import { type About, askAgain } from "../ground/sending/again.ts";
 import { isTooLate } from "../ground/sending/late.ts";
 import { heldBack } from "../ground/sending/suspended.ts";
-import { STOPPED, stoppedNumbers } from "../ground/sending/unwanted.ts";
+import { STOPPED, stoppedNumbers, wantsNoTexts } from "../ground/sending/unwanted.ts";
 import type { Service } from "../ground/service.ts";
 import { typedPhone } from "../ground/settings/country.ts";
 import { type Account, type Tx, update } from "../ground/store/account.ts";
@@ -63,10 +63,13 @@ const sending: JobHandler<Waits> = {
     if (!text) return (tx) => leaveOut(tx, id);
     const held = heldBack({ account, job, payload }, "text");
     if (held) return held;
-    if (payload.isPlanned && isTooLate(account, text.scheduled_send_at)) {
-      return (tx) => update(tx, "sms_messages", id, { error_message: TOO_LATE });
-    }
     const isBulk = job.kind === "texts.bulk";
+    // The last of a bulk send goes minutes after the first.
+    const planned = text.scheduled_send_at ?? (isBulk ? text.created_at : null);
+    if (payload.isPlanned && isTooLate(account, planned)) {
+      const late = { status: "scheduled", scheduled_send_at: planned, error_message: TOO_LATE };
+      return (tx) => update(tx, "sms_messages", id, late);
+    }
     const now = isBulk || payload.isToContact ? numberNow(account, text, isBulk) : text.to_number;
     if (!now) return (tx) => notTaken(tx, id, refuse("NOT_FOUND", NO_NUMBER_LEFT));
     const about = text.about ? (JSON.parse(text.about) as About) : null;
@@ -77,6 +80,8 @@ const sending: JobHandler<Waits> = {
       account.write((tx) => update(tx, "sms_messages", id, { to_number: to }));
     }
     if (isBulk) {
+      const unwanted = whyNotAmongMany(account, text, to);
+      if (unwanted) return (tx) => leaveOut(tx, id, unwanted);
       const time = account.now().toISOString();
       const morning = daytimeFor(to, time, ownZone(account));
       if (morning !== time) return (tx) => holdUntil(tx, payload, morning);
@@ -148,13 +153,16 @@ function notTaken(tx: Tx, id: string, { code, message, details }: Refusal): void
   if (code === "CONTACT_OPTED_OUT" && to_number) optOut(tx, [to_number], "stop_keyword");
 }
 
-type Waiting = Pick<SmsMessage, "id" | "contact_id" | "to_number" | "scheduled_send_at"> & {
+type Waiting = Pick<
+  SmsMessage,
+  "id" | "contact_id" | "to_number" | "scheduled_send_at" | "created_at"
+> & {
   about: string | null;
 };
 
 function waitingText(account: Account, id: string): Waiting | undefined {
   return account.get<Waiting>(
-    `SELECT id, contact_id, to_number, scheduled_send_at, about FROM sms_messages WHERE id = ? AND deleted_at IS NULL AND ${WAITING}`,
+    `SELECT id, contact_id, to_number, scheduled_send_at, created_at, about FROM sms_messages WHERE id = ? AND deleted_at IS NULL AND ${WAITING}`,
     id,
   );
 }
@@ -174,6 +182,20 @@ function numberNow(db: Db, { contact_id, to_number }: Waiting, isBulk: boolean):
   const contact = contactById(db, contact_id);
   const isKept = !isBulk && [contact.phone, contact.phone_secondary].includes(to_number);
   return isKept ? to_number : typedPhone(db, smsPhoneOf(contact) ?? "");
+}
+
+/** The person may have asked for no texts from another number, or be one with another recipient by now. */
+function whyNotAmongMany(db: Db, text: Waiting, to: string): string | null {
+  if (text.contact_id && wantsNoTexts(db, text.contact_id)) return STOPPED;
+  const other = db.get(
+    `SELECT 1 FROM sms_messages WHERE created_at = ? AND id <> ? AND to_number = ? AND direction = 'outbound'
+     AND deleted_at IS NULL AND (twilio_sid IS NOT NULL OR error_message = ?)`,
+    text.created_at,
+    text.id,
+    to,
+    MAYBE_SENT,
+  );
+  return other ? "Left out: the same person got it already." : null;
 }
 
 function holdUntil(tx: Tx, payload: Waits, time: string): void {

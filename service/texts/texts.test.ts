@@ -7,6 +7,7 @@ import {
   type TextsReply,
   TOO_LATE,
 } from "../../domain/api/texts.ts";
+import { schedule } from "../ground/jobs/jobs.ts";
 import { fakeTwilio } from "../ground/providers/twilio-testing.ts";
 import { type Client, testService } from "../testing.ts";
 
@@ -188,6 +189,101 @@ test("what came while nobody asked is heeded in its order", async () => {
   for (const body of ["Stop", "Start"]) twilio.receive(ADA, body);
   await client.call("POST", "/sms-messages/poll-inbound");
   expect((await send(client, { body: "Sale" })).body.sent).toBe(true);
+});
+
+test.each([
+  ["STOP please", true],
+  ["STOP!!", true],
+  ["Remove me from your list, thanks", true],
+  ["please stop texting me", true],
+  ["Cancel.", true],
+  ["Cancel please", false],
+  ["Can you stop by at 5?", false],
+  ["I'll end at 6", false],
+])("“%s” asks for no more texts: %s", async (words, isStop) => {
+  const { client, twilio } = await shop();
+  twilio.receive(ADA, words);
+  await client.call("POST", "/sms-messages/poll-inbound");
+  expect((await send(client, { body: "Sale" })).body.sent ?? false).toBe(!isStop);
+});
+
+test("a START that is told late lifts no STOP that was sent after it", async () => {
+  const { service, client, twilio } = await shop();
+  const start = twilio.receive(ADA, "Start");
+  twilio.texts.pop();
+  service.setTime(5 * MINUTE);
+  twilio.receive(ADA, "Stop");
+  await client.call("POST", "/sms-messages/poll-inbound");
+  twilio.texts.push(start);
+  await client.call("POST", "/sms-messages/poll-inbound");
+  expect(stored(client)).toHaveLength(2);
+  expect((await send(client, { body: "Sale" })).body.error).toBe("CONTACT_OPTED_OUT");
+});
+
+test("pictures that Twilio doesn't give away hold up no texts", async () => {
+  const { client, twilio } = await shop();
+  twilio.receive(ADA, "Look", 1);
+  twilio.receive(ADA, "Are you open?");
+  twilio.hasMedia = false;
+  await client.call("POST", "/sms-messages/poll-inbound");
+  expect(stored(client).map(({ body }) => body)).toEqual(["Look", "Are you open?"]);
+});
+
+test("a text to many spares who said STOP with their other number, or is one with another by now", async () => {
+  const { client, twilio, contact, pass } = await shop();
+  const mobile = "+14165550112";
+  const ada = await contact({ first_name: "Ada", phone: ADA, phone_secondary: mobile });
+  const ben = await contact({ first_name: "Ben", phone: "+14165550113" });
+  const twin = await contact({ first_name: "Ben", phone: "+14165550114" });
+  const contact_ids = [ada, ben, twin];
+  const scheduled_send_at = "2027-03-02T17:00:00Z";
+  const bulk = { contact_ids, body: "Sale", scheduled_send_at };
+  await client.call("POST", "/sms-messages/bulk", bulk);
+  twilio.receive(mobile, "STOP");
+  await client.call("POST", "/sms-messages/poll-inbound");
+  await client.call("POST", "/contacts/merge", { keep_id: ben, merge_ids: [twin] });
+  await pass(24 * 60 * MINUTE);
+  await pass(MINUTE);
+  expect(twilio.texts.filter(({ body }) => body === "Sale").map(({ to }) => to)).toEqual([
+    "+14165550113",
+  ]);
+  const { body } = await client.call<BulkSmsResult>("POST", "/sms-messages/bulk", {
+    contact_ids: [ada],
+    body: "Sale",
+  });
+  expect(body).toMatchObject({ queued: 0, skipped: [{ reason: "Asked to get no texts" }] });
+  // A question from the other number can be answered, from the number that it went to.
+  twilio.receive(ADA, "Is it ready?").to = "+18885550100";
+  await client.call("POST", "/sms-messages/poll-inbound");
+  await send(client, { body: "Yes", contact_id: ada });
+  expect(twilio.texts[0]).toMatchObject({ to: ADA, from: "+18885550100", body: "Yes" });
+});
+
+test("a bulk send that was cut off asks before it goes on, and what has gone doesn't keep the rest", async () => {
+  const { client, twilio, contact, pass } = await shop();
+  const contact_ids: string[] = [];
+  for (let n = 0; n < 4; n++) {
+    contact_ids.push(await contact({ first_name: `P${n}`, phone: `+1416555012${n}` }));
+  }
+  await client.call("POST", "/sms-messages/bulk", { contact_ids, body: "Until 6 pm" });
+  await pass(0);
+  const gone = twilio.texts.length;
+  expect(gone).toBeLessThan(3);
+  await pass(3 * 24 * 60 * MINUTE);
+  await pass(MINUTE);
+  expect(twilio.texts).toHaveLength(gone);
+  const waiting = stored(client).filter(({ error_message }) => error_message === TOO_LATE);
+  expect(waiting).toHaveLength(4 - gone);
+
+  // One is just being handed over.
+  const [first, next] = waiting;
+  client.account.write((tx) => {
+    schedule(tx, { kind: "texts.bulk", key: first?.id ?? "", dueAt: "2028" });
+    tx.run("UPDATE jobs SET state = 'sending' WHERE key = ?", first?.id ?? "");
+  });
+  const { body } = await client.call("DELETE", `/sms-messages/${next?.id}?scope=send`);
+  expect(body).toEqual({ gone: gone + 1 });
+  expect(stored(client)).toHaveLength(gone + 1);
 });
 
 test("a number whose subaccount is closed holds up no other's texts", async () => {

@@ -36,10 +36,22 @@ export function cancelText(tx: Tx, id: string): void {
   softDelete(tx, "sms_messages", id);
 }
 
-/** Takes back all of a bulk send that is still to go out. */
-export function cancelSend(tx: Tx, id: string): void {
-  for (const text of sameSend(tx, id)) cancelText(tx, text.id);
+/** Takes back all of a bulk send that is still to go out, and answers how many have gone. */
+export function cancelSend(tx: Tx, id: string): number {
+  for (const text of sameSend(tx, id)) {
+    // One may be on its way just now.
+    if (!isBeingSent(tx, text.id)) cancelText(tx, text.id);
+  }
+  return tx.get<{ gone: number }>(
+    `SELECT count(*) AS gone FROM sms_messages WHERE direction = 'outbound' AND deleted_at IS NULL
+     AND status NOT IN ('failed', 'canceled') AND created_at = (SELECT created_at FROM sms_messages WHERE id = ?)`,
+    id,
+  )?.gone as number;
 }
+
+const isBeingSent = (tx: Tx, id: string): boolean =>
+  tx.get("SELECT 1 FROM jobs WHERE key = ? AND kind = 'texts.bulk' AND state = 'sending'", id) !==
+  undefined;
 
 /** What wasn't sent at its time goes out now. */
 export function sendLate(tx: Tx, id: string, wholeSend = false): void {

@@ -1,6 +1,7 @@
 /** Texts: conversations, what waits for its time, pictures. */
 import { sms } from "../../../bridge/contract/texts.ts";
 import type {
+  CancelledTexts,
   NewPicture,
   PictureReply,
   PollReply,
@@ -52,7 +53,7 @@ export function registerSmsHandlers(endpoint: Endpoint): void {
     async cancelScheduled(id, wholeSend) {
       if (!id) throw new Error("Message id is required");
       const query = wholeSend ? { scope: "send" } : {};
-      return workerApi(messagePath(id), { method: "DELETE", query });
+      return workerApi<CancelledTexts>(messagePath(id), { method: "DELETE", query });
     },
     async deleteThread(key) {
       if (!key) throw new Error("thread_key is required");

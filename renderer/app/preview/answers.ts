@@ -174,7 +174,7 @@ export const answers: Answers<Bridge> = {
     list: texts.textsOf,
     unreadCount: () => 1,
     listScheduled: () => texts.scheduled,
-    cancelScheduled: done,
+    cancelScheduled: () => ({ gone: 0 }),
     deleteThread: done,
     send: failed,
     uploadMedia: () => refused("MMS_UNAVAILABLE"),

@@ -5,6 +5,7 @@ import type { ScheduledSms, SmsThread } from "../../../bridge/contract/texts.ts"
 import { apiClient } from "../../api/client.ts";
 import { Button, SecondaryButton } from "../../ui/button.tsx";
 import { confirmWithChoice } from "../../ui/confirm.ts";
+import { countOf } from "../../ui/counts.ts";
 import { formatDateText, relativeTimeText } from "../../ui/dates.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { formatPhone } from "../../ui/phone.ts";
@@ -38,10 +39,11 @@ export function ScheduledList({ texts, threads, onChanged }: ScheduledListProps)
     if (!ok) return;
     setBusy(id);
     try {
-      await apiClient.sms.cancelScheduled(id, checked);
-      toast(
-        checked ? `${all.toLocaleString()} messages cancelled.` : "Scheduled message cancelled.",
-      );
+      const { gone } = await apiClient.sms.cancelScheduled(id, checked);
+      const done = gone
+        ? `The rest was cancelled. ${countOf(gone, "message")} had gone out already.`
+        : `${all.toLocaleString()} messages cancelled.`;
+      toast(checked ? done : "Scheduled message cancelled.");
       onChanged();
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Cancel failed"));

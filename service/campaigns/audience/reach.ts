@@ -9,6 +9,7 @@ import type {
   AudienceRule,
 } from "../../../domain/api/campaigns/audience.ts";
 import type { CampaignChannel } from "../../../domain/api/campaigns/campaigns.ts";
+import { optedOut } from "../../../domain/rows/sql.ts";
 import { stoppedNumbers, suppressedAddresses } from "../../ground/sending/unwanted.ts";
 import type { Db, Value } from "../../ground/store/sqlite.ts";
 
@@ -41,7 +42,9 @@ export function reached(db: Db, filter: AudienceFilter, channel: CampaignChannel
   return {
     sql: `SELECT c.id, ${ADDRESS[channel]} AS address FROM contacts c
       WHERE c.deleted_at IS NULL AND (${chosen.sql}) AND ${REACHABLE[channel]}
-        AND ${ADDRESS[channel]} NOT IN (SELECT value FROM json_each(?))`,
+        AND ${ADDRESS[channel]} NOT IN (SELECT value FROM json_each(?))
+        -- Whoever has said it with one of their numbers.
+        AND (${channel === "sms" ? optedOut("c", "sms") : "0"}) IS NOT TRUE`,
     values: [...chosen.values, JSON.stringify([...stopped])],
   };
 }

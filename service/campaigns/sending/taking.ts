@@ -7,7 +7,11 @@ import { fillTemplateVariables } from "../../../domain/placeholders.ts";
 import { daytimeFor } from "../../../domain/quiet-hours.ts";
 import { contactById } from "../../contacts/contacts.ts";
 import { privateToken } from "../../ground/guests/private-links.ts";
-import { stoppedNumbers, suppressedAddresses } from "../../ground/sending/unwanted.ts";
+import {
+  stoppedNumbers,
+  suppressedAddresses,
+  wantsNoTexts,
+} from "../../ground/sending/unwanted.ts";
 import type { Service } from "../../ground/service.ts";
 import { typedPhone } from "../../ground/settings/country.ts";
 import { type Account, insert, type Tx } from "../../ground/store/account.ts";
@@ -154,7 +158,9 @@ function putText(taking: Taking, recipient: Recipient, step: Step, contact: Cont
   const to = typedPhone(tx, smsPhoneOf(contact) ?? "");
   if (!to)
     return unreachable(taking, recipient, step, "The contact has no phone number for texts.");
-  if (stoppedNumbers(tx).has(phoneKey(to))) return unwanted(taking, recipient, step);
+  if (stoppedNumbers(tx).has(phoneKey(to)) || wantsNoTexts(tx, contact.id)) {
+    return unwanted(taking, recipient, step);
+  }
   const morning = daytimeFor(to, tx.now, ownZone(tx));
   if (morning !== tx.now) {
     tx.run("UPDATE campaign_recipients SET due_at = ? WHERE id = ?", morning, recipient.id);

@@ -83,7 +83,9 @@ test("texts go out by daylight, each to who wants some, and answers are counted"
   // With the day's limit of mails reached, texts go on.
   account.write((tx) => {
     tx.run("UPDATE contacts SET email = first_name || '@x.example' WHERE first_name <> 'Ben'");
-    tx.run("UPDATE contacts SET phone = '+14165550114' WHERE first_name = 'Cleo'");
+    tx.run(
+      "UPDATE contacts SET phone = '+14165550114', phone_digits = '14165550114' WHERE first_name = 'Cleo'",
+    );
   });
   await call("PATCH", "/sending-settings", { daily_email_send_cap: 3 });
   const next = await shop.campaign({

@@ -41,6 +41,8 @@ export interface FakeTwilio {
   take(text: Pick<FakeText, "from" | "to" | "body">): FakeText;
   /** What the next text meets: a refusal with Twilio's code, or a connection that breaks after it was taken. */
   next?: { refuse: number } | "break";
+  /** Whether it has the pictures of texts. */
+  hasMedia: boolean;
   /** What becomes of all that is asked: "refused" when the user has changed the Auth Token there. */
   state: "there" | "refused" | "away";
 }
@@ -55,6 +57,7 @@ export async function fakeTwilio(now: () => Date): Promise<FakeTwilio> {
     login,
     texts: [],
     state: "there",
+    hasMedia: true,
     calls: { now, legs: [], recordings: [], told: [], variables: {}, files: {}, answer: answersOf },
     numbers: new Map(
       Object.values(own).map((number) => [
@@ -172,6 +175,7 @@ export async function fakeTwilio(now: () => Date): Promise<FakeTwilio> {
     return c.json({ messages: fake.texts.filter(isWanted), next_page_uri: null });
   });
   app.get(`${root}/Messages/:sid/Media.json`, (c) => {
+    if (!fake.hasMedia) return refused(20404, 400);
     const { num_media = "0" } = fake.texts.find(({ sid }) => sid === c.req.param("sid")) ?? {};
     const uri = (n: number) => `${root}/Messages/${c.req.param("sid")}/Media/ME${n}.json`;
     const media_list = Array.from({ length: Number(num_media) }, (_, n) => ({

@@ -1,5 +1,6 @@
 /** Who wants no messages. The lists that people see and change are those of mail and texts. */
 import { phoneKey } from "../../../domain/phone.ts";
+import { optedOut } from "../../../domain/rows/sql.ts";
 import type { Db } from "../store/sqlite.ts";
 
 export const STOPPED = "This person asked to get no more texts.";
@@ -29,6 +30,11 @@ export function stoppedNumbers(db: Db): Set<string> {
   );
   return new Set(rows.map(({ phone }) => phoneKey(phone)));
 }
+
+/** What goes to many spares whoever has asked for no texts, from whichever of their numbers they did. */
+export const wantsNoTexts = (db: Db, contactId: string): boolean =>
+  db.get(`SELECT 1 FROM contacts c WHERE c.id = ? AND ${optedOut("c", "sms")}`, contactId) !==
+  undefined;
 
 /** Who left the campaigns by text isn't texted otherwise either. */
 export const UNSUBSCRIBED = `
