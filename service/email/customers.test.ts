@@ -81,15 +81,21 @@ test.each([
     ),
   );
   const body = await bodyOf({ text: ["Buy now."] });
-  const send = () => {
-    const mail = { to, subject: "Offer", body };
-    const id = account.write((tx) => writeToCustomer(halvery.service, tx, mail));
-    return sent(halvery.service, account, id);
-  };
+  const write = (subject: string) =>
+    account.write((tx) => writeToCustomer(halvery.service, tx, { to, subject, body }));
+  const send = () => sent(halvery.service, account, write("Offer"));
+  const count = async (subject: string) =>
+    (await mails()).filter((mail) => mail.subject === subject).length;
   await send();
   await expect(send()).rejects.toThrow(`Only ${most} emails a day`);
-  expect((await mails()).filter(({ subject }) => subject === "Offer")).toHaveLength(1);
-  halvery.setTime(24 * 3_600_000);
+  expect(await count("Offer")).toBe(1);
+  // What nobody waits for goes out when it may.
+  write("Reminder");
+  for (let hour = 0; hour < 24; hour++) {
+    await halvery.service.tick();
+    halvery.setTime(3_600_000);
+  }
+  expect(await count("Reminder")).toBe(1);
   await send();
 });
 

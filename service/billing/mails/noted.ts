@@ -44,7 +44,7 @@ export function noteSent(tx: Tx, messageId: string): void {
   if (kind === "document") update(tx, TABLES[document], id, { sent_at: tx.now });
   if (kind === "receipt") return;
   const refused = refusedOf(tx, messageId)?.to_json;
-  const got = sent_to.split(", ").filter((one) => !refused?.includes(one));
+  const got = sent_to.split(", ").filter((one) => !refused?.includes(JSON.stringify(one)));
   const action = kind === "reminder" ? "reminder_sent" : `${document}_sent`;
   log(tx, found, action, { sent_to: got.join(", "), to: got.join(", ") });
 }

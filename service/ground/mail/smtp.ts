@@ -78,8 +78,8 @@ export async function sendBySmtp(
       if (handedOver && !responseCode) {
         throw refuse("MAYBE_SENT", "The mail server gave no answer. The mail may have been sent.");
       }
-      const final = responseCode !== undefined && responseCode >= 500;
       const mailbox = isAboutMailbox(error);
+      const final = responseCode !== undefined && responseCode >= 500 && !mailbox;
       const told = describe(responseCode ? reason : connectionFailure(reason));
       // Others that wait for the same server needn't each find out (`jobs/attempt.ts`).
       const unreached = !responseCode && isUnreached(error) && hostOf(server);
