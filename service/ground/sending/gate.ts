@@ -13,7 +13,6 @@ import type { EmailAddress } from "../../../domain/api/email.ts";
 import { nextTime, opensAtAll, openTime, type SendWindow } from "../../../domain/due-times.ts";
 import { dateKeyInZone } from "../../../domain/zones.ts";
 import { type Job, schedule } from "../jobs/jobs.ts";
-import { writeToOwner } from "../mail/owner-mail.ts";
 import { refuse } from "../refusal.ts";
 import { readStored } from "../settings/stored.ts";
 import { accountZone } from "../settings/zone.ts";
@@ -38,9 +37,6 @@ export function admit(tx: Tx, { channel, to, at }: Departure): string {
   if (refusal) throw refusal;
   countForHour(tx, "message");
   const wanted = at ?? tx.now;
-  if (tx.isForStranger && !mayWriteToStranger(tx, channel)) {
-    throw refuse("RATE_LIMITED", ENOUGH_FOR_STRANGERS);
-  }
   return isWorkflow ? placeInDay(tx, channel, wanted) : wanted;
 }
 
@@ -96,33 +92,15 @@ export function assertFewHostedToday(account: Account, who: keyof typeof MOST_HO
 /** What its server has taken. */
 export const countHosted = (tx: Tx): number => count(tx, HOSTED, tx.now.slice(0, 10));
 
-/** Providers close the mailbox that writes to thousands, and a call costs by the minute. */
-const MOST_FOR_STRANGERS = { text: 300, email: 1_000, call: 30 };
-const IN_WORDS = { text: "texts", email: "emails", call: "calls" };
-
-export const ENOUGH_FOR_STRANGERS =
-  "Left out: people whom you know only from a form, a booking or the like had enough messages today.";
+/** Providers close the mailbox that writes to thousands. */
+const MOST_FOR_STRANGERS = { text: 300, email: 1_000 };
 
 /**
- * For what anybody can have sent to anyone at the shop's cost (`strangers.ts`): by booking from ever new addresses, or by
- * calls that show somebody else's number. The shop is told once a day.
+ * For what anybody can have sent to anyone at the shop's cost: by booking from ever new addresses, or by calls that show
+ * somebody else's number.
  */
-export function mayWriteToStranger(tx: Tx, channel: Channel): boolean {
-  const most = MOST_FOR_STRANGERS[channel];
-  const today = tx.now.slice(0, 10);
-  if (countOf(tx, `stranger ${channel}`, today) >= most) return false;
-  if (count(tx, `stranger ${channel}`, today) === most) {
-    const what = IN_WORDS[channel];
-    writeToOwner(tx, {
-      subject: `Strangers had ${most} ${what} sent today`,
-      text: [
-        `Halvery has sent ${most} ${what} today to people whom you know only from a form, a booking, a webhook or an unknown number. For the rest of the day such people get no more of them. Customers do.`,
-        "If you didn't expect that many, somebody may be misusing one of your forms or links: look through your newest contacts, and pause the form, the link or the workflow that writes to them.",
-      ],
-    });
-  }
-  return true;
-}
+export const mayWriteToStranger = (tx: Tx, channel: "text" | "email"): boolean =>
+  count(tx, `stranger ${channel}`, tx.now.slice(0, 10)) <= MOST_FOR_STRANGERS[channel];
 
 export const sendWindow = z
   .object({
@@ -149,12 +127,8 @@ function placeInDay(tx: Tx, channel: Channel, wanted: string): string {
   let time = openTime(hours, Date.parse(wanted), zone);
   for (let days = 0; days < 366; days++) {
     const day = dateKeyInZone(time, zone);
-    // Strangers wait for room that others leave, and never the other way round.
-    const taken = tx.isForStranger
-      ? sentByWorkflows(tx, channel, day)
-      : countOf(tx, countedAs(tx, channel), day);
-    if (taken < most) {
-      count(tx, countedAs(tx, channel), day);
+    if (countOf(tx, `workflow ${channel}`, day) < most) {
+      count(tx, `workflow ${channel}`, day);
       break;
     }
     time = openTime(hours, nextTime({ zone, time: "00:00" }, time) as number, zone);
@@ -169,22 +143,19 @@ export function placeAnew(tx: Tx): void {
        AND state = 'waiting' AND tries = 0 AND due_at > ? AND payload ->> '$.isByWorkflow' ORDER BY due_at, rowid`,
     tx.now,
   );
-  const placed = waiting.map(({ payload, ...job }) => {
-    const read: { isForStranger?: boolean } = JSON.parse(payload);
-    const channel: Channel = job.kind === "texts.send" ? "text" : "email";
-    return { ...job, payload: read, channel, of: { ...tx, isForStranger: read.isForStranger } };
-  });
+  const channelOf = (kind: string) => (kind === "texts.send" ? "text" : "email");
   const zone = accountZone(tx);
-  for (const { channel, due_at, of } of placed) {
+  for (const { kind, due_at } of waiting) {
     tx.run(
       "UPDATE sending_counts SET count = count - 1 WHERE what = ? AND period = ? AND count > 0",
-      countedAs(of, channel),
+      `workflow ${channelOf(kind)}`,
       dateKeyInZone(Date.parse(due_at), zone),
     );
   }
-  for (const { kind, key, payload, channel, of } of placed) {
-    const dueAt = placeInDay(of, channel, tx.now);
-    schedule(tx, { kind, key, dueAt, payload });
+  for (const { kind, key, payload } of waiting) {
+    const channel = channelOf(kind);
+    const dueAt = placeInDay(tx, channel, tx.now);
+    schedule(tx, { kind, key, dueAt, payload: JSON.parse(payload) });
     const table = channel === "text" ? "sms_messages" : "email_messages";
     update(tx, table, key, { scheduled_send_at: dueAt });
   }
@@ -198,11 +169,7 @@ function capOf(db: Db, channel: Channel): number {
 
 /** How many of the workflows' messages go on a day. */
 export const sentByWorkflows = (db: Db, channel: Channel, day: string): number =>
-  countOf(db, countedAs({}, channel), day) +
-  countOf(db, countedAs({ isForStranger: true }, channel), day);
-
-const countedAs = ({ isForStranger }: Pick<Tx, "isForStranger">, channel: Channel): string =>
-  `workflow ${channel}${isForStranger ? " for strangers" : ""}`;
+  countOf(db, `workflow ${channel}`, day);
 
 const countOf = (db: Db, what: string, period: string): number =>
   db.get<{ count: number }>(
