@@ -7,6 +7,7 @@ import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import type { Directory } from "./directory.ts";
 import { noteHappening } from "./happenings.ts";
+import { countTry } from "./tries.ts";
 
 export interface Session {
   id: string;
@@ -19,6 +20,9 @@ const LASTS_UNUSED = 90 * DAY;
 /** How exactly the last use is known; writing it down takes as long as many reads. */
 const USE_NOTED_EVERY = 10 * 60_000;
 
+/** Of one account in a quarter of an hour. Each leaves something behind for months. */
+const MOST_SIGN_INS = 100;
+
 /** Signs the user in on a device. Answers the token. */
 export async function startSession(
   service: Service,
@@ -26,6 +30,7 @@ export async function startSession(
   userAgent: string | undefined,
 ): Promise<string> {
   const { directory, now } = service;
+  countTry(service, `session:${userId}`, MOST_SIGN_INS);
   const device = deviceName(userAgent);
   const id = randomUUID();
   const time = now().toISOString();

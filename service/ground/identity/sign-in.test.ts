@@ -3,7 +3,7 @@ import { dirname, join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { slowRequest, testService } from "../../testing.ts";
 import { codeAt } from "./codes.ts";
-import { deviceName } from "./sessions.ts";
+import { deviceName, startSession } from "./sessions.ts";
 
 const MINUTE = 60_000;
 const PASSWORD = "correct horse";
@@ -138,6 +138,13 @@ test("guessing is refused after ten tries, sent at once or not, and goes on afte
   expect((await signIn(PASSWORD)).status).toBe(429);
   service.setTime(15 * MINUTE);
   expect((await signIn(PASSWORD)).status).toBe(200);
+});
+
+test("an account is signed in to only so often in a while", async () => {
+  const { service, signUp } = testService();
+  const { account } = await signUp();
+  for (let times = 1; times < 100; times++) await startSession(service, account.id, "");
+  await expect(startSession(service, account.id, "")).rejects.toThrow("Too many tries.");
 });
 
 test("strangers' guesses don't lock anybody out of a computer where they have signed in before", async () => {

@@ -122,8 +122,11 @@ export const BACK = {
   body: "Go back to Halvery and say yes there. You can close this page.",
 };
 
-const whoseOf = ({ tokens, party }: Pending): string =>
-  tokens?.email ?? `an account at ${party.name}`;
+function whoseOf({ tokens, party }: Pending): string {
+  const { email, login } = tokens ?? {};
+  if (!email) return `an account at ${party.name}`;
+  return login ? `${email} (signed in as ${login})` : email;
+}
 
 function lasting(service: Service): Pending[] {
   const now = service.now().getTime();

@@ -28,6 +28,8 @@ export interface OAuthTokens {
   /** Whose account it is, after a sign-in. */
   email: string | null;
   name: string | null;
+  /** The login there, where it isn't the address. Accounts of a company may call themselves by any address. */
+  login?: string | null;
 }
 
 export interface OAuthParty {
@@ -123,8 +125,10 @@ export function oauthParty(options: PartyOptions): OAuthParty {
 }
 
 /** It comes straight from the party over TLS, so its signature adds nothing. */
-function personOf(idToken: string | undefined): Pick<OAuthTokens, "email" | "name"> {
+function personOf(idToken: string | undefined): Pick<OAuthTokens, "email" | "name" | "login"> {
   const claims = idToken ? decodeJwt(idToken) : {};
   const text = (value: unknown) => (typeof value === "string" && value ? value : null);
-  return { email: text(claims.email) ?? text(claims.preferred_username), name: text(claims.name) };
+  const login = text(claims.preferred_username);
+  const email = text(claims.email) ?? login;
+  return { email, name: text(claims.name), login: login === email ? null : login };
 }
