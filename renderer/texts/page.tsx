@@ -42,11 +42,13 @@ export function TextsPage() {
   const [version, setVersion] = useState(0);
   const [dialog, setDialog] = useState<Dialog | null>(null);
   const [chosen, setChosen] = useState<string | null>(null);
+  /** What another tab brought up. */
+  const [movedTo, setMovedTo] = useState<string | null>(null);
   const refreshBadges = useAppStore((state) => state.refreshBadges);
   const all = threads.state === "there" ? threads.value : [];
   const pending = scheduled.state === "there" ? scheduled.value : [];
   const shown = threadsIn(all, tab, useDeferredValue(search));
-  const { selected, select } = useSelectedThread(all, () =>
+  const { selected, isAskedFor, select } = useSelectedThread(all, () =>
     setTab((now) => (now === "scheduled" ? "all" : now)),
   );
 
@@ -70,7 +72,10 @@ export function TextsPage() {
     if (next === "scheduled") return;
     const left = threadsIn(all, next, search);
     const stays = !selected || left.includes(selected) || readDraft(draftName(selected));
-    if (!stays) select(left[0]?.thread_key ?? null);
+    if (stays) return;
+    const first = left[0]?.thread_key ?? null;
+    setMovedTo(first);
+    select(first);
   }
 
   const dialogs = (
@@ -147,6 +152,7 @@ export function TextsPage() {
               selected={selected}
               onSelect={(key) => {
                 setChosen(key);
+                setMovedTo(null);
                 select(key);
               }}
             />
@@ -164,6 +170,7 @@ export function TextsPage() {
               key={selected.thread_key}
               thread={selected}
               version={version}
+              isOpened={isAskedFor && selected.thread_key !== movedTo}
               // Also once they have become a contact.
               isChosen={[selected.thread_key, `p:${selected.phone}`].includes(chosen ?? "")}
               onBack={() => select(null)}
@@ -225,8 +232,10 @@ function useSelectedThread(threads: readonly SmsThread[], onLink: () => void) {
   useEffect(() => {
     if (new URLSearchParams(location.search).has("thread")) latestOnLink.current();
   }, [location]);
+  const askedFor = find(key);
   return {
-    selected: find(key) ?? (key === NONE || !isBeside ? null : find(latest.current)),
+    selected: askedFor ?? (key === NONE || !isBeside ? null : find(latest.current)),
+    isAskedFor: askedFor !== null,
     select: (to: string | null) =>
       navigate(`?thread=${encodeURIComponent(to ?? NONE)}`, { replace: true }),
   };

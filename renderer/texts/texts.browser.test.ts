@@ -106,18 +106,50 @@ test("who texted STOP reads so before one writes", async () => {
       smsOptOuts: {
         list: () => ({
           optouts: [
-            { contact_id: "Ada", source: "stop_keyword", opted_out_at: "2026-01-05T12:00:00Z" },
+            {
+              contact_id: "Ada",
+              phone_number: "+14165550111",
+              source: "stop_keyword",
+              opted_out_at: "2026-01-05T12:00:00Z",
+            },
           ],
         }),
       },
       twilio: { numbers: { list: () => [{ id: "n1", phone_number: "+14165550100" }] } },
-      sms: { threads: () => [thread("Ada", 2)], list: () => [], listScheduled: () => [] },
+      sms: {
+        threads: () => [thread("Ada", 2), { ...thread("Bob", 1), phone: "+14165550122" }],
+        list: () => [],
+        listScheduled: () => [],
+      },
     },
   });
   await page.getByRole("heading", { level: 1 }).waitFor();
   await page.evaluate("location.hash = '#/sms'");
   await page.getByText("Ada texted STOP on Jan 5, 2026.").waitFor();
-  expect(await page.getByRole("textbox", { name: "Message", exact: true }).count()).toBe(0);
+  const message = page.getByRole("textbox", { name: "Message", exact: true });
+  expect(await message.count()).toBe(0);
+  // It was another number of theirs.
+  await page.getByRole("listitem").getByText("Bob", { exact: true }).click();
+  await message.waitFor();
+});
+
+test("what opens by itself waits for an answer until somebody does something in it", async () => {
+  const read: string[] = [];
+  const { page, message, open } = await openTexts(
+    () => [thread("Ada", 2), thread("Bob", 1)].map((one) => ({ ...one, unread_count: 1 })),
+    {
+      markRead: (key: string) => read.push(key),
+      list: () => [{ id: "m1", direction: "inbound", to_number: "+14165550100", body: "Hello" }],
+    },
+  );
+  await page.getByRole("heading", { level: 2 }).first().hover();
+  await open("Bob");
+  await expect.poll(() => new Set(read)).toEqual(new Set(["c:Bob"]));
+  await page.evaluate("location.hash = '#/sms'");
+  await page.getByRole("region", { name: "Conversation with Ada" }).waitFor();
+  expect(read).not.toContain("c:Ada");
+  await message.press("H");
+  await expect.poll(() => read).toContain("c:Ada");
 });
 
 test("what wasn't sent in time says so, and one press sends it", async () => {

@@ -6,7 +6,7 @@ import { apiClient } from "../../api/client.ts";
 import { SetupNotice } from "../../dashboard/index.ts";
 import { FromNumberPicker } from "../../records/messages/from-number.tsx";
 import { mergeValuesOf } from "../../records/messages/merge-fields.ts";
-import { useSmsSendStatus } from "../../records/messages/sms-status.ts";
+import { usePhoneNumbers } from "../../records/messages/sms-status.ts";
 import { TextLength } from "../../records/messages/text-length.tsx";
 import { useAppStore } from "../../stores/app.ts";
 import { readDraft, writeDraft } from "../../stores/drafts.ts";
@@ -27,6 +27,8 @@ interface ComposerProps {
   thread: SmsThread;
   /** Changes whenever new texts may have come. */
   version: unknown;
+  /** From where the answer goes, unless the contact has a preferred number. */
+  ownNumber: string | null;
   autoFocus: boolean;
   /** Also when it was refused: the text stands in the conversation with the reason. */
   onSent: () => void;
@@ -36,20 +38,31 @@ export const draftName = ({ thread_key }: Pick<SmsThread, "thread_key">) => `tex
 
 export function Composer(props: ComposerProps) {
   const { contact_id, phone } = props.thread;
-  const status = useSmsSendStatus();
-  if (!status.isKnown) return <div className="h-25" />;
+  const numbers = usePhoneNumbers();
+  if (!numbers) return <div className="h-25" />;
   // Codes and names of companies are nobody's number.
   if (!contact_id && !readPhone(phone ?? "")) {
     return <p className="pb-6 text-center text-muted">This sender can’t be answered by text.</p>;
   }
   return (
     <div data-composer className="pb-6">
-      {status.configured ? <WriteBox {...props} /> : <SetupNotice need="sms" />}
+      {numbers.length > 0 ? (
+        <WriteBox
+          {...props}
+          ownId={numbers.find(({ phone_number }) => phone_number === props.ownNumber)?.id}
+        />
+      ) : (
+        <SetupNotice need="sms" />
+      )}
     </div>
   );
 }
 
-function WriteBox({ thread, version, autoFocus, onSent }: ComposerProps) {
+interface WriteBoxProps extends ComposerProps {
+  ownId: string | undefined;
+}
+
+function WriteBox({ thread, version, ownId, autoFocus, onSent }: WriteBoxProps) {
   const { contact_id: contactId, phone, first_name, last_name } = thread;
   const draft = useTextDraft(thread);
   const [fromId, setFromId] = useState<string | null>(null);
@@ -61,7 +74,7 @@ function WriteBox({ thread, version, autoFocus, onSent }: ComposerProps) {
     { keep: true },
   );
   const reader = contact.state === "there" ? contact.value : null;
-  const preferredId = reader?.preferred_twilio_number_id;
+  const preferredId = reader?.preferred_twilio_number_id ?? ownId;
   const pictures = useSmsPictures(phone, fromId ?? preferredId);
   const drop = usePictureDrop(pictures);
   const area = useRef<HTMLTextAreaElement>(null);
@@ -106,8 +119,7 @@ function WriteBox({ thread, version, autoFocus, onSent }: ComposerProps) {
     send();
   }
 
-  if (reader?.unsubscribed_channels?.includes("sms")) return <Stopped contact={reader} />;
-  return (
+  const box = (
     <div
       {...drop.props}
       className={classes(
@@ -163,6 +175,12 @@ function WriteBox({ thread, version, autoFocus, onSent }: ComposerProps) {
         </PrimaryButton>
       </div>
     </div>
+  );
+  if (!reader?.unsubscribed_channels?.includes("sms")) return box;
+  return (
+    <Stopped contact={reader} phone={phone}>
+      {box}
+    </Stopped>
   );
 }
 

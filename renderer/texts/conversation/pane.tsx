@@ -1,7 +1,7 @@
 /** One conversation: what was said, and the place to answer. Another conversation is another pane. */
-import { useEffect, useRef } from "react";
+import { useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
-import type { SmsThread } from "../../../bridge/contract/texts.ts";
+import type { SmsMessage, SmsThread } from "../../../bridge/contract/texts.ts";
 import { apiClient } from "../../api/client.ts";
 import { writeDraft } from "../../stores/drafts.ts";
 import { confirm } from "../../ui/confirm.ts";
@@ -24,6 +24,8 @@ interface ConversationPaneProps {
   thread: SmsThread;
   /** Changes whenever new texts may have come. */
   version: unknown;
+  /** It was opened by somebody. What opens by itself is read once they do something in it. */
+  isOpened: boolean;
   /** Whoever opened it from the list is about to answer. */
   isChosen: boolean;
   /** To the list, where it isn't beside it. */
@@ -45,7 +47,8 @@ export function ConversationPane(props: ConversationPaneProps) {
   const isUnderWay =
     texts.state === "there" && texts.value.some(({ status }) => ON_ITS_WAY.includes(status ?? ""));
   usePoll(() => isUnderWay && texts.reload(), SOON_MS);
-  const isUnread = thread.unread_count > 0;
+  const [isTouched, setTouched] = useState(false);
+  const isUnread = thread.unread_count > 0 && (props.isOpened || isTouched);
   const isSeen = useWhenThere(thread.last_sent_at, isUnread) === thread.last_sent_at;
   const latestOnRead = useRef(onRead);
   latestOnRead.current = onRead;
@@ -87,11 +90,23 @@ export function ConversationPane(props: ConversationPaneProps) {
   return (
     <section
       aria-label={`Conversation with ${threadName(thread)}`}
+      onPointerDownCapture={() => setTouched(true)}
+      onKeyDownCapture={() => setTouched(true)}
       className="flex min-w-0 flex-1 flex-col px-(--content-inset)"
     >
       <ConversationHeader thread={thread} onBack={onBack} onDelete={remove} />
       <Messages texts={texts} onSendNow={({ id }) => sendLate(id).then(onSent)} />
-      <Composer thread={thread} version={version} autoFocus={props.isChosen} onSent={onSent} />
+      <Composer
+        thread={thread}
+        version={version}
+        ownNumber={writtenTo(texts.state === "there" ? texts.value : [])}
+        autoFocus={props.isChosen}
+        onSent={onSent}
+      />
     </section>
   );
 }
+
+/** To which of the user's numbers they wrote last. */
+const writtenTo = (texts: readonly SmsMessage[]) =>
+  texts.findLast(({ direction }) => direction === "inbound")?.to_number ?? null;

@@ -1,15 +1,27 @@
-/** In place of the field to write in: this contact gets no texts, and why. */
+/** In place of the field to write in: this number gets no texts, and why. Who has said so with another one can be answered. */
 import { MessageCircleOff } from "lucide-react";
+import type { ReactNode } from "react";
 import type { Contact } from "../../../domain/api/contacts.ts";
+import { phoneKey } from "../../../domain/phone.ts";
 import { apiClient } from "../../api/client.ts";
 import { formatDateText } from "../../ui/dates.ts";
 import { useLoad } from "../../ui/use-load.ts";
 
-export function Stopped({ contact }: { contact: Pick<Contact, "id" | "first_name"> }) {
-  const { id, first_name } = contact;
+interface StoppedProps {
+  contact: Pick<Contact, "first_name">;
+  phone: string | null;
+  /** The field. */
+  children: ReactNode;
+}
+
+export function Stopped({ contact, phone, children }: StoppedProps) {
   const list = useLoad(async () => (await apiClient.smsOptOuts.list()).optouts, []);
-  const entry = list.state === "there" && list.value.find((one) => one.contact_id === id);
-  const name = first_name || "This contact";
+  if (list.state === "loading") return <div className="h-25" />;
+  const isThis = (number: string) => phoneKey(number) === phoneKey(phone);
+  const entry =
+    list.state === "there" && list.value.find(({ phone_number }) => isThis(phone_number));
+  if (list.state === "there" && !entry) return children;
+  const name = contact.first_name || "This contact";
   return (
     <p className="flex items-center gap-3 rounded-md bg-quiet px-4 py-3 text-second">
       <MessageCircleOff size={16} className="shrink-0" />
