@@ -27,6 +27,7 @@ export interface NewAccount {
 const DAY = 24 * 3_600_000;
 const LONGEST_UNCONFIRMED = 7 * DAY;
 const FORGOTTEN_AT_ONCE = 3;
+const MOST_UNCONFIRMED = 50;
 
 export function createAccount(
   service: Service,
@@ -38,6 +39,7 @@ export function createAccount(
   const id = randomUUID();
   const time = service.now().toISOString();
   forgetUnconfirmed(service);
+  assertFewWait(service, signed_up_from);
   // The file first: an account in the directory that has none counts as lost.
   const isAdded = directory.transaction(() => {
     const added = directory.run(
@@ -109,6 +111,18 @@ export async function closeAccount(service: Service, id: string): Promise<string
   const { told, kept } = await service.leaveOthers(service.account(id));
   deleteAccount(service, id, kept);
   return told;
+}
+
+/** Each takes room on the disk, and one caller could go on signing up day after day. */
+function assertFewWait({ directory }: Service, caller: string | undefined): void {
+  if (caller === undefined) return;
+  const sql = "SELECT count(*) AS count FROM identities WHERE signed_up_from = ?";
+  const waiting = directory.get<{ count: number }>(sql, caller)?.count ?? 0;
+  if (waiting < MOST_UNCONFIRMED) return;
+  throw refuse(
+    "RATE_LIMITED",
+    "Too many accounts from your network wait for somebody to confirm their address. Those who signed up can do so by the link in their mail.",
+  );
 }
 
 /** All that signs in to the account ends at once; its file goes now, or at the next start. */

@@ -180,6 +180,11 @@ const directorySteps: Step[] = [
     run: "CREATE TABLE leaving_accounts (id TEXT PRIMARY KEY, since TEXT NOT NULL, kept BLOB NOT NULL)",
   },
   {
+    name: "directory:8",
+    landed: "2027-01-01T10:20",
+    run: "CREATE INDEX identities_from ON identities (signed_up_from) WHERE signed_up_from IS NOT NULL",
+  },
+  {
     name: "directory:former-slugs",
     landed: "2027-01-01T10:07",
     run: `CREATE TABLE former_slugs (

@@ -69,6 +69,21 @@ test("the eleventh colleague of an office gets in once others have confirmed, wh
   expect(await eleventh({})).toBe(429);
 }, 30_000);
 
+test("from one address only so many accounts wait to be confirmed, however slowly they are made", async () => {
+  const { post, setTime } = serviceWith({});
+  const signUp = async (at: number, caller?: string) =>
+    (await post("/signup", { email: `p${at}@shop.test` }, { caller })).status;
+  for (let at = 0; at < 50; at++) {
+    if (at % 5 === 0) setTime(16 * 60_000);
+    expect(await signUp(at)).toBe(200);
+  }
+  setTime(16 * 60_000);
+  expect(await signUp(50)).toBe(429);
+  expect(await signUp(51, "203.0.113.2")).toBe(200);
+  setTime(8 * 24 * 3_600_000);
+  expect(await signUp(52)).toBe(200);
+}, 30_000);
+
 test("from one address only so many mails are asked for, to whomever", async () => {
   const { post } = serviceWith({});
   const ask = async (path: string, at: number, caller?: string) =>
