@@ -70,7 +70,10 @@ export const invoices = group("invoices", {
   publicLink: passed<(id: string) => PublicLink>("POST /invoices/:id/public-link"),
   revokePublicLink: passed<(id: string) => Done>("DELETE /invoices/:id/public-link"),
   create: passed<(draft: InvoicePayload) => Invoice>("POST /invoices", "invoice"),
-  update: passed<(id: string, draft: InvoicePayload) => Invoice>("PATCH /invoices/:id", "invoice"),
+  update: passed<(id: string, draft: InvoicePayload & Pick<Invoice, "updated_at">) => Invoice>(
+    "PATCH /invoices/:id",
+    "invoice",
+  ),
   /** One that is issued already is answered as it is. */
   issue: passed<(id: string, shown: ShownDraft) => Invoice>("POST /invoices/:id/issue", "invoice"),
   send: passed<(id: string, options?: InvoiceSendBody) => SendReply>("POST /invoices/:id/send"),
@@ -106,7 +109,10 @@ export const quotes = group("quotes", {
   list: passed<(filter?: QuoteFilter) => QuotesReply>("GET /quotes"),
   get: passed<(id: string) => Quote>("GET /quotes/:id", "quote"),
   create: passed<(draft: QuotePayload) => Quote>("POST /quotes", "quote"),
-  update: passed<(id: string, draft: QuotePayload) => Quote>("PATCH /quotes/:id", "quote"),
+  update: passed<(id: string, draft: QuotePayload & Pick<Quote, "updated_at">) => Quote>(
+    "PATCH /quotes/:id",
+    "quote",
+  ),
   issue: passed<(id: string, shown: ShownDraft) => Quote>("POST /quotes/:id/issue", "quote"),
   send: passed<(id: string, options?: SendBody) => SendReply>("POST /quotes/:id/send"),
   emailDefaults: passed<(id: string) => EmailDefaults>("GET /quotes/:id/email-defaults"),

@@ -64,10 +64,13 @@ export const campaigns = group("campaigns", {
     "POST /campaigns/:id/recipients {contact_ids}",
   ),
   testSend: passed<(id: string, to: string) => Done>("POST /campaigns/:id/test-send {to}"),
-  sendNow: passed<(id: string) => SendNowReply>("POST /campaigns/:id/send-now"),
+  /** `updatedAt` is that of the campaign which the user sees. Where there is a newer one, nothing goes out. */
+  sendNow: passed<(id: string, updatedAt: string) => SendNowReply>(
+    "POST /campaigns/:id/send-now {updated_at}",
+  ),
   /** Whole seconds since 1970. */
-  schedule: passed<(id: string, scheduledAt: number) => Done>(
-    "POST /campaigns/:id/schedule {scheduled_at}",
+  schedule: passed<(id: string, scheduledAt: number, updatedAt: string) => Done>(
+    "POST /campaigns/:id/schedule {scheduled_at, updated_at}",
   ),
   pause: passed<(id: string) => Done>("POST /campaigns/:id/pause"),
   stop: passed<(id: string) => StopReply>("POST /campaigns/:id/stop"),

@@ -72,7 +72,7 @@ export const deals = {
   missedCallText: group("missedCallText", {
     get: passed<() => MissedCallText>("GET /missed-call-text"),
     update:
-      passed<(patch: { enabled?: boolean; message?: string | null }) => MissedCallText>(
+      passed<(patch: Change<{ enabled?: boolean; message?: string | null }>) => MissedCallText>(
         "PUT /missed-call-text",
       ),
   }),

@@ -25,10 +25,9 @@ const templates = group("document-templates", {
     "POST /documents/templates",
     "template",
   ),
-  update: passed<(id: string, changes: SigningTemplateChanges) => SigningTemplate>(
-    "PATCH /documents/templates/:id",
-    "template",
-  ),
+  update: passed<
+    (id: string, changes: SigningTemplateChanges & { updated_at: string }) => SigningTemplate
+  >("PATCH /documents/templates/:id", "template"),
   /** What was sent from it stays. */
   remove: passed<(id: string) => Done>("DELETE /documents/templates/:id"),
   pdf: request<(id: string) => Uint8Array>(),

@@ -28,6 +28,7 @@ import type {
   TwilioBalance,
   TwilioNumber,
 } from "../../domain/api/phone.ts";
+import type { Change } from "../../domain/changes.ts";
 import { group, passed, request } from "../operation.ts";
 import type { IpcResult } from "../result.ts";
 
@@ -79,14 +80,17 @@ export const twilio = {
     /** In the user's order. */
     list: request<() => TwilioNumber[]>(),
     add: request<(phoneNumber: string, label: string | null) => TwilioNumber>(),
-    updateLabel: request<(id: string, label: string | null) => TwilioNumber | null>(),
+    updateLabel: passed<(id: string, change: Change<{ label: string | null }>) => TwilioNumber>(
+      "PATCH /twilio-numbers/:id",
+      "number",
+    ),
     setDefault: request<(id: string) => TwilioNumber>(),
     remove: passed<(id: string) => { ok: true }>("POST /twilio-numbers/:id/release"),
     reorder: request<(ids: string[]) => { ok: true }>(),
     /** Null brings back the default greeting. */
-    updateGreetingText: passed<(id: string, text: string | null) => unknown>(
-      "PATCH /twilio-numbers/:id {voicemail_greeting_text}",
-    ),
+    updateGreetingText: passed<
+      (id: string, change: Change<{ voicemail_greeting_text: string | null }>) => unknown
+    >("PATCH /twilio-numbers/:id"),
     /** An MP3 or WAV: Twilio plays nothing else, so other sounds are turned into a WAV first. */
     uploadGreetingAudio: passed<(id: string, audioBase64: string, mimeType: string) => unknown>(
       "POST /twilio-numbers/:id/voicemail-greeting-audio {audio_b64, mime_type}",
@@ -215,7 +219,7 @@ type Drop = { drop: VoicemailDrop };
 export const voicemailDrops = group("vmDrops", {
   list: request<() => IpcResult<{ drops: VoicemailDrop[] }>>(),
   create: request<(name: string) => IpcResult<Drop>>(),
-  rename: request<(id: string, name: string) => IpcResult<Drop>>(),
+  rename: request<(id: string, name: string, before: string) => IpcResult<Drop>>(),
   delete: passed<(id: string) => IpcResult>("DELETE /voicemail-drops/:id", {
     fallback: "delete failed",
   }),

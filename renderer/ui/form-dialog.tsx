@@ -1,11 +1,9 @@
 /** A dialog with one form and its two buttons. Leaving it asks when something was typed, and waits while it is saved. */
 import { type ComponentProps, type FormEvent, useId } from "react";
 import { PrimaryButton, SecondaryButton } from "./button.tsx";
-import { confirmDiscardChanges } from "./confirm.ts";
 import { FormNotice } from "./form.tsx";
 import { Modal } from "./modal.tsx";
 import { useTypedIn } from "./typed-in.ts";
-import { useUnsavedChanges } from "./unsaved.ts";
 
 interface FormDialogProps
   extends Pick<ComponentProps<typeof Modal>, "icon" | "title" | "size" | "onClose" | "children"> {
@@ -25,13 +23,7 @@ export function FormDialog(props: FormDialogProps) {
   const { about = [], submit, submitting, canSubmit = true, isSaving, problem, onSubmit } = props;
   const { onClose, children, ...modal } = props;
   const form = useId();
-  const { isTyped, watching } = useTypedIn();
-  const settle = useUnsavedChanges(isTyped, onClose);
-  async function close() {
-    if (isTyped && !(await confirmDiscardChanges())) return;
-    settle();
-    onClose();
-  }
+  const { watching, close } = useTypedIn(onClose);
   return (
     <Modal
       open

@@ -1,24 +1,32 @@
-/** Whether something in a form isn't as whoever fills it in found it. */
+/** A form that asks before something typed in it is lost. For those that outlive a crash there is `useForm`. */
 import { type FocusEvent, type FormEvent, useRef, useState } from "react";
+import { confirmDiscardChanges } from "./confirm.ts";
+import { useUnsavedChanges } from "./unsaved.ts";
 
 type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
 
-export function useTypedIn() {
+/** `watching` is for the form itself, and `close` for whatever leaves it but saving. */
+export function useTypedIn(onClose: () => void) {
   const [isTyped, setTyped] = useState(false);
   const found = useRef(new Map<Field, string>());
+  const settle = useUnsavedChanges(isTyped, onClose);
   return {
-    isTyped,
-    /** For the form itself. */
     watching: {
       onFocus({ target }: FocusEvent) {
-        if (isField(target) && !found.current.has(target))
+        if (isField(target) && !found.current.has(target)) {
           found.current.set(target, textOf(target));
+        }
       },
       onInput({ target }: FormEvent) {
-        // A box that is pressed has no focus yet in some browsers.
+        // A box can be pressed without getting the focus.
         if (isField(target) && !found.current.has(target)) found.current.set(target, "");
         setTyped([...found.current].some(([field, text]) => textOf(field) !== text));
       },
+    },
+    async close() {
+      if (isTyped && !(await confirmDiscardChanges())) return;
+      settle();
+      onClose();
     },
   };
 }
@@ -27,6 +35,6 @@ const isField = (target: EventTarget): target is Field =>
   ["INPUT", "TEXTAREA", "SELECT"].includes((target as Element).tagName);
 
 const textOf = (field: Field): string =>
-  field.type === "checkbox" || field.type === "radio"
-    ? `${(field as HTMLInputElement).checked}`
+  "checked" in field && ["checkbox", "radio"].includes(field.type)
+    ? `${field.checked}`
     : field.value;

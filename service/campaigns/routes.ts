@@ -32,6 +32,9 @@ import { analyticsOf, keepCounted } from "./totals.ts";
 const channel = z.enum(["email", "sms"]);
 const kind = z.enum(["campaign", "newsletter"]);
 
+/** The version that the user sees. */
+const seen = z.object({ updated_at: text(40).optional() });
+
 const listQuery = z.object({
   channel: channel.optional(),
   status: text(50).optional(),
@@ -138,15 +141,16 @@ export function campaignRoutes(app: App, service: Service): void {
     return c.json({ ok: true });
   });
 
-  app.post("/campaigns/:id/send-now", async (c) =>
-    c.json(await sendNow(service, c.var.account, c.req.param("id"))),
-  );
+  app.post("/campaigns/:id/send-now", async (c) => {
+    const { updated_at } = await readBody(c, seen);
+    return c.json(await sendNow(service, c.var.account, c.req.param("id"), updated_at));
+  });
 
   app.post("/campaigns/:id/schedule", async (c) => {
     const seconds = z.number().int().positive().max(99_999_999_999);
-    const { scheduled_at } = await readBody(c, z.object({ scheduled_at: seconds }));
-    const time = new Date(scheduled_at * 1_000).toISOString();
-    await plan(service, c.var.account, c.req.param("id"), time);
+    const body = await readBody(c, seen.extend({ scheduled_at: seconds }));
+    const time = new Date(body.scheduled_at * 1_000).toISOString();
+    await plan(service, c.var.account, c.req.param("id"), time, body.updated_at);
     return c.json({ ok: true });
   });
 

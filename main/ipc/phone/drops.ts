@@ -13,7 +13,8 @@ export function registerDropsHandlers(endpoint: Endpoint): void {
         return { drops: reply.voicemail_drops };
       }),
     create: (name) => changed("create failed", "POST", "", { name }),
-    rename: (id, name) => changed("rename failed", "PATCH", pathOf(id), { name }),
+    rename: (id, name, before) =>
+      changed("rename failed", "PATCH", pathOf(id), { name, before: { name: before } }),
     upload: (id, audio) => changed("upload failed", "POST", `${pathOf(id)}/upload`, audio),
     generateIlvy: (id, text) =>
       changed<{ cost_cents: number }>("generate failed", "POST", `${pathOf(id)}/generate-ilvy`, {

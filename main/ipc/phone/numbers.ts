@@ -17,10 +17,6 @@ export function registerNumbersHandlers(endpoint: Endpoint): void {
       const body = { phone_number, label: label?.trim() || null };
       return (await workerApi<NumberReply>("/numbers/add", { method: "POST", body })).number;
     },
-    async updateLabel(id, label) {
-      await cloudDb.update("twilio_numbers", id, { label: label?.trim() || null });
-      return numberById(id);
-    },
     async setDefault(id) {
       if (!(await numberById(id))) throw new Error(`twilio_numbers id ${id} not found`);
       await cloudDb.batch([

@@ -102,7 +102,10 @@ test("a number greets its callers with what was said by phone, or else written",
   const { account_sid: sid, auth_token: token } = twilio.login;
   await api.twilio.connectAccount(sid, token, []);
   const { id } = await api.twilio.numbers.add("+14165550100", null);
-  await api.twilio.numbers.updateGreetingText(id, "Hello");
+  await api.twilio.numbers.updateGreetingText(id, {
+    voicemail_greeting_text: "Hello",
+    before: {},
+  });
   await api.twilio.numbers.recordGreeting(id, "+14165550111");
   service.setTime(10_000);
   await service.service.tick();

@@ -54,16 +54,16 @@ export function useEditor(kind: DocumentKind, name: string, setup: Setup) {
   const repeatable = useRepeatable();
 
   function store(): Promise<Invoice | Quote> {
-    const known = { ...(form.origin && { updated_at: form.origin }) };
+    const updated_at = form.origin ?? draft?.updated_at ?? "";
     if (kind === "invoice") {
-      const payload = { ...invoicePayload(values, pricing), ...known };
+      const payload = invoicePayload(values, pricing);
       return draft
-        ? apiClient.invoices.update(draft.id, payload)
+        ? apiClient.invoices.update(draft.id, { ...payload, updated_at })
         : apiClient.invoices.create(repeatable(payload));
     }
-    const payload = { ...quotePayload(values, pricing), ...known };
+    const payload = quotePayload(values, pricing);
     return draft
-      ? apiClient.quotes.update(draft.id, payload)
+      ? apiClient.quotes.update(draft.id, { ...payload, updated_at })
       : apiClient.quotes.create(repeatable(payload));
   }
 

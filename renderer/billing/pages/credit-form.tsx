@@ -9,6 +9,7 @@ import { SecondaryButton } from "../../ui/button.tsx";
 import { Checkbox } from "../../ui/choice.tsx";
 import { TextInput } from "../../ui/input.tsx";
 import { SideField } from "../../ui/side-field.tsx";
+import { useTypedIn } from "../../ui/typed-in.ts";
 import { paidAmountFault, percentFault } from "../amounts.ts";
 
 interface CreditFormProps {
@@ -46,9 +47,15 @@ export function CreditForm({ invoice, actions, onClose }: CreditFormProps) {
     if (await actions.run("credit", issuing, done)) onClose();
   }
 
+  const { watching, close } = useTypedIn(onClose);
   const ids = useId();
   return (
-    <form noValidate onSubmit={issue} className="flex flex-col gap-2 border-line border-t pt-3">
+    <form
+      noValidate
+      onSubmit={issue}
+      className="flex flex-col gap-2 border-line border-t pt-3"
+      {...watching}
+    >
       <p className="text-second text-small">
         Lowers what is owed (now {priced(invoice, balance)}). To give back money already paid,
         refund the payment instead.
@@ -103,7 +110,7 @@ export function CreditForm({ invoice, actions, onClose }: CreditFormProps) {
         <SecondaryButton type="submit" disabled={!canIssue} className="flex-1">
           {actions.running === "credit" ? "Issuing…" : "Issue credit note"}
         </SecondaryButton>
-        <SecondaryButton disabled={isBusy} onClick={onClose}>
+        <SecondaryButton disabled={isBusy} onClick={close}>
           Cancel
         </SecondaryButton>
       </div>

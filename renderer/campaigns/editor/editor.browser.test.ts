@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { expect, test } from "vitest";
-import type { CampaignChanges } from "../../../domain/api/campaigns/campaigns.ts";
+import type { CampaignBody } from "../../../domain/api/campaigns/campaigns.ts";
+import type { Change } from "../../../domain/changes.ts";
 import { testDesktop } from "../../../main/ipc/testing.ts";
 import { openPage } from "../../testing/browser.ts";
 
@@ -19,7 +20,7 @@ test("what is typed while the service is slow or away is neither lost nor told a
       contactStatuses: api.deals.contactStatuses,
       campaigns: {
         ...api.campaigns,
-        async update(id: string, changes: CampaignChanges) {
+        async update(id: string, changes: Change<CampaignBody>) {
           await sleep(delay);
           if (isAway) throw new Error("The service is away.");
           return api.campaigns.update(id, changes);
@@ -48,7 +49,7 @@ test("what is typed while the service is slow or away is neither lost nor told a
   });
 
   // The page was left open, and another computer used.
-  await api.campaigns.update(campaign.id, { content: { body: "From home" } });
+  await api.campaigns.update(campaign.id, { content: { body: "From home" }, before: {} });
   await page.evaluate(`
     const later = Date.now() + 60_000;
     window.dispatchEvent(new Event("blur"));
@@ -58,7 +59,7 @@ test("what is typed while the service is slow or away is neither lost nor told a
   await expect.poll(() => text.inputValue()).toBe("From home");
 
   // A colleague writes in it at the same time.
-  const together = { name: "Spring", content: { body: "From Ben" } };
+  const together = { name: "Spring", content: { body: "From Ben" }, before: {} };
   await api.campaigns.update(campaign.id, together);
   await text.fill("From Ada");
   await page.getByRole("button", { name: "Take theirs" }).click();

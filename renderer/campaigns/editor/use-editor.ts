@@ -7,6 +7,7 @@ import {
   type CampaignChannel,
   EDITABLE_STATUSES,
 } from "../../../domain/api/campaigns/campaigns.ts";
+import { isSame } from "../../../domain/changes.ts";
 import { apiClient } from "../../api/client.ts";
 import { changedMeanwhile } from "../../records/form/changed-meanwhile.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
@@ -27,6 +28,14 @@ export function useEditor(): Editor {
 
 export const NOT_SAVED =
   "Your last change didn’t save. Fix that before sending — otherwise the older version would go out.";
+
+/** What people get, and who. */
+const sentOf = (campaign: Campaign) => {
+  const { channel, content, steps, ab_test_config, audience_filter, sending_window } = campaign;
+  const { send_mode, enrolment_mode } = campaign;
+  const how = { channel, send_mode, enrolment_mode, sending_window };
+  return { ...how, content, steps, ab_test_config, audience_filter };
+};
 
 export function useNewEditor(stored: Campaign) {
   const [campaign, setCampaign] = useState(stored);
@@ -91,9 +100,17 @@ export function useNewEditor(stored: Campaign) {
       actions.edit(() => (whose === "mine" ? mine : withTheirs(mine, stored, present)));
     },
 
-    /** Whatever goes out or is copied is what stands on the page. */
-    async saved(): Promise<void> {
+    /** Whatever goes out or is copied is what stands on the page. Answers its version. */
+    async saved(): Promise<string> {
       if (!(await saver.flush())) throw new Error(NOT_SAVED);
+      const { campaign: read } = await apiClient.campaigns.get(id);
+      const { channel, audience_filter } = now.current.campaign;
+      const shown = { ...now.current.start.stored, channel, audience_filter };
+      if (isSame(sentOf(read), sentOf(shown))) return read.updated_at;
+      await actions.refresh();
+      throw new Error(
+        "Somebody else has changed this campaign since. Look at what it says now, then go on.",
+      );
     },
 
     /** Once the campaign is gone, so are its changes. */

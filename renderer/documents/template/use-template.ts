@@ -63,7 +63,7 @@ export function useTemplate(stored: StoredTemplate | null) {
   const update = (id: string, name: string) =>
     apiClient.documents.templates.update(id, {
       ...body(name),
-      ...(form.origin && { updated_at: form.origin }),
+      updated_at: form.origin ?? "",
     });
 
   /** With what was typed since `sent`. */

@@ -44,7 +44,7 @@ export function DropRow({ drop, change }: DropRowProps) {
         onSave={async (next) => {
           const isStored =
             next === name ||
-            (await change(() => accepted(apiClient.voicemailDrops.rename(id, next)), {
+            (await change(() => accepted(apiClient.voicemailDrops.rename(id, next, name)), {
               failed: "Rename failed",
             }));
           if (isStored) close();

@@ -1,6 +1,7 @@
 /** What callers hear before they leave a message. */
 import { useState } from "react";
 import type { TwilioNumber } from "../../../domain/api/phone.ts";
+import { changeFrom } from "../../../domain/changes.ts";
 import { apiClient } from "../../api/client.ts";
 import { PlayButton } from "../../records/calls/play-button.tsx";
 import { Wave } from "../../records/calls/wave.tsx";
@@ -9,6 +10,7 @@ import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { confirm } from "../../ui/confirm.ts";
 import { TextArea } from "../../ui/input.tsx";
 import { StatusPill } from "../../ui/pill.tsx";
+import { useTypedIn } from "../../ui/typed-in.ts";
 import { soundAt } from "../sounds/chosen-sound.ts";
 import { RecordDialog } from "../sounds/record-dialog.tsx";
 import { UploadSoundButton } from "../sounds/upload-button.tsx";
@@ -53,7 +55,10 @@ export function VoicemailGreeting({ number, change }: VoicemailGreetingProps) {
           onCancel={() => setOpen(null)}
           onSave={async (next) => {
             const isStored = await change(
-              () => apiClient.twilio.numbers.updateGreetingText(id, next.trim() || null),
+              () => {
+                const words = { voicemail_greeting_text: next.trim() || null };
+                return apiClient.twilio.numbers.updateGreetingText(id, changeFrom(number, words));
+              },
               { done: "Voicemail greeting saved.", failed: "Failed to save greeting" },
             );
             if (isStored) setOpen(null);
@@ -130,8 +135,10 @@ interface GreetingTextProps {
 function GreetingText({ initial, onCancel, onSave }: GreetingTextProps) {
   const [text, setText] = useState(initial);
   const [isSaving, setSaving] = useState(false);
+  const { watching, close } = useTypedIn(onCancel);
   return (
     <form
+      {...watching}
       onSubmit={async (event) => {
         event.preventDefault();
         setSaving(true);
@@ -152,7 +159,7 @@ function GreetingText({ initial, onCancel, onSave }: GreetingTextProps) {
         <span className="flex-1 text-muted text-small">
           {text.length}/{LONGEST} · Read by a synthetic voice.
         </span>
-        <SecondaryButton size="sm" onClick={onCancel}>
+        <SecondaryButton size="sm" onClick={close}>
           Cancel
         </SecondaryButton>
         <PrimaryButton size="sm" loading={isSaving}>

@@ -3,6 +3,8 @@ import { useState } from "react";
 import { toast } from "sonner";
 import type { MissedCallText } from "../../../domain/api/phone/calls.ts";
 import { apiClient } from "../../api/client.ts";
+import { TheirChanges } from "../../records/form/their-changes.tsx";
+import { useSharedForm } from "../../records/form/use-shared-form.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
 import { ToggleRow } from "../../ui/choice.tsx";
@@ -25,38 +27,59 @@ export function MissedCallTextSettings() {
 const inForce = ({ message, default_message }: MissedCallText) => message ?? default_message;
 
 function Editor({ initial }: { initial: MissedCallText }) {
-  const [stored, setStored] = useState(initial);
-  const [text, setText] = useState(inForce(initial));
+  const { get, update } = apiClient.missedCallText;
+  const [{ enabled, default_message: usual, max_length: longest }, setStored] = useState(initial);
+  const form = useSharedForm({
+    name: "missed-call text",
+    start: { text: inForce(initial) },
+    read: async () => ({ text: inForce(await get()) }),
+  });
+  const { text } = form.values;
+  const setText = (text: string) => form.set({ text });
   const [isSaving, setSaving] = useState(false);
-  const { enabled, default_message: usual, max_length: longest } = stored;
   const isUsual = text.trim() === usual.trim();
-  const isChanged = text.trim() !== inForce(stored).trim();
+  const isChanged = text.trim() !== form.start.text.trim();
 
-  async function save(patch: { enabled?: boolean; message?: string | null }, done: string) {
+  async function save(work: () => Promise<MissedCallText | null>, done: string) {
     if (isSaving) return;
     setSaving(true);
     try {
-      const next = await apiClient.missedCallText.update(patch);
-      setStored(next);
-      if (patch.message !== undefined) setText(inForce(next));
-      toast.success(done);
+      const next = await work();
+      if (next) {
+        setStored(next);
+        toast.success(done);
+      }
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Could not save."));
     }
     setSaving(false);
   }
+  /** The usual one isn't kept, so that it follows a later version's. */
+  const messageOf = ({ text }: { text: string }) => ({
+    message: text.trim() === usual.trim() ? null : text,
+  });
+  async function store() {
+    const next = await form.save(messageOf, update);
+    if (next) form.rebase({ text: inForce(next) });
+    return next;
+  }
   return (
     <Card className="gap-4 p-4">
       <ToggleRow
         checked={enabled}
-        onChange={(on) => save({ enabled: on }, `Missed-call text-back is ${on ? "on" : "off"}.`)}
+        onChange={(on) =>
+          save(
+            () => update({ enabled: on, before: { enabled } }),
+            `Missed-call text-back is ${on ? "on" : "off"}.`,
+          )
+        }
         label="Text people back when you miss their call"
         hint="When a call to one of your numbers isn't answered, the caller gets this text from the number they called."
       />
       <form
         onSubmit={(event) => {
           event.preventDefault();
-          void save({ message: isUsual ? null : text }, "Message saved.");
+          void save(store, "Message saved.");
         }}
       >
         <FormField
@@ -70,6 +93,7 @@ function Editor({ initial }: { initial: MissedCallText }) {
             onChange={({ target }) => setText(target.value)}
           />
         </FormField>
+        <TheirChanges form={form} />
         <div className="mt-3 flex gap-2">
           <PrimaryButton disabled={!isChanged || !text.trim()} loading={isSaving}>
             Save message

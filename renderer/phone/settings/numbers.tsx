@@ -3,6 +3,7 @@ import { Pencil, Star, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";
 import type { TwilioNumber } from "../../../domain/api/phone.ts";
+import { changeFrom } from "../../../domain/changes.ts";
 import { usualCaller } from "../../../domain/phone.ts";
 import { apiClient } from "../../api/client.ts";
 import { confirmDelete } from "../../records/confirm-delete.ts";
@@ -45,9 +46,12 @@ export function NumbersList({ numbers, change }: NumbersListProps) {
     const next = typed.trim() || null;
     const isStored =
       next === label ||
-      (await change(() => apiClient.twilio.numbers.updateLabel(id, next), {
-        failed: "Failed to update label.",
-      }));
+      (await change(
+        () => apiClient.twilio.numbers.updateLabel(id, changeFrom({ label }, { label: next })),
+        {
+          failed: "Failed to update label.",
+        },
+      ));
     if (isStored) setNaming(null);
   }
 

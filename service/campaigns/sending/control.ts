@@ -27,10 +27,12 @@ export async function sendNow(
   service: Service,
   account: Account,
   id: string,
+  seen?: string,
 ): Promise<SendNowReply> {
   const campaign = campaignById(account, id);
   if (campaign.status !== "sending") {
     assertOpen(campaign);
+    assertSeen(campaign, seen);
     await assertReady(service, account, campaign);
     account.write((tx) => begin(tx, id));
   }
@@ -45,6 +47,13 @@ function begin(tx: Tx, id: string): void {
   update(tx, "campaigns", id, { status: "sending", problem: null });
   planAnew(tx, campaign);
   sendSoon(tx, id);
+}
+
+/** Nothing goes out that its user hasn't seen. */
+function assertSeen({ updated_at }: SentCampaign, seen = updated_at): void {
+  if (seen !== updated_at) {
+    throw refuse("CHANGED", "Somebody else has changed this campaign since. Look at it first.");
+  }
 }
 
 /** Who still gets something; of one that hasn't begun, whom it reaches. */
@@ -64,9 +73,11 @@ export async function plan(
   account: Account,
   id: string,
   scheduled_at: string,
+  seen?: string,
 ): Promise<void> {
   const campaign = campaignById(account, id);
   assertOpen(campaign);
+  assertSeen(campaign, seen);
   if (scheduled_at <= account.now().toISOString()) {
     throw refuse("INVALID_BODY", "This time has passed. Pick a later one.");
   }

@@ -6,6 +6,7 @@ import { businessOf } from "../../billing/settings.ts";
 import type { App } from "../../ground/area.ts";
 import { readBody, text } from "../../ground/http/read.ts";
 import { listen } from "../../ground/jobs/events.ts";
+import { changing, withOthersChanges } from "../../ground/records/changes.ts";
 import { mayWriteToStranger } from "../../ground/sending/gate.ts";
 import { isSuspended } from "../../ground/sending/suspended.ts";
 import { stoppedNumbers } from "../../ground/sending/unwanted.ts";
@@ -37,10 +38,11 @@ export function missedTextRoutes(app: App): void {
   app.get("/missed-call-text", (c) => c.json(shown(c.var.account)));
 
   app.put("/missed-call-text", async (c) => {
-    const { enabled, message } = await readBody(c, changes);
+    const body = await readBody(c, changing(changes));
     const { account } = c.var;
     account.write((tx) => {
       const before = settingsOf(tx);
+      const { enabled, message } = withOthersChanges(before, body);
       store(tx, KEY, {
         enabled: enabled ?? before.enabled,
         message: message === undefined ? before.message : message,

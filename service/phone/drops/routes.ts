@@ -5,6 +5,7 @@ import { connectedElevenLabs } from "../../frontdesk/agent/account.ts";
 import type { App } from "../../ground/area.ts";
 import { bodyLimit } from "../../ground/files/content.ts";
 import { name, readBody, text } from "../../ground/http/read.ts";
+import { changing, withOthersChanges } from "../../ground/records/changes.ts";
 import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, insert, softDelete, update } from "../../ground/store/account.ts";
@@ -40,9 +41,11 @@ export function dropRoutes(app: App, service: Service): void {
   leavingRoutes(app, service);
 
   app.patch("/voicemail-drops/:id", async (c) => {
-    const fields = await readBody(c, named);
+    const body = await readBody(c, changing(named));
     const id = c.req.param("id");
-    c.var.account.write((tx) => update(tx, "voicemail_drops", id, fields));
+    c.var.account.write((tx) => {
+      update(tx, "voicemail_drops", id, withOthersChanges(storedDrop(tx, id), body));
+    });
     return c.json(show(c.var.account, id));
   });
 

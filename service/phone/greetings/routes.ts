@@ -6,7 +6,8 @@ import { assertReady } from "../../frontdesk/agent/readiness.ts";
 import type { App } from "../../ground/area.ts";
 import { bodyLimit } from "../../ground/files/content.ts";
 import { dropFiles } from "../../ground/files/store.ts";
-import { prose, readBody, text } from "../../ground/http/read.ts";
+import { line, prose, readBody, text } from "../../ground/http/read.ts";
+import { changing, withOthersChanges } from "../../ground/records/changes.ts";
 import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { update } from "../../ground/store/account.ts";
@@ -19,6 +20,7 @@ import { greetingFile, keepGreeting } from "./sounds.ts";
 const LARGEST = 1024 * 1024;
 
 const changes = z.object({
+  label: line(200),
   voicemail_greeting_text: prose(500),
   ilvy_answers_inbound: z.boolean().transform(Number).optional(),
 });
@@ -26,9 +28,10 @@ const upload = z.object({ audio_b64: soundField(LARGEST) });
 
 export function greetingRoutes(app: App, service: Service): void {
   app.patch("/twilio-numbers/:id", async (c) => {
-    const patch = await readBody(c, changes);
+    const body = await readBody(c, changing(changes));
     const id = c.req.param("id");
     const number = c.var.account.write((tx) => {
+      const patch = withOthersChanges(numberById(tx, id), body);
       if (patch.ilvy_answers_inbound) assertReady(tx);
       update(tx, "twilio_numbers", id, patch);
       answerAnew(tx);

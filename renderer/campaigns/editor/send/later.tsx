@@ -39,8 +39,8 @@ export function SendLater({ at, allowed }: SendLaterProps) {
     if (seconds <= Math.floor(Date.now() / 1_000) + SOONEST) {
       return toast.error("Pick a time at least 30 seconds in the future.");
     }
-    run("plan", "Schedule failed.", async () => {
-      await apiClient.campaigns.schedule(campaign.id, seconds);
+    run("plan", "Schedule failed.", async (version) => {
+      await apiClient.campaigns.schedule(campaign.id, seconds, version);
       setOpen(false);
       return `Scheduled for ${timeInWords(time)}.`;
     });

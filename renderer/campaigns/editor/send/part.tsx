@@ -109,8 +109,8 @@ function ToSend({ sender }: { sender: ResendStatus | null }) {
       danger: false,
     });
     if (!isSure) return;
-    run("send", "Send failed.", async () => {
-      const { queued } = await apiClient.campaigns.sendNow(id);
+    run("send", "Send failed.", async (version) => {
+      const { queued } = await apiClient.campaigns.sendNow(id, version);
       return `Queued ${countOf(queued, "recipient")}.`;
     });
   }

@@ -8,12 +8,15 @@ export function useAction() {
   const { saved, refresh } = useEditor();
   const [busy, setBusy] = useState<string | null>(null);
 
-  /** `work` answers what to tell once it is done. */
-  async function run(name: string, failed: string, work: () => Promise<string | undefined>) {
+  /** `work` gets the version that stands on the page, and answers what to tell once it is done. */
+  async function run(
+    name: string,
+    failed: string,
+    work: (version: string) => Promise<string | undefined>,
+  ) {
     setBusy(name);
     try {
-      await saved();
-      const told = await work();
+      const told = await work(await saved());
       if (told) toast(told);
       await refresh().catch(() => toast.error("Could not load campaign."));
     } catch (failure) {
