@@ -105,6 +105,13 @@ test("after yesterday's copy was brought back nobody hears anything twice, and a
   ]);
   await call("PATCH", "/invoice-settings", { next_number: 4 });
   expect((await issue({ call })).body.invoice.number).toBe("INV-0004");
+  // Twilio knows that it has the text.
+  again.setTime(HOUR / 4);
+  for (let times = 0; times < 3; times++) await again.service.tick();
+  const text = again.service
+    .account(client.account.id)
+    .get("SELECT twilio_sid, error_message FROM sms_messages WHERE body = 'See you'");
+  expect(text).toEqual({ twilio_sid: expect.any(String), error_message: null });
   // What falls due from then on goes out as ever.
   await live(again);
   expect(sent()).toEqual(["Good evening", "Good evening", "See you"]);

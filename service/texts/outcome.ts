@@ -9,6 +9,7 @@ import { DELIVERY_FAULTS } from "../ground/providers/twilio-faults.ts";
 import { Refusal } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import { type Account, type Tx, update } from "../ground/store/account.ts";
+import { tellingOf } from "../ground/store/restored.ts";
 import { twilioIfAny } from "../phone/connection.ts";
 import { lineOf } from "../phone/lines.ts";
 import { findText, tellText, textById } from "./texts.ts";
@@ -100,7 +101,12 @@ export const followingJobs: JobHandlers = {
         Date.parse(date_created) > since.getTime() - MINUTE &&
         !account.get("SELECT id FROM sms_messages WHERE twilio_sid = ?", sid);
       const found = sent?.find(isIt);
-      return (tx) => (found ? taken(tx, id, found, text.body) : markUnknown(tx, id));
+      return (tx) => {
+        if (!found) return markUnknown(tx, id);
+        // It may have gone out before an older copy was brought back, and been told of then.
+        const then = new Date(found.date_created).toISOString();
+        taken(tellingOf(tx, then), id, found, text.body);
+      };
     },
   } satisfies JobHandler<One>,
 };
