@@ -42,7 +42,7 @@ export const ilvy = group("ilvy", {
   organize: passed<(text: string) => OrganizedConfig>("POST /ilvy-config/organize {raw_text}"),
   listPlaybooks: passed<() => IlvyPlaybook[]>("GET /playbooks", "playbooks"),
   getPlaybook: passed<(key: string) => IlvyPlaybook>("GET /playbooks/:key", "playbook"),
-  upsertPlaybook: passed<(playbook: IlvyPlaybookBody) => IlvyPlaybook>(
+  upsertPlaybook: passed<(playbook: Change<IlvyPlaybookBody>) => IlvyPlaybook>(
     "PUT /playbooks",
     "playbook",
   ),
@@ -101,7 +101,10 @@ export const frontdesk = group("frontdesk", {
   connectAccount: passed<(key: string) => AgentAccount>("PUT /frontdesk-account {key}"),
   disconnectAccount: passed<() => AgentAccount>("DELETE /frontdesk-account"),
   briefGet: passed<() => FrontdeskBriefReply>("GET /frontdesk-brief"),
-  briefSave: passed<(brief: FrontdeskBrief) => FrontdeskBriefReply>("PUT /frontdesk-brief {brief}"),
+  briefSave:
+    passed<(change: Change<{ brief: FrontdeskBrief }>) => FrontdeskBriefReply>(
+      "PUT /frontdesk-brief",
+    ),
   numberGet: passed<() => FrontdeskNumberReply>("GET /frontdesk-number"),
   numberFind: passed<
     (country: FrontdeskCountry, areaCode?: string) => { candidates: NumberCandidate[] }
@@ -126,7 +129,7 @@ export const frontdesk = group("frontdesk", {
 
 export const frontdeskSettings = group("frontdeskSettings", {
   get: passed<() => FrontdeskModeSettings>("GET /frontdesk-settings"),
-  update: passed<(changes: FrontdeskModePatch) => FrontdeskModeSettings>(
+  update: passed<(changes: Change<FrontdeskModePatch>) => FrontdeskModeSettings>(
     "PATCH /frontdesk-settings",
   ),
 });

@@ -7,16 +7,16 @@ test("the page reads and changes what the receptionist goes by", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const { api } = await testDesktop(registerFrontdeskHandlers);
   const { template } = await api.frontdesk.briefGet();
-  const saved = await api.frontdesk.briefSave(template.brief);
+  const saved = await api.frontdesk.briefSave({ brief: template.brief, before: {} });
   // Its editor compares the two as texts.
   expect(JSON.stringify(saved.brief)).toBe(JSON.stringify(template.brief));
   expect(saved.readiness.missing[0]).toMatch(/ElevenLabs/);
 
   const days: Record<string, [string, string][]> = { 1: [["09:00", "17:00"]] };
-  expect(await api.frontdeskSettings.update({ hours: { days } })).toMatchObject({
+  expect(await api.frontdeskSettings.update({ hours: { days }, before: {} })).toMatchObject({
     hours: { days },
   });
-  expect(await api.frontdeskSettings.update({ hours: null })).toMatchObject({ hours: null });
+  expect(await api.frontdeskSettings.update({ hours: null, before: {} })).toMatchObject({ hours: null });
 
   const rule: Omit<FollowupRule, "id"> = {
     outcome: "callback",

@@ -57,5 +57,5 @@ test("what is typed into a rule stays, and the latest of it is stored last", asy
   await page.getByLabel("Mon", { exact: true }).uncheck();
   await page.getByRole("button", { name: "Save hours" }).click();
   await page.getByText("None set: Frontdesk answers everything.").waitFor();
-  expect(patches).toEqual([{ hours: null }]);
+  expect(patches).toMatchObject([{ hours: null }]);
 });

@@ -1,9 +1,14 @@
 /** When calls ring the user first, day by day. */
-import { useState } from "react";
+import { type FormEvent, useState } from "react";
+import { toast } from "sonner";
 import type { FrontdeskHours, FrontdeskModeSettings } from "../../domain/api/frontdesk.ts";
+import { apiClient } from "../api/client.ts";
+import { TheirChanges } from "../records/form/their-changes.tsx";
+import { useSharedForm } from "../records/form/use-shared-form.ts";
 import { PrimaryButton } from "../ui/button.tsx";
 import { Checkbox } from "../ui/choice.tsx";
 import { classes } from "../ui/classes.ts";
+import { cleanErrorMessage } from "../ui/error-text.ts";
 import { TextInput } from "../ui/input.tsx";
 
 const WEEKDAYS = [
@@ -39,35 +44,62 @@ interface Day {
   end: string;
 }
 
-interface HoursEditorProps {
-  settings: FrontdeskModeSettings;
-  isSaving: boolean;
-  onSave: (hours: FrontdeskHours | null) => void;
+type Days = Record<string, Day>;
+
+const daysOf = ({ hours }: FrontdeskModeSettings): Days =>
+  Object.fromEntries(
+    WEEKDAYS.map(([key]) => {
+      const [first] = hours?.days[key] ?? [];
+      const [start, end] = first ?? ["09:00", "17:00"];
+      return [key, { isOn: first !== undefined, start, end }];
+    }),
+  );
+
+const openDays = (days: Days) => Object.entries(days).filter(([, { isOn }]) => isOn);
+
+function hoursOf(days: Days): { hours: FrontdeskHours | null } {
+  const open = openDays(days).map(([key, { start, end }]) => [key, [[start, end]]]);
+  return { hours: open.length > 0 ? { days: Object.fromEntries(open) } : null };
 }
 
-export function HoursEditor({ settings, isSaving, onSave }: HoursEditorProps) {
-  const [days, setDays] = useState<Record<string, Day>>(() =>
-    Object.fromEntries(
-      WEEKDAYS.map(([key]) => {
-        const [first] = settings.hours?.days[key] ?? [];
-        const [start, end] = first ?? ["09:00", "17:00"];
-        return [key, { isOn: first !== undefined, start, end }];
-      }),
-    ),
-  );
-  const open = Object.entries(days).filter(([, { isOn }]) => isOn);
-  const isBackwards = open.some(([, { start, end }]) => !start || !end || start >= end);
+interface HoursEditorProps {
+  settings: FrontdeskModeSettings;
+  onSaved: (settings: FrontdeskModeSettings) => void;
+}
+
+export function HoursEditor({ settings, onSaved }: HoursEditorProps) {
+  const { get, update } = apiClient.frontdeskSettings;
+  const form = useSharedForm({
+    name: "frontdesk hours",
+    start: daysOf(settings),
+    read: async () => daysOf(await get()),
+  });
+  const { values: days } = form;
+  const [isSaving, setSaving] = useState(false);
+  const isBackwards = openDays(days).some(([, { start, end }]) => !start || !end || start >= end);
   const edit = (key: string, change: Partial<Day>) =>
-    setDays((now) => ({ ...now, [key]: { ...(now[key] as Day), ...change } }));
+    form.set((now) => ({ [key]: { ...(now[key] as Day), ...change } }));
+
+  async function save(event: FormEvent) {
+    event.preventDefault();
+    setSaving(true);
+    try {
+      const saved = await form.save(hoursOf, update);
+      if (saved) {
+        form.rebase(daysOf(saved));
+        onSaved(saved);
+        toast.success(
+          saved.hours ? "Hours saved." : "Hours cleared — Frontdesk answers everything.",
+        );
+      }
+    } catch (failure) {
+      toast.error(cleanErrorMessage(failure, "Could not save hours."));
+    }
+    setSaving(false);
+  }
 
   return (
-    <form
-      onSubmit={(event) => {
-        event.preventDefault();
-        const chosen = open.map(([key, { start, end }]) => [key, [[start, end]]]);
-        onSave(open.length > 0 ? { days: Object.fromEntries(chosen) } : null);
-      }}
-    >
+    <form onSubmit={save}>
       {WEEKDAYS.map(([key, label]) => {
         const { isOn, start, end } = days[key] as Day;
         return (
@@ -97,6 +129,7 @@ export function HoursEditor({ settings, isSaving, onSave }: HoursEditorProps) {
           Each day has to begin before it ends.
         </p>
       )}
+      <TheirChanges form={form} />
       <div className="mt-3 flex flex-wrap items-center gap-3">
         <PrimaryButton size="sm" disabled={isBackwards} loading={isSaving}>
           Save hours

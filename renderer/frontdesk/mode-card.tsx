@@ -2,11 +2,8 @@
 import { Clock, ConciergeBell, Phone } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
-import type {
-  FrontdeskMode,
-  FrontdeskModePatch,
-  FrontdeskModeSettings,
-} from "../../domain/api/frontdesk.ts";
+import type { FrontdeskMode, FrontdeskModeSettings } from "../../domain/api/frontdesk.ts";
+import { changeFrom } from "../../domain/changes.ts";
 import { apiClient } from "../api/client.ts";
 import { buttonClass } from "../ui/button.tsx";
 import { CardAction } from "../ui/card.tsx";
@@ -45,24 +42,22 @@ export function ModeCard({ settings, onChanged }: ModeCardProps) {
   const [title, about] = MODES[mode];
   const Icon = mode === "ilvy" ? ConciergeBell : Phone;
 
-  async function change(patch: FrontdeskModePatch, done: string, failed: string) {
-    setBusy(true);
-    try {
-      onChanged(await apiClient.frontdeskSettings.update(patch));
-      toast.success(done);
-    } catch (failure) {
-      toast.error(cleanErrorMessage(failure, failed));
-    }
-    setBusy(false);
-  }
-  function choose(next: "ilvy" | "me" | null) {
+  async function choose(next: "ilvy" | "me" | null) {
     const until = new Date(Date.now() + HOURS * 3_600_000).toISOString();
     const done = {
       ilvy: `Frontdesk takes everything for ${HOURS}h.`,
       me: `Rings you first for ${HOURS}h.`,
       none: "Back to your schedule.",
     }[next ?? "none"];
-    void change({ override: next && { mode: next, until } }, done, "Could not change that.");
+    setBusy(true);
+    try {
+      const chosen = { override: next && { mode: next, until } };
+      onChanged(await apiClient.frontdeskSettings.update(changeFrom(settings, chosen)));
+      toast.success(done);
+    } catch (failure) {
+      toast.error(cleanErrorMessage(failure, "Could not change that."));
+    }
+    setBusy(false);
   }
 
   return (
@@ -124,17 +119,7 @@ export function ModeCard({ settings, onChanged }: ModeCardProps) {
             </CardAction>
           </div>
           {isEditing ? (
-            <HoursEditor
-              settings={settings}
-              isSaving={isBusy}
-              onSave={(next) =>
-                change(
-                  { hours: next },
-                  next ? "Hours saved." : "Hours cleared — Frontdesk answers everything.",
-                  "Could not save hours.",
-                )
-              }
-            />
+            <HoursEditor settings={settings} onSaved={onChanged} />
           ) : (
             hours && <HoursSummary hours={hours} timezone={settings.timezone} />
           )}

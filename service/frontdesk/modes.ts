@@ -3,6 +3,7 @@ import { z } from "zod";
 import type { FrontdeskModeSettings } from "../../domain/api/frontdesk.ts";
 import type { App } from "../ground/area.ts";
 import { readBody } from "../ground/http/read.ts";
+import { changing, withOthersChanges } from "../ground/records/changes.ts";
 import { refuse } from "../ground/refusal.ts";
 import { forget, readStored, store } from "../ground/settings/stored.ts";
 import { accountZone } from "../ground/settings/zone.ts";
@@ -33,14 +34,16 @@ export function modeRoutes(app: App): void {
   app.get("/frontdesk-settings", (c) => c.json(shownSettings(c.var.account, c.var.account.now())));
 
   app.patch("/frontdesk-settings", async (c) => {
-    const patch = await readBody(c, changes);
+    const { before, ...patch } = await readBody(c, changing(changes));
     const { account } = c.var;
     for (const [day, ranges] of Object.entries(patch.hours?.days ?? {})) {
       if (ranges.every(([start, end]) => start < end)) continue;
       throw refuse("INVALID_BODY", `On ${DAYS[Number(day)]}, the hours end before they begin.`);
     }
     account.write((tx) => {
-      change(tx, HOURS, patch.hours);
+      const { hours } = shownSettings(tx, account.now());
+      const next = withOthersChanges({ hours }, { hours: patch.hours, before });
+      change(tx, HOURS, next.hours);
       change(tx, OVERRIDE, patch.override);
       answerAnew(tx);
     });

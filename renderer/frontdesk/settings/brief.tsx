@@ -4,12 +4,13 @@ import { useState } from "react";
 import { toast } from "sonner";
 import type { FrontdeskBrief, FrontdeskBriefReply } from "../../../domain/api/frontdesk.ts";
 import { apiClient } from "../../api/client.ts";
+import { TheirChanges } from "../../records/form/their-changes.tsx";
+import { useSharedForm } from "../../records/form/use-shared-form.ts";
 import { SaveBar } from "../../settings/index.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { confirm } from "../../ui/confirm.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { Callout, SettingsSection } from "../../ui/page.tsx";
-import { useUnsavedChanges } from "../../ui/unsaved.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import { BriefFields } from "./brief-fields.tsx";
 import { useFrontdeskChanged } from "./changed.ts";
@@ -40,6 +41,9 @@ export function FrontdeskBriefEditor() {
   );
 }
 
+const startOf = ({ brief, template }: FrontdeskBriefReply): FrontdeskBrief =>
+  brief ?? template.brief;
+
 interface EditorProps {
   reply: FrontdeskBriefReply;
   onSaved: (reply: FrontdeskBriefReply) => void;
@@ -47,23 +51,26 @@ interface EditorProps {
 
 function Editor({ reply, onSaved }: EditorProps) {
   const { brief: stored, template, readiness } = reply;
-  const [brief, setBrief] = useState<FrontdeskBrief>(stored ?? template.brief);
+  const form = useSharedForm({
+    name: "frontdesk brief",
+    start: startOf(reply),
+    read: async () => startOf(await apiClient.frontdesk.briefGet()),
+  });
   const [isSaving, setSaving] = useState(false);
-  const isChanged = JSON.stringify(brief) !== JSON.stringify(stored ?? template.brief);
-  const discard = () => setBrief(stored ?? template.brief);
-  useUnsavedChanges(isChanged, discard);
 
   async function save() {
     setSaving(true);
     try {
-      const next = await apiClient.frontdesk.briefSave(brief);
-      onSaved(next);
-      if (next.brief) setBrief(next.brief);
-      toast.success(
-        next.readiness.ready
-          ? "Saved. Ilvy is ready to answer."
-          : "Saved. A few things are still missing.",
-      );
+      const next = await form.save((brief) => ({ brief }), apiClient.frontdesk.briefSave);
+      if (next) {
+        onSaved(next);
+        form.rebase(startOf(next));
+        toast.success(
+          next.readiness.ready
+            ? "Saved. Ilvy is ready to answer."
+            : "Saved. A few things are still missing.",
+        );
+      }
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Could not save."));
     }
@@ -76,7 +83,7 @@ function Editor({ reply, onSaved }: EditorProps) {
       confirmLabel: "Start over",
       danger: false,
     });
-    if (sure) setBrief(template.brief);
+    if (sure) form.set(template.brief);
   }
   return (
     <form
@@ -115,19 +122,16 @@ function Editor({ reply, onSaved }: EditorProps) {
           )}
         </div>
       )}
-      <BriefFields
-        brief={brief}
-        hints={template.hints}
-        set={(change) => setBrief((now) => ({ ...now, ...change }))}
-      />
+      <BriefFields brief={form.values} hints={template.hints} set={form.set} />
       <SecondaryButton className="my-4" onClick={startOver}>
         Start over from defaults
       </SecondaryButton>
+      <TheirChanges form={form} />
       <SaveBar
-        isChanged={isChanged}
-        disabled={stored !== null && !isChanged}
+        isChanged={form.isDirty}
+        disabled={stored !== null && !form.isDirty}
         saving={isSaving}
-        onDiscard={discard}
+        onDiscard={() => form.set(form.start)}
       />
     </form>
   );

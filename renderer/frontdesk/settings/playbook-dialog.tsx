@@ -1,7 +1,9 @@
 import { ScrollText } from "lucide-react";
 import { useState } from "react";
-import type { IlvyPlaybook } from "../../../domain/api/frontdesk.ts";
+import type { AgentScript, IlvyPlaybook, IlvyPlaybookBody } from "../../../domain/api/frontdesk.ts";
 import { apiClient } from "../../api/client.ts";
+import { TheirChanges } from "../../records/form/their-changes.tsx";
+import { useSharedForm } from "../../records/form/use-shared-form.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { FormField } from "../../ui/form.tsx";
 import { FormDialog } from "../../ui/form-dialog.tsx";
@@ -17,38 +19,35 @@ interface PlaybookDialogProps {
 }
 
 export function PlaybookDialog({ playbook, taken, onSaved, onClose }: PlaybookDialogProps) {
-  const [values, setValues] = useState({
-    name: playbook?.name ?? "",
-    call_goal: playbook?.call_goal ?? "",
-    questions: (playbook?.config.pre_qual_questions ?? []).join("\n"),
-    more: playbook?.config.custom_prompt_additions ?? "",
+  const { createPlaybook, getPlaybook, upsertPlaybook } = apiClient.ilvy;
+  const form = useSharedForm({
+    name: `playbook ${playbook?.key ?? "new"}`,
+    start: valuesOf(playbook),
+    read: playbook ? async () => valuesOf(await getPlaybook(playbook.key)) : undefined,
   });
+  const { values, set } = form;
   const [isSaving, setSaving] = useState(false);
   const [problem, setProblem] = useState<string | null>(null);
-  const set = (change: Partial<typeof values>) => setValues((now) => ({ ...now, ...change }));
+  const close = () => {
+    form.finish();
+    onClose();
+  };
 
   async function save() {
-    const { questions, more, ...fields } = values;
     setSaving(true);
     setProblem(null);
     try {
-      await apiClient.ilvy.upsertPlaybook({
-        // Whatever else it holds stays.
-        ...playbook,
-        ...fields,
-        key: playbook?.key ?? keyFor(fields.name, taken),
-        config: {
-          ...(playbook?.config as IlvyPlaybook["config"]),
-          pre_qual_questions: questions.split("\n").filter((line) => line.trim()),
-          custom_prompt_additions: more.trim() || null,
-        },
-      });
-      onSaved();
-      onClose();
+      const saved = await (playbook
+        ? form.save((values) => bodyOf(values, playbook), upsertPlaybook)
+        : createPlaybook({ ...bodyOf(values), key: keyFor(values.name, taken) }));
+      if (saved) {
+        onSaved();
+        return close();
+      }
     } catch (failure) {
       setProblem(cleanErrorMessage(failure, "Could not save."));
-      setSaving(false);
     }
+    setSaving(false);
   }
   return (
     <FormDialog
@@ -59,7 +58,7 @@ export function PlaybookDialog({ playbook, taken, onSaved, onClose }: PlaybookDi
       canSubmit={values.name.trim() !== ""}
       isSaving={isSaving}
       problem={problem}
-      onClose={onClose}
+      onClose={close}
       onSubmit={(event) => {
         event.preventDefault();
         void save();
@@ -90,8 +89,33 @@ export function PlaybookDialog({ playbook, taken, onSaved, onClose }: PlaybookDi
       <FormField label="Anything else she should know for these calls">
         <TextArea value={values.more} onChange={({ target }) => set({ more: target.value })} />
       </FormField>
+      <TheirChanges form={form} />
     </FormDialog>
   );
+}
+
+const valuesOf = (playbook: IlvyPlaybook | null) => ({
+  name: playbook?.name ?? "",
+  call_goal: playbook?.call_goal ?? "",
+  questions: (playbook?.config.pre_qual_questions ?? []).join("\n"),
+  more: playbook?.config.custom_prompt_additions ?? "",
+});
+
+/** Whatever else the playbook holds stays. */
+function bodyOf(
+  { questions, more, ...fields }: ReturnType<typeof valuesOf>,
+  playbook?: IlvyPlaybook,
+): IlvyPlaybookBody {
+  return {
+    key: "",
+    ...playbook,
+    ...fields,
+    config: {
+      ...(playbook?.config as AgentScript),
+      pre_qual_questions: questions.split("\n").filter((line) => line.trim()),
+      custom_prompt_additions: more.trim() || null,
+    },
+  };
 }
 
 /** "Quote follow-up" becomes "quote_follow_up", by which calls keep what they followed. */

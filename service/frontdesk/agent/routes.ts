@@ -3,6 +3,7 @@ import { z } from "zod";
 import type { AgentAccount, FrontdeskBriefReply } from "../../../domain/api/frontdesk.ts";
 import type { App } from "../../ground/area.ts";
 import { readBody, text } from "../../ground/http/read.ts";
+import { changing, withOthersChanges } from "../../ground/records/changes.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { answerAnew } from "../../phone/answering/renewal.ts";
@@ -36,10 +37,11 @@ export function agentRoutes(app: App, service: Service): void {
   app.get("/frontdesk-brief", (c) => c.json(briefReply(c.var.account)));
 
   app.put("/frontdesk-brief", async (c) => {
-    const { brief } = await readBody(c, z.object({ brief: briefSchema }));
+    const body = await readBody(c, changing(z.object({ brief: briefSchema })));
     const { account } = c.var;
     account.write((tx) => {
-      saveBrief(tx, brief);
+      const stored = savedBrief(tx) ?? briefTemplate(tx).brief;
+      saveBrief(tx, withOthersChanges({ brief: stored }, body).brief);
       // Where she is set up, she is switched on.
       const config = savedConfig(tx);
       if (config && !config.enabled) saveConfig(tx, { ...config, enabled: true });

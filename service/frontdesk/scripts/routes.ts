@@ -3,6 +3,7 @@ import type { z } from "zod";
 import type { IlvyConfig, IlvyPlaybook } from "../../../domain/api/frontdesk.ts";
 import type { App } from "../../ground/area.ts";
 import { readBody, text } from "../../ground/http/read.ts";
+import { changing, withOthersChanges } from "../../ground/records/changes.ts";
 import { refuse } from "../../ground/refusal.ts";
 import { insert, type Tx, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
@@ -58,7 +59,7 @@ export function scriptRoutes(app: App): void {
   });
 
   app.put("/playbooks", async (c) => {
-    const wanted = await readBody(c, playbookBody);
+    const wanted = await readBody(c, changing(playbookBody));
     return c.json({ playbook: c.var.account.write((tx) => savePlaybook(tx, wanted)) });
   });
 
@@ -82,10 +83,11 @@ export function configOf(db: Db): IlvyConfig {
 
 export function savePlaybook(
   tx: Tx,
-  { key, ...rest }: z.output<typeof playbookBody>,
+  { key, before, ...rest }: z.output<typeof playbookBody> & { before?: object },
 ): IlvyPlaybook {
-  const content = JSON.stringify(rest);
   const known = playbooksOf(tx).find((one) => one.key === key);
+  const next = known ? withOthersChanges(known.content, { ...rest, before }) : rest;
+  const content = JSON.stringify(next);
   if (known) update(tx, "playbooks", known.id, { content });
   else insert(tx, "playbooks", { key, content });
   tellAgent(tx);
