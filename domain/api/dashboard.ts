@@ -39,7 +39,18 @@ export interface WaitingReply {
 /** As much of a text as a card has room for, and a letter more: so the card knows that it goes on. */
 export const LONGEST_TEXT_SHOWN = 110;
 
+/** Something that doesn't come in any more, or isn't answered, until the user mends it. */
+export interface Stopped {
+  what: string;
+  why: string;
+  /** Of the settings, where it can be mended. */
+  section: string;
+  /** Texts or mails may wait that nobody here knows of. */
+  isMessages?: boolean;
+}
+
 export interface DashboardFigures {
+  stopped: Stopped[];
   contact_count: number;
   /** The stages in which a deal is neither won nor lost, in their order. */
   open_stages: StageFigures[];

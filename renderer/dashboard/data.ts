@@ -32,6 +32,7 @@ export interface DashboardData {
 
 const NO_SERIES = { series_30d: [], delta_7d: 0 };
 const NO_FIGURES: DashboardFigures = {
+  stopped: [],
   contact_count: 0,
   open_stages: [],
   open_count: 0,

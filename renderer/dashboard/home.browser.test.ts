@@ -187,6 +187,19 @@ test("who waits for a reply is told in words, and leads to the conversation", as
   await page.waitForURL(/#\/inbox\?thread=t%261$/);
 });
 
+test("while texts don't come in, Home says so and doesn't call every one answered", async () => {
+  const why = "Twilio doesn't accept this Account SID and Auth Token.";
+  const stopped = [
+    { what: "Texts and calls don't come in", why, section: "twilio", isMessages: true },
+  ];
+  const page = await open({ figures: () => ({ ...NO_FIGURES, stopped }) });
+  await page.getByText(why).waitFor();
+  await page.getByText("Nothing waiting", { exact: true }).waitFor();
+  expect(await page.getByText(/^Every text and email/).count()).toBe(0);
+  await page.getByRole("link", { name: "Open settings" }).click();
+  await page.getByRole("heading", { name: "Phone numbers" }).first().waitFor();
+});
+
 test("a date of a series is stored when it is ticked off, and stays in sight to be taken back", async () => {
   const toggled: string[] = [];
   const date = {

@@ -26,6 +26,7 @@ import { type DashboardData, type DashboardPart, dashboard, NO_DATA } from "./da
 import { dayInWords, dayOf, greeting } from "./day.ts";
 import { EditControls } from "./edit-controls.tsx";
 import { SetupChecklistButton } from "./setup/checklist-button.tsx";
+import { StoppedNotices } from "./stopped.tsx";
 
 // The kit that moves and resizes cards is large, and few arrange theirs more than once.
 const ArrangingGrid = onDemand(
@@ -118,6 +119,7 @@ export function HomeDashboard() {
           }
         />
       </div>
+      <StoppedNotices stopped={data.figures.stopped} />
       <LoadFailureBanner
         failed={data.failed}
         onRetry={() => {

@@ -10,6 +10,7 @@ import { DEAL_CLOSED } from "../../domain/rows/deals.ts";
 import type { Account } from "../ground/store/account.ts";
 import { dayCounts, firstDate, type MinuteCount } from "./day-counts.ts";
 import { unreadTexts, waitingReplies } from "./replies.ts";
+import { stoppedFor } from "./stopped.ts";
 
 interface StageRow extends Omit<StageFigures, "id"> {
   id: string | null;
@@ -28,6 +29,7 @@ export function dashboardFigures(account: Account, zone: string): DashboardFigur
     "SELECT count(*) AS n FROM contacts WHERE deleted_at IS NULL",
   );
   return {
+    stopped: stoppedFor(account),
     contact_count: contacts?.n ?? 0,
     open_stages: open.flatMap(({ id, name, color, count, value_cents }) =>
       id === null ? [] : { id, name, color, count, value_cents },

@@ -1,5 +1,6 @@
 import { createHmac } from "node:crypto";
 import { expect, test, vi } from "vitest";
+import type { DashboardFigures } from "../../domain/api/dashboard.ts";
 import {
   type BulkSmsResult,
   type SentTextReply,
@@ -284,6 +285,20 @@ test("a bulk send that was cut off asks before it goes on, and what has gone doe
   const { body } = await client.call("DELETE", `/sms-messages/${next?.id}?scope=send`);
   expect(body).toEqual({ gone: gone + 1 });
   expect(stored(client)).toHaveLength(gone + 1);
+});
+
+test("a login that Twilio refuses is told on Home until it is mended", async () => {
+  const { client, twilio, pass } = await shop();
+  const stopped = async () =>
+    (await client.call<DashboardFigures>("GET", "/dashboard-figures?zone=UTC")).body.stopped;
+  twilio.state = "refused";
+  await pass(MINUTE);
+  expect(await stopped()).toMatchObject([{ section: "twilio", isMessages: true }]);
+  twilio.receive(ADA, "Are you open?");
+  twilio.state = "there";
+  await pass(15 * MINUTE);
+  expect(await stopped()).toEqual([]);
+  expect(stored(client)).toMatchObject([{ body: "Are you open?" }]);
 });
 
 test("a number whose subaccount is closed holds up no other's texts", async () => {

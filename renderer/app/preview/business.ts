@@ -159,6 +159,7 @@ const waitingEmails: WaitingReply[] = emails
   }));
 
 export const figures: DashboardFigures = {
+  stopped: [],
   contact_count: contacts.length,
   open_stages: stages
     .filter((stage) => !stage.is_won && !stage.is_lost)

@@ -20,11 +20,17 @@ const pageOf = ([newest]: WaitingReply[]) => PAGES[newest?.kind ?? "sms"];
 
 const hasFailed = (home: Home) => home.hasFailed("texts") || home.hasFailed("emails");
 
+/** Somebody may wait whose words don't come in. */
+const isCutOff = ({ data }: Home) => data.figures.stopped.some(({ isMessages }) => isMessages);
+
 export function GlanceReplies({ home }: CardProps) {
   const { replies } = home.data.figures;
   const nothing = hasFailed(home)
     ? { value: COULD_NOT_LOAD, sub: SEE_NOTICE }
-    : { value: "Nothing waiting", sub: "Every text and email is answered" };
+    : {
+        value: "Nothing waiting",
+        sub: isCutOff(home) ? SEE_NOTICE : "Every text and email is answered",
+      };
   return (
     <Tile
       home={home}
@@ -64,7 +70,7 @@ export function NeedsReplyCard({ home }: CardProps) {
           failure={hasFailed(home) && "Couldn't load your conversations."}
           icon={MessageCircle}
           title="Nothing waiting on you."
-          hint="Every text and email has been answered."
+          hint={isCutOff(home) ? SEE_NOTICE : "Every text and email has been answered."}
         />
       )}
       <ul>

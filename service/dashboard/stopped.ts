@@ -1,0 +1,64 @@
+/** What doesn't come in any more, or isn't answered, until its owner mends it. */
+import type { Stopped } from "../../domain/api/dashboard.ts";
+import { formatPhone } from "../../domain/phone.ts";
+import { whyOff } from "../frontdesk/modes.ts";
+import type { Account } from "../ground/store/account.ts";
+import type { Db } from "../ground/store/sqlite.ts";
+import { timeAfter } from "../ground/store/times.ts";
+import { mainAccount } from "../phone/connection.ts";
+import { numbersOf } from "../phone/numbers.ts";
+
+const HOUR = 3_600_000;
+
+export function stoppedFor(account: Account): Stopped[] {
+  const now = account.now();
+  const off = whyOff(account, now);
+  return [
+    ...phone(account),
+    ...mailboxes(account, timeAfter(now.toISOString(), -HOUR)),
+    ...calendars(account),
+    ...(off ? [{ what: "Ilvy takes no calls", why: off, section: "frontdesk" }] : []),
+  ];
+}
+
+function phone(db: Db): Stopped[] {
+  const section = "twilio";
+  const numbers = numbersOf(db);
+  const main = mainAccount(db);
+  const why = main ? main.problem : "Connect your Twilio account again.";
+  if (why && numbers.length > 0) {
+    return [{ what: "Texts and calls don't come in", why, section, isMessages: true }];
+  }
+  return numbers.flatMap(({ phone_number, problem }) =>
+    problem ? [{ what: `Calls to ${formatPhone(phone_number)}`, why: problem, section }] : [],
+  );
+}
+
+/** A server may be away for a moment, and a computer without a network. */
+function mailboxes(db: Db, since: string): Stopped[] {
+  const found = db.all<{ address: string; why: string }>(
+    `SELECT email_address AS address, last_sync_error AS why FROM email_accounts
+     WHERE deleted_at IS NULL AND last_sync_error <> '' AND coalesce(last_sync_at, created_at) < ?`,
+    since,
+  );
+  return found.map(({ address, why }) => ({
+    what: `Mail to ${address} doesn't come in`,
+    why,
+    section: "emailIntegration",
+    isMessages: true,
+  }));
+}
+
+const CALENDARS: Record<string, string> = { google: "Google", microsoft: "Microsoft" };
+
+function calendars(db: Db): Stopped[] {
+  const found = db.all<{ provider: string }>(
+    `SELECT provider FROM outside_calendars
+     WHERE needs_reconnect = 1 AND refresh_token IS NOT NULL AND deleted_at IS NULL`,
+  );
+  return found.map(({ provider }) => ({
+    what: `Your ${CALENDARS[provider]} calendar isn't read`,
+    why: "Guests can book hours that are taken there until you connect it again.",
+    section: "googleCalendar",
+  }));
+}
