@@ -13,7 +13,9 @@ export function readPhone(text: string, country: CountryCode): string {
   const number = typedNumber(text, country);
   // No American area or exchange begins with 0 or 1; many numbers elsewhere have these there.
   if (!number?.isPossible() || number.ext || /^\+1(\d{3})?[01]/.test(number.number)) return "";
-  return number.number;
+  // Elsewhere they have all lengths, and what is no number there may be one of another country.
+  const isSure = /^\s*[+＋]/.test(text) || isAmerican(country) || number.isValid();
+  return isSure ? number.number : "";
 }
 
 const typedNumber = (text: string, defaultCountry: CountryCode) =>
@@ -83,3 +85,7 @@ export const isHiddenCaller = (from: string): boolean =>
 export const isUsLocalNumber = (stored: string): boolean =>
   parsePhoneNumberFromString(stored)?.country === "US" &&
   !/^\+18(00|88|77|66|55|44|33)/.test(stored);
+
+/** Satellite phones and the like, whose calls cost several dollars a minute. */
+export const isOfNoCountry = (stored: string): boolean =>
+  parsePhoneNumberFromString(stored)?.isNonGeographic() ?? false;

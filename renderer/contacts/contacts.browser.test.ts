@@ -289,6 +289,32 @@ test("what is typed into a new contact and not there yet is made with it, once",
     ]);
 });
 
+test("in a German account, numbers need no country code, and the address form names Germany", async () => {
+  const made: unknown[] = [];
+  const { page } = await openContacts({
+    auth: { getActiveSession: () => ({ user: { ...user, country: "DE" } }) },
+    contacts: {
+      findDuplicates: () => [],
+      create({ phone }: { phone: string }) {
+        made.push(phone);
+        return { id: "new" };
+      },
+    },
+  });
+  await page.getByRole("button", { name: "New contact" }).click();
+  await page.getByLabel("First name").fill("Noor");
+  await page.getByText("Add street, province").click();
+  await page.getByPlaceholder("Country (default Germany)").waitFor();
+  const phone = page.getByLabel("Phone", { exact: true });
+  const save = page.getByRole("button", { name: "Create contact" });
+  await phone.fill("0171");
+  await save.click();
+  await page.getByText("Outside Germany, begin with + and the country's code.").waitFor();
+  await phone.fill("0171 2345678");
+  await save.click();
+  await expect.poll(() => made).toEqual(["+491712345678"]);
+});
+
 test("whoever comes back to the window sees whom a colleague has added", async () => {
   let rows = everyone.slice(0, 1);
   const { page } = await openContacts({ contacts: { list: () => rows } });
