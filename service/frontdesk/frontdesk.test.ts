@@ -345,3 +345,27 @@ test("of a household, what follows from a call is for whoever gave their name, o
   expect(await names("ben")).toEqual(["Ben Reyes", "Call back"]);
   expect(await names("Mrs. Reyes")).toEqual(["", "Call back ((416) 555-0111)"]);
 });
+
+test("a call that is deleted from the log leaves nothing of what was said", async () => {
+  const { client, twilio, elevenLabs, ring, hangUp, pass, log, call, calls } = await deskShop();
+  await ring();
+  hangUp({ outcome: "resolved" });
+  await pass(MINUTE);
+  const remove = async () => {
+    const [newest] = (await calls()).calls;
+    expect((await client.call("DELETE", `/calls/${newest?.id}`)).status).toBe(200);
+  };
+  await remove();
+  expect(await log()).toEqual([]);
+  await pass(MINUTE);
+  expect(elevenLabs.conversations).toEqual([]);
+
+  // Its recording comes only after that.
+  const { sid } = call({ duration: "5" });
+  twilio.calls.recordings = [{ sid: "RE1", call_sid: sid, status: "processing", duration: "5" }];
+  await pass(MINUTE);
+  await remove();
+  Object.assign(twilio.calls.recordings[0] ?? {}, { status: "completed" });
+  await pass(MINUTE);
+  expect(twilio.calls.recordings).toEqual([]);
+});

@@ -11,7 +11,7 @@ import { agentRoutes } from "./agent/routes.ts";
 import { followupRoutes } from "./calls/followups.ts";
 import { endingUnanswered, outgoingRoutes } from "./calls/outgoing.ts";
 import { aiCallRoutes } from "./calls/routes.ts";
-import { completingLog, fetchingRecording } from "./calls/settling.ts";
+import { completingLog, fetchingRecording, forgettingTalk } from "./calls/settling.ts";
 import { spendingRoutes } from "./calls/spending.ts";
 import { looking } from "./looking.ts";
 import { modeRoutes } from "./modes.ts";
@@ -40,6 +40,7 @@ export const frontdesk: Area = {
   jobs: {
     "frontdesk.ask": looking,
     "frontdesk.recording": fetchingRecording,
+    "frontdesk.forget": forgettingTalk,
     "frontdesk.call": placingScheduled,
   },
   listeners: { "frontdesk.unanswered": endingUnanswered, "frontdesk.logged": completingLog },

@@ -3,13 +3,14 @@ import type { CallOutcome } from "../../../domain/api/frontdesk.ts";
 import { storeFile } from "../../ground/files/store.ts";
 import { listen } from "../../ground/jobs/events.ts";
 import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
+import { isGone } from "../../ground/providers/elevenlabs.ts";
 import { agentsOf } from "../../ground/providers/elevenlabs-agents.ts";
 import { Refusal } from "../../ground/refusal.ts";
-import { type Tx, update } from "../../ground/store/account.ts";
+import { softDelete, type Tx, update } from "../../ground/store/account.ts";
 import { connectedElevenLabs } from "../agent/account.ts";
 import { savedBrief } from "../brief/brief.ts";
 import { followUp } from "./followups.ts";
-import { callBySid, storedCall, turnsOf } from "./rows.ts";
+import { callBySid, callsWhere, storedCall, turnsOf } from "./rows.ts";
 
 const MOST_TRIES = 6;
 
@@ -70,8 +71,37 @@ export const completingLog = listen(
   { wants: ({ payload }) => payload.answered_by === "receptionist" && payload.call_sid },
 );
 
+/** Her side of a call that the user deletes, here and at ElevenLabs. Answers the file that is then free. */
+export function forgetHerCall(tx: Tx, sid: string): string | null {
+  const call = callBySid(tx, sid);
+  if (!call) return null;
+  const nothing = { recording_file: null, transcript: "[]", summary: null, next_steps: null };
+  update(tx, "ai_calls", call.id, nothing);
+  softDelete(tx, "ai_calls", call.id);
+  const { conversation_id } = call;
+  if (conversation_id) {
+    const payload = { conversation_id };
+    schedule(tx, { kind: "frontdesk.forget", key: call.id, dueAt: tx.now, payload });
+  }
+  return call.recording_file;
+}
+
+export const forgettingTalk: JobHandler<{ conversation_id: string }> = {
+  async run({ service, account, payload: { conversation_id } }) {
+    const elevenLabs = connectedElevenLabs(service, account);
+    try {
+      if (elevenLabs) await agentsOf(elevenLabs).forget(conversation_id);
+    } catch (error) {
+      if (!isGone(error)) throw error;
+    }
+  },
+};
+
 export const fetchingRecording: JobHandler<{ id: string }> = {
   async run({ service, account, payload: { id }, job }) {
+    const [call] = callsWhere(account, "a.id = ?", id);
+    // It was deleted meanwhile.
+    if (!call) return;
     const { conversation_id } = storedCall(account, id);
     const elevenLabs = connectedElevenLabs(service, account);
     if (!elevenLabs || !conversation_id) return;

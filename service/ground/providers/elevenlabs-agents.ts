@@ -131,6 +131,10 @@ export function agentsOf({ ask, request }: ElevenLabs) {
         hasSound: found.has_audio,
       };
     },
+    /** With its sound. */
+    async forget(id: string): Promise<void> {
+      await request(`${ROOT}/conversations/${id}`, { method: "DELETE" });
+    },
     /** An MP3. */
     sound: async (id: string): Promise<Uint8Array> =>
       (await request(`${ROOT}/conversations/${id}/audio`)).bytes(),

@@ -157,6 +157,12 @@ function serveAgents(app: Hono, fake: FakeElevenLabs, now: () => Date): void {
     const found = conversations.find(({ id }) => id === c.req.param("id"));
     return found ? c.json(detailsOf(found)) : c.json(nothing, 404);
   });
+  app.delete("/conversations/:id", (c) => {
+    const at = conversations.findIndex(({ id }) => id === c.req.param("id"));
+    if (at < 0) return c.json(nothing, 404);
+    conversations.splice(at, 1);
+    return c.body(null, 204);
+  });
   app.get("/conversations/:id/audio", (c) => c.body("ID3 of a talk"));
 }
 

@@ -42,12 +42,14 @@ export const fetching: JobHandler<Wanted> = {
     const { id, recorded, looks = 0 } = payload;
     const twilio = twilioIfAny(service, account);
     const call = storedCall(account, id);
-    if (!twilio || !call) return;
+    if (!twilio) return;
     const calls = callsOf(twilio);
     for (const leg of recorded) {
       const found = await calls.recordings(leg);
       const done = found.find(({ status }) => status === "completed");
       if (!done) continue;
+      // It was deleted before its recording was there.
+      if (!call) return calls.forget(done.path);
       const sound = await calls.sound(done);
       await storeFile(account, sound, (tx, file) => {
         const isPending =
@@ -63,15 +65,15 @@ export const fetching: JobHandler<Wanted> = {
   },
 };
 
-/** A call that was deleted leaves nothing at Twilio either. */
+/** A call that was deleted leaves nothing at Twilio either, however long it can't be reached. */
 export const forgetting: JobHandler<{ path: string }> = {
-  async run({ service, account, payload: { path }, job }) {
+  async run({ service, account, payload: { path } }) {
     const twilio = twilioIfAny(service, account);
     try {
       if (twilio) await callsOf(twilio).forget(path);
     } catch (error) {
       const isGone = error instanceof Refusal && error.code === "TWILIO_REFUSED";
-      if (!isGone && job.tries < MOST_TRIES) throw error;
+      if (!isGone) throw error;
     }
   },
 };

@@ -3,6 +3,7 @@ import { z } from "zod";
 import type { CallsPage } from "../../../domain/api/phone/calls.ts";
 import { searchedDigits } from "../../../domain/phone.ts";
 import { foldText } from "../../../domain/text.ts";
+import { forgetHerCall } from "../../frontdesk/calls/settling.ts";
 import type { App } from "../../ground/area.ts";
 import { dropFiles } from "../../ground/files/store.ts";
 import { flag, readQuery, text } from "../../ground/http/read.ts";
@@ -113,6 +114,7 @@ function searched(typed: string): [condition: string, ...args: string[]] {
 }
 
 interface Files {
+  call_sid: string | null;
   recording_file: string | null;
   /** At Twilio. */
   recording_url: string | null;
@@ -120,23 +122,25 @@ interface Files {
 
 function filesOf(db: Db, id: string): Files {
   const files = db.get<Files>(
-    "SELECT recording_file, recording_url FROM calls WHERE id = ? AND deleted_at IS NULL",
+    "SELECT call_sid, recording_file, recording_url FROM calls WHERE id = ? AND deleted_at IS NULL",
     id,
   );
   if (!files) throw refuse("NOT_FOUND", "This call is no longer there.");
   return files;
 }
 
-/** With what was said, here and at Twilio. The row stays as a mark, so that the call doesn't come back. */
+/** With what was said, here and at the providers. The row stays as a mark, so that the call doesn't come back. */
 function deleteCall(account: Account, id: string): void {
-  const { recording_file, recording_url } = filesOf(account, id);
-  account.write((tx) => {
+  const { call_sid, recording_file, recording_url } = filesOf(account, id);
+  const hers = account.write((tx) => {
     const nothing = { recording_file: null, recording_url: null, transcription_text: null };
     update(tx, "calls", id, nothing);
     softDelete(tx, "calls", id);
-    if (!recording_url) return;
-    const payload = { path: recording_url };
-    schedule(tx, { kind: "phone.forget", key: id, dueAt: tx.now, payload });
+    if (recording_url) {
+      const payload = { path: recording_url };
+      schedule(tx, { kind: "phone.forget", key: id, dueAt: tx.now, payload });
+    }
+    return call_sid && forgetHerCall(tx, call_sid);
   });
-  dropFiles(account, [recording_file]);
+  dropFiles(account, [recording_file, hers]);
 }
