@@ -3,11 +3,11 @@ import { LogOut } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";
 import { SIGN_OUT_EVENT } from "../api/watch.ts";
+import { maySignOut } from "../stores/drafts.ts";
 import { type ListedSection, visibleSettingsGroups } from "../stores/settings-sections.ts";
 import { classes } from "../ui/classes.ts";
 import { SearchInput } from "../ui/input.tsx";
 import { NavTile } from "../ui/nav-tile.tsx";
-import { mayLeave } from "../ui/unsaved.ts";
 
 interface SettingsListProps {
   active?: string;
@@ -58,7 +58,7 @@ export function SettingsList({ active, isAdmin }: SettingsListProps) {
           type="button"
           title="Sign out"
           onClick={async () => {
-            if (await mayLeave()) window.dispatchEvent(new Event(SIGN_OUT_EVENT));
+            if (await maySignOut()) window.dispatchEvent(new Event(SIGN_OUT_EVENT));
           }}
           className="ml-auto flex items-center gap-1.5 hover:text-ink max-md:ml-0"
         >

@@ -3,6 +3,8 @@
  * and goes when its user signs out.
  */
 import { useEffect, useState } from "react";
+import { confirm } from "../ui/confirm.ts";
+import { mayLeave } from "../ui/unsaved.ts";
 
 const PREFIX = "hv.draft ";
 const OWNER = "hv.drafts-of";
@@ -66,7 +68,19 @@ export function claimDrafts(userId: string): void {
 }
 
 export function forgetDrafts(): void {
-  for (const key of Object.keys(localStorage)) {
-    if (key.startsWith(PREFIX)) localStorage.removeItem(key);
-  }
+  for (const key of keptDrafts()) localStorage.removeItem(key);
 }
+
+/** Asks where something would be lost: in open forms, and what waits on other pages, such as a half-written note. */
+export async function maySignOut(): Promise<boolean> {
+  if (!(await mayLeave())) return false;
+  if (keptDrafts().length === 0) return true;
+  return confirm({
+    title: "Sign out and delete what you were writing?",
+    body: "You have begun notes, messages or forms that are neither saved nor sent. They wait on this computer until you sign out.",
+    confirmLabel: "Sign out",
+    cancelLabel: "Stay signed in",
+  });
+}
+
+const keptDrafts = () => Object.keys(localStorage).filter((key) => key.startsWith(PREFIX));

@@ -3,10 +3,10 @@ import { LogOut, UserRound } from "lucide-react";
 import { useNavigate } from "react-router";
 import { SIGN_OUT_EVENT } from "../../api/watch.ts";
 import { useAppStore } from "../../stores/app.ts";
+import { maySignOut } from "../../stores/drafts.ts";
 import { Avatar } from "../../ui/avatar.tsx";
 import { Menu, type MenuItem } from "../../ui/menu.tsx";
 import { nameInitials } from "../../ui/names.ts";
-import { mayLeave } from "../../ui/unsaved.ts";
 import { NAV_ROW_CLASS } from "./nav-row.tsx";
 
 export function AccountMenu() {
@@ -22,7 +22,7 @@ export function AccountMenu() {
       label: "Sign out",
       icon: LogOut,
       onClick: async () => {
-        if (await mayLeave()) window.dispatchEvent(new Event(SIGN_OUT_EVENT));
+        if (await maySignOut()) window.dispatchEvent(new Event(SIGN_OUT_EVENT));
       },
     },
   ];

@@ -97,7 +97,13 @@ test("blocks are dragged into a column, carried by keyboard, and a late picture 
   await block(page, /^Heading/).click();
   await page.getByRole("button", { name: "Delete", exact: true }).first().click();
   await expect.poll(saved).toBe("image columns(|button)");
+  // Also for who has been elsewhere in between.
+  await page.evaluate('location.hash = "#/contacts"');
+  await page.getByRole("region", { name: "Preview" }).waitFor({ state: "detached" });
+  await page.evaluate('location.hash = "#/campaigns/c1"');
+  await block(page, /^Button/).waitFor();
   await page.getByRole("button", { name: "Undo" }).click();
+  await block(page, /^Heading/).waitFor();
   await expect.poll(saved).toBe("image columns(header|button)");
 });
 

@@ -29,6 +29,9 @@ export function useEditor(): Editor {
 export const NOT_SAVED =
   "Your last change didn’t save. Fix that before sending — otherwise the older version would go out.";
 
+/** By their campaigns. What comes late, such as an undo, is done in the one that is open by then. */
+const openEditors = new Map<string, (change: (draft: Draft) => Draft) => void>();
+
 /** What people get, and who. */
 const sentOf = (campaign: Campaign) => {
   const { channel, content, steps, ab_test_config, audience_filter, sending_window } = campaign;
@@ -83,12 +86,19 @@ export function useNewEditor(stored: Campaign) {
   const isEditable = (of: Campaign) => EDITABLE_STATUSES.includes(of.status);
 
   const [actions] = useState(() => ({
-    edit(change: (draft: Draft) => Draft) {
+    edit(change: (draft: Draft) => Draft): void {
+      const present = openEditors.get(id);
+      if (present && present !== actions.edit) {
+        present(change);
+        return;
+      }
       // A picture may arrive after the campaign has gone out.
       if (!isEditable(now.current.campaign)) return;
       now.current.draft = change(now.current.draft);
       setDraft(now.current.draft);
       saver.change(now.current.draft);
+      // Whoever comes back to the page reads what is stored.
+      if (!present) void saver.flush();
     },
 
     /** Where somebody else has changed the same, nothing is saved before the user has chosen. */
@@ -143,6 +153,13 @@ export function useNewEditor(stored: Campaign) {
       }
     },
   }));
+
+  useEffect(() => {
+    openEditors.set(id, actions.edit);
+    return () => {
+      if (openEditors.get(id) === actions.edit) openEditors.delete(id);
+    };
+  }, [id, actions]);
 
   const { isLive, polls } = useLiveCounts(campaign, setCampaign);
   return {

@@ -5,12 +5,12 @@ import type { AuthUser } from "../../../bridge/contract/identity.ts";
 import { bridge } from "../../api/forward.ts";
 import { SIGN_OUT_EVENT } from "../../api/watch.ts";
 import { useAppStore } from "../../stores/app.ts";
+import { maySignOut } from "../../stores/drafts.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { PageHeader } from "../../ui/page.tsx";
-import { mayLeave } from "../../ui/unsaved.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import { LoginEmailChange } from "./login-email.tsx";
 import { PasswordChange } from "./password.tsx";
@@ -62,7 +62,7 @@ function AccountPanel({ user, onChanged, onSignedOut }: AccountPanelProps) {
   const mfaOn = mfa_enabled === 1;
 
   async function signOut() {
-    if (!(await mayLeave())) return;
+    if (!(await maySignOut())) return;
     setBusy(true);
     setError(null);
     try {
