@@ -1,10 +1,11 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
 import { jsonOf, requestService } from "./request.ts";
 import { startAccountService, stopAccountService } from "./service-process.ts";
 
@@ -57,6 +58,23 @@ test("a killed service comes back at its port, and requests meanwhile wait for i
 
   await stopAccountService();
   await expect(fetch(address)).rejects.toThrow("fetch failed");
+});
+
+test("whoever takes the port of a service that died gets no request", async () => {
+  const address = await startAccountService(folder);
+  await killed(Number(readFileSync(join(folder, "lock-holder"), "utf8").split(" ")[0]));
+  const asked: unknown[] = [];
+  const other = createServer(({ url }, reply) => {
+    asked.push(url);
+    reply.end("{}");
+  });
+  other.listen(Number(new URL(address).port), "127.0.0.1");
+  await once(other, "listening");
+  onTestFinished(() => void other.close());
+  await pause(20);
+  expect((await signIn("a@b.test")).status).toBe(401);
+  expect(await startAccountService(folder)).not.toBe(address);
+  expect(asked).toEqual([]);
 });
 
 test("a service that can't start says so, and may be started again", async () => {

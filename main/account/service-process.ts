@@ -26,7 +26,13 @@ let downSince: number | undefined;
 export function serviceAddress(): Promise<string> {
   const configured = configuredService();
   if (configured) return Promise.resolve(configured);
-  return address ?? Promise.reject(new Error("The account service has not been started."));
+  if (!address) return Promise.reject(new Error("The account service has not been started."));
+  return downSince === undefined ? address : Promise.race([address, stillAway()]);
+}
+
+async function stillAway(): Promise<never> {
+  await pause(PATIENCE, undefined, { ref: false });
+  throw new TypeError("fetch failed", { cause: { code: "ECONNREFUSED" } });
 }
 
 /** For our own service alone. */
@@ -127,22 +133,23 @@ function launch(dataFolder: string, entry: () => string): Promise<string> {
       if (!address) return;
       console.error(`[account] ${reason} Starting it again.`);
       downSince = Date.now();
-      void restart(dataFolder, entry);
+      // Until then nobody is asked: at its port somebody else could listen, and would get the user's session.
+      address = restart(dataFolder, entry);
+      address.catch(() => {});
     });
   });
 }
 
-async function restart(dataFolder: string, entry: () => string): Promise<void> {
+/** Answers the same address as before, unless another program has taken the port meanwhile. */
+async function restart(dataFolder: string, entry: () => string): Promise<string> {
   for (let tries = 0; address; tries++) {
     await pause(PAUSES_BEFORE_RESTART[tries] ?? PAUSES_BEFORE_RESTART.at(-1));
-    if (!address) return;
+    if (!address) break;
     try {
-      // The same as before, unless another program has taken the port meanwhile.
-      const next = await launch(dataFolder, entry);
-      if (address) address = Promise.resolve(next);
-      return;
+      return await launch(dataFolder, entry);
     } catch (error) {
       console.error("[account]", error);
     }
   }
+  throw new Error("The account service has been stopped.");
 }
