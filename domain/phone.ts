@@ -14,12 +14,16 @@ export function readPhone(text: string, country: CountryCode): string {
   // No American area or exchange begins with 0 or 1; many numbers elsewhere have these there.
   if (!number?.isPossible() || number.ext || /^\+1(\d{3})?[01]/.test(number.number)) return "";
   // Elsewhere they have all lengths, and what is no number there may be one of another country.
-  const isSure = /^\s*[+＋]/.test(text) || isAmerican(country) || number.isValid();
+  const isSure = /^\s*(\+|＋|00)/.test(text) || isAmerican(country) || number.isValid();
   return isSure ? number.number : "";
 }
 
+/** Most people write "0049" for "+49", whatever has to be dialled where they are. */
 const typedNumber = (text: string, defaultCountry: CountryCode) =>
-  parsePhoneNumberFromString(text, { defaultCountry, extract: false });
+  parsePhoneNumberFromString(text.replace(/^\s*00\s*(?=[1-9])/, "+"), {
+    defaultCountry,
+    extract: false,
+  });
 
 /** Whether that is all that keeps a typed number from being one. */
 export const hasExtension = (text: string, country: CountryCode): boolean =>
