@@ -9,7 +9,7 @@ export interface Backup {
   /** Those of the user that go along. */
   settings?: object;
   tables?: Record<string, unknown[]>;
-  /** How many rows of a table could not be read, since the account's file is damaged; null for "some". It stands last. */
+  /** How many rows of a table, or files, are damaged or gone; null for "some". It stands last. */
   missing?: Record<string, number | null>;
 }
 

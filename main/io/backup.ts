@@ -53,7 +53,7 @@ async function whatIsMissing(file: string): Promise<string | null> {
   const names = tables.map(
     ([table, rows]) => `${table.replaceAll("_", " ")} (${rows?.toLocaleString("en") ?? "some"})`,
   );
-  return `The file with your records is damaged. The backup holds what can still be read of it, and lacks ${names.join(", ")}.`;
+  return `Some of your records are damaged or gone. The backup holds what can still be read, and lacks ${names.join(", ")}.`;
 }
 
 /** A failed merge rejects; a failed replace is answered, so that its dialog can stay open. */

@@ -4,6 +4,7 @@ import { setImmediate } from "node:timers/promises";
 import type { Backup } from "../../domain/api/data.ts";
 import { formatOf } from "../email/backup.ts";
 import { filePieces, STORED_FILES } from "../ground/files/backup.ts";
+import { hasFile } from "../ground/files/store.ts";
 import { accountZone } from "../ground/settings/zone.ts";
 import type { Account } from "../ground/store/account.ts";
 import { readerOf } from "../ground/store/sqlite.ts";
@@ -55,6 +56,8 @@ async function* backupText(account: Account): AsyncGenerator<Uint8Array> {
       if (next.value !== 0) missing[table] = next.value;
       text += separator ? "\n    ]" : "]";
     }
+    const lost = [...files].filter((id) => !hasFile(account, id)).length;
+    if (lost > 0) missing[STORED_FILES] = lost;
     text += `,\n    "${STORED_FILES}": [`;
     let separator = "";
     for await (const piece of filePieces(account, files)) {

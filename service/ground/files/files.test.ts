@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, utimesSync } from "node:fs";
+import { existsSync, readdirSync, rmSync, utimesSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { RestoreReply } from "../../../domain/api/data.ts";
@@ -187,6 +187,10 @@ test("files go into backups and come out of them, into another account too", asy
   expect(await bytes(path)).toEqual([200, "application/pdf", large]);
 
   const other = await signUp();
+  rmSync(`${client.account.path}-files`, { recursive: true });
+  const { missing } = (await client.call<{ missing: object }>("GET", "/backup/export")).body;
+  expect(missing).toEqual({ stored_files: 2 });
+
   const pieces = data.tables.stored_files ?? [];
   for (const stored_files of [pieces.slice(1), pieces.slice(0, 1), [{ id: "../../x", data: "" }]]) {
     const damaged = { data: { ...data, tables: { ...data.tables, stored_files } } };
