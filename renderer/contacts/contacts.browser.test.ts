@@ -233,7 +233,12 @@ test("of a possible duplicate, Enter opens the contact that is there", async () 
   await page.getByLabel("First name").fill("Noor");
   await page.getByLabel("Email").fill("noor@example.test");
   await page.keyboard.press("Enter");
-  await page.getByRole("dialog", { name: "Possible duplicate" }).waitFor();
+  const question = page.getByRole("dialog", { name: "Possible duplicate" });
+  await question.waitFor();
+  // It was meant for the form.
+  await page.keyboard.press("Enter");
+  await page.waitForTimeout(700);
+  await question.waitFor();
   await page.keyboard.press("Enter");
   await expect.poll(() => page.evaluate("location.hash")).toBe("#/contacts/p7");
 });

@@ -70,8 +70,17 @@ test("a letter that can't be sent is kept, and calls its reader by nothing but t
   const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
   const from = page.getByLabel("From", { exact: true });
   await expect.poll(() => from.inputValue()).toBe("sales::");
-  await press("Use template");
-  await page.getByRole("button", { name: /^Hello/ }).click();
+  const message = page.getByLabel("Message", { exact: true });
+  await message.fill("Half an hour's work");
+  const takeTemplate = async () => {
+    await press("Use template");
+    await page.getByRole("button", { name: /^Hello/ }).click();
+    await expect.poll(() => message.inputValue()).toMatch(/^Dear/);
+  };
+  await takeTemplate();
+  await message.press("Control+z");
+  expect(await message.inputValue()).toBe("Half an hour's work");
+  await takeTemplate();
   await press("Send");
   await page.getByText("550 Try again later").waitFor();
   await press("Cancel");

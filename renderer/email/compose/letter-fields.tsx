@@ -5,6 +5,7 @@ import { TheirChanges } from "../../records/form/their-changes.tsx";
 import { FilledForNote } from "../../records/messages/filled-template.tsx";
 import { MergeFieldPicker } from "../../records/messages/merge-field-picker.tsx";
 import { TextArea, TextInput } from "../../ui/input.tsx";
+import { typeOver } from "../../ui/type-over.ts";
 import { SenderSelect } from "../senders.tsx";
 import type { ComposeEmailDialogProps } from "./dialog.tsx";
 import { EmailRecipientInput } from "./recipient-input.tsx";
@@ -109,7 +110,16 @@ export function LetterFields(props: LetterFieldsProps) {
             value={letter.subject}
             onChange={({ target }) => set({ subject: target.value })}
           />
-          {!inReplyTo && <TemplateButton onChoose={template.apply} />}
+          {!inReplyTo && (
+            <TemplateButton
+              onChoose={(chosen) =>
+                template.apply(chosen, (texts) => {
+                  typeOver(subject.current, texts.subject);
+                  typeOver(body.current, texts.body);
+                })
+              }
+            />
+          )}
         </div>
       </Row>
       <MergeFieldPicker

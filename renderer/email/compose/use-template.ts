@@ -42,9 +42,14 @@ export function useTemplate({ letter, set, reader, quoted }: TemplateOptions) {
     filledForOther,
     /** The letter for whom it goes to by now. */
     refilled,
-    async apply({ subject, body }: EmailTemplate) {
+    /** `type` puts the texts into their fields. */
+    async apply(
+      { subject, body }: EmailTemplate,
+      type: (texts: Pick<Letter, "subject" | "body">) => void,
+    ) {
       const template = { subject, body: letter.body.endsWith(quoted) ? body + quoted : body };
       const filled = fillIn(template, await findReader(reader, letter.to));
+      type(textsOf(filled));
       set({ ...textsOf(filled), filled });
       setFilledForOther(null);
     },

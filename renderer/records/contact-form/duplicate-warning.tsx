@@ -1,11 +1,15 @@
 /** Before a contact is made a second time. */
 import { UsersRound } from "lucide-react";
+import { useState } from "react";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { countOf } from "../../ui/counts.ts";
 import { Modal } from "../../ui/modal.tsx";
 import type { Duplicates } from "./use-contact-form.ts";
 
 const SHARED = { email: "email", phone: "phone number", both: "phone number and email" };
+
+/** Nobody reads the question faster. */
+const READING = 600;
 
 interface DuplicateWarningProps {
   duplicates: Duplicates;
@@ -16,6 +20,7 @@ interface DuplicateWarningProps {
 
 export function DuplicateWarning(props: DuplicateWarningProps) {
   const { duplicates, onOpenExisting, onCreateAnyway, onCancel } = props;
+  const [shownAt] = useState(Date.now);
   const [match] = duplicates.contacts;
   if (!match) return null;
   const name = [match.first_name, match.last_name].filter(Boolean).join(" ");
@@ -31,7 +36,12 @@ export function DuplicateWarning(props: DuplicateWarningProps) {
         <>
           <SecondaryButton onClick={onCancel}>Cancel</SecondaryButton>
           <SecondaryButton onClick={onCreateAnyway}>Create anyway</SecondaryButton>
-          <PrimaryButton type="button" data-first-focus onClick={() => onOpenExisting(match.id)}>
+          <PrimaryButton
+            type="button"
+            data-first-focus
+            // A second Enter was meant for the form, and what was typed there would be lost.
+            onClick={() => Date.now() - shownAt > READING && onOpenExisting(match.id)}
+          >
             Open existing
           </PrimaryButton>
         </>

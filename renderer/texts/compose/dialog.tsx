@@ -20,6 +20,7 @@ import { formatDateText } from "../../ui/dates.ts";
 import { FormNotice } from "../../ui/form.tsx";
 import { FIELD_CLASS } from "../../ui/input.tsx";
 import { Modal } from "../../ui/modal.tsx";
+import { typeOver } from "../../ui/type-over.ts";
 import { TemplateButton } from "../conversation/template-button.tsx";
 import { tellNotSent } from "../not-sent.ts";
 import { AddPictureButton, PictureStrip, usePictureDrop } from "../pictures/strip.tsx";
@@ -162,7 +163,7 @@ export function ComposeSmsDialog(props: ComposeSmsDialogProps) {
             <TemplateButton
               disabled={isSending}
               onChoose={(template) => {
-                text.applyTemplate(template);
+                text.applyTemplate(template, (body) => typeOver(area.current, body));
                 area.current?.focus();
               }}
             />

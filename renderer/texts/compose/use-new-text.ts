@@ -69,8 +69,10 @@ export function useNewText(initialContactId?: string) {
     recipient,
     write: (body: string) => change({ body }),
     choose: (to: string | null) => change({ to }),
-    applyTemplate(template: Pick<Draft, "body">) {
+    /** `type` puts it into its field. */
+    applyTemplate(template: Pick<Draft, "body">, type: (body: string) => void) {
       const filled = fillIn({ body: template.body }, reader);
+      type(textsOf(filled).body);
       change({ ...textsOf(filled), filled });
     },
     /** Who is named in what was edited since it was filled in. */

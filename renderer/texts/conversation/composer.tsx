@@ -15,6 +15,7 @@ import { classes } from "../../ui/classes.ts";
 import { FIELD_CLASS } from "../../ui/input.tsx";
 import { homeCurrencyCode } from "../../ui/money.ts";
 import { readPhone } from "../../ui/phone.ts";
+import { typeOver } from "../../ui/type-over.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import { tellNotSent } from "../not-sent.ts";
 import { AddPictureButton, PictureStrip, usePictureDrop } from "../pictures/strip.tsx";
@@ -151,7 +152,7 @@ function WriteBox({ thread, version, ownId, autoFocus, onSent }: WriteBoxProps) 
           disabled={isSending}
           onChoose={async ({ body }) => {
             // Sending fills what is left, once it is known who they are.
-            draft.set(contactId ? await filled(body, fillAhead) : body);
+            typeOver(area.current, contactId ? await filled(body, fillAhead) : body);
             area.current?.focus();
           }}
         />
