@@ -21,6 +21,7 @@ export interface ReceivedBackup {
 const DEPTH_OF_ROWS = 4;
 const GIGABYTE = 1024 ** 3;
 const LARGEST = 10 * GIGABYTE;
+const LOOK_EVERY = GIGABYTE / 64;
 
 export async function receiveBackup(
   body: Request["body"],
@@ -31,7 +32,7 @@ export async function receiveBackup(
   // Without a name it goes when it is closed, however that comes about.
   rmSync(path);
   try {
-    const request = await receive(body, file);
+    const request = await receive(body, file, () => account.assertRoom());
     return { request, rows: () => storedRows(file), discard: () => closeSync(file) };
   } catch (error) {
     closeSync(file);
@@ -39,15 +40,24 @@ export async function receiveBackup(
   }
 }
 
-async function receive(body: Request["body"], file: number): Promise<unknown> {
+async function receive(
+  body: Request["body"],
+  file: number,
+  assertRoom: () => void,
+): Promise<unknown> {
   const decoder = new TextDecoder("utf-8", { fatal: true });
   let lines = "";
   const reader = rowReader(DEPTH_OF_ROWS, (table, row) => {
     lines += `${JSON.stringify(table)}\t${JSON.stringify(JSON.parse(row))}\n`;
   });
   let size = 0;
+  let nextLook = LOOK_EVERY;
   for await (const piece of body ?? []) {
     size += piece.length;
+    if (size >= nextLook) {
+      assertRoom();
+      nextLook += LOOK_EVERY;
+    }
     if (size > LARGEST) {
       throw refuse("BODY_TOO_LARGE", `A backup may have ${LARGEST / GIGABYTE} GB at most.`);
     }

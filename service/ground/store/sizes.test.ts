@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { backupOf } from "../../data/testing.ts";
+import { backupOf, password, restore } from "../../data/testing.ts";
 import { testService } from "../../testing.ts";
 
 const disk = vi.hoisted(() => ({ megabytes: 10_000 }));
@@ -34,6 +34,9 @@ test.each([
   }
   expect((await backupOf(client)).tables?.contacts?.length).toBeGreaterThan(0);
   expect((await client.call("DELETE", `/contacts/${id}`)).status).toBe(200);
+  // An empty replace is a reset.
+  const reset = { data: { schema_version: 2 }, mode: "replace", password };
+  expect((await restore(client, reset)).status).toBe(200);
   const newcomer = { email: "new@shop.test", password: "correct horse" };
   const signUp = await tests.call("POST", "/signup", newcomer);
   expect(signUp.status).toBe(error === "STORAGE_FULL" ? 507 : 200);

@@ -6,6 +6,7 @@
 import { statSync } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
+import { isDiskFull } from "../../../domain/storage-faults.ts";
 import { type Refusal, refuse } from "../refusal.ts";
 import type { Account } from "./account.ts";
 import { freeBytes } from "./disk.ts";
@@ -68,17 +69,38 @@ export function accountSizes(env: Env): Sizes {
         assertRoom: { value: assertRoom },
         write: {
           value: <T>(body: Parameters<typeof account.write<T>>[0]) =>
-            account.write((tx) => {
-              const before = pagesIn(tx);
-              const result = body(tx);
-              if (pagesIn(tx) > before) assertRoom();
-              return result;
-            }),
+            withoutFilling(account, () =>
+              account.write((tx) => {
+                const before = pagesIn(tx);
+                const result = body(tx);
+                if (pagesIn(tx) > before) assertRoom();
+                return result;
+              }),
+            ),
         },
       });
     },
   };
 }
+
+/** One large restore could else take all that is free before it is undone. What is written stands on the disk twice at first. */
+function withoutFilling<T>(account: Account, write: () => T): T {
+  const { raw } = account.connection;
+  const free = Math.max(0, freeBytes(account.path) - FLOOR);
+  const { page_count } = raw.prepare("PRAGMA page_count").get() as { page_count: number };
+  raw.exec(`PRAGMA max_page_count = ${page_count + Math.floor(free / PAGE / 2)}`);
+  try {
+    return write();
+  } catch (error) {
+    if (isDiskFull(error)) throw refuse("STORAGE_FULL", DISK_FULL);
+    throw error;
+  } finally {
+    if (raw.isOpen) raw.exec(`PRAGMA max_page_count = ${MOST_PAGES}`);
+  }
+}
+
+/** SQLite's own limit. */
+const MOST_PAGES = 4_294_967_294;
 
 /** SQLite's own, which no account changes. */
 const PAGE = 4096;
