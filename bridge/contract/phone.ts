@@ -152,9 +152,10 @@ export const voice = group("voice", {
   ),
   getCall: passed<(id: string) => CallRecord | null>("GET /calls/:id", "call"),
   getMobileFallback: passed<() => string | null>("GET /call-settings", "mobile_fallback_number"),
-  setMobileFallback: passed<(number: string | null) => unknown>(
-    "PATCH /call-settings {mobile_fallback_number}",
-  ),
+  setMobileFallback:
+    passed<(change: Change<{ mobile_fallback_number: string | null }>) => unknown>(
+      "PATCH /call-settings",
+    ),
   getCallForwardingEnabled: passed<() => boolean>("GET /call-settings", "call_forwarding_enabled"),
   setCallForwardingEnabled: passed<(on: boolean) => unknown>(
     "PATCH /call-settings {call_forwarding_enabled}",

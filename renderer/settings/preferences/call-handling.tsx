@@ -1,8 +1,9 @@
 /** What becomes of calls that aren't answered in the app, and of what was said. Each switch is stored at once. */
-import { useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
 import { apiClient } from "../../api/client.ts";
 import { confirmDelete } from "../../records/confirm-delete.ts";
+import { changedMeanwhile } from "../../records/form/changed-meanwhile.ts";
 import { joinLabels, loadOrFallback } from "../../records/partial-load.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { Switch } from "../../ui/choice.tsx";
@@ -11,6 +12,7 @@ import { FailureLine } from "../../ui/failure-line.tsx";
 import { TextInput } from "../../ui/input.tsx";
 import { SettingRow, SettingsSection } from "../../ui/page.tsx";
 import { homeOfNumbers, readPhone } from "../../ui/phone.ts";
+import { useUnsavedChanges } from "../../ui/unsaved.ts";
 import { useLoad } from "../../ui/use-load.ts";
 
 interface CallHandling {
@@ -35,20 +37,36 @@ async function readCallHandling() {
   return { stored, failed };
 }
 
-export function CallHandlingSection() {
+/** What was typed and isn't stored yet, for the button that saves the rest of the page. */
+export interface TypedNumber {
+  /** Answers whether it is stored; if not, the user has been told why. */
+  save: () => Promise<boolean>;
+  discard: () => void;
+}
+
+interface CallHandlingProps {
+  /** Null once nothing waits. */
+  onTyped: (typed: TypedNumber | null) => void;
+}
+
+export function CallHandlingSection({ onTyped }: CallHandlingProps) {
   const load = useLoad(readCallHandling, []);
   if (load.state !== "there") return null;
   const { stored, failed } = load.value;
 
   async function save(change: Partial<CallHandling>, store: () => Promise<unknown>, done?: string) {
-    if (load.state !== "there") return;
+    if (load.state !== "there") return false;
     load.change((now) => ({ ...now, stored: { ...now.stored, ...change } }));
     try {
       await store();
       if (done) toast(done);
+      return true;
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Failed to save."));
-      load.change((now) => ({ ...now, stored }));
+      const present = changedMeanwhile<{ mobile_fallback_number: string | null }>(failure);
+      const mobile = present ? present.mobile_fallback_number : stored.mobile;
+      load.change((now) => ({ ...now, stored: { ...stored, mobile } }));
+      return false;
     }
   }
   const onOff = (on: boolean) => (on ? "enabled" : "disabled");
@@ -93,10 +111,15 @@ export function CallHandlingSection() {
         <SettingRow label="Forward calls to" hint="Your mobile, or any phone that you answer.">
           <ForwardingNumber
             stored={stored.mobile}
+            onTyped={onTyped}
             onSave={(mobile) =>
               save(
                 { mobile },
-                () => apiClient.voice.setMobileFallback(mobile),
+                () =>
+                  apiClient.voice.setMobileFallback({
+                    mobile_fallback_number: mobile,
+                    before: { mobile_fallback_number: stored.mobile },
+                  }),
                 "Forwarding number updated.",
               )
             }
@@ -156,26 +179,38 @@ By enabling this feature you take responsibility for compliance with applicable 
     confirmLabel: "I understand — enable recording",
   });
 
-interface ForwardingNumberProps {
+interface ForwardingNumberProps extends CallHandlingProps {
   stored: string | null;
-  onSave: (number: string | null) => Promise<void>;
+  onSave: (number: string | null) => Promise<boolean>;
 }
 
-function ForwardingNumber({ stored, onSave }: ForwardingNumberProps) {
+function ForwardingNumber({ stored, onTyped, onSave }: ForwardingNumberProps) {
   const [typed, setTyped] = useState(stored ?? "");
   const [isSaving, setSaving] = useState(false);
+  const isChanged = typed.trim() !== (stored ?? "");
+  const discard = () => setTyped(stored ?? "");
+  useUnsavedChanges(isChanged, discard);
+  const latest = useRef({ save, discard });
+  latest.current = { save, discard };
+  useEffect(() => {
+    if (!isChanged) return;
+    onTyped({ save: () => latest.current.save(), discard: () => latest.current.discard() });
+    return () => onTyped(null);
+  }, [isChanged, onTyped]);
+
   async function save() {
     const number = readPhone(typed);
     if (typed.trim() && !number) {
       toast.error(
         `This is no phone number. Outside ${homeOfNumbers()}, begin with + and the country.`,
       );
-      return;
+      return false;
     }
     setSaving(true);
-    await onSave(number || null);
-    setTyped(number);
+    const isStored = await onSave(number || null);
+    if (isStored) setTyped(number);
     setSaving(false);
+    return isStored;
   }
   return (
     <>
@@ -193,7 +228,7 @@ function ForwardingNumber({ stored, onSave }: ForwardingNumberProps) {
         }}
         className="max-w-60"
       />
-      {typed.trim() !== (stored ?? "") && (
+      {isChanged && (
         <SecondaryButton disabled={isSaving} onClick={save}>
           {isSaving ? "Saving…" : "Save"}
         </SecondaryButton>

@@ -1,5 +1,5 @@
 /** The user's name and trade, how this computer behaves, and which notifications come. */
-import type { ReactNode } from "react";
+import { type ReactNode, useState } from "react";
 import { countryChoices } from "../../../domain/countries.ts";
 import { Switch } from "../../ui/choice.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
@@ -8,7 +8,7 @@ import { PageHeader, SettingRow, SettingsSection } from "../../ui/page.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { SaveBar } from "../save-bar.tsx";
 import { AnalyticsOptInToggle } from "./analytics-opt-in.tsx";
-import { CallHandlingSection } from "./call-handling.tsx";
+import { CallHandlingSection, type TypedNumber } from "./call-handling.tsx";
 import { ExampleDataCard } from "./example-data.tsx";
 import { NotificationKindsSection } from "./notification-kinds.tsx";
 import {
@@ -48,12 +48,15 @@ export function PreferencesSettings() {
 
 function PreferencesForm({ initial }: { initial: Preferences }) {
   const { isChanged, saving, save, discard, ...form } = usePreferences(initial);
+  /** The one for forwarded calls. It has a button of its own, too. */
+  const [number, setNumber] = useState<TypedNumber | null>(null);
   return (
     <form
       noValidate
-      onSubmit={(event) => {
+      onSubmit={async (event) => {
         event.preventDefault();
-        if (isChanged && !saving) void save();
+        if (saving || (number && !(await number.save()))) return;
+        if (isChanged) await save();
       }}
     >
       <SettingsSection className="mt-4!">
@@ -61,8 +64,15 @@ function PreferencesForm({ initial }: { initial: Preferences }) {
         <ThisComputer {...form} />
       </SettingsSection>
       <NotificationKindsSection {...form} />
-      <CallHandlingSection />
-      <SaveBar isChanged={isChanged} saving={saving} onDiscard={discard} />
+      <CallHandlingSection onTyped={setNumber} />
+      <SaveBar
+        isChanged={isChanged || number !== null}
+        saving={saving}
+        onDiscard={() => {
+          number?.discard();
+          discard();
+        }}
+      />
     </form>
   );
 }

@@ -123,3 +123,28 @@ test("kinds of notification switched quickly are saved one after the other", asy
   expect(await kind("Emails").getAttribute("aria-checked")).toBe("true");
   expect(await kind("Texts").getAttribute("aria-checked")).toBe("false");
 });
+
+test("the number for forwarded calls is saved with the rest, and leaving asks for it", async () => {
+  let mobile: string | null = null;
+  const page = await openPreferences({
+    voice: {
+      getMobileFallback: () => mobile,
+      getCallForwardingEnabled: () => true,
+      setMobileFallback(change: { mobile_fallback_number: string }) {
+        mobile = change.mobile_fallback_number;
+      },
+    },
+    voicemail: {
+      getTranscriptionEnabled: () => true,
+      getCallRecordingEnabled: () => false,
+      getCallTranscriptionEnabled: () => false,
+    },
+  });
+  await page.getByLabel("Forward calls to").fill("+14165550123");
+  await page.getByRole("link", { name: "Appearance" }).click();
+  await page.getByRole("button", { name: "Keep editing" }).click();
+  await page.getByRole("button", { name: "Save changes" }).click();
+  await page.getByText("Forwarding number updated.").waitFor();
+  expect(mobile).toBe("+14165550123");
+  await page.getByText("You have unsaved changes.").waitFor({ state: "detached" });
+});

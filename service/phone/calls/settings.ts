@@ -3,6 +3,7 @@ import { z } from "zod";
 import type { CallSettings } from "../../../domain/api/phone/calls.ts";
 import type { App } from "../../ground/area.ts";
 import { readBody, text } from "../../ground/http/read.ts";
+import { changing, keepOthersChanges } from "../../ground/records/changes.ts";
 import { faulty, refuse } from "../../ground/refusal.ts";
 import { typedPhone } from "../../ground/settings/country.ts";
 import { update } from "../../ground/store/account.ts";
@@ -24,7 +25,11 @@ export function callSettingsRoutes(app: App): void {
   app.get("/call-settings", (c) => c.json(callSettings(c.var.account)));
 
   app.patch("/call-settings", async (c) => {
-    const { mobile_fallback_number: typed, ...patch } = await readBody(c, changes);
+    const {
+      mobile_fallback_number: typed,
+      before,
+      ...patch
+    } = await readBody(c, changing(changes));
     const mobile = typed && typedPhone(c.var.account, typed);
     if (typed && !mobile) throw faulty("mobile_fallback_number", "is no number that can be read");
     const { account } = c.var;
@@ -34,6 +39,7 @@ export function callSettingsRoutes(app: App): void {
     account.write((tx) => {
       const forwarded = { mobile_fallback_number: mobile || null };
       const fields = typed === undefined ? patch : { ...patch, ...forwarded };
+      keepOthersChanges(callSettings(tx), fields, before);
       update(tx, "users", tx.userId, { ...fields });
       answerAnew(tx);
     });
