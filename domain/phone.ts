@@ -70,11 +70,14 @@ export function smsPhoneOf(contact: PhoneOwner): string | null {
   return (primary === "phone_secondary" && second) || phone || second || null;
 }
 
-/** Which of the user's numbers calls go out from unless another is chosen: that for calls, else that for texts. */
-export const usualCaller = <Own extends { voice_default: number; is_default: number }>(
+/** Which of the user's numbers calls go out from unless another is chosen: one that takes them, for who calls back. */
+export const usualCaller = <
+  Own extends { voice_default: number; voice_enabled: number; is_default: number },
+>(
   numbers: readonly Own[],
 ): Own | undefined =>
   numbers.find(({ voice_default }) => voice_default) ??
+  numbers.find(({ voice_enabled }) => voice_enabled) ??
   numbers.find(({ is_default }) => is_default) ??
   numbers[0];
 

@@ -4,6 +4,7 @@ import type { CallsPage } from "../../domain/api/phone/calls.ts";
 import type { Task } from "../../domain/api/tasks.ts";
 import type { FakeConversation } from "../ground/providers/elevenlabs-testing.ts";
 import { suspend } from "../ground/sending/suspended.ts";
+import { insert } from "../ground/store/account.ts";
 import { ADA, OWN } from "../phone/testing.ts";
 import { testService } from "../testing.ts";
 import { deskShop } from "./testing.ts";
@@ -89,6 +90,33 @@ test("what she needs lies at Twilio for as long as there are calls for her", asy
   expect(elevenLabs.conversations).toHaveLength(1);
   await pass(24 * 60 * MINUTE + 10 * MINUTE);
   expect(there()).toEqual([[], false]);
+});
+
+test("callers hear of a moved appointment within a quarter of an hour, and each change alone costs nothing", async () => {
+  const { client, twilio, pass } = await deskShop();
+  const made = await client.call("POST", "/contacts", { first_name: "Ada", phone: ADA });
+  const contact_id = (made.body.contact as { id: string }).id;
+  const due = (due_at: string) =>
+    client.account.write((tx) => {
+      tx.run("DELETE FROM tasks");
+      insert(tx, "tasks", { title: "Fitting", kind: "meeting", contact_id, due_at });
+    });
+  due("2027-03-02T15:00:00Z");
+  await pass(15 * MINUTE);
+  const known = () => twilio.calls.files["/people.json"] ?? "";
+  expect(known()).toContain("Next appointment: Fitting, Tuesday, March 2, 2027");
+  const { deployed } = twilio.calls;
+  for (const day of [3, 4]) {
+    due(`2027-03-0${day}T15:00:00Z`);
+    await pass(5 * MINUTE);
+  }
+  expect(twilio.calls.deployed).toBe(deployed);
+  await pass(5 * MINUTE);
+  expect(known()).toContain("Thursday, March 4");
+  expect(twilio.calls.deployed).toBe(deployed + 1);
+  await client.call("DELETE", `/contacts/${contact_id}`);
+  await pass(15 * MINUTE);
+  expect(known()).toBe("{}");
 });
 
 test("a call of hers is seen while it goes on, logged like any other, and followed up once", async () => {

@@ -1,9 +1,10 @@
 /**
- * Who is who by their number. The receptionist answers while this service may sleep, so once a day it goes as a file beside
- * the function in the user's Twilio account, which no one else can read.
+ * Who is who by their number. The receptionist answers while this service may sleep, so it goes as a file beside the
+ * function in the user's Twilio account, which no one else can read: once a day, and when what she tells callers has changed.
  */
 import { phoneKey } from "../../domain/phone.ts";
 import { foldText } from "../../domain/text.ts";
+import { zonedTimeToInstant } from "../../domain/zones.ts";
 import { accountDay, accountZone } from "../ground/settings/zone.ts";
 import type { Account } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -13,9 +14,29 @@ import { isAnswering } from "./agent/readiness.ts";
 /** Those with whom there was something most recently. */
 const MOST = 2_000;
 
-/** Another name each day; none while she answers nobody. */
+/** Another one each day; none while she answers nobody. */
 export const peopleOfToday = (account: Account): string | undefined =>
-  isAnswering(account) ? `people-${accountDay(account)}` : undefined;
+  isAnswering(account) ? `people-${accountDay(account)}-` : undefined;
+
+const DAYS_AHEAD = 4;
+
+/** What mustn't wait for the next day: the appointments of these days, and who was deleted. Another text once it changes. */
+export function whatIsPressing(db: Account): string {
+  const zone = accountZone(db);
+  const today = Temporal.PlainDate.from(accountDay(db));
+  const time = (day: Temporal.PlainDate) =>
+    new Date(zonedTimeToInstant(day.toString(), "00:00", zone)).toISOString();
+  const appointments = db.all(
+    `SELECT id, contact_id, title, due_at FROM tasks
+     WHERE kind <> 'task' AND contact_id IS NOT NULL AND deleted_at IS NULL AND due_at BETWEEN ? AND ? ORDER BY id`,
+    time(today),
+    time(today.add({ days: DAYS_AHEAD })),
+  );
+  const gone = db.get(
+    "SELECT count(*), max(deleted_at) FROM contacts WHERE deleted_at IS NOT NULL",
+  );
+  return JSON.stringify([appointments, gone]);
+}
 
 interface Person {
   phone: string | null;

@@ -13,6 +13,16 @@ const numberOf = async ({ call }: Client) => {
   return numbers.find(({ phone_number }) => phone_number === OWN);
 };
 
+test("calls that are switched off while Twilio is away go back by themselves", async () => {
+  const { client, twilio, number, pass } = await callShop();
+  twilio.state = "away";
+  const { body } = await client.call("POST", `/voice/numbers/${number}`, { enabled: false });
+  expect(body.webhookError).toContain("Twilio");
+  twilio.state = "there";
+  await pass(15 * MINUTE);
+  expect(twilio.numbers.get(OWN)?.voice_url).toBe(OLD);
+});
+
 test("a number that is let go while Twilio is away goes back once it is there again", async () => {
   const { client, twilio, number, pass } = await callShop();
   twilio.state = "away";

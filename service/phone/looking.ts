@@ -17,7 +17,7 @@ import {
   setUpAnswering,
 } from "./answering/hosting.ts";
 import { answerAnew } from "./answering/renewal.ts";
-import { takeCalls } from "./answering/routing.ts";
+import { giveCallsBack, takeCalls } from "./answering/routing.ts";
 import { connectedTwilio, mainAccount, noteAnswer } from "./connection.ts";
 import {
   callsComeHere,
@@ -79,7 +79,10 @@ async function problemOf(
   if (!line?.former || textsComeHere(account, owned)) {
     await pointHere(service, account, twilio, owned);
   }
-  if (!voice_enabled) return null;
+  if (!voice_enabled) {
+    if (line?.former_voice) await giveCallsBack(account, twilio, line);
+    return null;
+  }
 
   const hosted = hostedFor(account);
   const isHere = callsComeHere(line, owned);

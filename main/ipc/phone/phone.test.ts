@@ -50,6 +50,7 @@ test("an account is looked at, connected with the numbers chosen, and left with 
   expect(await api.twilio.connectAccount(sid, token, [first])).toEqual({
     friendly_name: "Shop",
     numbers_imported: 1,
+    left: null,
   });
   // Connected again without it, the account sends from the number that is there.
   twilio.numbers.delete("+14165550100");

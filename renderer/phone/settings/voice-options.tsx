@@ -1,4 +1,5 @@
 /** What becomes of calls to one number. */
+import { toast } from "sonner";
 import type { TwilioNumber } from "../../../domain/api/phone.ts";
 import { apiClient } from "../../api/client.ts";
 import type { Change } from "../../settings/index.ts";
@@ -23,21 +24,26 @@ export function VoiceOptions({ number, isCaller, change }: VoiceOptionsProps) {
   });
 
   async function switchVoice(on: boolean) {
-    await change(
+    // It is stored, whatever becomes of the calls that Twilio should send here.
+    let problem: string | undefined;
+    const isStored = await change(
       async () => {
         const { webhookResult, webhookError } = await apiClient.voice.setVoiceEnabled(id, on);
-        const problem = webhookError ?? (webhookResult?.ok === false && webhookResult.message);
-        if (!problem) return;
-        throw new Error(
-          `Voice enabled but call routing setup failed: ${problem} Use "Reconfigure" to retry.`,
-        );
+        problem = webhookError ?? (webhookResult?.ok === false ? webhookResult.message : undefined);
       },
       {
-        done: on ? "Voice enabled — inbound calls will ring in the app." : undefined,
         failed: "Failed to update voice setting.",
         ...set({ voice_enabled: on ? 1 : 0, ...(!on && { voice_default: 0 }) }),
       },
     );
+    if (isStored && problem) {
+      const words = problem.replace(/[.!?]?$/, ".");
+      toast.error(
+        on
+          ? `Voice enabled but call routing setup failed: ${words} Use "Reconfigure" to retry.`
+          : `Calls still come here for now: ${words} It is tried again by itself.`,
+      );
+    } else if (isStored && on) toast("Voice enabled — inbound calls will ring in the app.");
     tellNumbersChanged();
   }
   const route = () =>

@@ -23,6 +23,8 @@ export interface FakeCalls {
   recordings: { sid: string; call_sid: string; status: string; duration: string }[];
   /** What legs were told to do from then on, the newest first. */
   told: { sid: string; instructions: string }[];
+  /** How often. */
+  deployed: number;
   /** By what calls are answered. */
   variables: Record<string, string>;
   source?: string;
@@ -225,6 +227,7 @@ export function serveHosting(app: Hono, calls: FakeCalls): void {
     return c.json(build(id), 201);
   });
   app.post(`${under}/Environments/:place/Deployments`, async (c) => {
+    calls.deployed++;
     const build_sid = String((await c.req.parseBody()).BuildSid);
     Object.assign(places.get(c.req.param("service")) ?? {}, { build_sid });
     return c.json({ sid: sid("ZD") }, 201);

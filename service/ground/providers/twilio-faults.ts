@@ -25,6 +25,7 @@ const NOT_ACTIVE: Words = [
 const REFUSED: Readonly<Record<number, Words>> = {
   10001: NOT_ACTIVE,
   20005: NOT_ACTIVE,
+  20404: ["TWILIO_REFUSED", "This is no longer on your Twilio account."],
   20429: TOO_FAST,
   21211: ["TWILIO_REFUSED", "This is not a phone number that Twilio can reach."],
   21215: [
@@ -63,7 +64,9 @@ export function refusalOf(status: number, reply: unknown): Refusal {
     );
   }
   if (status === 429) return refuse(...TOO_FAST);
-  return refuse("TWILIO_REFUSED", message || `Twilio refused this (${status}).`, {
+  // Some speak of paths, which tell a user nothing.
+  const words = /\/\d{4}-\d\d-\d\d\/|\/v\d\//.test(message) ? "" : message;
+  return refuse("TWILIO_REFUSED", words || `Twilio refused this (${status}).`, {
     twilio_code: code,
   });
 }

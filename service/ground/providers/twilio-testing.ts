@@ -58,7 +58,16 @@ export async function fakeTwilio(now: () => Date): Promise<FakeTwilio> {
     texts: [],
     state: "there",
     hasMedia: true,
-    calls: { now, legs: [], recordings: [], told: [], variables: {}, files: {}, answer: answersOf },
+    calls: {
+      now,
+      deployed: 0,
+      legs: [],
+      recordings: [],
+      told: [],
+      variables: {},
+      files: {},
+      answer: answersOf,
+    },
     numbers: new Map(
       Object.values(own).map((number) => [
         number,

@@ -3,7 +3,7 @@
  * it up to date there. Nothing is asked of Twilio while nothing has changed.
  */
 import { createHash } from "node:crypto";
-import { knownPeople, peopleOfToday } from "../../frontdesk/people.ts";
+import { knownPeople, peopleOfToday, whatIsPressing } from "../../frontdesk/people.ts";
 import { readFile } from "../../ground/files/store.ts";
 import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
 import type { Twilio } from "../../ground/providers/twilio.ts";
@@ -78,7 +78,7 @@ export async function setUpAnswering(
     if (known?.account_sid !== twilio.login.accountSid) await findPlace(account, twilio);
     else if (isLookedFor) await forgetMissing(account, twilio, known);
     const rules = rulesFor(service, account);
-    await renewFiles(account, twilio, rules);
+    await renewFiles(account, twilio, rules, isLookedFor);
     await renewVariables(account, twilio, rules);
     const hosted = hostedFor(account) as Hosted;
     if (!hosted.key_secret) await addLogin(service, account, twilio, hosted);
@@ -173,11 +173,23 @@ async function findPlace(account: Account, twilio: Twilio): Promise<void> {
   });
 }
 
-async function renewFiles(account: Account, twilio: Twilio, rules: Rules): Promise<void> {
+/** Each change of what she knows deploys the function anew, so those of a quarter of an hour go together. */
+function peopleFile(account: Account, there: string[], isLookedFor: boolean): string | undefined {
+  const today = peopleOfToday(account);
+  const known = today && there.find((name) => name.startsWith(today));
+  return known && !isLookedFor ? known : today && today + inShort(whatIsPressing(account));
+}
+
+async function renewFiles(
+  account: Account,
+  twilio: Twilio,
+  rules: Rules,
+  isLookedFor: boolean,
+): Promise<void> {
   const hosted = hostedFor(account) as Hosted;
   const { service_sid: service, environment_sid: place } = hosted;
   const before: Record<string, string> = JSON.parse(hosted.sounds);
-  const people = peopleOfToday(account);
+  const people = peopleFile(account, Object.keys(before), isLookedFor);
   const wanted: Record<string, () => HostedFile | Promise<HostedFile>> = {
     [HOLD_MUSIC]: () => soundFile("/hold.wav", holdMusic()),
     ...(people && {

@@ -8,9 +8,11 @@ import type { Service } from "../../ground/service.ts";
 import { update } from "../../ground/store/account.ts";
 import { twilioFor } from "../connection.ts";
 import { lineOf } from "../lines.ts";
-import { numberById } from "../numbers.ts";
+import { lookAgain, numberById, numbersOf } from "../numbers.ts";
 import { answerAnew } from "./renewal.ts";
 import { giveCallsBack, takeCalls } from "./routing.ts";
+
+const SOON = 60_000;
 
 export function answeringRoutes(app: App, service: Service): void {
   app.post("/voice/numbers/:id", async (c) => {
@@ -18,8 +20,11 @@ export function answeringRoutes(app: App, service: Service): void {
     const { account } = c.var;
     const { id, phone_number } = numberById(account, c.req.param("id"));
     account.write((tx) => {
+      // Who calls back is to reach somebody, so the first one that takes calls is the one that they go out from.
+      const isFirst = !numbersOf(tx).some(({ voice_default }) => voice_default);
+      const on = { voice_enabled: 1, ...(isFirst && { voice_default: 1 }) };
       const off = { voice_enabled: 0, voice_default: 0 };
-      update(tx, "twilio_numbers", id, enabled ? { voice_enabled: 1 } : off);
+      update(tx, "twilio_numbers", id, enabled ? on : off);
       answerAnew(tx);
     });
     try {
@@ -32,6 +37,7 @@ export function answeringRoutes(app: App, service: Service): void {
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
       console.warn(`[phone] Calls to ${phone_number}:`, error.message);
+      account.write((tx) => lookAgain(tx, SOON));
       return c.json({ webhookError: error.message } satisfies VoiceSwitched);
     }
     return c.json({ webhookResult: { ok: true } } satisfies VoiceSwitched);
