@@ -14,6 +14,7 @@ import type {
 } from "../../domain/api/billing/payments.ts";
 import type { App } from "../ground/area.ts";
 import { flag, readBody, readQuery } from "../ground/http/read.ts";
+import { changing, withOthersChanges } from "../ground/records/changes.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
 import { once } from "../ground/store/once.ts";
@@ -105,9 +106,14 @@ function scheduleRoutes(app: App): void {
   });
   app.get("/invoices/:id/recurring", (c) => c.json(replyOf(c.var.account, c.req.param("id"))));
   app.put("/invoices/:id/recurring", async (c) => {
-    const body = await readBody(c, scheduleBody);
-    c.var.account.write((tx) => setSchedule(tx, c.req.param("id"), body));
-    return c.json(replyOf(c.var.account, c.req.param("id")));
+    const { before, ...body } = await readBody(c, changing(scheduleBody));
+    const { account } = c.var;
+    const id = c.req.param("id");
+    account.write((tx) => {
+      const stored = scheduleOf(account, id);
+      setSchedule(tx, id, stored ? withOthersChanges(stored, { ...body, before }) : body);
+    });
+    return c.json(replyOf(account, id));
   });
   app.delete("/invoices/:id/recurring", (c) => {
     c.var.account.write((tx) => stopSchedule(tx, c.req.param("id")));

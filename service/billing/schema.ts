@@ -14,6 +14,7 @@ import {
   taxedShape,
   taxShape,
 } from "./rows.ts";
+import { keepCurrency } from "./settings.ts";
 
 /** What invoices and quotes have alike. Amounts are whole numbers in the smallest unit of the currency. */
 const DOCUMENT = `
@@ -281,6 +282,7 @@ export const billingTables: Tables = {
   },
   invoices: {
     ...RECORDS,
+    countryMoved: keepCurrency,
     links: { contact_id: outlives("contacts"), company_id: outlives("companies") },
     told: tellCount(
       ["contacts", "companies"],

@@ -1,6 +1,7 @@
 /** How an account bills: what its papers say of it, and what new documents start with. */
 import { z } from "zod";
 import type { InvoiceSettings } from "../../domain/api/billing/settings.ts";
+import type { CountryCode } from "../../domain/countries.ts";
 import { currencyOf } from "../../domain/currencies.ts";
 import { knownCountry } from "../ground/settings/country.ts";
 import { readStored, store } from "../ground/settings/stored.ts";
@@ -24,6 +25,8 @@ const stored = z.object({
   email_message: text,
   /** Null until the user has said it. */
   default_currency: text,
+  /** The one that was guessed when there were amounts already. */
+  settled_currency: text,
   default_terms_days: z.int().nullable().default(null),
   default_notes: text,
   default_terms_text: text,
@@ -40,11 +43,24 @@ export function changeSettings(tx: Tx, changes: Partial<StoredSettings>): void {
 }
 
 /** The account's own currency: chosen, or that of where it is. */
-export const ownCurrency = (db: Db): string =>
-  storedSettings(db).default_currency ?? currencyOf(knownCountry(db));
+export function ownCurrency(db: Db): string {
+  const { default_currency, settled_currency } = storedSettings(db);
+  return default_currency ?? settled_currency ?? currencyOf(knownCountry(db));
+}
+
+/** When the account moves to another country: amounts that are stored stay what they are. */
+export function keepCurrency(tx: Tx, from: CountryCode | null): void {
+  const { default_currency, settled_currency } = storedSettings(tx);
+  if (default_currency || settled_currency || !tx.get(AMOUNTS)) return;
+  changeSettings(tx, { settled_currency: currencyOf(from) });
+}
+
+const AMOUNTS = `SELECT 1 FROM deals WHERE value_cents > 0 UNION ALL SELECT 1 FROM invoices
+  UNION ALL SELECT 1 FROM quotes UNION ALL SELECT 1 FROM invoice_items
+  UNION ALL SELECT 1 FROM time_entries WHERE rate_minor > 0 LIMIT 1`;
 
 export function shownSettings(db: Db): InvoiceSettings {
-  const { logo, default_currency, ...settings } = storedSettings(db);
+  const { logo, default_currency, settled_currency: _, ...settings } = storedSettings(db);
   return {
     ...settings,
     business_name: settings.business_name ?? namesOf(db)?.company_name ?? null,

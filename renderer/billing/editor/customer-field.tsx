@@ -16,7 +16,7 @@ interface CustomerOption extends ComboboxOption {
 }
 
 export function CustomerField({ editor }: { editor: EditorState }) {
-  const { values, edit, profile, theirs, isTried } = editor;
+  const { values, chooseCustomer, profile, theirs, isTried } = editor;
   const { customer } = values;
   const [typed, setTyped] = useState("");
   const wanted = customer ? "" : typed.trim();
@@ -30,7 +30,7 @@ export function CustomerField({ editor }: { editor: EditorState }) {
     found.state === "loading" || (found.state === "there" && found.value.by !== wanted);
 
   function choose(record: BilledRecord | null) {
-    edit({ customer: record });
+    void chooseCustomer(record);
     setTyped("");
   }
   return (
@@ -47,7 +47,7 @@ export function CustomerField({ editor }: { editor: EditorState }) {
         <CustomerInput
           text={customer?.name ?? typed}
           onText={(text) => {
-            if (customer) edit({ customer: null });
+            if (customer) void chooseCustomer(null);
             setTyped(text);
           }}
           find={() => (found.state === "there" ? found.value.customers : [])}

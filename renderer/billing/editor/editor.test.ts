@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
-import type { SavedItem } from "../../../domain/api/billing/saved.ts";
+import type { BillingProfile, SavedItem } from "../../../domain/api/billing/saved.ts";
 import { invoicePayload, problemIn } from "./payload.ts";
 import { type Pricing, shownPrice, totalsOf } from "./pricing.ts";
+import { usualAfter } from "./setup.ts";
 import { withoutTax, withTax, withTaxesOf } from "./tax-changes.ts";
 import { namedTaxes, taxesWithout } from "./taxes.ts";
 import { newCharge, newLine, newValues } from "./values.ts";
@@ -124,6 +125,23 @@ test.each([
   [{}, null],
 ])("%j: %s", (change, problem) => {
   expect(problemIn({ ...whole, ...change }, "invoice", pricing("CAD"))).toBe(problem);
+});
+
+const profile = (currency: string, payment_terms_days: number) =>
+  ({ currency, payment_terms_days }) as BillingProfile;
+
+test.each([
+  [{ currency: "EUR", terms: 7 }, profile("EUR", 7), null, { currency: "CAD", terms: 14 }],
+  [{ currency: "USD", terms: 7 }, profile("EUR", 7), null, { terms: 14 }],
+  [{ currency: "USD", terms: 7 }, null, null, {}],
+  [
+    { currency: "EUR", terms: 7 },
+    profile("EUR", 7),
+    profile("USD", 30),
+    { currency: "USD", terms: 30 },
+  ],
+])("%j with the next customer", (now, former, next, change) => {
+  expect(usualAfter(now, former, next, { currency: "CAD", terms: 14 })).toEqual(change);
 });
 
 test("what isn't sent isn't counted, and who is exempt pays no tax", () => {

@@ -12,6 +12,7 @@ test("an invoice is written by keyboard, outlives a crash, meets a colleague's c
   const before = `
     await api.invoiceSettings.update({ default_currency: "CAD", currencies: { USD: "0.5" }, before: {} });
     const { id: company_id } = await api.companies.create({ name: "Moretti Wine Bar" });
+    await api.companies.create({ name: "Bakery" });
     await api.billingProfiles.create({ company_id, currency: "CAD", payment_terms_days: 14 });
     await api.timeEntries.create({ company_id, description: "Fitting", duration: "1:30", rate: "80" });
   `;
@@ -56,6 +57,17 @@ test("an invoice is written by keyboard, outlives a crash, meets a colleague's c
   await page.getByRole("heading", { name: /Maya$/ }).waitFor();
   await goTo(page, "/invoices/new");
   await expect.poll(() => total(page).textContent()).toBe("CAD 144.64");
+  await page.getByRole("button", { name: "Add unbilled time" }).press("Enter");
+  await page.getByRole("button", { name: "Add 1 entry · 1h 30m" }).press("Enter");
+  await expect.poll(() => total(page).textContent()).toBe("CAD 280.24");
+  // Whoever takes their place gets neither their hours nor their terms.
+  const customer = page.getByRole("combobox", { name: "Customer" });
+  await customer.fill("bakery");
+  await page.getByRole("option", { name: /Bakery/ }).press("Enter");
+  await page.getByText("1 line of worked time came off: it wasn't for Bakery.").waitFor();
+  await expect.poll(() => total(page).textContent()).toBe("CAD 144.64");
+  await customer.fill("moretti");
+  await page.getByRole("option", { name: /Moretti/ }).press("Enter");
   await page.getByRole("button", { name: "Add unbilled time" }).press("Enter");
   await page.getByRole("button", { name: "Add 1 entry · 1h 30m" }).press("Enter");
   await expect.poll(() => total(page).textContent()).toBe("CAD 280.24");

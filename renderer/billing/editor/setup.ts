@@ -19,11 +19,15 @@ export interface Setup {
   /** Null for a new one. */
   draft: Invoice | Quote | null;
   start: EditorValues;
+  /** For who isn't billed in a way of their own. */
+  usual: Usual;
   base: string;
   rates: Rates;
   items: SavedItem[];
   presets: TaxPreset[];
 }
+
+export type Usual = Pick<EditorValues, "currency" | "terms">;
 
 export const INVOICE_DEFAULTS = "your invoice defaults";
 export const SAVED_TAXES = "saved taxes";
@@ -45,10 +49,12 @@ export async function loadSetup(
   ]);
   const settings = defaults?.settings;
   const base = settings?.default_currency ?? homeCurrencyCode();
+  const usual = { currency: base, terms: settings?.default_terms_days ?? 30 };
   const tax = presets.find(({ is_default, rate }) => is_default && Number(normalizeTaxRate(rate)));
   return {
     failed,
     draft,
+    usual,
     base,
     rates: Object.fromEntries(
       (defaults?.currencies ?? []).map(({ currency, rate }) => [currency, rate]),
@@ -58,19 +64,36 @@ export async function loadSetup(
     start: draft
       ? valuesOf(draft, presets)
       : newValues({
-          currency: base,
-          terms: settings?.default_terms_days ?? 30,
+          ...usual,
           notes: settings?.default_notes ?? "",
           conditions: settings?.default_terms_text ?? "",
           taxes: tax ? [presetTax(tax, "t1")] : [],
-          ...(customer && { customer: customer.record, ...usualOf(customer.profile) }),
+          ...(customer && { customer: customer.record }),
+          ...(customer?.profile && usualOf(customer.profile)),
         }),
   };
 }
 
 /** How they are usually billed. */
-export const usualOf = (profile: BillingProfile | null): Partial<EditorValues> =>
-  profile ? { currency: profile.currency, terms: profile.payment_terms_days } : {};
+export const usualOf = ({ currency, payment_terms_days }: BillingProfile): Usual => ({
+  currency,
+  terms: payment_terms_days,
+});
+
+/** What changes with the customer: what the former one brought along goes with them, what was typed stays. */
+export function usualAfter(
+  now: Usual,
+  former: BillingProfile | null,
+  next: BillingProfile | null,
+  usual: Usual,
+): Partial<Usual> {
+  if (next) return usualOf(next);
+  const brought = former && usualOf(former);
+  return {
+    ...(now.currency === brought?.currency && { currency: usual.currency }),
+    ...(now.terms === brought?.terms && { terms: usual.terms }),
+  };
+}
 
 export const findProfile = ({ kind, id }: Pick<BilledRecord, "kind" | "id">) =>
   apiClient.billingProfiles.find({ [`${kind}_id`]: id });

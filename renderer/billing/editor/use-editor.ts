@@ -5,19 +5,22 @@ import { toast } from "sonner";
 import type { BilledDocument } from "../../../domain/api/billing/documents.ts";
 import type { Invoice } from "../../../domain/api/billing/invoices.ts";
 import type { Quote } from "../../../domain/api/billing/quotes.ts";
+import type { BillingProfile } from "../../../domain/api/billing/saved.ts";
 import { apiClient } from "../../api/client.ts";
 import { changedMeanwhile } from "../../records/form/changed-meanwhile.ts";
 import { useRepeatable } from "../../records/form/repeatable.ts";
 import { useForm } from "../../records/form/use-form.ts";
 import { useTheirs } from "../../records/form/use-theirs.ts";
 import { confirm } from "../../ui/confirm.ts";
+import { countOf } from "../../ui/counts.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import { type DocumentKind, shownDraft } from "../kinds.ts";
+import { linesOfOthers } from "./own-time.ts";
 import { invoicePayload, problemIn, quotePayload } from "./payload.ts";
 import { type Pricing, shownPrice, totalsOf } from "./pricing.ts";
-import { findProfile, type Setup, usualOf } from "./setup.ts";
-import { type BilledRecord, type EditorValues, valuesOf } from "./values.ts";
+import { findProfile, type Setup, usualAfter } from "./setup.ts";
+import { type BilledRecord, type EditorValues, newLine, valuesOf } from "./values.ts";
 
 export type EditorState = ReturnType<typeof useEditor>;
 
@@ -39,7 +42,9 @@ export function useEditor(kind: DocumentKind, name: string, setup: Setup) {
   /** From the first try on, what has to be put right is told while it lasts. */
   const [isTried, setTried] = useState(false);
   const { theirs, joinTheirs, takeTheirs } = useTheirs(form);
-  const profile = useProfile(customer, (usual) => !draft && edit(usual));
+  const profile = useProfile(customer, (former, next) => {
+    if (!draft) edit((now) => usualAfter(now, former, next, setup.usual));
+  });
   const isExempt = profile?.tax_exempt ?? false;
 
   const latestRate = useLatestRate(setup, currency);
@@ -52,6 +57,23 @@ export function useEditor(kind: DocumentKind, name: string, setup: Setup) {
   const totals = totalsOf(values, prices, isExempt);
   const hasOwnRate = Boolean(exchangeRate) && exchangeRate !== form.start.exchangeRate;
   const repeatable = useRepeatable();
+
+  async function chooseCustomer(customer: BilledRecord | null) {
+    edit({ customer });
+    // Where it can't be found out, the service refuses to bill them.
+    const others = customer
+      ? await linesOfOthers(values.lines, customer, draft?.id).catch(() => [])
+      : [];
+    if (others.length === 0) return;
+    const keys = others.map(({ key }) => key);
+    edit(({ lines }) => {
+      const left = lines.filter(({ key }) => !keys.includes(key));
+      return { lines: left.length > 0 ? left : [newLine()] };
+    });
+    toast(
+      `${countOf(others.length, "line")} of worked time came off: it wasn't for ${customer?.name}.`,
+    );
+  }
 
   function store(): Promise<Invoice | Quote> {
     const updated_at = form.origin ?? draft?.updated_at ?? "";
@@ -95,6 +117,7 @@ export function useEditor(kind: DocumentKind, name: string, setup: Setup) {
     kind,
     values,
     edit,
+    chooseCustomer,
     hasOwnRate,
     /** What the draft had says nothing of another currency; a rate that was typed here stays. */
     chooseCurrency: (code: string) =>
@@ -145,15 +168,17 @@ function useLatestRate({ base, rates }: Setup, currency: string): string | null 
 /** How the customer is billed. Whoever is chosen here brings their currency and terms along. */
 function useProfile(
   customer: BilledRecord | null,
-  onChosen: (usual: Partial<EditorValues>) => void,
+  onChosen: (former: BillingProfile | null, next: BillingProfile | null) => void,
 ) {
   const first = useRef(customer?.id);
+  const former = useRef<BillingProfile | null>(null);
   const profile = useLoad(
     async (unneeded) => {
       const found = customer && (await findProfile(customer));
       const isChosen = customer?.id !== first.current;
       if (unneeded.aborted) return null;
-      if (isChosen) onChosen(usualOf(found));
+      if (isChosen) onChosen(former.current, found);
+      former.current = found;
       first.current = undefined;
       return found;
     },

@@ -19,8 +19,8 @@ interface InvoiceSideProps {
 
 export function InvoiceSide({ parts, actions, reload }: InvoiceSideProps) {
   const { invoice, ledger, credits, repeat } = parts;
-  const { id, status, balance, amount_paid, total } = invoice;
-  const repeats = <Repeat invoiceId={id} repeat={repeat} actions={actions} onRetry={reload} />;
+  const { status, balance, amount_paid, total } = invoice;
+  const repeats = <Repeat invoice={invoice} repeat={repeat} actions={actions} onRetry={reload} />;
   if (status === "draft") {
     return (
       <>

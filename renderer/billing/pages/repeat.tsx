@@ -2,12 +2,15 @@
 import { type FormEvent, useId, useState } from "react";
 import { Link } from "react-router";
 import {
+  type Invoice,
   type InvoiceSchedule,
   type InvoiceScheduleBody,
   RECURRENCE_FREQUENCIES,
 } from "../../../domain/api/billing/invoices.ts";
 import { today } from "../../../domain/invoices.ts";
 import { apiClient } from "../../api/client.ts";
+import { TheirChanges } from "../../records/form/their-changes.tsx";
+import { useSharedForm } from "../../records/form/use-shared-form.ts";
 import type { Actions } from "../../records/page/use-actions.ts";
 import { DangerLinkButton, SecondaryButton } from "../../ui/button.tsx";
 import { CardAction, SideCard } from "../../ui/card.tsx";
@@ -26,14 +29,14 @@ const LABELS: Record<InvoiceSchedule["frequency"], string> = {
 };
 
 interface RepeatProps {
-  invoiceId: string;
+  invoice: Invoice;
   /** Null where it couldn't be read: nobody may then write over it. */
   repeat: { schedule: InvoiceSchedule | null } | null;
   actions: Actions;
   onRetry: () => void;
 }
 
-export function Repeat({ invoiceId, repeat, actions, onRetry }: RepeatProps) {
+export function Repeat({ invoice, repeat, actions, onRetry }: RepeatProps) {
   const [isOpen, setOpen] = useState(false);
   const schedule = repeat?.schedule ?? null;
   return (
@@ -51,13 +54,18 @@ export function Repeat({ invoiceId, repeat, actions, onRetry }: RepeatProps) {
       )}
       {repeat && isOpen && (
         <ScheduleForm
-          invoiceId={invoiceId}
+          invoice={invoice}
           schedule={schedule}
           actions={actions}
           onClose={() => setOpen(false)}
         />
       )}
       {repeat && !isOpen && <Told schedule={schedule} />}
+      {repeat && (isOpen || schedule) && invoice.lines.some((line) => line.time_entry_id) && (
+        <p className="mt-1 text-second text-small">
+          Worked time is billed once: the next invoices leave it out.
+        </p>
+      )}
     </SideCard>
   );
 }
@@ -92,37 +100,55 @@ function Told({ schedule }: { schedule: InvoiceSchedule | null }) {
   );
 }
 
+const valuesOf = (schedule: InvoiceSchedule | null): InvoiceScheduleBody => ({
+  frequency: schedule?.frequency ?? "monthly",
+  next_run_date: schedule?.next_run_date ?? today(),
+  end_date: schedule?.end_date ?? null,
+  auto_send: schedule?.auto_send ?? false,
+});
+
 interface ScheduleFormProps {
-  invoiceId: string;
+  invoice: Invoice;
   schedule: InvoiceSchedule | null;
   actions: Actions;
   onClose: () => void;
 }
 
-function ScheduleForm({ invoiceId, schedule, actions, onClose }: ScheduleFormProps) {
-  const [values, setValues] = useState<InvoiceScheduleBody>(() => ({
-    frequency: schedule?.frequency ?? "monthly",
-    next_run_date: schedule?.next_run_date ?? today(),
-    end_date: schedule?.end_date ?? null,
-    auto_send: schedule?.auto_send ?? false,
-  }));
-  const set = (change: Partial<InvoiceScheduleBody>) => setValues((now) => ({ ...now, ...change }));
+function ScheduleForm({ invoice, schedule, actions, onClose }: ScheduleFormProps) {
+  const { recurringGet, recurringSet } = apiClient.invoices;
+  const form = useSharedForm({
+    name: `repeat ${invoice.id}`,
+    start: valuesOf(schedule),
+    read: async () => valuesOf(await recurringGet(invoice.id)),
+  });
+  const { values, set } = form;
   const { frequency, next_run_date, end_date, auto_send } = values;
   const isBusy = actions.running !== null;
 
   async function save(event: FormEvent) {
     event.preventDefault();
-    const saving = () => apiClient.invoices.recurringSet(invoiceId, values);
-    const done = `Repeats ${LABELS[frequency].toLowerCase()}, next on ${next_run_date}.`;
-    if (await actions.run("repeat", saving, done)) onClose();
+    const saving = () =>
+      form.save(
+        (values) => values,
+        (change) => recurringSet(invoice.id, change),
+      );
+    await actions.run("repeat", saving, (saved) => {
+      if (!saved) return null;
+      form.finish();
+      onClose();
+      return `Repeats ${LABELS[frequency].toLowerCase()}, next on ${next_run_date}.`;
+    });
   }
+  const close = async () => {
+    if (await form.mayClose()) onClose();
+  };
   async function stop() {
     const isSure = await confirm({
       title: "Stop repeating this invoice?",
       body: "Invoices already made stay as they are.",
       confirmLabel: "Stop repeating",
     });
-    const stopping = () => apiClient.invoices.recurringStop(invoiceId);
+    const stopping = () => apiClient.invoices.recurringStop(invoice.id);
     if (isSure && (await actions.run("stop", stopping, "This invoice no longer repeats."))) {
       onClose();
     }
@@ -168,11 +194,12 @@ function ScheduleForm({ invoiceId, schedule, actions, onClose }: ScheduleFormPro
         onChange={(isOn) => set({ auto_send: isOn })}
         label="Issue and email it to the customer automatically. Off: it's made as a draft for you to check."
       />
+      <TheirChanges form={form} />
       <div className="mt-1 flex items-center gap-2">
         <SecondaryButton type="submit" disabled={isBusy}>
           {actions.running === "repeat" ? "Saving…" : "Save"}
         </SecondaryButton>
-        <SecondaryButton disabled={isBusy} onClick={onClose}>
+        <SecondaryButton disabled={isBusy} onClick={close}>
           Cancel
         </SecondaryButton>
         {schedule && (

@@ -9,7 +9,7 @@ import type { Db } from "../../ground/store/sqlite.ts";
 import { customerOf } from "../customers.ts";
 import { draftFields } from "../documents.ts";
 import { invoiceById, issueInvoice } from "../invoices.ts";
-import { columnsFor, type InvoiceRow } from "../rows.ts";
+import { columnsFor, type InvoiceRow, type Line } from "../rows.ts";
 import { ratesOf } from "../setup/rates.ts";
 import { sendLater } from "./automatic.ts";
 import { mayHaveGoneOut } from "./restored.ts";
@@ -52,8 +52,9 @@ export function setSchedule(
   invoiceId: string,
   { auto_send, ...body }: InvoiceScheduleBody,
 ): void {
-  const { status } = invoiceById(tx, invoiceId);
+  const { status, lines } = invoiceById(tx, invoiceId);
   if (status === "void") throw refuse("CONFLICT", "This invoice is void, so it can't repeat.");
+  if (lines.length > 0 && lines.every(isWorked)) throw refuse("CONFLICT", ONLY_TIME);
   const today = accountDay(tx);
   if (body.next_run_date < today) {
     throw refuse("INVALID_BODY", "The next invoice can't be made on a day that has passed.");
@@ -99,6 +100,7 @@ const FORGOTTEN =
 const RESTORED =
   "A backup was put back, so this one may have gone out before. Look through the draft, and send it yourself if it hasn't.";
 const GONE = "Its customer was deleted.";
+const ONLY_TIME = "This invoice bills only worked time, and that is billed once.";
 const CAME_BACK =
   "Its customer was deleted when this one fell due. Look through the draft, and send it yourself.";
 
@@ -128,10 +130,12 @@ function runSchedule(tx: Tx, id: string): boolean {
   return !isOver && next_run_date <= today;
 }
 
-/** The same for the same customer, dated today, with as many days to pay. Worked time is billed only once. */
+/** The same for the same customer, dated today, with as many days to pay, but without its worked time: that is billed once. */
 function copyInvoice(tx: Tx, source: InvoiceRow, today: string): string {
   const { contact_id, company_id, currency, taxes, charges, notes, terms } = source;
   if (!customerOf(tx, source)) throw refuse("CONFLICT", GONE);
+  const lines = source.lines.filter((line) => !isWorked(line));
+  if (lines.length === 0) throw refuse("CONFLICT", ONLY_TIME);
   const days = Temporal.PlainDate.from(source.issue_date).until(source.due_date).days;
   const draft = {
     contact_id,
@@ -141,13 +145,15 @@ function copyInvoice(tx: Tx, source: InvoiceRow, today: string): string {
     charges,
     notes,
     terms,
-    lines: source.lines.map((line) => ({ ...line, time_entry_id: null })),
+    lines,
     exchange_rate: source.exchange_rate && (ratesOf(tx)[currency] || source.exchange_rate),
     issue_date: today,
     due_date: addDays(today, days),
   };
   return insert(tx, "invoices", columnsFor(draftFields(tx, draft)));
 }
+
+const isWorked = ({ time_entry_id }: Line): boolean => time_entry_id !== null;
 
 const STEPS = {
   weekly: { weeks: 1 },

@@ -2,6 +2,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { expect, onTestFinished, test } from "vitest";
 import type { InvoiceSettingsReply } from "../../../domain/api/billing/settings.ts";
+import { testService } from "../../testing.ts";
 import { billingAccount, line } from "../testing.ts";
 
 /** Answers as the published list does. */
@@ -28,6 +29,22 @@ async function setUp(rates: Record<string, number> = {}) {
     billing.call<InvoiceSettingsReply>("PATCH", "/invoice-settings", patch);
   return { ...billing, list, env, change };
 }
+
+test("amounts that are stored keep their currency when the shop moves, which is still a guess", async () => {
+  const { call } = await testService().signUp();
+  const currency = async () =>
+    (await call<InvoiceSettingsReply>("GET", "/invoice-settings")).body.settings;
+  await call("PATCH", "/me", { timezone: "America/Toronto" });
+  await call("PATCH", "/me", { timezone: "Europe/Berlin" });
+  expect(await currency()).toMatchObject({ default_currency: "EUR" });
+  await call("POST", "/deals", { title: "Roof", value_cents: 500_000 });
+  await call("PATCH", "/me", { country: "GB" });
+  await call("PATCH", "/me", { timezone: "Asia/Tokyo" });
+  expect(await currency()).toMatchObject({
+    default_currency: "EUR",
+    default_currency_is_guess: true,
+  });
+});
 
 test("rates come from the published list, but one that was typed stays", async () => {
   const { call, list, env, change, draft } = await setUp({ EUR: 0.92, JPY: 150.123 });

@@ -10,6 +10,10 @@ import type { Line } from "../rows.ts";
 import { ownCurrency } from "../settings.ts";
 import { timeBillingOf } from "../setup/choices.ts";
 
+/** Whose time `e` an invoice `i` can bill: its customer's, and what was logged for nobody. */
+const IS_THEIRS = `((e.contact_id IS NULL AND e.company_id IS NULL)
+  OR e.contact_id = i.contact_id OR e.company_id = i.company_id)`;
+
 /** The invoice bills the time that its lines name, and no other. */
 export function holdTime(tx: Tx, invoiceId: string, lines: Pick<Line, "time_entry_id">[]): void {
   const ids = lines.flatMap(({ time_entry_id }) => time_entry_id ?? []);
@@ -21,12 +25,12 @@ export function holdTime(tx: Tx, invoiceId: string, lines: Pick<Line, "time_entr
     wanted,
   );
   const held = tx.run(
-    `UPDATE time_entries SET invoice_id = ? WHERE id IN (SELECT value FROM json_each(?))
-     AND coalesce(invoice_id, ?) = ? AND duration_sec IS NOT NULL AND deleted_at IS NULL`,
+    `UPDATE time_entries AS e SET invoice_id = i.id FROM invoices i
+     WHERE i.id = ? AND e.id IN (SELECT value FROM json_each(?))
+       AND coalesce(e.invoice_id, i.id) = i.id AND e.duration_sec IS NOT NULL
+       AND e.deleted_at IS NULL AND ${IS_THEIRS}`,
     invoiceId,
     wanted,
-    invoiceId,
-    invoiceId,
   );
   if (held < ids.length) throw billedElsewhere(tx, ids, invoiceId);
 }
@@ -35,9 +39,11 @@ export function holdTime(tx: Tx, invoiceId: string, lines: Pick<Line, "time_entr
 function billedElsewhere(db: Db, ids: string[], invoiceId: string | null = null) {
   const names = db.all<{ name: string }>(
     `SELECT coalesce(nullif(trim(e.description), ''), 'Time') AS name
-     FROM json_each(?) wanted LEFT JOIN time_entries e ON e.id = wanted.value AND e.deleted_at IS NULL
+     FROM json_each(?1) wanted LEFT JOIN time_entries e ON e.id = wanted.value AND e.deleted_at IS NULL
+     LEFT JOIN invoices i ON i.id = ?2
      GROUP BY wanted.value
-     HAVING e.id IS NULL OR e.duration_sec IS NULL OR e.invoice_id IS NOT ? OR count(*) > 1
+     HAVING e.id IS NULL OR e.duration_sec IS NULL OR e.invoice_id IS NOT ?2 OR count(*) > 1
+       OR (i.id IS NOT NULL AND ${IS_THEIRS} IS NOT TRUE)
      ORDER BY min(wanted.key)`,
     JSON.stringify(ids),
     invoiceId,
@@ -46,7 +52,7 @@ function billedElsewhere(db: Db, ids: string[], invoiceId: string | null = null)
   const which = others.length > 0 ? `${first} and ${others.length} more` : first;
   return refuse(
     "CONFLICT",
-    `Some of this time is on an invoice already, still running, or gone: ${which}. Take it off here.`,
+    `Some of this time is on an invoice already, still running, somebody else's, or gone: ${which}. Take it off here.`,
   );
 }
 

@@ -64,6 +64,34 @@ test("a draft holds its time until it is deleted, and an issued invoice for good
   expect(await entries("status=unbilled")).toHaveLength(2);
 });
 
+test("hours are billed to whom they were for, and only once where their invoice repeats", async () => {
+  const { service, call, payload, log, linesOf, issued, list } = await worked();
+  const hours = (await linesOf(await log("1:30"))).map((made) => line({ ...made }));
+  const other = await call<{ contact: { id: string } }>("POST", "/contacts", { first_name: "Eve" });
+  const wrong = await call(
+    "POST",
+    "/invoices",
+    payload({ contact_id: other.body.contact.id, lines: hours }),
+  );
+  expect(wrong.body.message).toContain("somebody else's, or gone: “Sanding”");
+
+  const monthly = {
+    frequency: "monthly",
+    next_run_date: "2027-03-01",
+    end_date: null,
+    auto_send: true,
+  };
+  const { id } = await issued({ lines: [line(), ...hours] });
+  await call("PUT", `/invoices/${id}/recurring`, monthly);
+  await service.service.tick();
+  const totals = (await list()).invoices.map(({ total }) => total.display).sort();
+  expect(totals).toEqual(["100.00", "220.00"]);
+  const only = await issued({
+    lines: (await linesOf(await log("2h"))).map((made) => line({ ...made })),
+  });
+  expect((await call("PUT", `/invoices/${only.id}/recurring`, monthly)).status).toBe(409);
+});
+
 test.each([
   ["up", 15, "1.25"],
   ["nearest", 15, "1"],
