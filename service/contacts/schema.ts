@@ -129,6 +129,7 @@ export const contactTables: Tables = {
       preferred_twilio_number_id: outlives("twilio_numbers"),
     },
     values: columnValues(CONTACT_FIELDS),
+    countryMoved: readNumbers,
   },
   contact_addresses: {
     clients: {},

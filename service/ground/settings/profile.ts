@@ -1,14 +1,14 @@
 /** The user's own record: the login from the directory, everything else from the account. */
 import { z } from "zod";
 import type { ProfilePatch, ServiceUser } from "../../../domain/api/identity.ts";
-import { countryAt, isCountry } from "../../../domain/countries.ts";
+import { type CountryCode, countryAt, isCountry } from "../../../domain/countries.ts";
 import { isZone } from "../../../domain/zones.ts";
 import { text } from "../http/read.ts";
 import { identityById } from "../identity/directory.ts";
 import { withOthersChanges } from "../records/changes.ts";
 import type { Service } from "../service.ts";
 import { insert, type Tx, update } from "../store/account.ts";
-import { accountCountry } from "./country.ts";
+import { accountCountry, knownCountry } from "./country.ts";
 import { isSlugTaken, takeSlug } from "./page-names.ts";
 import { freeSlug, slugOf } from "./slugs.ts";
 
@@ -76,6 +76,11 @@ export function updateUser(
     const country = countryAfter(before, profile);
     update(tx, "users", id, { ...(country && { country }), ...profile });
     if (profile.display_name === null || profile.display_name === "") nameAnew(tx, email);
+    if (knownCountry(tx) !== before?.country) {
+      for (const { countryMoved } of Object.values(tx.tables)) {
+        countryMoved?.(tx, before?.country ?? null);
+      }
+    }
     const { timezone: from } = before ?? {};
     const { timezone: to } = profile;
     if (!from || !to || from === to) return;
@@ -84,7 +89,9 @@ export function updateUser(
   return userOf(service, id);
 }
 
-type Where = Pick<ServiceUser, "timezone" | "onboarding_completed_at"> & { country: string | null };
+type Where = Pick<ServiceUser, "timezone" | "onboarding_completed_at"> & {
+  country: CountryCode | null;
+};
 
 /** The time zone tells it until the account is set up: a later journey changes the clock, not whose numbers these are. */
 function countryAfter(before: Where | undefined, { timezone }: ProfilePatch): string | undefined {

@@ -17,7 +17,9 @@
  *
  * A table that says nothing fails `tables.test.ts`, and so does one that leaves out a link.
  */
+
 import type { ZodType } from "zod";
+import type { CountryCode } from "../../../domain/countries.ts";
 import type { Names } from "../records/naming.ts";
 import type { Messages } from "../sending/again.ts";
 import type { Tx } from "./account.ts";
@@ -55,6 +57,8 @@ export interface TableChoice {
   messages?: Messages;
   /** What is to be done when the account moves to another time zone. */
   zoneMoved?: (tx: Tx, from: string, to: string) => void;
+  /** The same for another country. */
+  countryMoved?: (tx: Tx, from: CountryCode | null) => void;
   /** Rows that are equal in these are one thing: merging a backup doesn't double them. */
   same?: string[];
   /** What a column holds beyond its type (`values.ts`), so that a damaged backup can't bring anything else. */
