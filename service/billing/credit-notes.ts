@@ -1,6 +1,6 @@
 /** Credit notes lower what is owed on an issued invoice, with the taxes that were charged on it. */
 import type { CreditNote, CreditNoteBody } from "../../domain/api/billing/payments.ts";
-import { moneyValue } from "../../domain/money.ts";
+import { moneyValue, percentOfMinor } from "../../domain/money.ts";
 import { faulty, refuse } from "../ground/refusal.ts";
 import { accountDay } from "../ground/settings/zone.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
@@ -11,7 +11,7 @@ import { aboutDocument, invoiceById, settle } from "./invoices.ts";
 import { takeNumber } from "./numbers.ts";
 import { assertPayable, recordPayment } from "./payments.ts";
 import { reckon } from "./reckoning.ts";
-import type { InvoiceRow, Tax, Taxed } from "./rows.ts";
+import type { InvoiceRow, Sums, Tax, Taxed } from "./rows.ts";
 
 export interface CreditNoteRow {
   id: string;
@@ -52,7 +52,7 @@ export function issueCreditNote(tx: Tx, invoiceId: string, body: CreditNoteBody)
   const { currency, balance_minor } = invoice;
   const price = minorOf(body.amount, currency, "amount");
   if (price <= 0) throw faulty("amount", "is not above 0");
-  const { total_minor, taxed } = reckon(creditOf(invoice, body, price), false);
+  const { total_minor, taxed } = creditedOn(tx, invoice, body, price);
   if (total_minor > balance_minor) {
     const { display } = moneyValue(balance_minor, currency);
     throw refuse(
@@ -106,6 +106,49 @@ export const shownCreditNote = (row: CreditNoteRow): CreditNote => ({
       : [{ label: `${name} ${rate}%`, tax: moneyValue(tax, row.currency).display }],
   ),
 });
+
+/**
+ * What a credit comes to. Taxes are rounded for each line of an invoice, and here once: what would leave or exceed what is
+ * owed by no more than that takes exactly what is owed.
+ */
+function creditedOn(
+  db: Db,
+  invoice: InvoiceRow,
+  body: CreditNoteBody,
+  price: number,
+): Pick<Sums, "total_minor" | "taxed"> {
+  const { total_minor, tax_minor, balance_minor, taxed } = invoice;
+  const credit = creditOf(invoice, body, price);
+  const isWhole = price === total_minor - tax_minor && balance_minor === total_minor;
+  const own = taxed.filter(({ rate }) => rate !== null);
+  const isCredited = ({ id, rate }: Taxed) =>
+    credit.taxes.some((tax) => tax.id === id && tax.rate === rate);
+  if (isWhole && own.every(isCredited)) return { total_minor, taxed };
+  const sums = reckon(credit, false);
+  const missing = balance_minor - sums.total_minor;
+  const most = sums.taxed.toSorted((a, b) => b.tax - a.tax)[0];
+  if (
+    !most ||
+    most.tax + missing < 0 ||
+    Math.abs(missing) > roundingOf(db, invoice, credit.taxes)
+  ) {
+    return sums;
+  }
+  return {
+    total_minor: balance_minor,
+    taxed: sums.taxed.map((one) => (one === most ? { ...one, tax: one.tax + missing } : one)),
+  };
+}
+
+/** By how much rounding can set the taxes of an invoice apart from those of all that was credited on it. */
+function roundingOf(db: Db, { id, taxed }: InvoiceRow, taxes: Tax[]): number {
+  const notes = creditNotes(db, "voided_at IS NULL AND invoice_id = ?", id).length;
+  const byLine = taxed.map(({ on, rate, tax }) =>
+    rate === null ? 0 : Math.abs(tax - (percentOfMinor(on, rate) ?? tax)),
+  );
+  const own = byLine.reduce((sum, one) => sum + one, 0);
+  return taxes.length === 0 ? 0 : own + taxes.length * Math.ceil((notes + 2) / 2);
+}
 
 /** The credited amount as the one line of a document, with those of the invoice's taxes that are credited too. */
 function creditOf({ currency, taxed }: InvoiceRow, body: CreditNoteBody, price: number) {

@@ -99,8 +99,8 @@ export function removeInvoice(tx: Tx, id: string, isConfirmed: boolean): void {
   releaseTime(tx, id);
 }
 
-/** Less what was given back. */
-const receivedOn = (db: Db, id: string): number =>
+/** In money, less what was given back. */
+export const receivedOn = (db: Db, id: string): number =>
   db.get<{ minor: number }>(
     `SELECT coalesce(sum(amount_minor), 0) AS minor FROM invoice_payments
      WHERE invoice_id = ? AND method <> 'credit_note' AND reversed_at IS NULL AND deleted_at IS NULL`,
@@ -119,7 +119,9 @@ export function settle(tx: Tx, id: string): InvoiceRow {
   const { status } = after;
   const changes = changesOf(before, { status, paid_minor: paid, balance_minor: owedOn(after) });
   if (changes) update(tx, "invoices", id, { ...changes });
-  if (status === "paid" && before.status !== "paid") {
+  // Nobody is thanked for what was written off.
+  const isWrittenOff = paid > 0 && receivedOn(tx, id) <= 0;
+  if (status === "paid" && before.status !== "paid" && !isWrittenOff) {
     const payload = shownInvoice(tx, id);
     change(tx, {
       entity: "invoice",

@@ -2,7 +2,7 @@
 import { z } from "zod";
 import { normalizeTaxRate } from "../../domain/invoices.ts";
 import { parseDecimal } from "../../domain/money.ts";
-import { count, name, prose, text } from "../ground/http/read.ts";
+import { count, name, prose, text, unused } from "../ground/http/read.ts";
 
 const MOST_LINES = 1_000;
 const MOST_TAXES = 20;
@@ -97,7 +97,7 @@ const documentBody = z.object({
 });
 
 export const invoiceBody = documentBody
-  .extend({ due_date: date })
+  .extend({ due_date: date, sync_time: unused })
   .refine(({ issue_date, due_date }) => due_date >= issue_date, {
     path: ["due_date"],
     message: "is before the date of issue",

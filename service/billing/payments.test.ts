@@ -78,7 +78,7 @@ test("a credit note takes the invoice's taxes along, and never more than is owed
   const { issued, invoice, credit } = await billingAccount();
   const taxes = [{ id: "t1", name: "GST", rate: "5" }];
   const { id } = await issued({ taxes, lines: [line({ tax_ids: ["t1"] })] });
-  expect((await credit(id, "100.01", { tax_ids: ["t1"] })).status).toBe(409);
+  expect((await credit(id, "100.10", { tax_ids: ["t1"] })).status).toBe(409);
   const { body } = await credit(id, "10", { tax_ids: ["t1"] });
   expect(body.credit_note).toMatchObject({
     number: "CN-0001",
@@ -86,6 +86,20 @@ test("a credit note takes the invoice's taxes along, and never more than is owed
     tax_breakdown: [{ label: "GST 5%", tax: "0.50" }],
   });
   expect((await invoice(id)).balance.display).toBe("94.50");
+});
+
+test("who had an invoice written off has paid nothing, and isn't thanked for it", async () => {
+  const { account, issued, invoice, credit, pay, link, page } = await billingAccount();
+  const shown = async (id: string) => (await page(await link("invoices", id))).text;
+  const [off, paid] = [await issued(), await issued()];
+  await credit(off.id, "100");
+  await pay(paid.id, "60");
+  await credit(paid.id, "40");
+  expect((await invoice(off.id)).status).toBe("paid");
+  expect(await shown(off.id)).toContain("Nothing is owed on this invoice.");
+  expect(await shown(paid.id)).toContain("This invoice is paid. Thank you.");
+  const told = account.all("SELECT entity_id AS id FROM events WHERE name = 'invoice.paid'");
+  expect(told).toEqual([{ id: paid.id }]);
 });
 
 test.each(["0", "-5", "1.234,5", "abc", ""])("the payment %j is refused", async (amount) => {

@@ -30,18 +30,29 @@ export async function billingAccount(options?: Partial<ServiceOptions>) {
     email: "ada@tessier.test",
   });
   const contact = made.body.contact.id;
-  const payload = (fields: Fields = {}) => ({
+  const document = {
     contact_id: contact,
     company_id: null,
     currency: "USD",
     issue_date: "2027-03-01",
-    due_date: "2027-03-15",
     notes: null,
     terms: null,
     taxes: [],
-    lines: [line()],
     charges: [],
+  };
+  const payload = (fields: Fields = {}) => ({
+    ...document,
+    due_date: "2027-03-15",
+    lines: [line()],
     sync_time: true,
+    ...fields,
+  });
+  const quotePayload = (fields: Fields = {}) => ({
+    ...document,
+    valid_until: "2027-03-10",
+    lines: [line()],
+    deposit_percent: "",
+    deposit_amount: "",
     ...fields,
   });
   const draft = async (fields?: Fields) =>
@@ -54,11 +65,11 @@ export async function billingAccount(options?: Partial<ServiceOptions>) {
     },
     contact,
     payload,
+    quotePayload,
     draft,
     quoted: async (fields: Fields = {}): Promise<Quote> => {
-      const terms = { valid_until: "2027-03-10", deposit_percent: "", deposit_amount: "" };
-      const body = { ...payload(), ...terms, ...fields };
-      const { id } = (await call<QuoteReply>("POST", "/quotes", body)).body.quote;
+      const made = await call<QuoteReply>("POST", "/quotes", quotePayload(fields));
+      const { id } = made.body.quote;
       return (await call<QuoteReply>("POST", `/quotes/${id}/issue`)).body.quote;
     },
     quote: async (id: string) => (await call<QuoteReply>("GET", `/quotes/${id}`)).body.quote,

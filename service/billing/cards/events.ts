@@ -49,28 +49,36 @@ function pageOf(account: Account, { session, page }: CardEvent): CheckoutRow | u
   return find() ?? (isRecalled() ? find() : undefined);
 }
 
+/** Answers whether Stripe has told all that there is to know. */
+export async function askStripe(service: Service, account: Account): Promise<boolean> {
+  if (!stripeOf(account)) return true;
+  const steps = [
+    // They also say when something was paid.
+    () => askForEvents(service, account),
+    ...openCheckouts(account).map((row) => () => lookAgain(service, account, row)),
+    ...asked(account).map(
+      ({ id }) =>
+        () =>
+          carryOut(service, account, id),
+    ),
+  ];
+  let isSure = true;
+  for (const step of steps) {
+    // One that Stripe refuses stands in nobody's way.
+    await step().catch((error) => {
+      if (!(error instanceof Refusal)) throw error;
+      isSure = false;
+      console.error("[billing] Stripe:", error.message);
+    });
+  }
+  return isSure;
+}
+
 /** Often while a customer may be paying, and else once an hour. */
 export const cardsJob: JobHandler = {
   async run({ service, account }) {
-    const stripe = stripeOf(account);
-    if (!stripe) return;
-    const steps = [
-      // They also say when something was paid.
-      () => askForEvents(service, account),
-      ...openCheckouts(account).map((row) => () => lookAgain(service, account, row)),
-      ...asked(account).map(
-        ({ id }) =>
-          () =>
-            carryOut(service, account, id),
-      ),
-    ];
-    for (const step of steps) {
-      // One that Stripe refuses stands in nobody's way.
-      await step().catch((error) => {
-        if (!(error instanceof Refusal)) throw error;
-        console.error("[billing] Stripe:", error.message);
-      });
-    }
+    if (!stripeOf(account)) return;
+    await askStripe(service, account);
     return (tx) => schedule(tx, { kind: "billing.cards", key: "", dueAt: nextLook(account) });
   },
 };

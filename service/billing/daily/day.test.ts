@@ -3,7 +3,7 @@ import type { InvoiceScheduleReply } from "../../../domain/api/billing/invoices.
 import { backupOf, password, restore } from "../../data/testing.ts";
 import { mailSink } from "../../ground/mail/testing.ts";
 import { recordPayment } from "../payments.ts";
-import { billingAccount } from "../testing.ts";
+import { billingAccount, line } from "../testing.ts";
 import { stepDue } from "./reminders.ts";
 import { dateAfter } from "./repeats.ts";
 
@@ -115,6 +115,8 @@ test.each([
   ["an early one is too late on the due date", "2027-03-15", {}, undefined],
   ["three days late", "2027-03-18", { last_step: -5 }, 3],
   ["it was reminded already", "2027-03-20", { last_step: 3 }, undefined],
+  ["it was first sent after its due date", "2027-03-21", { sent_on: "2027-03-20" }, undefined],
+  ["three days after that", "2027-03-23", { sent_on: "2027-03-20" }, 3],
   ["one for all that the computer slept through", "2027-03-30", { last_step: -5 }, 10],
 ])("reminders: %s", (_, today, fields, step) => {
   expect(stepDue(steps, { ...invoice, ...fields }, today)).toBe(step);
@@ -124,14 +126,15 @@ test("reminders go only to who got the invoice and still owes, once for each ste
   const { url, mails } = await mailSink();
   const env = { HALVERY_SMTP_URL: url, HALVERY_MAIL_FROM: "post@hub.test" };
   const { service, account, call, issued, pay } = await billingAccount({ env });
-  const [owed, paid, refunded, unsent, early] = [
+  const [owed, paid, refunded, unsent, early, again] = [
     await issued(),
     await issued(),
     await issued(),
     await issued(),
     await issued({ due_date: "2027-03-01" }),
+    await issued({ lines: [line({ unit_price: "300" })] }),
   ];
-  const sent = JSON.stringify([owed.id, paid.id, refunded.id, early.id]);
+  const sent = JSON.stringify([owed.id, paid.id, refunded.id, early.id, again.id]);
   account.write((tx) =>
     tx.run(
       "UPDATE invoices SET sent_at = ? WHERE id IN (SELECT value FROM json_each(?))",
@@ -143,6 +146,11 @@ test("reminders go only to who got the invoice and still owes, once for each ste
   await pay(refunded.id, "100");
   const refund = { method: "refund", amount_minor: -3000 } as const;
   account.write((tx) => recordPayment(tx, refunded.id, refund));
+  // Half was paid, given back, and paid again.
+  for (const amount_minor of [15000, -15000, 15000]) {
+    const method = amount_minor < 0 ? "refund" : "cash";
+    account.write((tx) => recordPayment(tx, again.id, { method, amount_minor }));
+  }
   service.setTime("2027-03-02T10:00:00Z");
   await call("PUT", "/invoice-settings/reminders", {
     enabled: true,
@@ -152,8 +160,9 @@ test("reminders go only to who got the invoice and still owes, once for each ste
   // Who wants no newsletter still has to pay.
   await call("POST", "/email-suppressions", { emails: ["ada@tessier.test"] });
   await service.passDays(20);
-  expect((await mails()).map(({ subject }) => subject)).toEqual([
+  expect((await mails()).map(({ subject }) => subject).sort()).toEqual([
     "Reminder: invoice INV-0001, USD 100.00",
+    "Reminder: invoice INV-0006, USD 150.00",
   ]);
   expect(unsent.sent_at).toBeNull();
 });

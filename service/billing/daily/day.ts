@@ -3,6 +3,7 @@ import { nextTime } from "../../../domain/due-times.ts";
 import { type JobHandlers, schedule } from "../../ground/jobs/jobs.ts";
 import { accountZone } from "../../ground/settings/zone.ts";
 import type { Tx } from "../../ground/store/account.ts";
+import { askStripe } from "../cards/events.ts";
 import { noteFailures } from "../mails/noted.ts";
 import { refreshRates } from "../setup/rates.ts";
 import { sendJob } from "./automatic.ts";
@@ -16,7 +17,8 @@ export const billingJobs: JobHandlers = {
     async run({ service, account }) {
       noteFailures(account);
       repeatInvoices(account);
-      await remind(service, account);
+      // Customers may have paid by card while nobody was there.
+      await remind(service, account, { isSure: await askStripe(service, account) });
       // Yesterday's rates do until tomorrow.
       await refreshRates(service, account).catch(() => {});
       return planNextDay;

@@ -3,10 +3,12 @@ import type { Messages } from "../../ground/sending/again.ts";
 
 /** Of an invoice `i`. */
 export const IS_OWED = `i.status IN ('issued', 'partially_paid') AND i.balance_minor > 0
-  -- Who only owes what they got back isn't asked for it.
-  AND i.balance_minor > (
-    SELECT coalesce(-sum(p.amount_minor), 0) FROM invoice_payments p WHERE p.invoice_id = i.id
-      AND p.method = 'refund' AND p.reversed_at IS NULL AND p.deleted_at IS NULL)`;
+  -- Who had paid all and got some of it back isn't asked for that.
+  AND i.total_minor > (
+    SELECT coalesce(max(paid), 0) FROM (
+      SELECT sum(p.amount_minor) OVER (ORDER BY p.created_at, p.rowid) AS paid
+      FROM invoice_payments p
+      WHERE p.invoice_id = i.id AND p.reversed_at IS NULL AND p.deleted_at IS NULL))`;
 
 export const REMINDER = "reminder";
 

@@ -22,7 +22,12 @@ interface Open {
   last_step: number | null;
 }
 
-export async function remind(service: Service, account: Account): Promise<void> {
+/** Where it isn't sure who has paid by card, those who may have are left for tomorrow. */
+export async function remind(
+  service: Service,
+  account: Account,
+  { isSure = true } = {},
+): Promise<void> {
   const reminders = remindersOf(account);
   if (!reminders.enabled) return;
   const today = accountDay(account);
@@ -32,18 +37,25 @@ export async function remind(service: Service, account: Account): Promise<void> 
         WHERE r.invoice_id = i.id AND r.deleted_at IS NULL) AS last_step
      FROM invoices i
      WHERE i.deleted_at IS NULL AND ${IS_OWED} AND i.sent_at IS NOT NULL AND i.due_date >= ?
-       AND NOT EXISTS (SELECT 1 FROM invoice_reminders r WHERE r.invoice_id = i.id AND r.sent_on = ?)`,
+       AND NOT EXISTS (SELECT 1 FROM invoice_reminders r WHERE r.invoice_id = i.id AND r.sent_on = ?)
+       AND (? OR NOT EXISTS (SELECT 1 FROM card_checkouts c WHERE c.invoice_id = i.id AND c.state = 'open'))`,
     reminders.since,
     today,
+    Number(isSure),
   );
   const zone = accountZone(account);
   for (const { sent_at, ...invoice } of open) {
     const sent_on = dateKeyInZone(Date.parse(sent_at), zone);
-    const step = stepDue(reminders, { ...invoice, sent_on }, today);
-    if (step === undefined || mayHaveGoneOut(account, addDays(invoice.due_date, step))) continue;
+    const known = { ...invoice, sent_on };
+    const step = stepDue(reminders, known, today);
+    if (step === undefined || mayHaveGoneOut(account, addDays(lateFrom(known), step))) continue;
     await sendReminder(service, account, invoice.id, step);
   }
 }
+
+/** Nobody is late with what they got after its due date: their days count from then on. */
+const lateFrom = ({ due_date, sent_on }: { due_date: string; sent_on: string }): string =>
+  sent_on > due_date ? sent_on : due_date;
 
 /**
  * The latest step that has come, in days after the due date. Those that passed meanwhile are left out, as is one before
@@ -54,7 +66,7 @@ export function stepDue(
   { due_date, sent_on, last_step }: Pick<Open, "due_date" | "last_step"> & { sent_on: string },
   today: string,
 ): number | undefined {
-  const late = Temporal.PlainDate.from(due_date).until(today).days;
+  const late = Temporal.PlainDate.from(lateFrom({ due_date, sent_on })).until(today).days;
   const sentAt = Temporal.PlainDate.from(due_date).until(sent_on).days;
   const steps = [...before.map((day) => -day), ...days].sort((a, b) => a - b);
   const step = steps.filter((one) => one <= late).at(-1);

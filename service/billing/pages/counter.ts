@@ -5,7 +5,7 @@ import { priced } from "../../../domain/papers.ts";
 import { settled } from "../../ground/guests/paper-page.ts";
 import type { Account } from "../../ground/store/account.ts";
 import { payableByCard } from "../cards/payable.ts";
-import { invoiceById, invoiceOf } from "../invoices.ts";
+import { invoiceById, invoiceOf, receivedOn } from "../invoices.ts";
 import { businessIn } from "../papers.ts";
 import { quoteById, quoteOf } from "../quotes/quotes.ts";
 
@@ -22,8 +22,11 @@ export function invoiceCounter(account: Account, id: string, address: string): C
   if (row.status === "void") {
     return { content: settled("over", "This invoice was withdrawn. Nothing is owed on it.") };
   }
-  if (row.balance_minor <= 0)
-    return { content: settled("good", "This invoice is paid. Thank you.") };
+  if (row.balance_minor <= 0) {
+    const isPaid = receivedOn(account, id) > 0;
+    const told = isPaid ? "This invoice is paid. Thank you." : "Nothing is owed on this invoice.";
+    return { content: settled("good", told) };
+  }
   if (payableByCard(account, { invoice_id: id }) === 0) {
     const how =
       payment_instructions ?? `Ask ${name} how to pay ${priced(invoice, invoice.balance)}.`;

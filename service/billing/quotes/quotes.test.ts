@@ -3,21 +3,18 @@ import type { QuotesReply } from "../../../domain/api/billing/quotes.ts";
 import { billingAccount } from "../testing.ts";
 
 test("a quote changes as a draft only, takes a number, and leaves the list's sums right", async () => {
-  const { contact, service, call, payload, quoted, quote } = await billingAccount();
-  const terms = { valid_until: "2027-03-10", deposit_percent: "", deposit_amount: "150" };
-  const draft = await call<{ quote: { id: string } }>("POST", "/quotes", {
-    ...payload(),
-    ...terms,
-  });
+  const { contact, service, call, quotePayload, quoted, quote } = await billingAccount();
+  const body = quotePayload({ deposit_amount: "150" });
+  const draft = await call<{ quote: { id: string } }>("POST", "/quotes", body);
   const { id } = draft.body.quote;
   expect(await quote(id)).toMatchObject({ number: null, deposit: { display: "100.00" } });
   // Nobody could pay it.
   expect((await call("POST", `/quotes/${id}/issue`)).body.message).toContain("Connect Stripe");
-  await call("PATCH", `/quotes/${id}`, { ...payload(), ...terms, deposit_amount: "" });
+  await call("PATCH", `/quotes/${id}`, quotePayload());
   const issue = () => call("POST", `/quotes/${id}/issue`);
   await Promise.all([issue(), issue()]);
   expect(await quote(id)).toMatchObject({ number: "QT-0001", status: "open" });
-  expect((await call("PATCH", `/quotes/${id}`, { ...payload(), ...terms })).status).toBe(409);
+  expect((await call("PATCH", `/quotes/${id}`, quotePayload())).status).toBe(409);
 
   const accepted = await quoted({ valid_until: "2027-03-20" });
   await call("POST", `/quotes/${accepted.id}/accept`, { accepted_by_name: "Ada (by phone)" });
