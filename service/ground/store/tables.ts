@@ -17,7 +17,6 @@
  *
  * A table that says nothing fails `tables.test.ts`, and so does one that leaves out a link.
  */
-
 import type { ZodType } from "zod";
 import type { CountryCode } from "../../../domain/countries.ts";
 import type { Names } from "../records/naming.ts";
