@@ -1,4 +1,11 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmdirSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmdirSync,
+  writeFileSync,
+} from "node:fs";
 import { dirname, join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { slowRequest, testService } from "../../testing.ts";
@@ -302,6 +309,8 @@ test("neither the list of accounts nor the outbox keeps a name or address of a d
   const other = await service.signUp("joel@shop.test");
   const maya = await service.signUp("maya@shop.test");
   await maya.call("PATCH", "/me", { first_name: "Mayaflower" });
+  const former = "To: Maya <maya@shop.test>\r\n\r\nHello";
+  writeFileSync(join(dataDir, "outbox", "20260101000000-0123abcd.eml"), former);
   await service.service.tick();
   const traces = () =>
     readdirSync(dataDir, { recursive: true, withFileTypes: true })

@@ -2,7 +2,7 @@
  * Halvery's own mails: confirmations, password resets, notices. They go through the mail server that
  * `HALVERY_SMTP_URL` names; without one each becomes a file in `outbox` that only its owner may read.
  */
-import { randomUUID } from "node:crypto";
+import { createHash, randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { html } from "hono/html";
@@ -83,7 +83,8 @@ async function keepInOutbox(
   const outbox = outboxOf(service);
   mkdirSync(outbox, { recursive: true, mode: 0o700 });
   const time = service.now().toISOString().replace(/\D/g, "").slice(0, 14);
-  const file = join(outbox, `${time}-${randomUUID().slice(0, 8)}.eml`);
+  const name = `${time}${markOf(String(message.to))}${randomUUID().slice(0, 8)}.eml`;
+  const file = join(outbox, name);
   writeFileSync(file, raw as Buffer, { mode: 0o600 });
   const told = link?.isLogged ? ` The link in it: ${link.url}` : "";
   console.log(`[mail] No mail server is set. The message to ${message.to} lies in ${file}.${told}`);
@@ -93,18 +94,26 @@ async function keepInOutbox(
 export function forgetMails(service: Service, address: string): void {
   const outbox = outboxOf(service);
   if (!existsSync(outbox)) return;
+  const mark = markOf(address);
   for (const name of readdirSync(outbox)) {
     const file = join(outbox, name);
-    const to = /^To: (.*)$/m.exec(readFileSync(file, "utf8"))?.[1] ?? "";
-    if (
-      to
-        .toLowerCase()
-        .split(/[\s,<>]+/)
-        .includes(address)
-    )
-      rmSync(file);
+    // Older names don't tell whose it is.
+    const isUnmarked = /^\d+-\w{8}\.eml$/.test(name);
+    const isTheirs = isUnmarked ? isTo(readFileSync(file, "utf8"), address) : name.includes(mark);
+    if (isTheirs) rmSync(file);
   }
 }
+
+/** By which the mails to somebody are found among thousands, without their address. */
+const markOf = (address: string): string =>
+  `-${createHash("sha256").update(address).digest("hex").slice(0, 16)}-`;
+
+const isTo = (mail: string, address: string): boolean =>
+  /^To: (.*)$/m
+    .exec(mail)?.[1]
+    ?.toLowerCase()
+    .split(/[\s,<>]+/)
+    .includes(address) ?? false;
 
 /** As text and as a page. */
 export async function bodyOf({
