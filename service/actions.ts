@@ -39,8 +39,9 @@ const tagged = z.object({
   record_ids: z.array(id).min(1).max(MOST_TAGGED, `holds more than ${MOST_TAGGED} records`),
   tag_name: name(),
 });
-const toText = z.object({ to: text(100), body: text(1_530), contact_id: id.nullish() });
-const toEmail = z.object({
+/** Workflows say besides what their messages are about. */
+export const textToSend = z.object({ to: text(100), body: text(1_530), contact_id: id.nullish() });
+export const emailToSend = z.object({
   to: z
     .array(z.object({ email: emailAddress, name: text(200).optional() }))
     .min(1)
@@ -78,14 +79,14 @@ const ACTIONS = {
     tag(tx, fields, "removed"),
   ),
   "text.send": sending(
-    action("Sends a text from the user's number.", toText, (tx, fields) =>
+    action("Sends a text from the user's number.", textToSend, (tx, fields) =>
       writeText(tx, fields, tx.now),
     ),
   ),
   "email.send": sending(
     action(
       `Sends an email from the user's mailbox to ${MOST_RECIPIENTS} people at most.`,
-      toEmail,
+      emailToSend,
       writeEmail,
     ),
   ),

@@ -238,7 +238,10 @@ test("however many strangers book and cancel, the shop has an end to its booking
     await service.service.tick();
   }
   expect(statuses).toEqual([201, 201, 429]);
-  expect([twilio.texts.length, mails.subjects().length]).toEqual([1, 1]);
+  const [told, sent] = [true, false].map((isTold) =>
+    mails.subjects().filter((subject) => subject.startsWith("Strangers had") === isTold),
+  );
+  expect([twilio.texts.length, sent?.length, told?.length]).toEqual([1, 1, 2]);
 });
 
 test("others get their turn while a year of many series is looked through", async () => {

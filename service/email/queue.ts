@@ -12,6 +12,7 @@ export interface Queued {
   isPlanned?: boolean;
   /** It waits for the hours and limits of workflows. */
   isByWorkflow?: boolean;
+  isForStranger?: boolean;
   /** Its mailbox can't send at present (`standstill.ts`). */
   isHeld?: boolean;
 }

@@ -21,6 +21,8 @@ const testEmail = z.object({
   in_reply_to: z.string().optional(),
   /** The whole message as it travels, in place of all that. */
   raw: z.string().optional(),
+  /** Now, without it. */
+  received_at: z.string().optional(),
 });
 
 export async function takeInEmail(
@@ -31,6 +33,7 @@ export async function takeInEmail(
     account: login,
     raw,
     in_reply_to: inReplyTo,
+    received_at,
     ...mail
   } = check(testEmail, request, "INVALID_BODY");
   const owner = identityByEmail(service.directory, login ?? mail.to);
@@ -57,7 +60,7 @@ export async function takeInEmail(
         folder: "inbox",
         place: null,
         isSeen: false,
-        receivedAt: tx.now,
+        receivedAt: received_at ?? tx.now,
         isNew: true,
         mail: received,
       },

@@ -34,7 +34,8 @@ export function writeEmail(
   const dueAt = admitEmail(tx, written, sendAt);
   const planned = { ...written, scheduled_send_at: dueAt };
   const id = addUnsent(tx, mailboxById(tx, account_id), "scheduled", planned);
-  queue(tx, { id, dueAt, isByWorkflow: tx.by?.kind === "workflow" });
+  const { by, isForStranger } = tx;
+  queue(tx, { id, dueAt, isByWorkflow: by?.kind === "workflow", isForStranger });
   return id;
 }
 

@@ -111,7 +111,7 @@ interface Draft {
 export function writeText(tx: Tx, draft: Draft, at?: string | null): string {
   const to = typedPhone(tx, draft.to);
   if (!to) throw faulty("to", "is no phone number that can be read");
-  const from = admit(tx, { channel: "text", to, at });
+  const from = admit(tx, { channel: "text", to, at, until: draft.about?.until });
   const sendAt = at && from;
   const { media = [] } = draft;
   if (!draft.body.trim() && media.length === 0) throw faulty("body", "is missing");
@@ -144,7 +144,9 @@ export function writeText(tx: Tx, draft: Draft, at?: string | null): string {
   if (problem) return id;
   if (tx.by?.kind === "assistant") markRead(tx, textById(tx, id).thread_key);
   const isByWorkflow = tx.by?.kind === "workflow";
-  if (sendAt) sendAtTime(tx, { id, isPlanned: draft.isPlanned, isByWorkflow }, sendAt);
+  const { isForStranger } = tx;
+  const { isPlanned } = draft;
+  if (sendAt) sendAtTime(tx, { id, isPlanned, isByWorkflow, isForStranger }, sendAt);
   else watchOver(tx, id);
   return id;
 }

@@ -11,6 +11,7 @@ export interface Waits {
   isPlanned?: boolean;
   /** It waits for the hours and limits of workflows. */
   isByWorkflow?: boolean;
+  isForStranger?: boolean;
   /** It goes to the number that its contact has by then. */
   isToContact?: boolean;
 }

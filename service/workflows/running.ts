@@ -12,14 +12,16 @@ import type { Db } from "../ground/store/sqlite.ts";
 import { unlocked } from "../ground/store/unlocked.ts";
 import { intoArm, stepAfter } from "./place.ts";
 import { findWorkflow, type Workflow } from "./rows.ts";
-import { endRun, findRun, goOn, keepResult, type Outcome, park, type Run } from "./runs.ts";
+import { endRun, findRun, goOn, keepResult, type Outcome, postpone, type Run } from "./runs.ts";
 import { actingFor, clockTime, done } from "./steps/acting.ts";
 import { ACTS, ACTS_OUTSIDE } from "./steps/index.ts";
-import { valuesOf } from "./values.ts";
+import { recordOf, valuesOf } from "./values.ts";
 import { endWithoutDate, lengthOf, waitUntil, wakes } from "./waits.ts";
 
 interface Payload {
   id: string;
+  /** How often nobody was reached by the step that it has come to. */
+  tries?: number;
 }
 
 export const runJob: JobHandler<Payload> = {
@@ -30,6 +32,10 @@ export const runJob: JobHandler<Payload> = {
       const there = standing(account, payload.id);
       if (!there) return;
       const { run, workflow } = there;
+      const hasWaited = run.status === "running" && run.results.at(-1)?.type === "delay";
+      if (hasWaited && !recordOf(account, run)) {
+        return (tx) => endRun(tx, run, "skipped", RECORD_GONE);
+      }
       const isHeld = run.status === "paused" || !workflow.is_active;
       if (isHeld && !account.write((tx) => wakes(tx, run, workflow))) return;
       const step = stepAfter(workflow.steps, run.after_step);
@@ -54,6 +60,7 @@ const UNKNOWN =
 const STEP_GONE = "The step that it had come to is no longer in the workflow.";
 const UNEXPECTED = "This step failed for a reason that isn't known.";
 const MOST_TRIES = 3;
+const RECORD_GONE = "The record that it was about was deleted.";
 
 interface Standing {
   run: Run;
@@ -97,7 +104,7 @@ function carryOut(tx: Tx, there: Standing, step: WorkflowStep): Rests {
     const detail = passed ? "The condition held" : "The condition didn't hold";
     return settle(tx, there, step, done(detail, output), intoArm(step, arm));
   }
-  const acting = { ...actingFor(tx, run, step.config), tx: actingAs(tx, workflow, run) };
+  const acting = { ...actingFor(tx, run, step), tx: actingAs(tx, workflow, run) };
   const act = ACTS[step.type as keyof typeof ACTS];
   return settle(tx, there, step, act(acting));
 }
@@ -144,7 +151,7 @@ type OutsideType = keyof typeof ACTS_OUTSIDE;
 const isOutside = (type: ActionType): type is OutsideType => Object.hasOwn(ACTS_OUTSIDE, type);
 
 async function askOutside(
-  { service, account, handOver, job }: Work,
+  { service, account, handOver, job, payload }: Work<Payload>,
   { run, workflow }: Standing,
   step: WorkflowStep,
   type: OutsideType,
@@ -153,8 +160,9 @@ async function askOutside(
   const by = actorOf(workflow);
   let told: Awaited<ReturnType<typeof ask>>;
   try {
-    const acting = actingFor(account, run, step.config);
-    told = await ask({ ...acting, by, service, account, handOver });
+    const acting = actingFor(account, run, step);
+    const { tries = 0 } = payload;
+    told = await ask({ ...acting, by, service, account, handOver, tries });
   } catch (error) {
     told = failureOf(error, job);
   }
@@ -162,7 +170,7 @@ async function askOutside(
     // It may have been deleted, and the workflow changed.
     const now = standing(tx, run.id);
     if (!now) return;
-    if ("until" in told) park(tx, now.run, told.until);
+    if ("until" in told) postpone(tx, now.run, told);
     else if (!settle(tx, now, step, told)) goOn(tx, run.id, job.due_at);
   };
 }

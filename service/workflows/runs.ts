@@ -6,6 +6,8 @@ import { writeToOwner } from "../ground/mail/owner-mail.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { timeAfter } from "../ground/store/times.ts";
+import { marksOf } from "./causes.ts";
+import { LONGEST_HELD, lastMoment } from "./late.ts";
 import type { Workflow } from "./rows.ts";
 import { type Subject, valuesOf } from "./values.ts";
 
@@ -18,6 +20,8 @@ export interface Run extends Subject {
   /** The step that it has come to the end of (`place.ts`). */
   after_step: string | null;
   resumes_at: string | null;
+  /** Then it is too late for what it writes (`sent.ts`). */
+  sends_until: string | null;
   results: StepResult[];
   error: string | null;
   created_at: string;
@@ -31,21 +35,15 @@ export interface Beginning {
   about?: { type: string; id: string } | null;
   payload?: unknown;
   causes?: readonly string[];
+  /** When that was, if it is only heard of now. */
+  at?: string;
 }
-
-/**
- * Messages go out later, and what follows from that doesn't know why they were written. So whatever a message or a call
- * has led to is marked, and answers only so often: at the other end may be a program, too.
- */
-const MESSAGE = "message";
-export const isAnswer = ({ causes }: Run): boolean => causes.includes(MESSAGE);
-export const isMessage = (event: string): boolean => /^(sms|email|call|voicemail)\./.test(event);
 
 const LOOP = "This workflow was started by what it did itself, so it stopped here.";
 
 /** Answers the run's id. One whose condition doesn't hold is kept, too: people wonder why nothing happened. */
 export function beginRun(tx: Tx, workflow: Workflow, beginning: Beginning): string {
-  const { triggered_by, about = null, payload = null, causes = [] } = beginning;
+  const { triggered_by, about = null, payload = null, causes = [], at = tx.now } = beginning;
   const subject = {
     entity_type: about?.type ?? null,
     entity_id: about?.id ?? null,
@@ -61,7 +59,8 @@ export function beginRun(tx: Tx, workflow: Workflow, beginning: Beginning): stri
     status: starts ? "running" : "skipped",
     triggered_by,
     payload: JSON.stringify(payload),
-    causes: JSON.stringify([...causes, mark, ...(isMessage(triggered_by) ? [MESSAGE] : [])]),
+    causes: JSON.stringify([...causes, mark, ...marksOf(tx, beginning)]),
+    sends_until: lastMoment(tx, at, triggered_by === "schedule"),
     error: isLoop ? LOOP : null,
   });
   if (starts) goOn(tx, id);
@@ -83,8 +82,8 @@ export function refuseRun(tx: Tx, workflow: Workflow, triggered_by: string, why:
   endRun(tx, { id, workflow_id: workflow.id }, "failed", why);
 }
 
-export function goOn(tx: Tx, id: string, dueAt = tx.now): void {
-  schedule(tx, { kind: "workflows.run", key: id, dueAt, payload: { id } });
+export function goOn(tx: Tx, id: string, dueAt = tx.now, tries?: number): void {
+  schedule(tx, { kind: "workflows.run", key: id, dueAt, payload: { id, tries } });
 }
 
 export function findRun(db: Db, id: string): Run | undefined {
@@ -201,13 +200,20 @@ export const waitingRuns = (db: Db, workflowId: string): number =>
     workflowId,
   )?.count ?? 0;
 
-/** What is held for longer than this past its time is better not done at all. */
-export const LONGEST_HELD = 7 * 86_400_000;
-
 /** With `lookAt`, it is looked at before its time, too. */
 export function park(tx: Tx, run: Run, until: string, lookAt = until): void {
   update(tx, "workflow_runs", run.id, { status: "paused", resumes_at: until });
   goOn(tx, run.id, lookAt);
+}
+
+/** A step can't be done yet. */
+export function postpone(
+  tx: Tx,
+  { id }: Run,
+  { until, why, tries }: { until: string; why: string; tries?: number },
+): void {
+  update(tx, "workflow_runs", id, { status: "paused", resumes_at: until, error: why });
+  goOn(tx, id, until, tries);
 }
 
 /** Its workflow was switched off when it was due: it goes on when that is on again, if that is soon. */

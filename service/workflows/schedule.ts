@@ -4,6 +4,7 @@ import { type JobHandler, schedule, unschedule } from "../ground/jobs/jobs.ts";
 import type { Tx } from "../ground/store/account.ts";
 import { MAY_BE_DONE } from "../ground/store/restored.ts";
 import type { Db } from "../ground/store/sqlite.ts";
+import { LONGEST_HELD } from "./late.ts";
 import { findWorkflow, type Workflow } from "./rows.ts";
 import { beginRun, refuseRun } from "./runs.ts";
 
@@ -36,12 +37,13 @@ export const fireJob: JobHandler<{ id: string }> = {
       // The clock may have been set back.
       planFiring(tx, workflow, Math.max(Date.parse(tx.now), Date.parse(job.due_at)));
       const { audience } = workflow.trigger_config ?? {};
-      if (!audience) return void beginRun(tx, workflow, { triggered_by: "schedule" });
+      const at = lastMissed(workflow, job.due_at, tx.now);
+      if (!audience) return void beginRun(tx, workflow, { triggered_by: "schedule", at });
       const contacts = contactsWith(tx, audience.tags);
       if (!contacts) refuseRun(tx, workflow, "schedule", NO_TAG);
       else if (contacts.length > MOST_CONTACTS) {
         refuseRun(tx, workflow, "schedule", TOO_MANY);
-      } else beginSome(tx, { id: workflow.id, contacts }, job.due_at);
+      } else beginSome(tx, { id: workflow.id, contacts, at }, job.due_at);
     },
   replan(tx, { id }) {
     const workflow = findWorkflow(tx, id);
@@ -54,6 +56,18 @@ export const fireJob: JobHandler<{ id: string }> = {
   },
 };
 
+/** After days without the program, what it makes up for is that of today, if there is one. */
+function lastMissed(workflow: Workflow, due: string, now: string): string {
+  const end = Date.parse(now);
+  let last = Date.parse(due);
+  let next = nextFiring(workflow, Math.max(last, end - LONGEST_HELD));
+  while (next !== undefined && next <= end) {
+    last = next;
+    next = nextFiring(workflow, next);
+  }
+  return new Date(last).toISOString();
+}
+
 function leaveToUser(tx: Tx, workflow: Workflow | undefined): void {
   if (workflow?.is_active) refuseRun(tx, workflow, "schedule", MAY_BE_DONE);
 }
@@ -64,6 +78,8 @@ const TOO_MANY = `More than ${MOST_CONTACTS} contacts have these tags. Narrow th
 interface Several {
   id: string;
   contacts: string[];
+  /** When they were due. */
+  at?: string;
 }
 
 /** Goes on with those who are left. */
@@ -75,16 +91,16 @@ export const fireEachJob: JobHandler<Several> = {
   broughtBack: (tx, { id }) => leaveToUser(tx, findWorkflow(tx, id)),
 };
 
-function beginSome(tx: Tx, { id, contacts }: Several, dueAt: string): void {
+function beginSome(tx: Tx, { id, contacts, at }: Several, dueAt: string): void {
   const workflow = findWorkflow(tx, id);
   if (!workflow) return;
   for (const contact of contacts.slice(0, AT_ONCE)) {
     const about = { type: "contact", id: contact };
-    beginRun(tx, workflow, { triggered_by: "schedule", about });
+    beginRun(tx, workflow, { triggered_by: "schedule", about, at });
   }
   const left = contacts.slice(AT_ONCE);
   if (left.length === 0) return;
-  const payload = { id, contacts: left };
+  const payload = { id, contacts: left, at };
   schedule(tx, { kind: "workflows.fire-each", key: `${id} ${left[0]}`, dueAt, payload });
 }
 

@@ -4,6 +4,7 @@ import { recordTable, type Step } from "../ground/store/steps.ts";
 import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
 import { jsonOf, oneOf } from "../ground/store/values.ts";
 import { workflowNames } from "./names.ts";
+import { workflowMessages } from "./sent.ts";
 
 export const workflowSteps: Step[] = [
   {
@@ -59,6 +60,12 @@ export const workflowSteps: Step[] = [
     // Why it was paused, in words.
     run: "ALTER TABLE workflows ADD COLUMN problem TEXT",
   },
+  {
+    name: "workflows:too-late",
+    landed: "2027-01-01T10:21",
+    // Until when its messages may go.
+    run: "ALTER TABLE workflow_runs ADD COLUMN sends_until TEXT",
+  },
 ];
 
 const OWN = { clients: "hidden", reset: "emptied", purged: true } as const;
@@ -69,6 +76,7 @@ export const workflowTables: Tables = {
     backup: "replaced",
     links: {},
     names: workflowNames,
+    messages: workflowMessages,
     values: {
       trigger_type: oneOf(["entity_event", "scheduled", "inbound_webhook", "manual"]),
       trigger_config: jsonOf(z.looseObject({ recurrence: z.string() }), "a schedule"),

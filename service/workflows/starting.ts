@@ -8,18 +8,46 @@ import { refuse } from "../ground/refusal.ts";
 import { countForHour } from "../ground/sending/gate.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account, Tx } from "../ground/store/account.ts";
+import type { Db } from "../ground/store/sqlite.ts";
+import { isMessage } from "./causes.ts";
 import { isAwaited, listeningTo, workflowById } from "./rows.ts";
-import { beginRun, findRun, isMessage } from "./runs.ts";
+import { beginRun, findRun } from "./runs.ts";
 
 export const startingByEvents = listen(
   WORKFLOW_TRIGGER_EVENTS,
   (event) => (tx) => {
+    if (event.name === "email.received" && cameBefore(tx, event.entity_id)) return;
     const { name: triggered_by, payload } = event;
-    const beginning = { triggered_by, payload, about: subjectOf(event), causes: causesBy(event) };
+    const about = subjectOf(event);
+    const at = timeOf(event);
+    const beginning = { triggered_by, payload, about, causes: causesBy(event), at };
     for (const workflow of listeningTo(tx, triggered_by)) beginRun(tx, workflow, beginning);
   },
   { wants: ({ name }, db) => isAwaited(db, name) },
 );
+
+interface Times {
+  received_at?: string;
+  sent_at?: string | null;
+  started_at?: string;
+}
+
+/** A letter may have waited for weeks until the program was opened. An answer is as old as what it answers. */
+function timeOf({ name, payload, created_at }: EventOf<RecordEvent>): string {
+  if (!isMessage(name)) return created_at;
+  const { received_at, sent_at, started_at } = payload as Times;
+  const time = received_at ?? sent_at ?? started_at ?? created_at;
+  // Whoever writes can put any date on a letter, also one to come.
+  return time < created_at ? time : created_at;
+}
+
+/** To another mailbox of the account: one letter is answered once. */
+const cameBefore = (db: Db, id: string): boolean =>
+  db.get(
+    `SELECT 1 FROM email_messages m JOIN email_messages first ON first.header_id = m.header_id
+     WHERE m.id = ? AND first.rowid < m.rowid AND first.direction = 'inbound' AND first.arrived_at IS NOT NULL`,
+    id,
+  ) !== undefined;
 
 /** Messages and calls are about the person at the other end; what was deleted can't be worked on. */
 function subjectOf({ name, entity_type: type, entity_id: id, payload }: EventOf<RecordEvent>) {

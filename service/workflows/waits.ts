@@ -8,8 +8,9 @@ import { Refusal, refuse } from "../ground/refusal.ts";
 import { accountZone } from "../ground/settings/zone.ts";
 import { type Tx, update } from "../ground/store/account.ts";
 import { timeAfter } from "../ground/store/times.ts";
+import { LONGEST_HELD, lastMoment } from "./late.ts";
 import type { Workflow } from "./rows.ts";
-import { endRun, goOn, hold, keepResult, LONGEST_HELD, park, type Run } from "./runs.ts";
+import { endRun, goOn, hold, keepResult, park, type Run } from "./runs.ts";
 import { clockTime, contactOf, done, fill, skipped } from "./steps/acting.ts";
 import { recordOf, valuesOf } from "./values.ts";
 
@@ -59,12 +60,14 @@ export function wakes(tx: Tx, run: Run, { is_active, steps }: Workflow): boolean
   const waited = run.results.find(({ status }) => status === "paused");
   const step = waited && steps.find(({ id }) => id === waited.id);
   let due = run.resumes_at ?? tx.now;
+  let day = due;
   if (step && isMovable(step.config) && recordOf(tx, run)) {
     try {
       const length = lengthOf(tx, run, step.config);
       if (!length) endWithoutDate(tx, run, step);
       else if (length.until > tx.now) waitUntil(tx, run, step, length);
       if (!length || length.until > tx.now) return false;
+      day = length.until;
       // Brought forward, it has come just now. Moved far into the past, it is no reason to close the run.
       if (due > tx.now) due = tx.now;
       else if (due < length.until) due = length.until;
@@ -87,8 +90,16 @@ export function wakes(tx: Tx, run: Run, { is_active, steps }: Workflow): boolean
     const reason = whyStop(tx, run, step.config.stop_if ?? {});
     keepResult(tx, run, step, reason ? skipped(reason) : done("The wait is over"));
     if (reason) return end("skipped");
+    const isForDay = step.config.until_date != null || run.triggered_by === "schedule";
+    run.sends_until = lastMoment(tx, isForDay ? day : due, isForDay);
   }
-  update(tx, "workflow_runs", run.id, { status: "running", resumes_at: null });
+  const { sends_until } = run;
+  update(tx, "workflow_runs", run.id, {
+    status: "running",
+    resumes_at: null,
+    sends_until,
+    error: null,
+  });
   return true;
 }
 

@@ -83,7 +83,9 @@ export function serveBookingPages(app: Hono, service: Service): void {
           const phone = typedPhone(tx, guest.phone) || guest.phone;
           countTry(service, `guest:${phone}`, MOST_OF_ONE_GUEST);
           countTry(service, `bookings:${account.id}`, MOST_OF_ONE_SHOP);
-          const { id, task_id } = book(tx, { type, start, guest, timezone, answers: answered });
+          const by = { kind: "guest", id: type.id, name: type.name } as const;
+          const wanted = { type, start, guest, timezone, answers: answered };
+          const { id, task_id } = book({ ...tx, by }, wanted);
           answer(tx, { task_id }, "yes");
           planNotices(tx, id);
           return { id };

@@ -7,6 +7,8 @@ import { fillTemplateVariables } from "../../../domain/placeholders.ts";
 import { daytimeFor } from "../../../domain/quiet-hours.ts";
 import { contactById } from "../../contacts/contacts.ts";
 import { privateToken } from "../../ground/guests/private-links.ts";
+import { ENOUGH_FOR_STRANGERS, mayWriteToStranger } from "../../ground/sending/gate.ts";
+import { isStranger } from "../../ground/sending/strangers.ts";
 import {
   stoppedNumbers,
   suppressedAddresses,
@@ -124,6 +126,13 @@ function unreachable({ tx, campaign }: Taking, recipient: Recipient, step: Step,
   else failed(tx, recipient, why);
 }
 
+/** Who was there when the campaign began was chosen by its user. The others let themselves in. */
+function isAffordable({ tx, campaign }: Taking, contact: ContactRecord, channel: "text" | "email") {
+  const { send_started_at: began } = campaign;
+  const hasComeSince = began !== null && contact.created_at > began;
+  return !hasComeSince || !isStranger(tx, contact.id) || mayWriteToStranger(tx, channel);
+}
+
 function putMail(taking: Taking, recipient: Recipient, step: Step, contact: ContactRecord) {
   const { tx, service, campaign, departures, stopped, room, templates } = taking;
   const email = contact.email?.trim() ?? "";
@@ -148,6 +157,9 @@ function putMail(taking: Taking, recipient: Recipient, step: Step, contact: Cont
   if (left <= 0) {
     taking.isFull = true;
     return;
+  }
+  if (!isAffordable(taking, contact, "email")) {
+    return unreachable(taking, recipient, step, ENOUGH_FOR_STRANGERS);
   }
   room.set(domain, left - 1);
   departures.push({ recipient: recipient.id, step: step.id, domain, mail });
@@ -174,6 +186,9 @@ function putText(taking: Taking, recipient: Recipient, step: Step, contact: Cont
   );
   if (!body.trim()) {
     return unreachable(taking, recipient, step, "Nothing is left to say once it is filled in.");
+  }
+  if (!isAffordable(taking, contact, "text")) {
+    return unreachable(taking, recipient, step, ENOUGH_FOR_STRANGERS);
   }
   const by = { kind: "campaign", id: campaign.id, name: campaign.name } as const;
   const text_id = writeText({ ...tx, by }, { to, body, contact_id: contact.id }, tx.now);

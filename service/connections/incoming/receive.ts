@@ -8,7 +8,7 @@ import { evaluateMapping } from "../../../domain/workflows/mapping.ts";
 import { check } from "../../ground/http/read.ts";
 import { writeToOwner } from "../../ground/mail/owner-mail.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
-import { type Account, insert, type Tx, update } from "../../ground/store/account.ts";
+import { type Account, type Actor, insert, type Tx, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { secondsOf, timeAfter } from "../../ground/store/times.ts";
 import { startByWebhook } from "../../workflows/starting.ts";
@@ -64,8 +64,9 @@ interface Step {
 }
 
 function process(given: Tx, link: Link, { body, causes }: Arrived): InboundDelivery["actions"] {
-  const { id, name } = link;
-  const tx: Tx = { ...given, causes, by: { kind: "webhook", id, name } };
+  const { id, name, signing_secret } = link;
+  const by: Actor = { kind: "webhook", id, name, ...(signing_secret && { isSigned: true }) };
+  const tx: Tx = { ...given, causes, by };
   let found: Found = {};
   const actions = stepsOf(link, body).map(({ event, data }, at) => {
     try {

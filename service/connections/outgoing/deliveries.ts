@@ -5,7 +5,7 @@
 import type { WebhookDelivery } from "../../../domain/api/connections.ts";
 import type { JobHandler } from "../../ground/jobs/jobs.ts";
 import { schedule } from "../../ground/jobs/jobs.ts";
-import { type Answer, post } from "../../ground/providers/webhooks.ts";
+import { type Answer, post, TRIED_AFTER } from "../../ground/providers/webhooks.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
 import { insert, type Tx, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
@@ -13,7 +13,6 @@ import { secondsOf, timeAfter } from "../../ground/store/times.ts";
 import type { Webhook } from "./webhooks.ts";
 
 const MINUTE = 60_000;
-const WAITS = [1, 5, 30, 120, 720].map((minutes) => minutes * MINUTE);
 const MOST_FAILURES = 20;
 const KEPT = 30 * 24 * 60 * MINUTE;
 const MOST_LISTED = 200;
@@ -97,7 +96,7 @@ function settle(tx: Tx, id: string, answer: Answer | { status: null; reply: stri
   if (!webhook) return;
   const { status, reply } = answer;
   const isTaken = status !== null && status >= 200 && status < 300;
-  const wait = WAITS[delivery.round];
+  const wait = TRIED_AFTER[delivery.round];
   update(tx, "webhook_deliveries", id, {
     status: isTaken ? "delivered" : wait === undefined ? "dead" : "failed",
     attempts: delivery.attempts + 1,

@@ -37,6 +37,10 @@ export interface Answer {
   reply: string;
 }
 
+const MINUTE = 60_000;
+/** How long it takes until a post is tried again that nobody took. After the last one it is given up. */
+export const TRIED_AFTER = [1, 5, 30, 120, 720].map((minutes) => minutes * MINUTE);
+
 const PATIENCE = 15_000;
 const MOST_KEPT = 4_096;
 

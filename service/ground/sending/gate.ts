@@ -11,15 +11,18 @@
 import { z } from "zod";
 import type { EmailAddress } from "../../../domain/api/email.ts";
 import { nextTime, opensAtAll, openTime, type SendWindow } from "../../../domain/due-times.ts";
+import { isOfNoCountry } from "../../../domain/phone.ts";
+import { daytimeFor } from "../../../domain/quiet-hours.ts";
 import { dateKeyInZone } from "../../../domain/zones.ts";
 import { type Job, schedule } from "../jobs/jobs.ts";
+import { writeToOwner } from "../mail/owner-mail.ts";
 import { refuse } from "../refusal.ts";
 import { readStored } from "../settings/stored.ts";
 import { accountZone } from "../settings/zone.ts";
 import { type Account, type Tx, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import { timeAfter } from "../store/times.ts";
-import { whyUnwanted } from "./again.ts";
+import { type About, whyUnwanted } from "./again.ts";
 import { assertNotSuspended, type Channel } from "./suspended.ts";
 
 export interface Departure {
@@ -28,26 +31,55 @@ export interface Departure {
   to: string;
   /** When it is wanted; now, without it. */
   at?: string | null;
+  /** The hours and limits of workflows hold it back for no longer than that. Then it is asked about again, and left out. */
+  until?: string | null;
+  /** Somebody has just pressed a button for it. */
+  isAwaited?: boolean;
 }
 
-export function admit(tx: Tx, { channel, to, at }: Departure): string {
+export function admit(tx: Tx, departure: Departure): string {
+  const { channel, to, at, until } = departure;
   assertNotSuspended(tx, channel);
   const isWorkflow = tx.by?.kind === "workflow";
   const refusal = whyUnwanted(tx, { channel, to, isByWorkflow: isWorkflow });
   if (refusal) throw refusal;
   countForHour(tx, "message");
   const wanted = at ?? tx.now;
-  return isWorkflow ? placeInDay(tx, channel, wanted) : wanted;
+  if (isWorkflow && channel === "call") {
+    const time = timeToCall(tx, departure);
+    // It is asked for once more then.
+    if (time > tx.now) return time;
+  }
+  if (tx.isForStranger) assertAffordable(tx, departure);
+  return isWorkflow && channel !== "call" ? placeInDay(tx, channel, wanted, until) : wanted;
+}
+
+/** By day where it rings, and in the hours of workflows. */
+function timeToCall(tx: Tx, { to, isAwaited }: Departure): string {
+  const zone = accountZone(tx);
+  const hours = readStored(tx, WORKFLOW_WINDOW.key, WORKFLOW_WINDOW.schema);
+  let time = tx.now;
+  // The two may have few hours in common, or none. Then the last one tried has to do.
+  for (let tries = 0; tries < 14; tries++) {
+    const open = new Date(openTime(hours, Date.parse(time), zone)).toISOString();
+    const next = isAwaited ? open : daytimeFor(to, open, zone);
+    if (next === time) break;
+    time = next;
+  }
+  return time;
+}
+
+interface Letter {
+  to: EmailAddress[];
+  cc?: EmailAddress[];
+  bcc?: EmailAddress[];
+  about?: About;
 }
 
 /** For all who get it. */
-export function admitEmail(
-  tx: Tx,
-  { to, cc = [], bcc = [] }: { to: EmailAddress[]; cc?: EmailAddress[]; bcc?: EmailAddress[] },
-  at: string,
-): string {
+export function admitEmail(tx: Tx, { to, cc = [], bcc = [], about }: Letter, at: string): string {
   const times = [...to, ...cc, ...bcc].map(({ email }) =>
-    admit(tx, { channel: "email", to: email, at }),
+    admit(tx, { channel: "email", to: email, at, until: about?.until }),
   );
   return times.sort().at(-1) ?? at;
 }
@@ -92,15 +124,43 @@ export function assertFewHostedToday(account: Account, who: keyof typeof MOST_HO
 /** What its server has taken. */
 export const countHosted = (tx: Tx): number => count(tx, HOSTED, tx.now.slice(0, 10));
 
-/** Providers close the mailbox that writes to thousands. */
-const MOST_FOR_STRANGERS = { text: 300, email: 1_000 };
+/** Providers close the mailbox that writes to thousands, and a call costs by the minute. */
+const MOST_FOR_STRANGERS = { text: 300, email: 1_000, call: 30 };
+const IN_WORDS = { text: "texts", email: "emails", call: "calls" };
+
+export const ENOUGH_FOR_STRANGERS =
+  "Left out: people whom you know only from a form, a booking or the like had enough messages today.";
 
 /**
- * For what anybody can have sent to anyone at the shop's cost: by booking from ever new addresses, or by calls that show
- * somebody else's number.
+ * For what anybody can have sent to anyone at the shop's cost (`strangers.ts`): by booking from ever new addresses, or by
+ * calls that show somebody else's number. The shop is told once a day.
  */
-export const mayWriteToStranger = (tx: Tx, channel: "text" | "email"): boolean =>
-  count(tx, `stranger ${channel}`, tx.now.slice(0, 10)) <= MOST_FOR_STRANGERS[channel];
+export function mayWriteToStranger(tx: Tx, channel: Channel): boolean {
+  const most = MOST_FOR_STRANGERS[channel];
+  const today = tx.now.slice(0, 10);
+  if (countOf(tx, `stranger ${channel}`, today) >= most) return false;
+  if (count(tx, `stranger ${channel}`, today) === most) {
+    const what = IN_WORDS[channel];
+    writeToOwner(tx, {
+      subject: `Strangers had ${most} ${what} sent today`,
+      text: [
+        `Halvery has sent ${most} ${what} today to people whom you know only from a form, a booking, a webhook or an unknown number. For the rest of the day such people get no more of them. Customers do.`,
+        "If you didn't expect that many, somebody may be misusing one of your forms or links: look through your newest contacts, and pause the form, the link or the workflow that writes to them.",
+      ],
+    });
+  }
+  return true;
+}
+
+function assertAffordable(tx: Tx, { channel, to }: Departure): void {
+  if (channel !== "email" && isOfNoCountry(to)) {
+    throw refuse(
+      "RATE_LIMITED",
+      "Left out: calls and texts to such a number cost many times more.",
+    );
+  }
+  if (!mayWriteToStranger(tx, channel)) throw refuse("RATE_LIMITED", ENOUGH_FOR_STRANGERS);
+}
 
 export const sendWindow = z
   .object({
@@ -118,17 +178,22 @@ export const WORKFLOW_CAPS = { key: "workflow_caps", schema: caps };
 export const DEFAULT_CAPS = { email: 400, sms: 200 };
 
 /** The first open hour of a day that isn't full. Each message counts on the day on which it goes. */
-function placeInDay(tx: Tx, channel: Channel, wanted: string): string {
+function placeInDay(tx: Tx, channel: Written, wanted: string, until?: string | null): string {
   const zone = accountZone(tx);
   const hours: SendWindow | null = readStored(tx, WORKFLOW_WINDOW.key, WORKFLOW_WINDOW.schema);
   const most = capOf(tx, channel);
   // It waits for a better one, by which it gets its place.
-  if (most === 0) return timeAfter(wanted, 366 * DAY);
+  if (most === 0) return until ?? timeAfter(wanted, 366 * DAY);
   let time = openTime(hours, Date.parse(wanted), zone);
   for (let days = 0; days < 366; days++) {
+    if (until && time >= Date.parse(until)) return until;
     const day = dateKeyInZone(time, zone);
-    if (countOf(tx, `workflow ${channel}`, day) < most) {
-      count(tx, `workflow ${channel}`, day);
+    // Strangers wait for room that others leave, and never the other way round.
+    const taken = tx.isForStranger
+      ? sentByWorkflows(tx, channel, day)
+      : countOf(tx, countedAs(tx, channel), day);
+    if (taken < most) {
+      count(tx, countedAs(tx, channel), day);
       break;
     }
     time = openTime(hours, nextTime({ zone, time: "00:00" }, time) as number, zone);
@@ -143,33 +208,49 @@ export function placeAnew(tx: Tx): void {
        AND state = 'waiting' AND tries = 0 AND due_at > ? AND payload ->> '$.isByWorkflow' ORDER BY due_at, rowid`,
     tx.now,
   );
-  const channelOf = (kind: string) => (kind === "texts.send" ? "text" : "email");
+  const placed = waiting.map(({ payload, ...job }) => {
+    const read: { isForStranger?: boolean } = JSON.parse(payload);
+    const isText = job.kind === "texts.send";
+    const channel: Written = isText ? "text" : "email";
+    const table = isText ? "sms_messages" : "email_messages";
+    const { until } = tx.get<{ until: string | null }>(
+      `SELECT about ->> '$.until' AS until FROM ${table} WHERE id = ?`,
+      job.key,
+    ) ?? { until: null };
+    const of = { ...tx, isForStranger: read.isForStranger };
+    return { ...job, payload: read, channel, table, until, of };
+  });
   const zone = accountZone(tx);
-  for (const { kind, due_at } of waiting) {
+  for (const { channel, due_at, until, of } of placed) {
+    // There was no room for it on any day.
+    if (due_at === until) continue;
     tx.run(
       "UPDATE sending_counts SET count = count - 1 WHERE what = ? AND period = ? AND count > 0",
-      `workflow ${channelOf(kind)}`,
+      countedAs(of, channel),
       dateKeyInZone(Date.parse(due_at), zone),
     );
   }
-  for (const { kind, key, payload } of waiting) {
-    const channel = channelOf(kind);
-    const dueAt = placeInDay(tx, channel, tx.now);
-    schedule(tx, { kind, key, dueAt, payload: JSON.parse(payload) });
-    const table = channel === "text" ? "sms_messages" : "email_messages";
+  for (const { kind, key, payload, channel, table, until, of } of placed) {
+    const dueAt = placeInDay(of, channel, tx.now, until);
+    schedule(tx, { kind, key, dueAt, payload });
     update(tx, table, key, { scheduled_send_at: dueAt });
   }
 }
 
-function capOf(db: Db, channel: Channel): number {
-  if (channel === "call") return Number.POSITIVE_INFINITY;
+type Written = Exclude<Channel, "call">;
+
+function capOf(db: Db, channel: Written): number {
   const name = channel === "text" ? "sms" : "email";
   return readStored(db, WORKFLOW_CAPS.key, WORKFLOW_CAPS.schema)?.[name] ?? DEFAULT_CAPS[name];
 }
 
 /** How many of the workflows' messages go on a day. */
 export const sentByWorkflows = (db: Db, channel: Channel, day: string): number =>
-  countOf(db, `workflow ${channel}`, day);
+  countOf(db, countedAs({}, channel), day) +
+  countOf(db, countedAs({ isForStranger: true }, channel), day);
+
+const countedAs = ({ isForStranger }: Pick<Tx, "isForStranger">, channel: Channel): string =>
+  `workflow ${channel}${isForStranger ? " for strangers" : ""}`;
 
 const countOf = (db: Db, what: string, period: string): number =>
   db.get<{ count: number }>(

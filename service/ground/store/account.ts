@@ -47,6 +47,8 @@ export interface Actor {
   /** Of the key, the workflow, the campaign… */
   id: string;
   name: string;
+  /** A webhook's post bore the signature of somebody whom the shop has given its secret. */
+  isSigned?: true;
 }
 
 export interface Tx extends Db {
@@ -62,6 +64,8 @@ export interface Tx extends Db {
   readonly unlogged?: boolean;
   /** The events that led to it, the first one first. Those that it gives off carry them on. */
   readonly causes?: readonly string[];
+  /** A stranger has caused the messages that it writes (`sending/strangers.ts`). */
+  readonly isForStranger?: boolean;
 }
 
 export interface AccountOptions {

@@ -1,5 +1,5 @@
 /** What a step is given to act with. */
-import type { StepConfig } from "../../../domain/api/workflows.ts";
+import type { StepConfig, WorkflowStep } from "../../../domain/api/workflows.ts";
 import { fillTemplateVariables, type TemplateOptions } from "../../../domain/placeholders.ts";
 import { wholeDaysOf } from "../../../domain/whole-days.ts";
 import { type RunValues, readingFrom } from "../../../domain/workflows/variables.ts";
@@ -14,6 +14,7 @@ import { valuesOf } from "../values.ts";
 export interface Acting {
   tx: Tx;
   run: Run;
+  step: WorkflowStep;
   config: StepConfig;
   values: RunValues;
   /** The text of that name, filled in and trimmed; blank where there is none. */
@@ -25,11 +26,12 @@ export interface Acting {
 /** Acts, or refuses: nothing of it is kept then. */
 export type Act = (acting: Acting) => Outcome;
 
-export function actingFor(db: Account | Tx, run: Run, config: StepConfig): Omit<Acting, "tx"> {
+export function actingFor(db: Account | Tx, run: Run, step: WorkflowStep): Omit<Acting, "tx"> {
+  const { config } = step;
   const values = valuesOf(db, run);
   const text = (name: keyof StepConfig, options?: TemplateOptions) =>
     fill(String(config[name] ?? ""), values, options);
-  return { run, config, values, text, words: (name) => text(name, inWords(db, values)) };
+  return { run, step, config, values, text, words: (name) => text(name, inWords(db, values)) };
 }
 
 const TIME = /^\d{4}-\d\d-\d\d(T[\d:.]+Z)?$/;

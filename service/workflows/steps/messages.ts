@@ -1,77 +1,84 @@
 /** Steps that write to somebody. The messages wait for their hours, and go out like all others (`sending/gate.ts`). */
 import { escapeHtml, firstRecipientAddress } from "../../../domain/email-text.ts";
 import { fillLetter } from "../../../domain/letter/merge.ts";
-import { formatPhone, smsPhoneOf } from "../../../domain/phone.ts";
+import { formatPhone } from "../../../domain/phone.ts";
 import { htmlIn } from "../../../domain/workflows/actions.ts";
-import { act } from "../../actions.ts";
+import { emailToSend, textToSend } from "../../actions.ts";
 import { htmlToText } from "../../email/html.ts";
+import { writeEmail } from "../../email/write.ts";
+import { check } from "../../ground/http/read.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
+import type { About } from "../../ground/sending/again.ts";
 import { mayAnswer } from "../../ground/sending/gate.ts";
 import type { Tx } from "../../ground/store/account.ts";
+import { writeText } from "../../texts/composing.ts";
 import { textById } from "../../texts/texts.ts";
-import { isAnswer } from "../runs.ts";
+import { goesBack, isByStranger } from "../causes.ts";
+import { TOO_LATE, untilFor } from "../late.ts";
+import type { Outcome } from "../runs.ts";
+import { aboutRun } from "../sent.ts";
 import {
   type Act,
   type Acting,
   clockTime,
-  contactOf,
   done,
   ENOUGH,
   fill,
   inWords,
-  NO_CONTACT,
   skipped,
 } from "./acting.ts";
+import { type Whom, whomFor } from "./whom.ts";
 
-type PhoneOwner = Parameters<typeof smsPhoneOf>[0];
+interface Writing extends Acting, Whom {
+  about: About;
+}
 
-/** Who wants no messages is no fault of the workflow's. */
-const unlessOptedOut =
-  (send: Act): Act =>
+/** Who can't or shan't get a message is no fault of the workflow's. */
+const writing =
+  (channel: "text" | "email", write: (writing: Writing) => Outcome): Act =>
   (acting) => {
+    const { run, values } = acting;
+    const whom = whomFor(acting, channel);
+    if (typeof whom === "string") return skipped(whom);
+    const tx = { ...acting.tx, isForStranger: isByStranger(acting.tx, run, values.contact) };
+    const isAnswer = goesBack(tx, run, values.contact, whom.to);
+    const until = untilFor(tx, run, isAnswer);
+    if (until <= tx.now) return skipped(TOO_LATE);
+    if (isAnswer && !mayAnswer(tx, whom.to)) return skipped(ENOUGH);
     try {
-      return send(acting);
+      return write({ ...acting, ...whom, tx, about: aboutRun(acting, whom, until) });
     } catch (error) {
-      if (error instanceof Refusal && error.code === "CONTACT_OPTED_OUT") {
-        return skipped(error.message);
-      }
+      const { code, message } = error as Refusal;
+      const isLeftOut = code === "CONTACT_OPTED_OUT" || code === "RATE_LIMITED";
+      if (error instanceof Refusal && isLeftOut) return skipped(message);
       throw error;
     }
   };
 
-export const sendText = unlessOptedOut((acting) => {
-  const { tx, run, values } = acting;
-  const given = acting.text("to");
-  const contact_id = given ? null : contactOf(acting);
-  if (!given && !contact_id) return skipped(NO_CONTACT);
-  const to = given || smsPhoneOf(values.contact as PhoneOwner);
-  if (!to) throw refuse("NO_PHONE_ON_CONTACT", "This contact has no phone number.");
-  if (isAnswer(run) && !mayAnswer(tx, to)) return skipped(ENOUGH);
-  const message_id = act(tx, "text.send", { to, body: acting.words("body"), contact_id });
+export const sendText = writing("text", ({ tx, to, contact_id, about, words }) => {
+  const draft = check(textToSend, { to, body: words("body"), contact_id }, "INVALID_BODY");
+  const message_id = writeText(tx, { ...draft, about }, tx.now);
   const message = textById(tx, message_id);
   if (message.status === "local") {
     throw refuse("NO_PHONE_NUMBER", message.error_message ?? "This text can't be sent.");
   }
-  return done(`To ${formatPhone(message.to_number)}${later(tx, message.scheduled_send_at)}`, {
-    message_id,
-    segments: message.segments,
-    status: message.status,
-    to: message.to_number,
-    contact_id: message.contact_id,
-  });
+  return done(
+    `To ${formatPhone(message.to_number)}${later(tx, message.scheduled_send_at, about)}`,
+    {
+      message_id,
+      segments: message.segments,
+      status: message.status,
+      to: message.to_number,
+      contact_id: message.contact_id,
+    },
+  );
 });
 
-export const sendEmail = unlessOptedOut((acting) => {
-  const { tx, run, config, values } = acting;
-  const given = acting.text("to");
-  const contact_id = given ? null : contactOf(acting);
-  if (!given && !contact_id) return skipped(NO_CONTACT);
-  const to = given || String(values.contact.email ?? "");
-  if (!to) throw refuse("INVALID_BODY", "This contact has no email address.");
-  if (isAnswer(run) && !mayAnswer(tx, to)) return skipped(ENOUGH);
+export const sendEmail = writing("email", (acting) => {
+  const { tx, config, values, to, contact_id, about } = acting;
   const subject = acting.words("subject").replace(/\s+/g, " ");
   const body_html = htmlOf(acting);
-  const message_id = act(tx, "email.send", {
+  const given = {
     to: to.split(/[,;]/).flatMap((one) => {
       const email = firstRecipientAddress(one) ?? one.trim();
       return email ? [{ email }] : [];
@@ -81,14 +88,15 @@ export const sendEmail = unlessOptedOut((acting) => {
     body_text: htmlToText(body_html),
     from_name: fill(config.from_name ?? "", values) || null,
     contact_id,
-  });
+  };
+  const message_id = writeEmail(tx, { ...check(emailToSend, given, "INVALID_BODY"), about });
   const sent = tx.get<{ header_id: string; scheduled_send_at: string; people: string }>(
     `SELECT header_id, scheduled_send_at,
        (SELECT group_concat(value ->> 'email', ', ') FROM json_each(to_json)) AS people
      FROM email_messages WHERE id = ?`,
     message_id,
   );
-  return done(`To ${sent?.people ?? to}${later(tx, sent?.scheduled_send_at)}`, {
+  return done(`To ${sent?.people ?? to}${later(tx, sent?.scheduled_send_at, about)}`, {
     message_id,
     rfc_message_id: sent?.header_id,
     to,
@@ -105,5 +113,8 @@ function htmlOf({ tx, config, values }: Acting): string {
 }
 
 /** Outside the hours of workflows, or above what they may send in a day. */
-const later = (tx: Tx, dueAt: string | null | undefined): string =>
-  dueAt && dueAt > tx.now ? `, at ${clockTime(tx, dueAt)}` : "";
+function later(tx: Tx, dueAt: string | null | undefined, { until }: About): string {
+  if (!dueAt || dueAt <= tx.now) return "";
+  const time = clockTime(tx, dueAt);
+  return dueAt === until ? `, if your hours and limits allow it before ${time}` : `, at ${time}`;
+}

@@ -7,17 +7,20 @@ import { ADA, callShop } from "../../phone/testing.ts";
 import { testService } from "../../testing.ts";
 import { receiver, step, workflowsOf } from "../testing.ts";
 
-test("the receptionist calls in the hours of workflows, and only then", async () => {
+test("the receptionist calls in the hours of workflows, by day where it rings, and at once who is asked for now", async () => {
   const { client, service: on, twilio } = await deskShop();
   const workflows = workflowsOf(client, on);
-  // It is Monday, 9 am.
-  const window = { days: [1], start_hour: 10, end_hour: 12 };
+  // It is Monday, 9 am, and 4 am in Toronto.
+  const window = { days: [1], start_hour: 10, end_hour: 14 };
   await client.call("PUT", "/workflows/send-window", { window });
   const { id } = await workflows.on("contact.created", step("ilvy_call"));
   await client.call("POST", "/contacts", { first_name: "Ada", phone: ADA });
   const called = () => twilio.calls.legs.filter(({ to }) => to === ADA).length;
   await workflows.settle();
   expect([called(), (await workflows.get(id)).paused_runs]).toEqual([0, 1]);
+  on.setTime(3 * 3_600_000);
+  await workflows.settle();
+  expect(called()).toBe(0);
   on.setTime(3_600_000);
   await workflows.settle();
   expect(called()).toBe(1);
@@ -25,6 +28,11 @@ test("the receptionist calls in the hours of workflows, and only then", async ()
     status: "completed",
     step_results: [{ status: "ok", detail: "Calling Ada" }],
   });
+  on.setTime("2027-03-08T11:00:00Z");
+  const contact = client.account.get<{ id: string }>("SELECT id FROM contacts");
+  const ada = { entity_type: "contact", entity_id: contact?.id };
+  await client.call("POST", `/workflows/${id}/run`, ada);
+  expect(called()).toBe(2);
 });
 
 test("a contact joins an ongoing campaign once, and none that stands still", async () => {

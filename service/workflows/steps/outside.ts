@@ -1,21 +1,45 @@
 /** Steps that others carry out, while the run waits for their answer. Each is asked once at most. */
 import { callContact, contactFor } from "../../frontdesk/calls/outgoing.ts";
 import type { Work } from "../../ground/jobs/jobs.ts";
-import { chatBody, post } from "../../ground/providers/webhooks.ts";
-import { faulty } from "../../ground/refusal.ts";
+import { chatBody, post, TRIED_AFTER } from "../../ground/providers/webhooks.ts";
+import { faulty, Refusal } from "../../ground/refusal.ts";
 import { admit, mayAnswer } from "../../ground/sending/gate.ts";
-import type { Actor } from "../../ground/store/account.ts";
-import { isAnswer, type Outcome } from "../runs.ts";
-import { type Acting, contactOf, done, ENOUGH, fill, NO_CONTACT, skipped } from "./acting.ts";
+import type { Actor, Tx } from "../../ground/store/account.ts";
+import { timeAfter } from "../../ground/store/times.ts";
+import { goesBack, isByStranger } from "../causes.ts";
+import { TOO_LATE, untilFor } from "../late.ts";
+import type { Outcome } from "../runs.ts";
+import {
+  type Acting,
+  clockTime,
+  contactOf,
+  done,
+  ENOUGH,
+  fill,
+  NO_CONTACT,
+  skipped,
+} from "./acting.ts";
 
-type Outside = Omit<Acting, "tx"> & Pick<Work, "service" | "account" | "handOver"> & { by: Actor };
+type Outside = Omit<Acting, "tx"> &
+  Pick<Work, "service" | "account" | "handOver"> & {
+    by: Actor;
+    /** How often nobody was reached. */
+    tries: number;
+  };
 
-/** Or when it is time for it. */
-export type ActOutside = (outside: Outside) => Promise<Outcome | { until: string }>;
+/** The run stands still until then. */
+export interface Postponed {
+  until: string;
+  why: string;
+  tries?: number;
+}
+
+export type ActOutside = (outside: Outside) => Promise<Outcome | Postponed>;
 
 const METHODS = ["POST", "PUT", "PATCH", "GET", "DELETE"];
 
-export const fireWebhook: ActOutside = async ({ service, handOver, by, run, config, values }) => {
+export const fireWebhook: ActOutside = async (outside) => {
+  const { service, handOver, by, run, config, values } = outside;
   const typed = config.url ?? "";
   const isWhole = /^\s*\{\{/.test(typed);
   const url = fill(typed, values, isWhole ? {} : { encode: encodeURIComponent });
@@ -26,29 +50,65 @@ export const fireWebhook: ActOutside = async ({ service, handOver, by, run, conf
   const body = config.body
     ? fill(config.body, values, { encode: (value) => JSON.stringify(value).slice(1, -1) })
     : (chatBody(url, line) ?? JSON.stringify({ trigger, entity }));
-  const { status, reply } = await handOver(() =>
-    post(service, { url, method, body: method === "GET" ? "" : body, causes: run.causes }),
-  );
-  const output = { url, method, status_code: status, response_body: reply };
-  if (status >= 200 && status < 300) return done(`HTTP ${status}`, output);
-  const error = `${new URL(url).host} answered with HTTP ${status}.`;
-  return { status: "failed", detail: null, error, output };
+  try {
+    const { status, reply } = await handOver(() =>
+      post(service, { url, method, body: method === "GET" ? "" : body, causes: run.causes }),
+    );
+    const output = { url, method, status_code: status, response_body: reply };
+    if (status >= 200 && status < 300) return done(`HTTP ${status}`, output);
+    const error = `${new URL(url).host} answered with HTTP ${status}.`;
+    return { status: "failed", detail: null, error, output };
+  } catch (error) {
+    const again = whenReached(outside, error);
+    if (again) return again;
+    throw error;
+  }
 };
 
+/** As with webhooks, where surely nobody got it. */
+function whenReached({ account, step, tries }: Outside, error: unknown): Postponed | undefined {
+  const wait = TRIED_AFTER[tries];
+  const isUnreached = error instanceof Refusal && error.code === "WEBHOOK_FAILED";
+  if (!isUnreached || wait === undefined || step.on_error === "continue") return undefined;
+  const until = timeAfter(account.now().toISOString(), wait);
+  const why = `${error.message} It is tried again at ${clockTime(account, until)}.`;
+  return { until, why, tries: tries + 1 };
+}
+
 export const callByFrontdesk: ActOutside = async (outside) => {
-  const { service, account, handOver, by, run, text } = outside;
+  const { service, account, handOver, text } = outside;
   const contact_id = text("contact_id") || contactOf(outside);
   if (!contact_id) return skipped(NO_CONTACT);
-  const { phone, name } = contactFor(account, contact_id);
-  const { until, isEnough } = account.write((tx) => {
-    const until = admit({ ...tx, by }, { channel: "call", to: phone });
-    const isNow = until <= tx.now;
-    const isEnough = isNow && isAnswer(run) && !mayAnswer(tx, phone);
-    return { until: isNow ? null : until, isEnough };
-  });
-  if (until) return { until };
-  if (isEnough) return skipped(ENOUGH);
-  const playbook = text("playbook_key") || null;
-  await handOver(() => callContact(service, account, { contact_id, playbook }));
-  return done(`Calling ${name || phone}`);
+  try {
+    const { phone, name } = contactFor(account, contact_id);
+    const wait = account.write((tx) => whyNotNow(tx, outside, phone));
+    if (wait) return wait;
+    const playbook = text("playbook_key") || null;
+    await handOver(() => callContact(service, account, { contact_id, playbook }));
+    return done(`Calling ${name || phone}`);
+  } catch (error) {
+    // Who can't or shan't be called is no fault of the workflow's.
+    const { code, message } = error as Refusal;
+    const isLeftOut = ["NO_PHONE_ON_CONTACT", "CONTACT_OPTED_OUT", "RATE_LIMITED"].includes(code);
+    if (error instanceof Refusal && isLeftOut) return skipped(message);
+    throw error;
+  }
 };
+
+function whyNotNow(
+  tx: Tx,
+  { by, run, values }: Outside,
+  to: string,
+): Outcome | Postponed | undefined {
+  const isAnswer = goesBack(tx, run, values.contact, to);
+  const last = untilFor(tx, run, isAnswer);
+  if (last <= tx.now) return skipped(TOO_LATE);
+  const isForStranger = isByStranger(tx, run, values.contact);
+  // Whoever has just pressed "Run now" wants it now.
+  const isAwaited =
+    run.triggered_by === "manual" && run.results.every(({ type }) => type !== "delay");
+  const until = admit({ ...tx, by, isForStranger }, { channel: "call", to, isAwaited });
+  if (until >= last) return skipped(TOO_LATE);
+  if (until > tx.now) return { until, why: `The call waits until ${clockTime(tx, until)}.` };
+  return isAnswer && !mayAnswer(tx, to) ? skipped(ENOUGH) : undefined;
+}

@@ -89,7 +89,7 @@ test("what can't be done says why, and nothing counts as sent", async () => {
   const made = await Promise.all(
     FAILING.map(([type, config]) => workflows.on("contact.created", step(type, config))),
   );
-  await post("/contacts", { first_name: "Ada", phone: "+14165550111" });
+  await post("/contacts", { first_name: "Ada", phone: "+442079460958" });
   await workflows.settle();
   for (const [at, { id }] of made.entries()) {
     const [run] = await workflows.runs(id);

@@ -1,0 +1,33 @@
+/**
+ * Strangers: whom the shop knows by nothing but a door that is open to everybody, such as a form, a booking, a link for
+ * posts without a signature, or an unknown number that wrote or called. Anybody can have messages sent through these, to
+ * whatever number they name, and the shop pays. So what strangers cause has a limit for each day, whichever way it goes,
+ * and takes no place from what customers get:
+ *
+ *   const tx = { ...given, by, isForStranger: isStranger(given, contactId) };
+ *   writeText(tx, …);
+ */
+import type { Tx } from "../store/account.ts";
+import { timeAfter } from "../store/times.ts";
+
+const DAY = 24 * 3_600_000;
+/** By then somebody has seen them among the contacts. */
+const NEW = 7 * DAY;
+
+const CAME_IN = `SELECT 1 FROM activity
+  WHERE entity_type = 'contact' AND entity_id = ?1 AND action = 'created' AND occurred_at > ?2
+    AND metadata ->> '$.by.kind' IN ('guest', 'webhook') AND metadata ->> '$.by.isSigned' IS NULL`;
+
+/** What people at the shop have done for them since. */
+const KNOWN = `
+  SELECT 1 FROM activity WHERE entity_type = 'contact' AND entity_id = ?1
+    AND action IN ('updated', 'merged', 'edited_with_others') AND metadata ->> '$.by' IS NULL
+  UNION ALL
+  SELECT 1 FROM activity WHERE json_extract(metadata, '$.contact_id') = ?1 AND metadata ->> '$.by' IS NULL
+    AND entity_type IN ('deal', 'note', 'task', 'invoice', 'quote', 'document', 'time_entry')
+    AND action NOT LIKE 'book%'
+  LIMIT 1`;
+
+export const isStranger = (tx: Tx, contactId: string): boolean =>
+  tx.get(CAME_IN, contactId, timeAfter(tx.now, -NEW)) !== undefined &&
+  tx.get(KNOWN, contactId) === undefined;

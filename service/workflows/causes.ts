@@ -1,0 +1,55 @@
+/**
+ * What a run follows from, as marks among its causes. Messages go out later, and what follows from that doesn't know why
+ * they were written: so whatever a message or a call has led to keeps the mark.
+ */
+import { createHash } from "node:crypto";
+import { phoneKey } from "../../domain/phone.ts";
+import { isStranger } from "../ground/sending/strangers.ts";
+import type { Tx } from "../ground/store/account.ts";
+import type { Beginning, Run } from "./runs.ts";
+
+/** Beside it, who is at the other end: there may be a program that answers, too. */
+const MESSAGE = "message";
+/** A post that anybody could have sent. */
+const ANYBODY = "anybody";
+
+export const isMessage = (event: string): boolean => /^(sms|email|call|voicemail)\./.test(event);
+
+export function marksOf(tx: Tx, { triggered_by, payload }: Beginning): string[] {
+  if (isMessage(triggered_by)) return [`${MESSAGE} ${markOf(tx, otherEnd(payload as Message))}`];
+  return triggered_by === "webhook" && !tx.by?.isSigned ? [ANYBODY] : [];
+}
+
+interface Message {
+  direction?: "inbound" | "outbound";
+  from_number?: string | null;
+  to_number?: string | null;
+  from_address?: string | null;
+}
+
+const otherEnd = ({ direction, from_number, to_number, from_address }: Message): string =>
+  (direction === "outbound" ? to_number : (from_number ?? from_address)) ?? "";
+
+/** Causes travel on to other programs, which mustn't learn from them who has written. */
+function markOf({ userId }: Tx, address: string): string {
+  const key = address.includes("@") ? address.toLowerCase() : phoneKey(address);
+  return createHash("sha256").update(`${userId} ${key}`).digest("base64url").slice(0, 12);
+}
+
+type Person = Record<string, unknown>;
+
+/** Whether a message of the run answers whoever wrote or called. The user's own number may hear of each. */
+export function goesBack(tx: Tx, { causes }: Run, person: Person, to: string): boolean {
+  if (!causes.some((cause) => cause.startsWith(MESSAGE))) return false;
+  const mark = markOf(tx, to);
+  const own = [person.phone, person.phone_secondary, person.email].filter(Boolean);
+  return (
+    causes.includes(`${MESSAGE} ${mark}`) || own.some((one) => markOf(tx, String(one)) === mark)
+  );
+}
+
+/** Whether a stranger has caused it (`sending/strangers.ts`). */
+export const isByStranger = (tx: Tx, { causes }: Run, { id }: Person): boolean =>
+  id
+    ? isStranger(tx, String(id))
+    : causes.some((cause) => cause === ANYBODY || cause.startsWith(MESSAGE));

@@ -1,0 +1,26 @@
+/** When it is too late for what a run does. */
+import { zonedTimeToInstant } from "../../domain/zones.ts";
+import { accountZone } from "../ground/settings/zone.ts";
+import type { Tx } from "../ground/store/account.ts";
+import { timeAfter } from "../ground/store/times.ts";
+import { isMessage } from "./causes.ts";
+import type { Run } from "./runs.ts";
+
+/** What is held for longer than this past its time is better not done at all. */
+export const LONGEST_HELD = 7 * 86_400_000;
+
+/** Until when messages may go that were due at that time. What belongs to a day would mislead on the next one. */
+export function lastMoment(tx: Tx, due: string, isForDay: boolean): string {
+  if (!isForDay) return timeAfter(due, LONGEST_HELD);
+  const zone = accountZone(tx);
+  const day = Temporal.Instant.from(due).toZonedDateTimeISO(zone).toPlainDate();
+  return new Date(zonedTimeToInstant(`${day.add({ days: 1 })}`, "00:00", zone)).toISOString();
+}
+
+/** An answer is as old as the letter that it answers, while others want to hear of each that comes in late. */
+export function untilFor(tx: Tx, { sends_until, triggered_by }: Run, isAnswer: boolean): string {
+  const counts = isAnswer || !isMessage(triggered_by);
+  return (counts && sends_until) || timeAfter(tx.now, LONGEST_HELD);
+}
+
+export const TOO_LATE = "Left out: it was too late for this by then.";

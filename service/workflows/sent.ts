@@ -1,0 +1,44 @@
+/**
+ * What workflows have written may wait for their hours and limits. By then it may be too late for it, or its contact may be
+ * gone: it is asked about once more (`sending/again.ts`), and its run says what became of it.
+ */
+import type { About, Messages } from "../ground/sending/again.ts";
+import { type Tx, update } from "../ground/store/account.ts";
+import { findRun } from "./runs.ts";
+import type { Acting } from "./steps/acting.ts";
+import type { Whom } from "./steps/whom.ts";
+import { recordOf, valuesOf } from "./values.ts";
+
+export function aboutRun({ run, step }: Acting, { contact_id }: Whom, until: string): About {
+  const as = `${run.id} ${contact_id ? "contact" : "other"} ${step.id}`;
+  return { table: "workflows", id: run.workflow_id, until, as };
+}
+
+function writtenBy(tx: Tx, { as = "" }: About) {
+  const [id = "", whom, ...step] = as.split(" ");
+  return { run: findRun(tx, id), isToContact: whom === "contact", step: step.join(" ") };
+}
+
+export const workflowMessages: Messages = {
+  again(tx, about, to) {
+    const { run, isToContact } = writtenBy(tx, about);
+    // Of thousands of runs the old ones are forgotten, and their messages wait on.
+    if (!run) return {};
+    if (run.entity_id && !recordOf(tx, run)) {
+      return { leftOut: "Left out: the record that it was about was deleted." };
+    }
+    if (!isToContact) return {};
+    const { contact } = valuesOf(tx, run);
+    if (!contact.id) return { leftOut: "Left out: the contact was deleted." };
+    const email = String(contact.email ?? "").trim();
+    return to.includes("@") && email ? { to: email } : {};
+  },
+  leftOut(tx, about, detail) {
+    const { run, step } = writtenBy(tx, about);
+    if (!run) return;
+    const results = run.results.map((one) =>
+      one.id === step ? { ...one, status: "skipped", detail } : one,
+    );
+    update(tx, "workflow_runs", run.id, { results: JSON.stringify(results) });
+  },
+};

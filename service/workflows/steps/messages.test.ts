@@ -1,0 +1,221 @@
+/** Whom workflows write to, how much and until when. */
+import { existsSync, readdirSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import type { StepConfig, WorkflowStep } from "../../../domain/api/workflows.ts";
+import { act } from "../../actions.ts";
+import { mailServer, mailTest, rawMail } from "../../email/testing.ts";
+import { identityById } from "../../ground/identity/directory.ts";
+import type { Actor } from "../../ground/store/account.ts";
+import { ADA, callShop, OWN } from "../../phone/testing.ts";
+import { step, workflowsOf } from "../testing.ts";
+
+const DAY = 86_400_000;
+const BOB = "+14165550122";
+
+async function shop() {
+  const { client, service: on, twilio } = await callShop({ env: { HALVERY_TEST: "1" } });
+  const workflows = workflowsOf(client, on);
+  const post = async (path: string, body: object) => {
+    const reply = await client.call<Record<string, { id: string }>>("POST", path, body);
+    return Object.values(reply.body)[0]?.id ?? "";
+  };
+  /** What each run's last step came to. */
+  const said = async (id: string) =>
+    (await workflows.runs(id)).map(({ step_results }) => step_results.at(-1)?.detail).reverse();
+  return {
+    on,
+    client,
+    workflows,
+    post,
+    said,
+    texts: () =>
+      twilio.texts
+        .filter(({ direction }) => direction !== "inbound")
+        .map(({ to, body }) => `${to} ${body.split("\n")[0]}`)
+        .reverse(),
+    comesBy(by: Actor, fields: object) {
+      client.account.write((tx) => act({ ...tx, by }, "contact.create", fields));
+    },
+    mails: () => {
+      const outbox = join(on.service.dataDir, "outbox");
+      return existsSync(outbox) ? readdirSync(outbox).filter((name) => name.endsWith(".eml")) : [];
+    },
+  };
+}
+
+const FORM: Actor = { kind: "guest", id: "f", name: "Contact us" };
+const number = (last: number) => `+1416555${String(last).padStart(4, "0")}`;
+
+test("strangers have a limit of their own, of which the shop is told once, and take no customer's place", async () => {
+  const { on, client, workflows, post, said, comesBy, texts, mails } = await shop();
+  await client.call("PUT", "/workflows/send-caps", { sms: 2 });
+  const { id } = await workflows.on("contact.created", step("send_sms", { body: "Hi" }));
+  client.account.write((tx) =>
+    tx.run("INSERT INTO sending_counts VALUES ('stranger text', ?, 297)", tx.now.slice(0, 10)),
+  );
+  for (let last = 200; last < 205; last++) {
+    comesBy(FORM, { first_name: "S", phone: number(last) });
+    await workflows.settle(2);
+  }
+  expect(await said(id)).toEqual([
+    expect.stringContaining("To"),
+    expect.stringContaining("To"),
+    expect.stringContaining("at 2027-03-02"),
+    expect.stringContaining("Left out"),
+    expect.stringContaining("Left out"),
+  ]);
+  await post("/contacts", { first_name: "Ada", phone: ADA });
+  // The shop's own programs sign what they post.
+  comesBy(
+    { kind: "webhook", id: "w", name: "Till", isSigned: true },
+    { first_name: "Bob", phone: BOB },
+  );
+  await workflows.settle();
+  expect(texts()).toEqual([number(200), number(201), ADA, BOB].map((to) => `${to} Hi`));
+  expect(mails()).toHaveLength(1);
+  on.setTime(DAY);
+  await workflows.settle();
+  expect(texts()).toHaveLength(5);
+});
+
+test("who came in by a form is known once somebody at the shop has dealt with them", async () => {
+  const { client, workflows, said, comesBy } = await shop();
+  client.account.write((tx) =>
+    tx.run("INSERT INTO sending_counts VALUES ('stranger text', ?, 300)", tx.now.slice(0, 10)),
+  );
+  const { id } = await workflows.on("contact.updated", step("send_sms", { body: "Hi" }));
+  comesBy(FORM, { first_name: "S", phone: ADA });
+  const contact = client.account.get<{ id: string }>("SELECT id FROM contacts");
+  const update = (by?: Actor) =>
+    client.account.write((tx) =>
+      act({ ...tx, by }, "contact.update", { city: by ? "Ghent" : "Ypres" }, contact?.id),
+    );
+  update(FORM);
+  await workflows.settle();
+  update();
+  await workflows.settle();
+  expect(await said(id)).toEqual([
+    expect.stringContaining("Left out"),
+    expect.stringContaining("To"),
+  ]);
+});
+
+const TO: [what: string, type: WorkflowStep["type"], config: StepConfig, said: string][] = [
+  ["nobody in particular", "send_sms", {}, "To (416) 555-0111"],
+  ["their own number, on a deal", "send_sms", { to: "{{entity.phone}}" }, "To (416) 555-0111"],
+  [
+    "a colleague's number",
+    "send_sms",
+    { to: "{{contact.cf.agent}}" },
+    "nothing in {{contact.cf.agent}}",
+  ],
+  ["what is no number", "send_sms", { to: "{{entity.title}}" }, "“Roof” is no phone number"],
+  [
+    "a colleague's address",
+    "send_email",
+    { to: "{{contact.cf.agent}}", subject: "s" },
+    "nothing in",
+  ],
+  ["who has no address", "send_email", { subject: "s" }, "no email address"],
+  ["a fixed number", "send_sms", { to: BOB }, "To (416) 555-0122"],
+];
+
+test.each(TO)(
+  "to %s: a message reaches whom it is meant for, or nobody",
+  async (...[, type, config, why]) => {
+    const { workflows, post, said, texts } = await shop();
+    const { id } = await workflows.on(
+      "deal.created",
+      step(type, { ...config, body: "Quote high" }),
+    );
+    const contact_id = await post("/contacts", { first_name: "Ada", phone: ADA });
+    await post("/deals", { title: "Roof", contact_id });
+    await workflows.settle();
+    expect(await said(id)).toEqual([expect.stringContaining(why)]);
+    expect((await workflows.runs(id))[0]?.status).toBe("completed");
+    expect(texts()).toHaveLength(why.startsWith("To") ? 1 : 0);
+  },
+);
+
+test("the user hears of each text that comes in, however many", async () => {
+  const { on, workflows, texts } = await shop();
+  await workflows.on(
+    "sms.received",
+    step("send_sms", { to: BOB, body: "{{trigger.payload.body}}" }),
+  );
+  for (let n = 0; n < 7; n++) {
+    await on.call("POST", "/test/inbound", { kind: "text", from: ADA, to: OWN, body: `n${n}` });
+    await workflows.settle(2);
+  }
+  expect(texts()).toHaveLength(7);
+});
+
+test("what belongs to a day goes on that day only, and all else within a week", async () => {
+  const { on, client, workflows, post, said, texts } = await shop();
+  const today = await workflows.create({
+    trigger_type: "scheduled",
+    trigger_config: { recurrence: "one_time", run_at: "2027-03-02T09:00", timezone: "UTC" },
+    steps: [
+      step("send_sms", { to: BOB, body: "Open until noon today" }),
+      step("delay", { delay_seconds: 0 }),
+    ],
+  });
+  const visit = await workflows.on(
+    "task.created",
+    step("delay", { until_date: "{{entity.due_at}}", until_offset_days: -1 }),
+    step("send_sms", { body: "See you tomorrow" }),
+  );
+  const welcome = await workflows.on("contact.created", step("send_sms", { body: "Welcome" }));
+  await client.call("PUT", "/workflows/send-caps", { sms: 0 });
+  const contact_id = await post("/contacts", { first_name: "Ada", phone: ADA });
+  await post("/tasks", { title: "Visit", due_at: "2027-03-04T15:00:00Z", contact_id });
+  await workflows.settle();
+  expect(await said(welcome.id)).toEqual([expect.stringContaining("before 2027-03-08 09:00")]);
+  // The computer was off.
+  on.setTime(8 * DAY);
+  await client.call("PUT", "/workflows/send-caps", { sms: null });
+  await workflows.settle();
+  expect(texts()).toEqual([]);
+  for (const { id } of [visit, welcome]) {
+    expect(await said(id)).toEqual([expect.stringContaining("too late")]);
+  }
+  const [run] = await workflows.runs(today.id);
+  expect(run?.step_results.map(({ status }) => status)).toEqual(["skipped", "ok"]);
+});
+
+mailTest("a letter is answered once, and only while it is new", async () => {
+  const { on, client, workflows } = await shop();
+  const boxes = ["shop", "sales"].map((name) => mailServer?.mailbox(`${name}@letters.test`));
+  for (const box of boxes) {
+    expect((await client.call("POST", "/email-accounts", box)).status).toBe(201);
+  }
+  const { id } = await workflows.on(
+    "email.received",
+    step("send_email", { subject: "Thanks", body: "We answer within two hours" }),
+    step("send_sms", { to: BOB, body: "A letter" }),
+    step("apply_tag", { tag_name: "wrote" }),
+  );
+  client.account.write((tx) =>
+    act(tx, "contact.create", { first_name: "Ada", email: "ada@far.test" }),
+  );
+  const { email } = identityById(on.service.directory, client.account.id);
+  const arrives = (received_at?: string) => {
+    const raw = rawMail({ "Message-ID": `<${received_at}@far.test>` });
+    return boxes.map((box) => {
+      const letter = { kind: "email", account: email, to: box?.username, raw, received_at };
+      return on.call("POST", "/test/inbound", letter);
+    });
+  };
+  await Promise.all(arrives("2027-01-03T09:00:00.000Z"));
+  await workflows.settle();
+  await Promise.all(arrives());
+  await workflows.settle();
+  const runs = (await workflows.runs(id)).map(({ step_results }) =>
+    step_results.map(({ status }) => status),
+  );
+  expect(runs).toEqual([
+    ["ok", "ok", "ok"],
+    ["skipped", "ok", "ok"],
+  ]);
+});
