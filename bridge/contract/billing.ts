@@ -84,7 +84,7 @@ export const invoices = group("invoices", {
     "GET /invoices/:id/recurring",
     "schedule",
   ),
-  recurringSet: passed<(id: string, schedule: InvoiceScheduleBody) => InvoiceSchedule>(
+  recurringSet: passed<(id: string, schedule: Change<InvoiceScheduleBody>) => InvoiceSchedule>(
     "PUT /invoices/:id/recurring",
     "schedule",
   ),

@@ -8,6 +8,7 @@ import type {
   RestoreReply,
   Undoable,
 } from "../../domain/api/records.ts";
+import type { Change } from "../../domain/changes.ts";
 import { group, passed, request } from "../operation.ts";
 
 /** An address as the rows of lists carry it. */
@@ -31,7 +32,7 @@ export const addressGroup = <Prefix extends string>(prefix: Prefix) =>
     /** The primary one first, then the oldest. */
     list: request<(recordId: string) => Address[]>(),
     create: request<(recordId: string, fields: AddressFields) => Address | null>(),
-    update: request<(id: string, fields: AddressFields) => Address | null>(),
+    update: request<(id: string, fields: Change<AddressFields>) => Address | null>(),
     /** Answers the record's whole list. */
     makePrimary: request<(id: string) => Address[] | null>(),
     delete: request<(id: string) => { ok: true }>(),

@@ -11,16 +11,19 @@ import type {
   WorkflowRun,
   WorkflowSummary,
 } from "../../domain/api/workflows.ts";
+import type { Change } from "../../domain/changes.ts";
 import { group, passed } from "../operation.ts";
 
 export const workflows = group("workflows", {
   getSendCaps: passed<() => SendCaps>("GET /workflows/send-caps"),
   /** Changes only what is given. */
-  setSendCaps: passed<(caps: Partial<WorkflowCaps>) => SendCaps>("PUT /workflows/send-caps"),
+  setSendCaps: passed<(caps: Change<Partial<WorkflowCaps>>) => SendCaps>(
+    "PUT /workflows/send-caps",
+  ),
   getSendWindow: passed<() => SendWindow | null>("GET /workflows/send-window", "window"),
   /** Null lets them send at any hour. */
-  setSendWindow: passed<(window: SendWindow | null) => SendWindow | null>(
-    "PUT /workflows/send-window {window}",
+  setSendWindow: passed<(change: Change<{ window: SendWindow | null }>) => SendWindow | null>(
+    "PUT /workflows/send-window",
     "window",
   ),
   list: passed<() => WorkflowSummary[]>("GET /workflows", "workflows"),
@@ -29,7 +32,7 @@ export const workflows = group("workflows", {
     "POST /workflows",
     "workflow",
   ),
-  update: passed<(id: string, changes: WorkflowChanges) => WorkflowSummary>(
+  update: passed<(id: string, changes: Change<WorkflowChanges>) => WorkflowSummary>(
     "PATCH /workflows/:id",
     "workflow",
   ),

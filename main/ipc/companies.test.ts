@@ -52,7 +52,7 @@ test("addresses: the first is primary, one at a time, and the oldest follows one
   const order = async () =>
     (await addresses.list(id)).map((one) => `${one.street}${one.is_primary}`).join(" ");
   expect(await order()).toBe("c1 a0 b0");
-  expect(await addresses.update(b, { is_primary: 1, street: "B" })).toMatchObject({
+  expect(await addresses.update(b, { is_primary: 1, street: "B", before: {} })).toMatchObject({
     label: "work",
     country: null,
   });
@@ -61,7 +61,7 @@ test("addresses: the first is primary, one at a time, and the oldest follows one
   expect(await order()).toBe("a1 c0");
   expect(await addresses.makePrimary(c)).toMatchObject([{ street: "c" }, { street: "a" }]);
 
-  expect(await addresses.update(b, { street: "x" })).toBeNull();
+  expect(await addresses.update(b, { street: "x", before: {} })).toBeNull();
   expect(await addresses.delete("unknown")).toEqual({ ok: true });
   expect((await addresses.list(id)).find((one) => one.id === a)?.country).toBe("Canada");
   await expect(addresses.create("unknown", {})).rejects.toMatchObject({ code: "NOT_FOUND" });

@@ -64,8 +64,10 @@ test("a write that failed leaves the kept lists in use", async () => {
 
 test("an address read from a list can be sent back", async () => {
   const address = { id: "x", city: "Oakville", is_primary: 1, created_at: "2026-01-05" } as const;
-  await apiClient.contacts.addresses.update("x", address);
-  expect(sent).toEqual([["update", "x", { city: "Oakville", is_primary: true }]]);
+  await apiClient.contacts.addresses.update("x", { ...address, before: { city: "" } });
+  expect(sent).toEqual([
+    ["update", "x", { city: "Oakville", is_primary: true, before: { city: "" } }],
+  ]);
 });
 
 test.each([

@@ -1,5 +1,6 @@
 /** What the page's side adds to the operations on records: fresh lists after a write, whole tag sets, addresses. */
 import type { Address, AddressFields } from "../../domain/api/records.ts";
+import type { Change } from "../../domain/changes.ts";
 import type { bridge } from "./forward.ts";
 import { type CachedKind, listCache } from "./list-cache.ts";
 
@@ -67,7 +68,8 @@ export function tagChanger(kind: CachedKind, add: TagLink, remove: TagLink) {
 export const addressesOf = (addresses: typeof bridge.contactAddresses) => ({
   create: (ownerId: string, address: SentAddress) =>
     addresses.create(ownerId, cleanAddressPayload(address)),
-  update: (id: string, address: SentAddress) => addresses.update(id, cleanAddressPayload(address)),
+  update: (id: string, { before, ...address }: Change<SentAddress>) =>
+    addresses.update(id, { ...cleanAddressPayload(address), before: cleanAddressPayload(before) }),
   delete: addresses.delete,
 });
 

@@ -163,7 +163,7 @@ test("a note, an address and a search wait for whoever looks elsewhere, and only
   expect(await page.getByLabel("City").inputValue()).toBe("Bergen");
   await page.getByLabel("City").press("Enter");
   await page.getByText("Address updated.").waitFor();
-  expect(saved).toEqual([["a", { city: "Bergen" }]]);
+  expect(saved).toEqual([["a", { city: "Bergen", before: { city: "Oslo" } }]]);
   await page.getByText("Contact updated").waitFor();
 });
 

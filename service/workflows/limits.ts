@@ -3,6 +3,7 @@ import { z } from "zod";
 import type { SendCaps } from "../../domain/api/workflows.ts";
 import type { App } from "../ground/area.ts";
 import { readBody } from "../ground/http/read.ts";
+import { changing, withOthersChanges } from "../ground/records/changes.ts";
 import {
   DEFAULT_CAPS,
   placeAnew,
@@ -19,9 +20,10 @@ const NO_CAPS = { email: null, sms: null };
 export function limitRoutes(app: App): void {
   app.get("/workflows/send-caps", (c) => c.json(capsOf(c.var.account)));
   app.put("/workflows/send-caps", async (c) => {
-    const changes = await readBody(c, WORKFLOW_CAPS.schema.partial());
+    const changes = await readBody(c, changing(WORKFLOW_CAPS.schema.partial()));
     const { account } = c.var;
-    const caps = { ...capsOf(account).caps, ...changes };
+    const stored = capsOf(account).caps;
+    const caps = { ...stored, ...withOthersChanges(stored, changes) };
     account.write((tx) => {
       store(tx, WORKFLOW_CAPS.key, caps);
       placeAnew(tx);
@@ -34,11 +36,13 @@ export function limitRoutes(app: App): void {
     c.json({ window: readStored(c.var.account, key, schema) }),
   );
   app.put("/workflows/send-window", async (c) => {
-    const { window } = await readBody(c, z.object({ window: schema.nullable() }));
-    c.var.account.write((tx) => {
+    const body = await readBody(c, changing(z.object({ window: schema.nullable() })));
+    const window = c.var.account.write((tx) => {
+      const { window } = withOthersChanges({ window: readStored(tx, key, schema) }, body);
       if (window) store(tx, key, window);
       else forget(tx, key);
       placeAnew(tx);
+      return window;
     });
     return c.json({ window });
   });

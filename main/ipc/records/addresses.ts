@@ -60,7 +60,8 @@ function registerAddressGroup(
       async update(id, fields) {
         const recordId = await ownerOf(id);
         if (!recordId) return null;
-        const addresses = await ask(recordId, { method: "PATCH", body: editable(fields) }, id);
+        const body = { ...editable(fields), before: editable(fields.before) };
+        const addresses = await ask(recordId, { method: "PATCH", body }, id);
         return addresses.find((address) => address.id === id) ?? null;
       },
       async makePrimary(id) {

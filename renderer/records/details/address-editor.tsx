@@ -1,7 +1,8 @@
 /** The form for one postal address, in its place in the list. */
-import { useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import type { ListedAddress } from "../../../bridge/contract/records.ts";
 import type { AddressFields } from "../../../domain/api/records.ts";
+import { type Change, changeFrom } from "../../../domain/changes.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { Checkbox } from "../../ui/choice.tsx";
 import { TextInput } from "../../ui/input.tsx";
@@ -29,15 +30,15 @@ interface AddressEditorProps {
   /** The address to change; without one, a new one is made. */
   initial?: ListedAddress;
   onClose: () => void;
-  /** Takes what was changed, and answers whether it is stored. */
-  onSave: (fields: AddressFields) => Promise<boolean>;
+  /** Takes what was changed, and from what; answers whether it is stored. */
+  onSave: (change: Change<AddressFields>) => Promise<boolean>;
 }
 
 /** The focus alone would bring only the first fields into sight. */
 const showWhole = (form: HTMLElement | null): void => form?.scrollIntoView({ block: "nearest" });
 
 export function AddressEditor({ recordId, initial, onClose, onSave }: AddressEditorProps) {
-  const form = useForm<AddressFields, null>({
+  const form = useForm<AddressFields, ListedAddress | null>({
     name: `address ${initial?.id ?? `of ${recordId}`}`,
     start: {
       label: initial?.label ?? "home",
@@ -45,10 +46,14 @@ export function AddressEditor({ recordId, initial, onClose, onSave }: AddressEdi
       is_primary: initial?.is_primary ?? 0,
       ...Object.fromEntries(LINES.map(([name]) => [name, initial?.[name] ?? ""])),
     },
-    origin: null,
+    origin: initial ?? null,
   });
   const { values: fields, set } = form;
   const [saving, setSaving] = useState(false);
+  const isRefused = useRef(false);
+  useEffect(() => {
+    if (isRefused.current && initial) form.setOrigin(initial);
+  }, [initial]);
   function close() {
     form.finish();
     onClose();
@@ -60,8 +65,13 @@ export function AddressEditor({ recordId, initial, onClose, onSave }: AddressEdi
       onSubmit={async (event) => {
         event.preventDefault();
         setSaving(true);
-        if (await onSave(initial ? form.changed : fields)) close();
-        else setSaving(false);
+        const { origin } = form;
+        if (await onSave(origin ? changeFrom(origin, form.changed) : { ...fields, before: {} })) {
+          return close();
+        }
+        // The next press is a decision, with what stands there now in the list.
+        isRefused.current = true;
+        setSaving(false);
       }}
     >
       <div className="flex flex-wrap gap-1.5">

@@ -4,11 +4,13 @@ import { useState } from "react";
 import { toast } from "sonner";
 import type { ListedAddress } from "../../../bridge/contract/records.ts";
 import type { AddressFields } from "../../../domain/api/records.ts";
+import type { Change } from "../../../domain/changes.ts";
 import type { apiClient } from "../../api/client.ts";
 import { IconButton } from "../../ui/button.tsx";
 import { CardAction, SideCard } from "../../ui/card.tsx";
 import { confirm } from "../../ui/confirm.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { changedMeanwhile, changedNote } from "../form/changed-meanwhile.ts";
 import { ADDRESS_LABELS, AddressEditor } from "./address-editor.tsx";
 
 interface AddressListProps {
@@ -30,14 +32,20 @@ export function AddressList(props: AddressListProps) {
     try {
       await work;
     } catch (failure) {
-      toast.error(cleanErrorMessage(failure, failed));
+      const theirs = changedMeanwhile(failure);
+      // What they have now shows once the form is left; saving again is a decision.
+      if (theirs) onChanged();
+      const why = theirs
+        ? changedNote(Object.values(theirs)[0])
+        : cleanErrorMessage(failure, failed);
+      toast.error(why);
       return false;
     }
     if (done) toast(done);
     onChanged();
     return true;
   }
-  const add = (fields: AddressFields) =>
+  const add = ({ before: _, ...fields }: Change<AddressFields>) =>
     run(
       operations.create(recordId, {
         ...fields,
@@ -88,7 +96,11 @@ export function AddressList(props: AddressListProps) {
               onEdit={() => setEditing(address.id)}
               onDelete={() => remove(address)}
               onSetPrimary={() =>
-                run(operations.update(address.id, { is_primary: 1 }), null, "Failed to set primary")
+                run(
+                  operations.update(address.id, { is_primary: 1, before: {} }),
+                  null,
+                  "Failed to set primary",
+                )
               }
             />
           )}

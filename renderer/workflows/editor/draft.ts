@@ -8,6 +8,7 @@ import type {
   WorkflowStep,
   WorkflowSummary,
 } from "../../../domain/api/workflows.ts";
+import { type Change, changeFrom } from "../../../domain/changes.ts";
 import {
   defaultScheduleConfig,
   validateScheduleConfig,
@@ -80,10 +81,8 @@ export function updateOf(
   draft: WorkflowDraft,
   start: WorkflowDraft,
   origin: WorkflowDefinition,
-): WorkflowChanges {
-  const changes = changesIn(draft, start);
-  const before = Object.entries(origin).filter(([name]) => Object.hasOwn(changes, name));
-  return { ...changes, before: Object.fromEntries(before) };
+): Change<Partial<WorkflowDefinition>> {
+  return changeFrom(origin, changesIn(draft, start));
 }
 
 const WORDS: Record<keyof WorkflowDefinition, string> = {

@@ -3,6 +3,7 @@ import { useState } from "react";
 import { toast } from "sonner";
 import { opensAtAll, type SendWindow } from "../../../domain/due-times.ts";
 import { apiClient } from "../../api/client.ts";
+import { changedMeanwhile } from "../../records/form/changed-meanwhile.ts";
 import { QuietHoursEditor } from "../../records/messages/quiet-hours.tsx";
 import { Card } from "../../ui/card.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
@@ -55,13 +56,19 @@ function useInOrder(stored: SendWindow | null, show: (window: SendWindow | null)
       const sent = queue.next;
       queue.next = undefined;
       try {
-        queue.stored = await apiClient.workflows.setSendWindow(sent);
+        const { stored } = queue;
+        queue.stored = await apiClient.workflows.setSendWindow({
+          window: sent,
+          before: { window: stored },
+        });
         if (queue.next === undefined) {
           toast.success(
             sent ? "Quiet hours saved." : "Quiet hours off. Workflows send at any hour.",
           );
         }
       } catch (failure) {
+        const present = changedMeanwhile<{ window: SendWindow | null }>(failure);
+        if (present) queue.stored = present.window;
         if (queue.next === undefined) show(queue.stored);
         toast.error(cleanErrorMessage(failure, "Could not save quiet hours."));
       }

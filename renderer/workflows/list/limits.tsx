@@ -1,7 +1,8 @@
 /** How much all workflows together may send in a day. */
 import { useState } from "react";
 import { toast } from "sonner";
-import type { SendCaps } from "../../../domain/api/workflows.ts";
+import type { SendCaps, WorkflowCaps } from "../../../domain/api/workflows.ts";
+import { changeFrom } from "../../../domain/changes.ts";
 import { apiClient } from "../../api/client.ts";
 import { Card } from "../../ui/card.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
@@ -66,7 +67,13 @@ function Limit({ kind: { key, label, noun }, value, onSaved }: LimitProps) {
     }
     if (cap === caps[key]) return;
     try {
-      onSaved((await apiClient.workflows.setSendCaps({ [key]: cap })).caps);
+      onSaved(
+        (
+          await apiClient.workflows.setSendCaps(
+            changeFrom<Partial<WorkflowCaps>>(caps, { [key]: cap }),
+          )
+        ).caps,
+      );
       const most = `workflows send at most ${cap ?? defaults[key]} ${noun} a day.`;
       toast.success(cap === null ? `Back to the default: ${most}` : `W${most.slice(1)}`);
     } catch (failure) {

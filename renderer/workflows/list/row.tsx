@@ -91,6 +91,7 @@ export function WorkflowRow(props: WorkflowRowProps) {
                   apiClient.workflows.update(id, {
                     is_active: !is_active,
                     reset_failures: !is_active,
+                    before: { is_active },
                   }),
                 { failed: "Failed to update" },
               )

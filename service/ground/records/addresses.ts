@@ -8,7 +8,7 @@ import { refuse } from "../refusal.ts";
 import { accountCountry } from "../settings/country.ts";
 import { insert, softDelete, type Tx, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
-import { changesOf } from "./changes.ts";
+import { changesOf, changing, keepOthersChanges } from "./changes.ts";
 
 export interface AddressOwner {
   /** The table of its records, which is also the path of their endpoints. */
@@ -50,7 +50,7 @@ export function addressRoutes(app: App, owner: AddressOwner): void {
   });
 
   app.patch(`${path}/:address`, async (c) => {
-    const patch = await readBody(c, fields);
+    const patch = await readBody(c, changing(fields));
     const { id, address } = c.req.param();
     const addresses = c.var.account.write((tx) => updateAddress(tx, owner, id, address, patch));
     return c.json({ addresses } satisfies AddressesReply);
@@ -109,11 +109,12 @@ function updateAddress(
   owner: AddressOwner,
   recordId: string,
   id: string,
-  { is_primary, ...patch }: AddressFields,
+  { is_primary, before: began, ...patch }: AddressFields & { before?: AddressFields },
 ): Addresses {
   const addresses = addressesOf(tx, owner, recordId);
   const before = addresses.find((address) => address.id === id);
   if (!before) throw refuse("NOT_FOUND", "This address is no longer there.");
+  keepOthersChanges(before, patch, began);
   if (patch.label === null) patch.label = "Other";
   const changes = changesOf(before, patch);
   if (!changes && !(is_primary && !before.is_primary)) return addresses;
