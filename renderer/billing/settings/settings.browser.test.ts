@@ -3,7 +3,8 @@ import { expect, test } from "vitest";
 import type { Bridge } from "../../../bridge/contract/index.ts";
 import { registerDealsHandlers } from "../../../main/ipc/deals.ts";
 import { testDesktop } from "../../../main/ipc/testing.ts";
-import type { Tx } from "../../../service/ground/store/account.ts";
+import { takeNumber } from "../../../service/billing/numbers.ts";
+import type { Account, Tx } from "../../../service/ground/store/account.ts";
 import { noteNumbersSetBack } from "../../../service/ground/store/restored.ts";
 import { openPage } from "../../testing/browser.ts";
 
@@ -11,7 +12,7 @@ import { openPage } from "../../testing/browser.ts";
 async function openSection(
   route: string,
   prepare: (tx: Tx) => void = () => {},
-): Promise<{ page: Page; api: Bridge }> {
+): Promise<{ page: Page; api: Bridge; account: Account }> {
   const { api, client } = await testDesktop(registerDealsHandlers);
   client.account.write(prepare);
   const { deals, dashboard, invoiceSettings, invoiceItems, stripeConnect } = api;
@@ -25,7 +26,7 @@ async function openSection(
   });
   await page.getByRole("navigation", { name: "Places" }).getByRole("link").first().waitFor();
   await page.evaluate(`location.hash = "#/settings/${route}"`);
-  return { page, api };
+  return { page, api, account: client.account };
 }
 
 const saved = (page: Page) =>
@@ -63,7 +64,7 @@ const DOT =
   "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAIAAACQd1PeAAAADElEQVR4nGP4z8AAAAMBAQDJ/pLvAAAAAElFTkSuQmCC";
 
 test("all tabs are saved together, but no number that an invoice has taken meanwhile", async () => {
-  const { page, api } = await openSection("invoicing");
+  const { page, api, account } = await openSection("invoicing");
   await page.getByRole("textbox", { name: "How to pay" }).fill("By transfer");
   await page.getByRole("link", { name: "Currencies" }).click();
   await page.getByRole("button", { name: "Add a currency" }).click();
@@ -74,7 +75,8 @@ test("all tabs are saved together, but no number that an invoice has taken meanw
   await page.getByText("Not saved yet: something has to be put right.").waitFor();
   await page.getByLabel(/^What one \w+ buys$/).fill("0.73");
 
-  await api.invoiceSettings.update({ default_currency: "CAD", next_number: 42, before: {} });
+  await api.invoiceSettings.update({ default_currency: "CAD", next_number: 41, before: {} });
+  account.write((tx) => takeNumber(tx, "invoice"));
   await page.getByRole("button", { name: "Save changes" }).click();
   await saved(page);
   expect(await api.invoiceSettings.get()).toMatchObject({
