@@ -1,8 +1,9 @@
 /**
  * What people type, as it is stored: the same at every door, be it a page, a guest's form, a file, a workflow, a webhook
- * or an assistant. Amounts and days are read here, phone numbers by `readPhone` (`phone.ts`) in the account's country,
- * mail addresses by `isEmailAddress` (`email-text.ts`). In the service, `typedPhone` and `typedValue` know the account's
- * country and currency. Prices on invoices come as plain decimals: `toMinor` (`money.ts`).
+ * or an assistant. Amounts, days and times are read here, phone numbers by `readPhone` (`phone.ts`) in the account's
+ * country, mail addresses by `isEmailAddress` (`email-text.ts`). The country is known to `typedPhone` and `typedDay` in
+ * the service (`ground/settings/country.ts`), and to `readPhone` and `formatPhone` in the window (`ui/phone.ts`). Prices
+ * on invoices come as plain decimals: `toMinor` (`money.ts`).
  */
 import { currencyDigits } from "./money.ts";
 import { foldText } from "./text.ts";
