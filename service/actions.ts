@@ -9,7 +9,7 @@
  */
 import { z } from "zod";
 import type { ContactFields } from "../domain/api/contacts.ts";
-import { canTakeCards } from "./billing/cards/connection.ts";
+import { whyNoCard } from "./billing/cards/payable.ts";
 import { creditNoteById, issueCreditNote, shownCreditNote } from "./billing/credit-notes.ts";
 import { createInvoice, issueInvoice, shownInvoice, updateInvoice } from "./billing/invoices.ts";
 import { creditBody, invoiceBody, quoteBody } from "./billing/payload.ts";
@@ -109,7 +109,7 @@ const ACTIONS = {
     return shownQuote(tx, id);
   }),
   "quote.issue": on(`Issues a drafted quote. ${ISSUED}`, z.object({}), (tx, id) => {
-    issueQuote(tx, id, canTakeCards(tx));
+    issueQuote(tx, id, whyNoCard);
     return shownQuote(tx, id);
   }),
   "credit_note.create": sending(

@@ -130,6 +130,33 @@ test("a payment and a mail whose answers were lost are asked for again as the sa
   expect(anew?.request_id).not.toBe(refused?.request_id);
 });
 
+test("what Stripe refuses to give back can be taken off with the reason", async () => {
+  const asked: { by_hand?: string }[] = [];
+  const card = { id: "p", method: "card", reference: "cs_1", received_at: "2026-05-02" };
+  const paid = { ...card, currency: "CAD", amount: amount("10.00"), left: amount("10.00") };
+  const page = await open(
+    "invoices/INV-1",
+    {
+      get: () => invoice("INV-1", "Ada Tessier", { status: "paid", balance: amount("0.00") }),
+      ledger: () => ({ payments: [paid], overpaid: null }),
+      recurringGet: () => null,
+      refundPayment: (_: string, body: object) => {
+        asked.push(body);
+        if (asked.length > 1) return { note: "Taken off." };
+        const words = "Stripe says: This charge has been charged back.";
+        throw Object.assign(new Error(words), { code: "STRIPE_REFUSED" });
+      },
+    },
+    { creditNotes: { list: () => [] } },
+  );
+  await page.getByRole("button", { name: "Refund" }).click();
+  await page.getByRole("dialog").getByRole("button", { name: "Refund" }).click();
+  await page.getByLabel("Reason").fill("Chargeback");
+  await page.getByLabel("Reason").press("Enter");
+  await page.getByText("Taken off.").waitFor();
+  expect(asked.map(({ by_hand }) => by_hand)).toEqual([undefined, "Chargeback"]);
+});
+
 test("in German, an amount has its comma, and a point is asked about", async () => {
   const amounts: string[] = [];
   const page = await open(

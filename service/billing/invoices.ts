@@ -9,6 +9,7 @@ import { refuse } from "../ground/refusal.ts";
 import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
 import { change } from "../ground/store/change.ts";
 import type { Db } from "../ground/store/sqlite.ts";
+import { checkPages } from "./cards/connection.ts";
 import { customerOf } from "./customers.ts";
 import { documentById, draftFields, issuedFields, readDraft, shownDocument } from "./documents.ts";
 import { changeDraft } from "./drafts.ts";
@@ -118,7 +119,10 @@ export function settle(tx: Tx, id: string): InvoiceRow {
   const after = { ...before, status: statusAfter(before, paid), paid_minor: paid };
   const { status } = after;
   const changes = changesOf(before, { status, paid_minor: paid, balance_minor: owedOn(after) });
-  if (changes) update(tx, "invoices", id, { ...changes });
+  if (changes) {
+    update(tx, "invoices", id, { ...changes });
+    checkPages(tx, { invoice_id: id });
+  }
   // Nobody is thanked for what was written off.
   const isWrittenOff = paid > 0 && receivedOn(tx, id) <= 0;
   if (status === "paid" && before.status !== "paid" && !isWrittenOff) {

@@ -147,11 +147,18 @@ export function reversePayment(tx: Tx, id: string): void {
   if (payment.method === "refund" || isStripeCardPayment(payment)) {
     throw refuse("CONFLICT", "This money went through Stripe. Refund the payment instead.");
   }
-  update(tx, "invoice_payments", id, { reversed_at: tx.now });
-  const invoice = settle(tx, payment.invoice_id);
+  reverseEntry(tx, id);
+  const invoice = invoiceById(tx, payment.invoice_id);
   const amount = moneyValue(payment.amount_minor, payment.currency).display;
   const metadata = { ...aboutDocument(invoice), amount };
   change(tx, { entity: "invoice", id: invoice.id, action: "payment_reversed", metadata });
+}
+
+/** It stays in the ledger, and counts no more. */
+export function reverseEntry(tx: Tx, id: string): void {
+  const { invoice_id } = paymentById(tx, id);
+  update(tx, "invoice_payments", id, { reversed_at: tx.now });
+  if (invoice_id) settle(tx, invoice_id);
 }
 
 export function ledgerOf(db: Db, invoiceId: string): LedgerReply {

@@ -54,6 +54,8 @@ export interface PaymentReply {
 export interface RefundBody {
   amount?: string;
   request_id: string;
+  /** Why it is taken off without Stripe: the money went back in another way. */
+  by_hand?: string;
 }
 
 export interface RefundReply {

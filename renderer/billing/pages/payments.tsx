@@ -40,8 +40,8 @@ export function Payments({ payments, actions }: PaymentsProps) {
           const { id, reversed, received_at, reference, amount, left } = payment;
           const isCard = isStripeCardPayment(payment);
           const isOwn = payment.method !== "refund" && payment.method !== "credit_note";
-          // What Stripe calls it tells the user nothing.
-          const named = isOwn && !isCard && reference;
+          // What Stripe calls it tells the user nothing, and the title has a credit note's number.
+          const named = payment.method !== "credit_note" && !/^(cs|re)_/.test(reference ?? "");
           const struck = reversed && "text-second line-through";
           return (
             <li key={id} className="border-line border-t py-2">
@@ -51,7 +51,7 @@ export function Payments({ payments, actions }: PaymentsProps) {
               </div>
               <div className="flex min-h-6 items-center gap-3 text-second text-small">
                 <span className="min-w-0 flex-1 [overflow-wrap:anywhere]">
-                  {[received_at.slice(0, 10), named, reversed && "reversed"]
+                  {[received_at.slice(0, 10), named && reference, reversed && "reversed"]
                     .filter(Boolean)
                     .join(" · ")}
                 </span>

@@ -14,6 +14,9 @@ import { amountFault } from "../amounts.ts";
 
 const DONE = "Refunded through Stripe. The customer usually sees it in 5 to 10 business days.";
 
+/** What Stripe answers where it never will. */
+const BY_HAND = ["STRIPE_REFUSED", "STRIPE_NOT_CONNECTED", "KEY_LOST"];
+
 interface RefundDialogProps {
   payment: LedgerEntry;
   actions: Actions;
@@ -26,6 +29,9 @@ export function RefundDialog({ payment, actions, onClose }: RefundDialogProps) {
   const [text, setText] = useState(whole);
   /** What failed before has nothing to do with it. */
   const [hasTried, setTried] = useState(false);
+  /** Stripe gives nothing back, as after a chargeback: then it can be taken off with the reason. */
+  const [isByHand, setByHand] = useState(false);
+  const [reason, setReason] = useState("");
   const repeatable = useRepeatable();
   const isSaving = actions.running !== null;
   const minor = Number(toMinor(text, currency) ?? 0n);
@@ -36,9 +42,16 @@ export function RefundDialog({ payment, actions, onClose }: RefundDialogProps) {
     event.preventDefault();
     const answer = refundAmountFromPrompt(text, whole);
     if (!answer.refund || fault) return;
-    const body = repeatable(answer.amount ? { amount: answer.amount } : {});
+    const body = repeatable({
+      ...(answer.amount && { amount: answer.amount }),
+      ...(isByHand && { by_hand: reason.trim() }),
+    });
     setTried(true);
-    const refunding = () => apiClient.invoices.refundPayment(id, body);
+    const refunding = () =>
+      apiClient.invoices.refundPayment(id, body).catch((failure) => {
+        if (BY_HAND.includes(failure.code)) setByHand(true);
+        throw failure;
+      });
     if (await actions.run(`refund:${id}`, refunding, ({ note }) => note ?? DONE)) onClose();
   }
 
@@ -46,11 +59,15 @@ export function RefundDialog({ payment, actions, onClose }: RefundDialogProps) {
     <FormDialog
       icon={Undo2}
       size="confirm"
-      title="Refund through Stripe"
-      about={["The customer usually sees it in 5 to 10 business days."]}
-      submit="Refund"
-      submitting="Refunding…"
-      canSubmit={text.trim() !== "" && fault === null}
+      title={isByHand ? "Take it off by hand" : "Refund through Stripe"}
+      about={[
+        isByHand
+          ? "Stripe gives nothing back. Do this where the money went back in another way."
+          : "The customer usually sees it in 5 to 10 business days.",
+      ]}
+      submit={isByHand ? "Take it off" : "Refund"}
+      submitting={isByHand ? "Saving…" : "Refunding…"}
+      canSubmit={text.trim() !== "" && fault === null && (!isByHand || reason.trim() !== "")}
       isSaving={isSaving}
       problem={hasTried ? actions.problem : null}
       onSubmit={refund}
@@ -67,6 +84,16 @@ export function RefundDialog({ payment, actions, onClose }: RefundDialogProps) {
           onChange={({ target }) => setText(target.value)}
         />
       </FormField>
+      {isByHand && (
+        <FormField label="Reason" hint="It stays beside the entry.">
+          <TextInput
+            value={reason}
+            maxLength={200}
+            placeholder="Chargeback"
+            onChange={({ target }) => setReason(target.value)}
+          />
+        </FormField>
+      )}
     </FormDialog>
   );
 }

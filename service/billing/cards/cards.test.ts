@@ -274,6 +274,117 @@ test("who pressed in time has accepted, also when the payment is heard of after 
   expect(await quote(id)).toMatchObject({ status: "accepted", deposit_paid: { minor: 2500 } });
 });
 
+test("without Stripe nobody accepts a quote unpaid, and Stripe is left only once its open pages are over", async () => {
+  const { call, quoted, quote, link, page, stripe } = await cardShop();
+  const { id } = await quoted({ deposit_percent: "25" });
+  const path = await link("quotes", id);
+  await page(`${path}/accept`, { name: "Ada" });
+  stripe.loseAnswersTo("/");
+  expect((await call("POST", "/stripe-connect/disconnect")).status).toBe(502);
+  expect((await call("GET", "/stripe-connect")).body.connected).toBe(true);
+  stripe.loseAnswersTo();
+  expect((await call("POST", "/stripe-connect/disconnect")).status).toBe(200);
+  expect(stripe.sessions[0]?.status).toBe("expired");
+  const { text } = await page(path);
+  expect(text).toContain("with a deposit of USD 25.00, which can't be paid by card");
+  expect(text).not.toContain('<button class="main">Accept');
+  expect((await page(`${path}/accept`, { name: "Ada" })).status).toBe(409);
+  expect((await quote(id)).status).toBe("open");
+});
+
+test("a quote asks only for a deposit that a card can be charged", async () => {
+  const { call, quoted } = await cardShop();
+  const odd = await quoted({ currency: "KWD", deposit_amount: "12.345" });
+  expect(odd).toBeUndefined();
+  expect(await quoted({ currency: "KWD", deposit_amount: "12.340" })).toMatchObject({
+    status: "open",
+  });
+  expect((await call("GET", "/quotes")).body.total).toBe(2);
+});
+
+test("what Stripe won't refund comes off by hand, and a refund that it tells of later counts once", async () => {
+  const { service, account, call, issued, invoice, ledger, link, page, stripe } = await cardShop();
+  const { id } = await issued();
+  const path = await link("invoices", id);
+  await page(`${path}/pay`, {});
+  stripe.pay();
+  await page(`${path}?back`);
+  stripe.dispute();
+  for (let times = 0; times < 3; times++) {
+    service.setTime(26 * 3_600_000);
+    await service.service.tick();
+  }
+  expect(account.all("SELECT title, description FROM tasks")).toEqual([
+    {
+      title: "Answer the dispute of USD 100.00 with Ada Tessier in Stripe",
+      description: expect.stringContaining(
+        "on invoice INV-0001. Answer it in Stripe by Mar 8, 2027.",
+      ),
+    },
+  ]);
+  const [payment] = (await ledger(id)).payments;
+  const refund = (body: object) => call("POST", `/invoice-payments/${payment?.id}/refund`, body);
+  expect((await refund({ request_id: "a" })).body.error).toBe("STRIPE_REFUSED");
+  await refund({ request_id: "b", by_hand: "Chargeback" });
+  expect((await refund({ request_id: "c", by_hand: "Chargeback" })).status).toBe(409);
+  expect((await invoice(id)).balance.minor).toBe(10000);
+
+  stripe.refund(4000);
+  service.setTime(2 * 3_600_000);
+  await service.service.tick();
+  const { payments } = await ledger(id);
+  const counted = payments.filter((one) => !one.reversed && one.method === "refund");
+  expect(counted.map(({ reference, amount }) => [reference, amount.minor]).sort()).toEqual([
+    ["Chargeback", -6000],
+    ["re_1", -4000],
+  ]);
+  expect((await invoice(id)).balance.minor).toBe(10000);
+});
+
+test("another account at Stripe goes on where the first one's pages ended, and a void invoice takes nothing", async () => {
+  const { service, call, page, issued, link, stripe, ...shop } = await cardShop();
+  const [one, other] = [await issued(), await issued()];
+  const paths = [await link("invoices", one.id), await link("invoices", other.id)];
+  for (const path of paths) await page(`${path}/pay`, {});
+  await call("DELETE", `/invoices/${other.id}`);
+  await service.service.tick();
+  expect(stripe.sessions.map(({ status }) => status)).toEqual(["open", "expired"]);
+
+  // Its old key was revoked, so that the page couldn't be ended.
+  shop.account.write((tx) => tx.run("UPDATE stripe_accounts SET secret_key = x'00'"));
+  const { body } = await call<{ url: string }>("POST", "/stripe-connect/start");
+  await page(new URL(body.url).pathname, { key: "sk_test_other" });
+  await acceptArrival({ call }, { what: "Connect Stripe" });
+  const { headers } = await page(`${paths[0]}/pay`, {});
+  expect(headers.get("refresh")).toBe("0;url=https://checkout.stripe.test/3");
+});
+
+test("who paid by card while the program was closed has paid on that day, and isn't reminded", async () => {
+  const { url, mails } = await mailSink();
+  const env = { HALVERY_SMTP_URL: url, HALVERY_MAIL_FROM: "post@hub.test" };
+  const { service, account, call, issued, ledger, link, page, stripe } = await cardShop(
+    undefined,
+    env,
+  );
+  const { id } = await issued({ due_date: "2027-03-02" });
+  account.write((tx) => tx.run("UPDATE invoices SET sent_at = ?", tx.now));
+  await call("PUT", "/invoice-settings/reminders", { enabled: true, days: [3], before: [] });
+  await page(`${await link("invoices", id)}/pay`, {});
+  stripe.pay();
+  service.setTime("2027-03-08T10:00:00Z");
+  // Whichever job comes first.
+  account.write((tx) =>
+    tx.run("UPDATE jobs SET due_at = '2027-03-09' WHERE kind = 'billing.cards'"),
+  );
+  await service.service.tick();
+  expect((await ledger(id)).payments).toMatchObject([{ received_at: "2027-03-01" }]);
+  service.setTime(60_000);
+  await service.service.tick();
+  expect((await mails()).map(({ subject }) => subject)).toEqual([
+    expect.stringContaining("Receipt"),
+  ]);
+});
+
 test("Stripe's messages count only as it has signed them", async () => {
   const shop = await cardShop("https://crm.shop.example");
   const { account, issued, invoice, link, page, stripe, service } = shop;

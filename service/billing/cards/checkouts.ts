@@ -9,7 +9,7 @@ import { Refusal, refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, insert, type Tx } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
-import { disconnect, lookSoon, openCards, stripeOf } from "./connection.ts";
+import { connect, disconnect, lookSoon, openCards, stripeOf } from "./connection.ts";
 import { dueOn, type Paid, payableByCard, titleOf } from "./payable.ts";
 import { type CheckoutRow, settleCheckout } from "./received.ts";
 
@@ -59,7 +59,7 @@ const openOn = (db: Db, on: Paid): CheckoutRow[] => {
 /** The same row, and with it the same page, for all who press at once. */
 function openRow(tx: Tx, on: Paid, accepted_by_name: string | null): CheckoutRow {
   const amount_minor = payableByCard(tx, on);
-  if (!amount_minor) throw refuse("CONFLICT", "There is nothing left to pay by card here.");
+  if (!amount_minor) throw refuse("CONFLICT", "Nothing can be paid by card here at the moment.");
   const [known] = openOn(tx, on);
   const [, { currency }] = dueOn(tx, on);
   const isSame =
@@ -102,11 +102,19 @@ export async function lookAt(
   account.write((tx) => settleCheckout(tx, row.id, checkout, time));
 }
 
-/** Ends the open pages first, since afterwards nobody would hear of a payment. */
+/** Ends the open pages first, since afterwards nobody would hear of a payment: refuses where Stripe can't be reached. */
 export async function leaveStripe(service: Service, account: Account): Promise<void> {
-  // Where Stripe refuses the key there is nothing to end.
-  await endAll(service, account).catch(() => {});
+  if (!stripeOf(account)) return;
+  for (const { id } of await endAll(service, account)) {
+    account.write((tx) => settleCheckout(tx, id, OVER));
+  }
   await disconnect(service, account);
+}
+
+/** The pages of the key before end as well: if it is of another account at Stripe, nobody would hear of a payment there. */
+export async function changeStripe(service: Service, account: Account, key: string): Promise<void> {
+  if (stripeOf(account)) await endAll(service, account);
+  await connect(service, account, key);
 }
 
 /** Nobody writes down any more what was paid there. */
@@ -122,7 +130,7 @@ export const leavingStripe: Leave = {
     ];
     // Where Stripe refuses, there is nothing to end.
     const unlessRefused = (error: unknown) => {
-      if (!(error instanceof Refusal) || error.code !== "STRIPE_REFUSED") throw error;
+      if (!isRefused(error)) throw error;
     };
     await Promise.all(all.map((one) => Promise.resolve(one).catch(unlessRefused)));
     return null;
@@ -131,12 +139,23 @@ export const leavingStripe: Leave = {
   byHand: () => "At Stripe, delete the API key that you made for Halvery.",
 };
 
-async function endAll(service: Service, account: Account): Promise<void> {
-  for (const { id, session } of openCheckouts(account)) {
-    const ended = session ? await openCards(service, account).endCheckout(session) : OVER;
-    account.write((tx) => settleCheckout(tx, id, ended));
+/** Answers those that can't be ended, since Stripe refuses the key. */
+async function endAll(service: Service, account: Account): Promise<CheckoutRow[]> {
+  const left: CheckoutRow[] = [];
+  for (const row of openCheckouts(account)) {
+    try {
+      const ended = row.session && (await openCards(service, account).endCheckout(row.session));
+      account.write((tx) => settleCheckout(tx, row.id, ended || OVER));
+    } catch (error) {
+      if (!isRefused(error)) throw error;
+      left.push(row);
+    }
   }
+  return left;
 }
+
+const isRefused = (error: unknown): boolean =>
+  error instanceof Refusal && ["STRIPE_REFUSED", "KEY_LOST"].includes(error.code);
 
 export async function lookAtAll(service: Service, account: Account, on: Paid): Promise<void> {
   for (const row of openOn(account, on)) await lookAt(service, account, row);

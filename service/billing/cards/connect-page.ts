@@ -12,7 +12,8 @@ import { BACK } from "../../ground/providers/connecting.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Account } from "../../ground/store/account.ts";
-import { connect, ownerOf } from "./connection.ts";
+import { changeStripe } from "./checkouts.ts";
+import { ownerOf } from "./connection.ts";
 
 const PATH = "/stripe/connect/:token";
 const LASTS = 30 * 60_000;
@@ -56,7 +57,7 @@ export function serveConnectPage(app: Hono, service: Service): void {
       const { key } = await readForm(c, z.object({ key: text(300).trim() }));
       try {
         const whose = await ownerOf(service, key);
-        const accept = () => connect(service, account, key);
+        const accept = () => changeStripe(service, account, key);
         arrive(service, { account: account.id, what: "Connect Stripe", whose, accept });
       } catch (error) {
         if (!(error instanceof Refusal)) throw error;

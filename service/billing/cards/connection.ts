@@ -27,6 +27,13 @@ export const SOON = 30_000;
 export const lookSoon = (tx: Tx): void =>
   schedule(tx, { kind: "billing.cards", key: "", dueAt: SOON });
 
+/** At once, where a page is open that may ask for what isn't due any more. */
+export function checkPages(tx: Tx, on: { invoice_id: string } | { quote_id: string }): void {
+  const [[column, id]] = Object.entries(on) as [[string, string]];
+  const isOpen = tx.get(`SELECT 1 FROM card_checkouts WHERE state = 'open' AND ${column} = ?`, id);
+  if (isOpen) schedule(tx, { kind: "billing.cards", key: "", dueAt: tx.now });
+}
+
 export const stripeOf = (db: Db): StripeAccount | undefined =>
   db.get("SELECT * FROM stripe_accounts");
 

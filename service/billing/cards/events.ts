@@ -7,8 +7,9 @@ import { type CardEvent, signedEvent } from "../../ground/providers/stripe.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, update } from "../../ground/store/account.ts";
-import { endOutdated, lookAt, openCheckouts } from "./checkouts.ts";
+import { endOutdated, lookAt, lookAtAll, openCheckouts } from "./checkouts.ts";
 import { openCards, SOON, stripeOf } from "./connection.ts";
+import { noteDispute } from "./disputes.ts";
 import type { Paid } from "./payable.ts";
 import { recallPage } from "./recalled.ts";
 import type { CheckoutRow } from "./received.ts";
@@ -35,10 +36,18 @@ export function serveCardEvents(app: Hono, service: Service): void {
   });
 }
 
-async function hear(service: Service, account: Account, { intent, ...event }: CardEvent) {
+async function hear(service: Service, account: Account, { intent, dispute, ...event }: CardEvent) {
   const row = pageOf(account, event);
-  if (row) await lookAt(service, account, row, new Date(event.created * 1_000).toISOString());
+  const time = new Date(event.created * 1_000).toISOString();
+  if (row) await lookAt(service, account, row, time);
+  if (dispute && intent) account.write((tx) => noteDispute(tx, intent, dispute));
   if (intent) await followRefunds(service, account, intent);
+}
+
+/** Who comes back from Stripe has paid just now, or while nobody was here: its events know when. */
+export async function lookBack(service: Service, account: Account, on: Paid): Promise<void> {
+  await askForEvents(service, account);
+  await lookAtAll(service, account, on);
 }
 
 function pageOf(account: Account, { session, page }: CardEvent): CheckoutRow | undefined {
@@ -105,7 +114,8 @@ async function askForEvents(service: Service, account: Account): Promise<void> {
   const events = await openCards(service, account).eventsSince(stripe.heard_until - OVERLAP);
   const intents = new Set(events.flatMap(({ intent }) => intent ?? []));
   for (const event of events) {
-    if (event.session) await hear(service, account, event);
+    // Of several refunds of one payment, all are asked for at once.
+    if (event.session || event.dispute) await hear(service, account, event);
   }
   for (const intent of intents) await followRefunds(service, account, intent);
   const last = events.at(-1)?.created;

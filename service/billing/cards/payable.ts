@@ -1,7 +1,9 @@
 /** What a card can pay: the balance of an invoice, or the deposit with which a quote is accepted. */
-import { currencyDigits } from "../../../domain/money.ts";
+import { currencyDigits, moneyValue } from "../../../domain/money.ts";
+import { priced } from "../../../domain/papers.ts";
 import { toStripeAmount } from "../../ground/providers/stripe.ts";
 import type { Account, Tx } from "../../ground/store/account.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 import { invoiceById } from "../invoices.ts";
 import { depositOf, hasRunOut, quoteById } from "../quotes/quotes.ts";
 import type { DocumentFields } from "../rows.ts";
@@ -9,11 +11,19 @@ import { canTakeCards } from "./connection.ts";
 
 export type Paid = { invoice_id: string } | { quote_id: string };
 
-/** Nothing without Stripe, or where Stripe can't charge exactly that. */
+/** Nothing where a card can't be charged. */
 export function payableByCard(db: Account | Tx, on: Paid): number {
   const [minor, { currency }] = dueOn(db, on);
-  const isExact = toStripeAmount(minor, currency, currencyDigits(currency)) !== null;
-  return minor > 0 && canTakeCards(db) && isExact ? minor : 0;
+  return minor > 0 && whyNoCard(db, minor, currency) === null ? minor : 0;
+}
+
+export function whyNoCard(db: Db, minor: number, currency: string): string | null {
+  if (!canTakeCards(db)) {
+    return "The deposit is paid by card. Connect Stripe under Settings → Invoicing first, or ask for none.";
+  }
+  return toStripeAmount(minor, currency, currencyDigits(currency)) === null
+    ? `The deposit is paid by card, and Stripe can't charge exactly ${priced({ currency }, moneyValue(minor, currency))}. Ask for one that ends in 0.`
+    : null;
 }
 
 export function dueOn(db: Account | Tx, on: Paid): [minor: number, document: DocumentFields] {

@@ -67,6 +67,7 @@ export function notePayment(of: Tx, row: CheckoutRow, session: string, time: str
     const accepted_by_name = row.accepted_by_name ?? quote.customer.name;
     const guest = by(tx, id, accepted_by_name);
     recordDeposit(guest, quote, payment);
+    if (quote.converted_invoice_id) tellSurplus(tx, quote.converted_invoice_id, amount_minor);
     // It was in time when they pressed.
     if (quote.status === "open") {
       acceptQuote(guest, quote_id, { accepted_by_name, accepted_via: "online" });
@@ -91,13 +92,26 @@ function tellSurplus(tx: Tx, invoiceId: string, paid: number): void {
 }
 
 function remind(tx: Tx, document: InvoiceRow | QuoteRow, minor: number, what: string): void {
-  const { contact_id, company_id, customer, currency } = document;
+  const { customer, currency } = document;
   const amount = priced({ currency }, moneyValue(minor, currency));
+  askOwner(tx, document, {
+    title: `Give ${amount} back, or settle it with ${customer.name}`,
+    description: `${customer.name} paid ${amount} by card on ${what}. Refund it ${"due_date" in document ? "from the invoice's payments" : "in Stripe"}.`,
+  });
+}
+
+/** A task for what somebody has to decide. */
+export function askOwner(
+  tx: Tx,
+  document: InvoiceRow | QuoteRow,
+  { title, description }: { title: string; description: string },
+): void {
+  const { contact_id, company_id } = document;
   createTask(
     tx,
     newTask.parse({
-      title: `Give ${amount} back, or settle it with ${customer.name}`.slice(0, 200),
-      description: `${customer.name} paid ${amount} by card on ${what}. Refund it ${"due_date" in document ? "from the invoice's payments" : "in Stripe"}.`,
+      title: title.slice(0, 200),
+      description,
       due_at: tx.now,
       // Who was deleted since has paid all the same.
       ...(customerOf(tx, document) && { contact_id, company_id }),

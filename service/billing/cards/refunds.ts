@@ -5,6 +5,7 @@
 import type { RefundBody, RefundReply } from "../../../domain/api/billing/payments.ts";
 import { isStripeCardPayment } from "../../../domain/invoices.ts";
 import { currencyDigits, moneyValue } from "../../../domain/money.ts";
+import { dateKeyInZone } from "../../../domain/zones.ts";
 import {
   type CardRefund,
   fromStripeAmount,
@@ -12,17 +13,20 @@ import {
 } from "../../ground/providers/stripe.ts";
 import { faulty, Refusal, refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
+import { accountZone } from "../../ground/settings/zone.ts";
 import { type Account, insert, type Tx, update } from "../../ground/store/account.ts";
 import { once } from "../../ground/store/once.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { minorOf } from "../documents.ts";
-import { invoiceById, settle } from "../invoices.ts";
+import { invoiceById } from "../invoices.ts";
 import {
+  type NewPayment,
   type PaymentRow,
   paymentById,
   recordDeposit,
   recordPayment,
   refundable,
+  reverseEntry,
 } from "../payments.ts";
 import { quoteById } from "../quotes/quotes.ts";
 import { lookSoon, openCards } from "./connection.ts";
@@ -41,8 +45,14 @@ export async function refundPayment(
   service: Service,
   account: Account,
   paymentId: string,
-  { amount, request_id }: RefundBody,
+  { amount, request_id, by_hand }: RefundBody,
 ): Promise<RefundReply> {
+  if (by_hand) {
+    account.write((tx) =>
+      once(tx, `refund ${request_id}`, () => takeOff(tx, paymentId, amount, by_hand)),
+    );
+    return { note: "Taken off this invoice. Nothing was given back through Stripe." };
+  }
   openCards(service, account);
   const { id } = account.write((tx) =>
     once(tx, `refund ${request_id}`, () => ({ id: askFor(tx, paymentId, amount) })),
@@ -64,6 +74,25 @@ const OWED_AGAIN =
   "Refunded through Stripe. The customer usually sees it in 5 to 10 business days. The invoice is open by that much again: issue a credit note if they needn't pay it.";
 
 function askFor(tx: Tx, payment_id: string, amount: string | undefined): string {
+  const [{ currency }, amount_minor] = toGiveBack(tx, payment_id, amount);
+  if (toStripeAmount(amount_minor, currency, currencyDigits(currency)) === null) {
+    throw faulty("amount", "is none that a card can be paid");
+  }
+  lookSoon(tx);
+  return insert(tx, "card_refunds", { payment_id, amount_minor });
+}
+
+/** What Stripe doesn't give back, as after a chargeback, was given back all the same. */
+function takeOff(tx: Tx, id: string, amount: string | undefined, reference: string): PaymentRow {
+  const [payment, minor] = toGiveBack(tx, id, amount);
+  return recordRefund(tx, payment, { amount_minor: -minor, reference });
+}
+
+function toGiveBack(
+  tx: Tx,
+  payment_id: string,
+  amount: string | undefined,
+): [payment: PaymentRow, minor: number] {
   const payment = paymentById(tx, payment_id);
   const { currency } = payment;
   if (payment.method !== "card" || !isStripeCardPayment(payment)) {
@@ -82,11 +111,7 @@ function askFor(tx: Tx, payment_id: string, amount: string | undefined): string 
     const { display } = moneyValue(left, currency);
     throw refuse("CONFLICT", `Only ${currency} ${display} of this payment is left to give back.`);
   }
-  if (toStripeAmount(amount_minor, currency, currencyDigits(currency)) === null) {
-    throw faulty("amount", "is none that a card can be paid");
-  }
-  lookSoon(tx);
-  return insert(tx, "card_refunds", { payment_id, amount_minor });
+  return [payment, amount_minor];
 }
 
 /** Safe to repeat. */
@@ -130,8 +155,9 @@ export async function followRefunds(
   });
 }
 
-function noteRefund(tx: Tx, paid: PaymentRow, refund: CardRefund): void {
-  const { id, currency, invoice_id, quote_id } = paymentById(tx, paid.id);
+function noteRefund(tx: Tx, { id }: PaymentRow, refund: CardRefund): void {
+  const paid = paymentById(tx, id);
+  const { currency } = paid;
   if (refund.ours) {
     update(tx, "card_refunds", refund.ours, { state: refund.isGood ? "done" : "refused" });
   }
@@ -139,17 +165,44 @@ function noteRefund(tx: Tx, paid: PaymentRow, refund: CardRefund): void {
     takeBack(tx, refund.id);
     return;
   }
-  const entry = {
-    method: "refund",
-    amount_minor: -fromStripeAmount(refund.amount, currency, currencyDigits(currency)),
+  if (tx.get("SELECT 1 FROM invoice_payments WHERE outside_id = ?", refund.id)) return;
+  const minor = fromStripeAmount(refund.amount, currency, currencyDigits(currency));
+  recordRefund(tx, paid, {
+    amount_minor: -minor,
     reference: refund.id,
     outside_id: refund.id,
-    refunded_id: id,
-    // Also of a deposit that counts on an invoice by now: should that draft go, the quote has both again.
-    quote_id,
-  } as const;
-  if (invoice_id) recordPayment(tx, invoice_id, entry);
-  else if (quote_id) recordDeposit(tx, quoteById(tx, quote_id), entry);
+    received_at: dateKeyInZone(refund.created * 1_000, accountZone(tx)),
+  });
+  countOnce(tx, paid, minor);
+}
+
+function recordRefund(
+  tx: Tx,
+  { id, invoice_id, quote_id }: PaymentRow,
+  refund: Omit<NewPayment, "method">,
+): PaymentRow {
+  // Also of a deposit that counts on an invoice by now: should that draft go, the quote has both again.
+  const entry = { ...refund, method: "refund", refunded_id: id, quote_id } as const;
+  return invoice_id
+    ? recordPayment(tx, invoice_id, entry)
+    : recordDeposit(tx, quoteById(tx, quote_id ?? ""), entry);
+}
+
+/** What was taken off by hand is, up to this amount, what Stripe tells of now. */
+function countOnce(tx: Tx, paid: PaymentRow, minor: number): void {
+  const byHand = tx.all<PaymentRow>(
+    `SELECT * FROM invoice_payments WHERE refunded_id = ? AND outside_id IS NULL
+       AND reversed_at IS NULL AND deleted_at IS NULL ORDER BY created_at, rowid`,
+    paid.id,
+  );
+  let left = minor;
+  for (const { id, amount_minor, reference } of byHand) {
+    if (left <= 0) return;
+    const rest = -amount_minor - left;
+    if (rest > 0) recordRefund(tx, paid, { amount_minor: -rest, reference });
+    reverseEntry(tx, id);
+    left = -rest;
+  }
 }
 
 /** The customer's bank has sent it back. */
@@ -159,6 +212,5 @@ function takeBack(tx: Tx, refundId: string): void {
     refundId,
   );
   if (!entry) return;
-  update(tx, "invoice_payments", entry.id, { reversed_at: tx.now });
-  if (entry.invoice_id) settle(tx, entry.invoice_id);
+  reverseEntry(tx, entry.id);
 }

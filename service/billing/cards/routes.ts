@@ -3,7 +3,7 @@ import { z } from "zod";
 import type { RefundReply } from "../../../domain/api/billing/payments.ts";
 import type { StripeConnectStatus } from "../../../domain/api/billing/settings.ts";
 import type { App } from "../../ground/area.ts";
-import { readBody, text } from "../../ground/http/read.ts";
+import { name, readBody, text } from "../../ground/http/read.ts";
 import type { Service } from "../../ground/service.ts";
 import { leaveStripe } from "./checkouts.ts";
 import { startConnecting } from "./connect-page.ts";
@@ -13,6 +13,7 @@ import { refundPayment } from "./refunds.ts";
 const refundBody = z.object({
   amount: text(40).trim().optional(),
   request_id: text(100).min(1),
+  by_hand: name(200).optional(),
 });
 
 export function cardRoutes(app: App, service: Service): void {

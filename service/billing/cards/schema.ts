@@ -51,6 +51,12 @@ export const cardSteps: Step[] = [
       CREATE INDEX card_refunds_payment ON card_refunds (payment_id, state);
     `,
   },
+  {
+    name: "billing-cards:disputes",
+    landed: "2027-01-01T10:29",
+    // The last one that the owner was told of.
+    run: "ALTER TABLE card_checkouts ADD COLUMN dispute TEXT",
+  },
 ];
 
 const OWN = { clients: "hidden", reset: "emptied", backup: "stays", purged: false } as const;

@@ -1,6 +1,5 @@
 /** What a customer can do at the foot of an invoice or a quote. */
 import { html } from "hono/html";
-import { moneyValue } from "../../../domain/money.ts";
 import { priced } from "../../../domain/papers.ts";
 import { settled } from "../../ground/guests/paper-page.ts";
 import type { Account } from "../../ground/store/account.ts";
@@ -57,13 +56,17 @@ export function quoteCounter(account: Account, id: string, address: string): Cou
     draft: "",
   };
   if (status !== "open") return { content: closed[status] };
-  const deposit = payableByCard(account, { quote_id: id });
-  const price = deposit > 0 ? ` and pay ${priced(quote, moneyValue(deposit, quote.currency))}` : "";
-  return {
-    content: html`<form method="post" action="${address}/accept">
+  const deposit = priced(quote, quote.deposit);
+  const price = quote.deposit.minor > 0 ? ` and pay ${deposit}` : "";
+  const isPayable = !price || payableByCard(account, { quote_id: id }) > 0;
+  const accepting = isPayable
+    ? html`<form method="post" action="${address}/accept">
         <label>Your name <input name="name" value="${row.contact_id ? quote.customer_name : ""}" required maxlength="200" autocomplete="name"></label>
         <button class="main">Accept${price}</button>
-      </form>
+      </form>`
+    : html`<p>This quote is accepted with a deposit of ${deposit}, which can't be paid by card at the moment. Ask ${shop} how to pay it.</p>`;
+  return {
+    content: html`${accepting}
       <details>
         <summary><span>Decline</span><span>Back</span></summary>
         <form method="post" action="${address}/decline">

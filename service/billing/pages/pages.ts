@@ -13,8 +13,9 @@ import { Refusal } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Account, Tx } from "../../ground/store/account.ts";
 import { unlocked } from "../../ground/store/unlocked.ts";
-import { checkoutFor, lookAtAll } from "../cards/checkouts.ts";
-import { type Paid, payableByCard } from "../cards/payable.ts";
+import { checkoutFor } from "../cards/checkouts.ts";
+import { lookBack } from "../cards/events.ts";
+import type { Paid } from "../cards/payable.ts";
 import { type Shared, sharedBy } from "../links.ts";
 import { billedBy, businessIn, contactOf, paperOf } from "../papers.ts";
 import {
@@ -22,6 +23,7 @@ import {
   assertInTime,
   assertOpen,
   declineQuote,
+  depositOf,
   quoteById,
 } from "../quotes/quotes.ts";
 import { imageAddress } from "../settings.ts";
@@ -59,7 +61,7 @@ export function serveDocumentPages(app: Hono, service: Service): void {
     app.get(place, async (c) => {
       const opened = open(c);
       if (!opened) return notHere();
-      if (c.req.query("back") !== undefined) await lookBack(service, opened, callerOf(c));
+      if (c.req.query("back") !== undefined) await comeBack(service, opened, callerOf(c));
       return show(opened);
     });
 
@@ -132,7 +134,7 @@ async function accept(
   if (quote.status === "accepted") return path;
   assertOpen(quote);
   assertInTime(account, quote);
-  if (payableByCard(account, { quote_id: id }) > 0) {
+  if (depositOf(quote) > 0) {
     return pay(service, account, { quote_id: id }, path, accepted_by_name);
   }
   account.write((tx) => {
@@ -155,10 +157,10 @@ async function pay(service: Service, account: Account, on: Paid, path: string, w
 }
 
 /** Who comes back from Stripe sees at once that they have paid. */
-async function lookBack(service: Service, { account, kind, id }: Opened, caller: string) {
+async function comeBack(service: Service, { account, kind, id }: Opened, caller: string) {
   try {
     countTry(service, `press:${caller}`, MOST_PRESSES);
-    await lookAtAll(service, account, kind === "invoice" ? { invoice_id: id } : { quote_id: id });
+    await lookBack(service, account, kind === "invoice" ? { invoice_id: id } : { quote_id: id });
   } catch (error) {
     // The service asks again by itself.
     if (!(error instanceof Refusal)) throw error;

@@ -8,6 +8,7 @@ import { accountDay } from "../../ground/settings/zone.ts";
 import { type Account, insert, softDelete, type Tx, update } from "../../ground/store/account.ts";
 import { change } from "../../ground/store/change.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
+import { checkPages } from "../cards/connection.ts";
 import {
   documentById,
   draftFields,
@@ -90,7 +91,7 @@ function fieldsOf(tx: Tx, body: QuoteBody) {
 export function issueQuote(
   tx: Tx,
   id: string,
-  canTakeCards: boolean,
+  whyNoCard: (db: Db, minor: number, currency: string) => string | null,
   shown?: Partial<ShownDraft>,
 ): void {
   const draft = quoteById(tx, id);
@@ -99,12 +100,9 @@ export function issueQuote(
     throw refuse("CONFLICT", "Its last day has passed. Choose a later one under “Valid until”.");
   }
   const issued = issuedFields(tx, "quote", draft, shown);
-  if (depositOf({ ...draft, ...issued }) > 0 && !canTakeCards) {
-    throw refuse(
-      "CONFLICT",
-      "The deposit is paid by card. Connect Stripe under Settings → Invoicing first, or ask for none.",
-    );
-  }
+  const deposit = depositOf({ ...draft, ...issued });
+  const problem = deposit > 0 && whyNoCard(tx, deposit, draft.currency);
+  if (problem) throw refuse("CONFLICT", problem);
   update(tx, "quotes", id, columnsFor({ ...issued, status: "open" }));
   tell(tx, id, "issued");
 }
@@ -171,6 +169,8 @@ export function tell(
   id: string,
   what: "issued" | "accepted" | "declined" | "voided" | "converted",
 ): void {
+  // Whoever answers or withdraws it ends a payment page that is open for its deposit.
+  checkPages(tx, { quote_id: id });
   const row = quoteById(tx, id);
   const payload = quoteOf(tx, row);
   const { accepted_by_name } = row;

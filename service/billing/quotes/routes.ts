@@ -5,7 +5,7 @@ import type { App } from "../../ground/area.ts";
 import { flag, line, prose, readBody, readQuery } from "../../ground/http/read.ts";
 import type { Account } from "../../ground/store/account.ts";
 import { once } from "../../ground/store/once.ts";
-import { canTakeCards } from "../cards/connection.ts";
+import { whyNoCard } from "../cards/payable.ts";
 import { anyList, quoteBody, shownDraft } from "../payload.ts";
 import { convertQuote } from "./convert.ts";
 import { listQuotes } from "./list.ts";
@@ -51,7 +51,7 @@ export function quoteRoutes(app: App): void {
   app.post("/quotes/:id/issue", async (c) => {
     const id = c.req.param("id");
     const shown = await readBody(c, shownDraft);
-    c.var.account.write((tx) => issueQuote(tx, id, canTakeCards(tx), shown));
+    c.var.account.write((tx) => issueQuote(tx, id, whyNoCard, shown));
     return c.json(replyOf(c.var.account, id));
   });
 

@@ -5,6 +5,8 @@ import { onTestFinished } from "vitest";
 
 interface Session {
   id: string;
+  /** By whose key it was opened: others don't know it. */
+  key: string;
   url: string | null;
   status: "open" | "complete" | "expired";
   payment_status: "unpaid" | "paid";
@@ -22,6 +24,7 @@ interface Refund {
   currency: string;
   status: string;
   metadata: object;
+  created: number;
 }
 
 export interface StripeStandIn {
@@ -32,8 +35,12 @@ export interface StripeStandIn {
   webhooks: string[];
   /** The customer pays on the page, and Stripe tells of it later. */
   pay(session?: Session): void;
+  /** Somebody gives back a part of the last payment at Stripe itself. */
+  refund(amount: number): void;
   /** The customer's bank sends the last refund back. */
   bounceRefund(): void;
+  /** The customer's bank wants the last payment back, and Stripe refunds nothing of it any more. */
+  dispute(): void;
   /** What is posted under a path that holds this is carried out, and its answer is lost. */
   loseAnswersTo(path?: string): void;
 }
@@ -49,12 +56,16 @@ export async function stripeStandIn(
   const webhooks: string[] = [];
   const answers = new Map<string, object>();
   let lost: string | undefined;
+  let isDisputed = false;
   const list = (data: object[]) => ({ object: "list", data, has_more: false, url: "/" });
 
-  function answer(method: string, path: string, form: URLSearchParams): object {
+  function answer(method: string, path: string, form: URLSearchParams, key: string): object {
     const [, place, id = "", verb] =
       /^\/v1\/([a-z_]+(?:\/sessions)?)\/?([^/]*)\/?(.*)$/.exec(path) ?? [];
-    const session = sessions.find((one) => one.id === id);
+    const session = sessions.find((one) => one.id === id && one.key === key);
+    if (place === "checkout/sessions" && id && !session) {
+      return { status: 404, error: { type: "invalid_request_error", code: "resource_missing" } };
+    }
     if (place === "account") {
       return { id: "acct_1", object: "account", email: "shop@example.test", charges_enabled: true };
     }
@@ -72,18 +83,14 @@ export async function stripeStandIn(
     if (place === "refunds" && method === "GET") {
       return list(refunds.filter((one) => one.payment_intent === form.get("payment_intent")));
     }
+    if (place === "refunds" && isDisputed) {
+      const message = "This charge has been charged back.";
+      return { error: { type: "invalid_request_error", code: "charge_disputed", message } };
+    }
     if (place === "refunds") {
-      const refund = {
-        id: `re_${refunds.length + 1}`,
-        payment_intent: form.get("payment_intent") ?? "",
-        amount: Number(form.get("amount")),
-        currency: "usd",
-        status: "succeeded",
-        metadata: { halvery: form.get("metadata[halvery]") },
-      };
-      refunds.push(refund);
-      tell("charge.refunded", { object: "charge", payment_intent: refund.payment_intent });
-      return refund;
+      return giveBack(form.get("payment_intent") ?? "", Number(form.get("amount")), {
+        halvery: form.get("metadata[halvery]"),
+      });
     }
     if (session && verb === "expire") {
       if (session.status !== "open") return { error: { type: "invalid_request_error" } };
@@ -96,6 +103,7 @@ export async function stripeStandIn(
       return key ? [[key, value]] : [];
     });
     const made: Session = {
+      key,
       id: `cs_test_${sessions.length + 1}`,
       url: `https://checkout.stripe.test/${sessions.length + 1}`,
       status: "open",
@@ -110,11 +118,19 @@ export async function stripeStandIn(
     return made;
   }
 
+  function giveBack(payment_intent: string, amount: number, metadata: object): Refund {
+    const id = `re_${refunds.length + 1}`;
+    const refund = { id, payment_intent, amount, currency: "usd", metadata, created: seconds() };
+    refunds.push({ ...refund, status: "succeeded" });
+    tell("charge.refunded", { object: "charge", payment_intent });
+    return { ...refund, status: "succeeded" };
+  }
+  const seconds = () => Math.floor(now() / 1000);
   const tell = (type: string, object: object) =>
     events.push({
       id: `evt_${events.length + 1}`,
       type,
-      created: Math.floor(now() / 1000),
+      created: seconds(),
       data: { object },
     });
 
@@ -122,13 +138,16 @@ export async function stripeStandIn(
     const { pathname, search } = new URL(request.url ?? "", "http://stripe");
     const { method = "" } = request;
     const body = await textOf(request);
-    const key = request.headers["idempotency-key"] as string | undefined;
-    const name = method === "POST" && key ? `${key}` : undefined;
-    const reply =
-      (name && answers.get(name)) || answer(method, pathname, new URLSearchParams(body || search));
+    const { authorization: key = "", "idempotency-key": asked } = request.headers;
+    const name = method === "POST" && asked ? `${key} ${asked}` : undefined;
+    const form = new URLSearchParams(body || search);
+    const reply = (name && answers.get(name)) || answer(method, pathname, form, key);
     if (name) answers.set(name, reply);
     if (lost && pathname.includes(lost) && method === "POST") return void request.socket.destroy();
-    response.writeHead("error" in reply ? 400 : 200, { "content-type": "application/json" });
+    const status = "error" in reply ? 400 : 200;
+    response.writeHead("status" in reply && status > 200 ? (reply.status as number) : status, {
+      "content-type": "application/json",
+    });
     response.end(JSON.stringify(reply));
   });
   await new Promise<void>((listening) => server.listen(0, "127.0.0.1", listening));
@@ -152,9 +171,20 @@ export async function stripeStandIn(
       });
       tell("checkout.session.completed", { ...session, object: "checkout.session" });
     },
+    refund(amount) {
+      giveBack(sessions.findLast((one) => one.payment_intent)?.payment_intent ?? "", amount, {});
+    },
     bounceRefund() {
       const refund = Object.assign(refunds.at(-1) ?? {}, { status: "failed" });
       tell("charge.refund.updated", { ...refund, object: "refund" });
+    },
+    dispute() {
+      isDisputed = true;
+      const paid = sessions.findLast(({ payment_intent }) => payment_intent);
+      const { payment_intent, amount, currency } = paid ?? {};
+      const evidence_details = { due_by: seconds() + 7 * 86_400 };
+      const dispute = { id: "dp_1", payment_intent, amount, currency, evidence_details };
+      tell("charge.dispute.created", { ...dispute, object: "dispute" });
     },
     loseAnswersTo(path) {
       lost = path;

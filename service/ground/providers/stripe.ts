@@ -60,6 +60,17 @@ export interface CardRefund {
   isGood: boolean;
   /** The refund that we asked for; null for one made at Stripe. */
   ours: string | null;
+  /** In seconds. */
+  created: number;
+}
+
+/** A customer's bank wants a payment back. */
+export interface Dispute {
+  id: string;
+  amount: number;
+  currency: string;
+  /** Until when the shop can answer, in seconds. */
+  answerBy: number | null;
 }
 
 export interface CardEvent {
@@ -67,8 +78,9 @@ export interface CardEvent {
   session?: string;
   /** What is known of it, where we opened it. */
   page?: PaidPage;
-  /** A payment of which something was given back. */
+  /** A payment of which something was given back, or is wanted back. */
   intent?: string;
+  dispute?: Dispute;
 }
 
 const EVENTS = [
@@ -77,6 +89,7 @@ const EVENTS = [
   "charge.refunded",
   // Also days later, when the customer's bank sends it back.
   "charge.refund.updated",
+  "charge.dispute.created",
 ] as const;
 
 /** Loaded with the first payment: few accounts take cards, and it is large. */
@@ -147,14 +160,16 @@ export function cardsOf(env: Record<string, string | undefined>, key: string) {
         );
       }),
 
-    checkout: (session: string) =>
-      ask(async (stripe) => checkoutOf(await stripe.checkout.sessions.retrieve(session))),
+    checkout: (session: string) => ask((stripe) => lookUp(stripe, session)),
 
     /** Nobody can pay there any more. It may have been paid in the last moment. */
     endCheckout: (session: string) =>
       ask(async (stripe) => {
-        await stripe.checkout.sessions.expire(session).catch(() => {});
-        return checkoutOf(await stripe.checkout.sessions.retrieve(session));
+        await stripe.checkout.sessions.expire(session).catch((error) => {
+          // It is over already.
+          if (![400, 404].includes(error.statusCode)) throw error;
+        });
+        return lookUp(stripe, session);
       }),
 
     refund: (id: string, intent: string, amount: number) =>
@@ -196,6 +211,16 @@ export function cardsOf(env: Record<string, string | undefined>, key: string) {
   };
 }
 
+/** A page that this account at Stripe doesn't know was opened by another one: for us it is over. */
+async function lookUp(stripe: Stripe, session: string): Promise<Checkout> {
+  try {
+    return checkoutOf(await stripe.checkout.sessions.retrieve(session));
+  } catch (error) {
+    if ((error as Partial<Stripe.errors.StripeError>).statusCode !== 404) throw error;
+    return { session, url: null, state: "over", intent: null };
+  }
+}
+
 /** What Stripe has signed; anything else is refused. */
 export async function signedEvent(
   body: string,
@@ -216,7 +241,9 @@ export async function signedEvent(
 function eventOf({ created, data }: Stripe.Event): CardEvent {
   const object = data.object as { object?: string; payment_intent?: unknown };
   if (object.object !== "checkout.session") {
-    return { created, intent: idOf(object.payment_intent) ?? undefined };
+    const intent = idOf(object.payment_intent) ?? undefined;
+    const isDispute = object.object === "dispute";
+    return { created, intent, ...(isDispute && { dispute: disputeOf(object as Stripe.Dispute) }) };
   }
   const session = object as Stripe.Checkout.Session;
   const { halvery: id, invoice_id, quote_id, accepted_by_name } = session.metadata ?? {};
@@ -224,6 +251,13 @@ function eventOf({ created, data }: Stripe.Event): CardEvent {
   const page = id ? { id, invoice_id, quote_id, accepted_by_name, amount, currency } : undefined;
   return { created, session: session.id, page };
 }
+
+const disputeOf = ({ id, amount, currency, evidence_details }: Stripe.Dispute): Dispute => ({
+  id,
+  amount,
+  currency: currency.toUpperCase(),
+  answerBy: evidence_details?.due_by ?? null,
+});
 
 const checkoutOf = (session: Stripe.Checkout.Session): Checkout => ({
   session: session.id,
@@ -240,6 +274,7 @@ const refundOf = (refund: Stripe.Refund): CardRefund => ({
   currency: refund.currency.toUpperCase(),
   isGood: refund.status !== "failed" && refund.status !== "canceled",
   ours: refund.metadata?.halvery ?? null,
+  created: refund.created,
 });
 
 const idOf = (named: unknown): string | null =>
