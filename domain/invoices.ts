@@ -28,6 +28,27 @@ export function addDays(date: string, days: number): string {
   return readDate(date)?.add({ days }).toString() ?? date;
 }
 
+const STEPS = {
+  weekly: { weeks: 1 },
+  monthly: { months: 1 },
+  quarterly: { months: 3 },
+  yearly: { years: 1 },
+};
+
+/**
+ * When an invoice repeats after a day, counted from the first date: of the 31st it is the last day in shorter months, and
+ * the 31st again after them.
+ */
+export function dateAfter(first: string, frequency: keyof typeof STEPS, after: string): string {
+  const [[unit, step]] = Object.entries(STEPS[frequency]) as [[string, number]];
+  for (let times = 1; ; times++) {
+    const date = Temporal.PlainDate.from(first)
+      .add({ [unit]: step * times })
+      .toString();
+    if (date > after) return date;
+  }
+}
+
 const SETTLED = ["paid", "void", "draft"];
 
 /** Whole calendar days since the due date, from the day after it; null when nothing is late. */

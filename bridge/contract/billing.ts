@@ -84,10 +84,10 @@ export const invoices = group("invoices", {
     "GET /invoices/:id/recurring",
     "schedule",
   ),
-  recurringSet: passed<(id: string, schedule: Change<InvoiceScheduleBody>) => InvoiceSchedule>(
-    "PUT /invoices/:id/recurring",
-    "schedule",
-  ),
+  /** Null where it is over by then. */
+  recurringSet: passed<
+    (id: string, schedule: Change<InvoiceScheduleBody>) => InvoiceSchedule | null
+  >("PUT /invoices/:id/recurring", "schedule"),
   recurringStop: passed<(id: string) => Done>("DELETE /invoices/:id/recurring"),
   ledger: passed<(id: string) => LedgerReply>("GET /invoices/:id/payments"),
   recordPayment: passed<(id: string, payment: PaymentBody) => PaymentReply>(

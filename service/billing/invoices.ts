@@ -47,6 +47,11 @@ export function updateInvoice(tx: Tx, id: string, body: InvoiceBody): void {
   const before = invoiceById(tx, id);
   if (before.status !== "draft") throw isIssued();
   const draft = fieldsOf(tx, body);
+  const received = moneyValue(receivedOn(tx, id), before.currency);
+  if (draft.currency !== before.currency && received.minor !== 0) {
+    const message = `${priced(before, received)} was paid on this already, so it stays in ${before.currency}.`;
+    throw refuse("CONFLICT", message);
+  }
   const isChanged = changeDraft(tx, "invoices", before, draft, body, () => invoiceOf(tx, before));
   if (isChanged) holdTime(tx, id, draft.lines);
 }
@@ -83,9 +88,7 @@ export function removeInvoice(tx: Tx, id: string, isConfirmed: boolean): void {
   );
   if (!row || row.status === "void") return;
   if (row.status === "draft") {
-    // The deposit of the quote that it came from counts on the next invoice made of that.
     tx.run("UPDATE invoice_payments SET invoice_id = NULL WHERE invoice_id = ?", id);
-    tx.run("UPDATE quotes SET converted_invoice_id = NULL WHERE converted_invoice_id = ?", id);
     softDelete(tx, "invoices", id);
   } else {
     const received = moneyValue(receivedOn(tx, id), row.currency);
@@ -97,6 +100,8 @@ export function removeInvoice(tx: Tx, id: string, isConfirmed: boolean): void {
     softDelete(tx, "invoice_schedules", id, "invoice_id");
     tell(tx, id, "invoice_voided", "invoice.voided");
   }
+  // The quote that it came from can be billed again, and its deposit then counts there.
+  tx.run("UPDATE quotes SET converted_invoice_id = NULL WHERE converted_invoice_id = ?", id);
   releaseTime(tx, id);
 }
 

@@ -94,10 +94,14 @@ export function recordDeposit(
     : addEntry(tx, { quote_id: id, currency }, payment);
 }
 
-/** To be called when an invoice is made of a quote. */
+/** To be called when an invoice is made of a quote. One that was made of it before is void, and loses them. */
 export function takeDeposits(tx: Tx, quoteId: string, invoiceId: string): void {
+  const before = tx.all<{ invoice_id: string }>(
+    "SELECT DISTINCT invoice_id FROM invoice_payments WHERE quote_id = ? AND invoice_id IS NOT NULL",
+    quoteId,
+  );
   tx.run("UPDATE invoice_payments SET invoice_id = ? WHERE quote_id = ?", invoiceId, quoteId);
-  settle(tx, invoiceId);
+  for (const { invoice_id } of [...before, { invoice_id: invoiceId }]) settle(tx, invoice_id);
 }
 
 function addEntry(

@@ -226,6 +226,12 @@ export const billingSteps: Step[] = [
       }
     },
   },
+  {
+    name: "billing:quotes-of-void-invoices",
+    landed: "2027-01-01T10:31",
+    run: `UPDATE quotes SET converted_invoice_id = NULL
+      WHERE converted_invoice_id IN (SELECT id FROM invoices WHERE status = 'void')`,
+  },
 ];
 
 const NUMBERED = {

@@ -7,7 +7,7 @@ import {
   type InvoiceScheduleBody,
   RECURRENCE_FREQUENCIES,
 } from "../../../domain/api/billing/invoices.ts";
-import { today } from "../../../domain/invoices.ts";
+import { dateAfter, today } from "../../../domain/invoices.ts";
 import { apiClient } from "../../api/client.ts";
 import { TheirChanges } from "../../records/form/their-changes.tsx";
 import { useSharedForm } from "../../records/form/use-shared-form.ts";
@@ -27,6 +27,8 @@ const LABELS: Record<InvoiceSchedule["frequency"], string> = {
   quarterly: "Every 3 months",
   yearly: "Every year",
 };
+
+const OVER = "This invoice no longer repeats.";
 
 interface RepeatProps {
   invoice: Invoice;
@@ -100,9 +102,13 @@ function Told({ schedule }: { schedule: InvoiceSchedule | null }) {
   );
 }
 
-const valuesOf = (schedule: InvoiceSchedule | null): InvoiceScheduleBody => ({
+/** The next one is due a period after this one, which the customer has already. */
+const valuesOf = (
+  { issue_date }: Invoice,
+  schedule: InvoiceSchedule | null,
+): InvoiceScheduleBody => ({
   frequency: schedule?.frequency ?? "monthly",
-  next_run_date: schedule?.next_run_date ?? today(),
+  next_run_date: schedule?.next_run_date ?? dateAfter(issue_date, "monthly", today()),
   end_date: schedule?.end_date ?? null,
   auto_send: schedule?.auto_send ?? false,
 });
@@ -118,8 +124,8 @@ function ScheduleForm({ invoice, schedule, actions, onClose }: ScheduleFormProps
   const { recurringGet, recurringSet } = apiClient.invoices;
   const form = useSharedForm({
     name: `repeat ${invoice.id}`,
-    start: valuesOf(schedule),
-    read: async () => valuesOf(await recurringGet(invoice.id)),
+    start: valuesOf(invoice, schedule),
+    read: async () => valuesOf(invoice, await recurringGet(invoice.id)),
   });
   const { values, set } = form;
   const { frequency, next_run_date, end_date, auto_send } = values;
@@ -130,14 +136,23 @@ function ScheduleForm({ invoice, schedule, actions, onClose }: ScheduleFormProps
     const saving = () =>
       form.save(
         (values) => values,
-        (change) => recurringSet(invoice.id, change),
+        async (change) => ({ schedule: await recurringSet(invoice.id, change) }),
       );
     await actions.run("repeat", saving, (saved) => {
       if (!saved) return null;
       form.finish();
       onClose();
-      return `Repeats ${LABELS[frequency].toLowerCase()}, next on ${next_run_date}.`;
+      const { schedule } = saved;
+      return schedule
+        ? `Repeats ${LABELS[schedule.frequency].toLowerCase()}, next on ${schedule.next_run_date}.`
+        : OVER;
     });
+  }
+  /** A day that nobody has chosen follows it. */
+  function choose(next: InvoiceSchedule["frequency"]) {
+    const proposed = (one: typeof next) => dateAfter(invoice.issue_date, one, today());
+    const isProposed = !schedule && next_run_date === proposed(frequency);
+    set({ frequency: next, ...(isProposed && { next_run_date: proposed(next) }) });
   }
   const close = async () => {
     if (await form.mayClose()) onClose();
@@ -149,7 +164,7 @@ function ScheduleForm({ invoice, schedule, actions, onClose }: ScheduleFormProps
       confirmLabel: "Stop repeating",
     });
     const stopping = () => apiClient.invoices.recurringStop(invoice.id);
-    if (isSure && (await actions.run("stop", stopping, "This invoice no longer repeats."))) {
+    if (isSure && (await actions.run("stop", stopping, OVER))) {
       onClose();
     }
   }
@@ -161,7 +176,7 @@ function ScheduleForm({ invoice, schedule, actions, onClose }: ScheduleFormProps
         <SelectInput
           id={`${id}often`}
           value={frequency}
-          onChange={({ target }) => set({ frequency: target.value as typeof frequency })}
+          onChange={({ target }) => choose(target.value as typeof frequency)}
         >
           {RECURRENCE_FREQUENCIES.map((one) => (
             <option key={one} value={one}>

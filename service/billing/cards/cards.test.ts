@@ -11,7 +11,7 @@ import { mailSink } from "../../ground/mail/testing.ts";
 import { stripeStandIn, WEBHOOK_SECRET } from "../../ground/providers/stripe-testing.ts";
 import { suspend } from "../../ground/sending/suspended.ts";
 import { acceptArrival, type Client, testService } from "../../testing.ts";
-import { billingAccount } from "../testing.ts";
+import { billingAccount, line } from "../testing.ts";
 
 /** An account that takes cards. */
 async function cardShop(publicUrl = "http://localhost", more: Record<string, string> = {}) {
@@ -226,7 +226,8 @@ test("a refund whose answer was lost is paid once, and never more than is left",
 });
 
 test("a quote is accepted by paying its deposit, which counts on the invoice made of it", async () => {
-  const { service, call, quoted, quote, invoice, ledger, link, page, stripe } = await cardShop();
+  const { service, call, quoted, quote, invoice, ledger, link, page, payload, stripe } =
+    await cardShop();
   const { id } = await quoted({ deposit_percent: "25" });
   const path = await link("quotes", id);
   expect((await page(path)).text).toContain("Accept and pay USD 25.00");
@@ -260,8 +261,19 @@ test("a quote is accepted by paying its deposit, which counts on the invoice mad
     deposit_refunded: { minor: 1000 },
   });
   await call("DELETE", `/invoices/${made.body.invoice.id}`);
-  const next = await call<{ invoice_id: string }>("POST", `/quotes/${id}/convert`);
-  expect((await invoice(next.body.invoice_id)).balance.minor).toBe(8500);
+  const convert = async () =>
+    (await call<{ invoice_id: string }>("POST", `/quotes/${id}/convert`)).body.invoice_id;
+  const next = await convert();
+  expect((await invoice(next)).balance.minor).toBe(8500);
+  const yen = payload({ currency: "JPY", lines: [line({ unit_price: "10000" })] });
+  expect((await call("PATCH", `/invoices/${next}`, yen)).body.message).toContain(
+    "USD 15.00 was paid on this already",
+  );
+  await call("POST", `/invoices/${next}/issue`);
+  await call("DELETE", `/invoices/${next}?confirm_paid=true`);
+  const last = await convert();
+  expect((await invoice(last)).balance.minor).toBe(8500);
+  expect(await invoice(next)).toMatchObject({ status: "void", amount_paid: { minor: 0 } });
 });
 
 test("who pressed in time has accepted, also when the payment is heard of after the quote's last day", async () => {

@@ -1,11 +1,11 @@
 import { expect, test } from "vitest";
 import type { InvoiceScheduleReply } from "../../../domain/api/billing/invoices.ts";
+import { dateAfter } from "../../../domain/invoices.ts";
 import { backupOf, password, restore } from "../../data/testing.ts";
 import { mailSink } from "../../ground/mail/testing.ts";
 import { recordPayment } from "../payments.ts";
 import { billingAccount, line } from "../testing.ts";
 import { stepDue } from "./reminders.ts";
-import { dateAfter } from "./repeats.ts";
 
 const schedule = (fields: object = {}) => ({
   frequency: "monthly",
@@ -53,6 +53,28 @@ test("an invoice repeats once for each date, also when the computer slept throug
   await call("DELETE", `/invoices/${id}`);
   await service.passDays(14);
   expect((await list()).total).toBe(4);
+});
+
+test("a repeat that is saved unchanged keeps its 31st, and one that is over makes no more", async () => {
+  const { service, call, issued, list } = await billingAccount();
+  const path = `/invoices/${(await issued()).id}/recurring`;
+  const save = async (fields: object) =>
+    (await call<InvoiceScheduleReply>("PUT", path, schedule(fields))).body.schedule;
+  await save({});
+  service.setTime("2027-03-31T20:00:00Z");
+  await service.service.tick();
+  // Of April it is the 30th.
+  const kept = await save({ next_run_date: "2027-04-30", auto_send: true });
+  expect(kept?.next_run_date).toBe("2027-04-30");
+  await save({ next_run_date: "2027-04-30" });
+  service.setTime("2027-04-30T20:00:00Z");
+  await service.service.tick();
+  const { body } = await call<InvoiceScheduleReply>("GET", path);
+  expect(body.schedule?.next_run_date).toBe("2027-05-31");
+  // Somebody had it open since the morning.
+  expect(await save({ next_run_date: "2027-04-30", end_date: "2027-05-15" })).toBeNull();
+  await service.passDays(40);
+  expect((await list()).total).toBe(3);
 });
 
 test("a repeated invoice is issued and mailed by itself, and the schedule says when it can't be", async () => {

@@ -1,6 +1,6 @@
 /** Invoices that come again: on each date of its schedule a new one is made from the first. */
 import type { InvoiceSchedule, InvoiceScheduleBody } from "../../../domain/api/billing/invoices.ts";
-import { addDays } from "../../../domain/invoices.ts";
+import { addDays, dateAfter } from "../../../domain/invoices.ts";
 import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
 import { accountDay } from "../../ground/settings/zone.ts";
@@ -60,9 +60,17 @@ export function setSchedule(
     throw refuse("INVALID_BODY", "The next invoice can't be made on a day that has passed.");
   }
   const before = rowOf(tx, invoiceId);
+  const { frequency, end_date } = body;
   const isServed = before?.last_run_date === body.next_run_date;
-  const first_date = body.next_run_date;
-  const next_run_date = isServed ? dateAfter(first_date, body.frequency, today) : first_date;
+  // In February a 31st stands as the 28th, and goes on as the 31st.
+  const isSame = isServed || before?.next_run_date === body.next_run_date;
+  const first_date =
+    isSame && before?.frequency === frequency ? before.first_date : body.next_run_date;
+  const next_run_date = isServed ? dateAfter(first_date, frequency, today) : body.next_run_date;
+  if (end_date && next_run_date > end_date) {
+    stopSchedule(tx, invoiceId);
+    return;
+  }
   const fields = { ...body, first_date, next_run_date, is_sent: Number(auto_send) };
   if (before) update(tx, "invoice_schedules", before.id, { ...fields, last_error: null });
   else insert(tx, "invoice_schedules", { ...fields, invoice_id: invoiceId });
@@ -154,25 +162,3 @@ function copyInvoice(tx: Tx, source: InvoiceRow, today: string): string {
 }
 
 const isWorked = ({ time_entry_id }: Line): boolean => time_entry_id !== null;
-
-const STEPS = {
-  weekly: { weeks: 1 },
-  monthly: { months: 1 },
-  quarterly: { months: 3 },
-  yearly: { years: 1 },
-};
-
-/** Counted from the first date: of the 31st it is the last day in shorter months, and the 31st again after them. */
-export function dateAfter(
-  first: string,
-  frequency: InvoiceSchedule["frequency"],
-  after: string,
-): string {
-  const [[unit, step]] = Object.entries(STEPS[frequency]) as [[string, number]];
-  for (let times = 1; ; times++) {
-    const date = Temporal.PlainDate.from(first)
-      .add({ [unit]: step * times })
-      .toString();
-    if (date > after) return date;
-  }
-}

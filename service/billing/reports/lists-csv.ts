@@ -12,6 +12,9 @@ interface InvoiceLine {
   due_date: string;
   currency: string;
   subtotal_minor: number;
+  charged_minor: number;
+  /** Below zero. */
+  discounted_minor: number;
   tax_minor: number;
   total_minor: number;
   paid_minor: number;
@@ -24,6 +27,8 @@ export function invoicesCsv(account: Account): string {
   const rows = account.all<InvoiceLine>(
     `SELECT number, status, customer ->> 'name' AS customer, issue_date, due_date, currency,
        subtotal_minor, tax_minor, total_minor, paid_minor, balance_minor,
+       (SELECT coalesce(sum(max(value ->> 'amount', 0)), 0) FROM json_each(charges)) AS charged_minor,
+       (SELECT coalesce(sum(min(value ->> 'amount', 0)), 0) FROM json_each(charges)) AS discounted_minor,
        (SELECT coalesce(sum(p.amount_minor), 0) FROM invoice_payments p
         WHERE p.invoice_id = invoices.id AND p.method = 'credit_note'
           AND p.reversed_at IS NULL AND p.deleted_at IS NULL) AS credited_minor
@@ -32,6 +37,8 @@ export function invoicesCsv(account: Account): string {
   return csvFile(
     ["Number", "Status", "Customer", "Issued", "Due", "Currency"].concat([
       "Subtotal",
+      "Charges",
+      "Discounts",
       "Tax",
       "Total",
       "Paid",
@@ -47,6 +54,8 @@ export function invoicesCsv(account: Account): string {
       currency,
       ...[
         row.subtotal_minor,
+        row.charged_minor,
+        row.discounted_minor,
         row.tax_minor,
         row.total_minor,
         row.paid_minor - row.credited_minor,

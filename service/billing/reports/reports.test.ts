@@ -50,7 +50,7 @@ test("what is owed, came in and was taxed agrees to the cent with the invoices",
     },
   ]);
   // As much as the payments' own list adds up to.
-  expect(invoicesCsv(account)).toContain(",5.00,155.00,75.00,21.00,59.00");
+  expect(invoicesCsv(account)).toContain(",150.00,0.00,0.00,5.00,155.00,75.00,21.00,59.00");
   const tax = await report<TaxReport>("tax?from=2027-03-01&to=2027-03-31");
   expect(
     tax.rates.map(({ rate_percent, display }) => [rate_percent, ...Object.values(display)]),
@@ -61,4 +61,25 @@ test("what is owed, came in and was taxed agrees to the cent with the invoices",
   ]);
   expect((await report<TaxReport>("tax?from=2027-04-01")).rates).toEqual([]);
   expect((await call("GET", "/invoices/reports/constructor")).status).toBe(404);
+});
+
+test("two taxes of the same rate double neither the turnover nor a row of the list", async () => {
+  const { account, call, issued } = await billingAccount();
+  const taxes = [
+    { id: "t1", name: "CGST", rate: "9" },
+    { id: "t2", name: "SGST", rate: "9" },
+  ];
+  const both = ["t1", "t2"];
+  const charges = [
+    { label: "Delivery", amount: "20", tax_ids: both },
+    { label: "Discount", amount: "-10", tax_ids: ["t1"] },
+  ];
+  const lines = [line({ tax_ids: both }), line({ tax_ids: ["t2"] }), line()];
+  await issued({ currency: "INR", taxes, lines, charges });
+  const { body } = await call<TaxReport>("GET", "/invoices/reports/tax");
+  expect(body.rates.map(({ rate_percent, display }) => [rate_percent, display])).toEqual([
+    [null, expect.objectContaining({ invoiced_net: "100.00" })],
+    ["9", expect.objectContaining({ invoiced_net: "210.00", invoiced_tax: "29.70" })],
+  ]);
+  expect(invoicesCsv(account)).toContain("INR,300.00,20.00,-10.00,29.70,339.70");
 });

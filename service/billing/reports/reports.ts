@@ -118,25 +118,36 @@ export interface Taxed {
   credited_tax: number;
 }
 
-/** By currency and rate. */
+/** Of an invoice `i`, the lines (or charges) on which a tax of the rate `t` is charged. */
+const taxedAt = (list: "lines" | "charges", amount: string) => `
+  (SELECT coalesce(sum(part.value ->> '${amount}'), 0) FROM json_each(i.${list}) part
+   WHERE EXISTS (
+     SELECT 1 FROM json_each(part.value -> 'tax_ids') carried
+     JOIN json_each(i.taxes) tax ON tax.value ->> 'id' = carried.value
+     WHERE tax.value ->> 'rate' = t.value ->> 'rate'))`;
+
+/** By currency and rate. Where two taxes have the same rate, what both are charged on counts once. */
 export const taxedMoney = (account: Account, { from, to }: Period): Taxed[] =>
   account.all<Taxed>(
     `WITH parts AS (
-       SELECT i.id AS invoice, NULL AS note, i.currency, t.value AS part
+       SELECT i.id AS invoice, NULL AS note, i.currency, t.value ->> 'rate' AS rate,
+         sum(t.value ->> 'tax') AS tax,
+         iif(count(*) = 1, t.value ->> 'on', ${taxedAt("lines", "net")} + ${taxedAt("charges", "amount")}) AS net
        FROM invoices i, json_each(i.taxed) t
        WHERE i.deleted_at IS NULL AND i.status NOT IN ('draft', 'void')
          AND i.issue_date >= ?1 AND i.issue_date <= ?2
+       GROUP BY i.id, 4
        UNION ALL
-       SELECT NULL, n.id, n.currency, t.value
+       SELECT NULL, n.id, n.currency, t.value ->> 'rate', t.value ->> 'tax', 0
        FROM credit_notes n JOIN invoices i ON i.id = n.invoice_id AND i.status <> 'void',
          json_each(n.taxed) t
        WHERE n.deleted_at IS NULL AND n.voided_at IS NULL
          AND n.issue_date >= ?1 AND n.issue_date <= ?2)
-     SELECT currency, part ->> 'rate' AS rate, count(DISTINCT invoice) AS invoices,
+     SELECT currency, rate, count(DISTINCT invoice) AS invoices,
        count(DISTINCT note) AS credit_notes,
-       sum(iif(invoice IS NULL, 0, part ->> 'on')) AS invoiced_net,
-       sum(iif(invoice IS NULL, 0, part ->> 'tax')) AS invoiced_tax,
-       sum(iif(invoice IS NULL, part ->> 'tax', 0)) AS credited_tax
+       sum(net) AS invoiced_net,
+       sum(iif(invoice IS NULL, 0, tax)) AS invoiced_tax,
+       sum(iif(invoice IS NULL, tax, 0)) AS credited_tax
      FROM parts GROUP BY currency, rate ORDER BY currency, CAST(rate AS REAL)`,
     from ?? FIRST,
     to ?? LAST,
