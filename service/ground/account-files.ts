@@ -2,7 +2,7 @@
  * The databases of accounts in their folder. Each is opened only once it is there and up to date; what stands in the
  * way is told with what can be done, and nothing is ever created in its place.
  */
-import { readdirSync, readFileSync, renameSync, rmSync, statSync } from "node:fs";
+import { readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
 import { isDamaged, isDiskFull } from "../../domain/storage-faults.ts";
 import { isAway } from "./data-folder.ts";
@@ -148,10 +148,20 @@ export function openUpToDate(path: string, steps: Step[], cacheMegabytes?: numbe
   });
 }
 
-/** A new file, with all tables and no records. */
+/** By the names of the steps that made them. */
+const emptyFiles = new Map<string, Buffer>();
+
+/** A new file, with all tables and no records. To make them anew for each account would keep others waiting. */
 export function makeTables(path: string, steps: Step[]): void {
+  const made = steps.map(({ name }) => name).join();
+  const empty = emptyFiles.get(made);
+  if (empty) {
+    writeFileSync(path, empty, { flush: true });
+    return;
+  }
   const connection = openSqlite(path);
   orClose(connection, () => runSteps(connection, steps)).close();
+  emptyFiles.set(made, readFileSync(path));
 }
 
 function orClose(connection: Connection, begin: () => void): Connection {

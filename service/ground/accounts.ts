@@ -2,7 +2,6 @@
  * The accounts of the service, however many: their files, opened when they are needed and closed when nobody uses them,
  * and the jobs in them.
  */
-import { readFileSync, writeFileSync } from "node:fs";
 import { isDamaged } from "../../domain/storage-faults.ts";
 import { accountFiles, makeTables, mostOpenFiles, openUpToDate } from "./account-files.ts";
 import type { Area } from "./area.ts";
@@ -94,8 +93,6 @@ export function openAccounts(options: AccountsOptions): Accounts {
   /** Those with an open file, the least recently used first. */
   const open = new Map<string, Known>();
   const room = openRoom();
-  /** The file with all tables and no records. To make it anew for each account would keep others waiting. */
-  let empty: Buffer | undefined;
   let isClosed = false;
 
   function find(id: string): Known {
@@ -179,11 +176,7 @@ export function openAccounts(options: AccountsOptions): Accounts {
     },
     create(id) {
       files.create(id, (path) => {
-        if (empty) writeFileSync(path, empty, { flush: true });
-        else {
-          makeTables(path, steps);
-          empty = readFileSync(path);
-        }
+        makeTables(path, steps);
         const connection = () => openUpToDate(path, steps);
         const account = openAccount({ id, path, tables, now, connect: connection });
         try {
