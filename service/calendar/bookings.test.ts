@@ -239,7 +239,7 @@ test("however many strangers book and cancel, the shop has an end to its booking
   }
   expect(statuses).toEqual([201, 201, 429]);
   const [told, sent] = [true, false].map((isTold) =>
-    mails.subjects().filter((subject) => subject.startsWith("Strangers had") === isTold),
+    mails.subjects().filter((subject) => subject?.startsWith("Strangers had") === isTold),
   );
   expect([twilio.texts.length, sent?.length, told?.length]).toEqual([1, 1, 2]);
 });

@@ -6,6 +6,7 @@ import { noteHappening } from "../ground/identity/happenings.ts";
 import { type JobHandler, schedule } from "../ground/jobs/jobs.ts";
 import type { ImapFlow } from "../ground/providers/mail-servers.ts";
 import { Refusal } from "../ground/refusal.ts";
+import { noteAsked } from "../ground/sending/heard.ts";
 import type { Service } from "../ground/service.ts";
 import { type Account, type Tx, update } from "../ground/store/account.ts";
 import { timeAfter } from "../ground/store/times.ts";
@@ -149,7 +150,7 @@ interface Payload {
 }
 
 export const syncJob: JobHandler<Payload> = {
-  async run({ service, account, payload: { id, failures = 0 } }) {
+  async run({ service, account, job, payload: { id, failures = 0 } }) {
     const mailbox = mailboxes(account).find((one) => one.id === id);
     // It was disconnected, or its password has to be entered again; both start this anew.
     if (!mailbox || !secretOf(account, service.secrets, mailbox)) return;
@@ -168,8 +169,10 @@ export const syncJob: JobHandler<Payload> = {
     }
     try {
       const { hasMore } = await syncMailbox(service, account, mailbox, TIME_FOR_HISTORY);
+      noteAsked(account, job, true);
       return next(hasMore ? 0 : EVERY);
     } catch (error) {
+      noteAsked(account, job, false);
       console.warn(`[email] ${mailbox.email_address}: ${(error as Error).message}`);
       // A computer without a network has one again sooner than a mailbox its password.
       const isRefused = error instanceof Refusal && Object(error.details).signInRefused;

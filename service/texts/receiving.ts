@@ -10,6 +10,7 @@ import { check } from "../ground/http/read.ts";
 import { type JobHandler, schedule } from "../ground/jobs/jobs.ts";
 import type { Twilio } from "../ground/providers/twilio.ts";
 import { Refusal, refuse } from "../ground/refusal.ts";
+import { noteAsked } from "../ground/sending/heard.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account, Tx } from "../ground/store/account.ts";
 import { tellingOf } from "../ground/store/restored.ts";
@@ -140,13 +141,15 @@ const OFTEN = 60_000;
 const NOW_AND_THEN = 15 * 60_000;
 
 export const asking: JobHandler = {
-  async run({ service, account }) {
+  async run({ service, account, job }) {
     let dueAt = publicAddress(service) ? NOW_AND_THEN : OFTEN;
     try {
       await askForTexts(service, account);
       noteAnswer(account);
+      noteAsked(account, job, true);
     } catch (error) {
       noteAnswer(account, error);
+      noteAsked(account, job, false);
       console.debug("[texts] New texts could not be asked for:", (error as Error).message);
       // A login that was changed at Twilio is not to be tried every minute.
       const isOffline = error instanceof Refusal && error.code === "TWILIO_UNREACHABLE";

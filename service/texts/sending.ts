@@ -10,6 +10,7 @@ import { publicAddress } from "../ground/http/public-address.ts";
 import { type JobHandler, type JobHandlers, schedule } from "../ground/jobs/jobs.ts";
 import { Refusal, refuse } from "../ground/refusal.ts";
 import { type About, askAgain } from "../ground/sending/again.ts";
+import { ASKED_AGAIN_AFTER, hasHeard } from "../ground/sending/heard.ts";
 import { isTooLate } from "../ground/sending/late.ts";
 import { heldBack } from "../ground/sending/suspended.ts";
 import { STOPPED, stoppedNumbers, wantsNoTexts } from "../ground/sending/unwanted.ts";
@@ -63,6 +64,11 @@ const sending: JobHandler<Waits> = {
     if (!text) return (tx) => leaveOut(tx, id);
     const held = heldBack({ account, job, payload }, "text");
     if (held) return held;
+    // Somebody may have said STOP while the program was closed.
+    if (!(await hasHeard(account, ["text"]))) {
+      const { kind, key } = job;
+      return (tx) => schedule(tx, { kind, key, dueAt: ASKED_AGAIN_AFTER, payload });
+    }
     const isBulk = job.kind === "texts.bulk";
     // The last of a bulk send goes minutes after the first.
     const planned = text.scheduled_send_at ?? (isBulk ? text.created_at : null);

@@ -7,6 +7,7 @@
  * page and service both know of steps, conditions, variables and posted bodies stands in `domain/workflows/`.
  */
 import type { Area } from "../ground/area.ts";
+import { joiningMerged, lookingAgain } from "./following.ts";
 import { workflowRoutes } from "./routes.ts";
 import { runJob } from "./running.ts";
 import { fireEachJob, fireJob } from "./schedule.ts";
@@ -21,6 +22,10 @@ export const workflows: Area = {
     "workflows.fire": fireJob,
     "workflows.fire-each": fireEachJob,
   },
-  listeners: { "workflows.start": startingByEvents },
+  listeners: {
+    "workflows.start": startingByEvents,
+    "workflows.look": lookingAgain,
+    "workflows.join": joiningMerged,
+  },
   routes: workflowRoutes,
 };

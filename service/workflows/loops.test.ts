@@ -36,6 +36,28 @@ test("a workflow that starts itself, and two that start each other", async () =>
   expect(again).toMatchObject({ status: "skipped", error: expect.stringContaining("itself") });
 });
 
+test("where a chain of workflows ends, the next one says why it didn't start", async () => {
+  const on = testService();
+  const client = await on.signUp();
+  const workflows = workflowsOf(client, on);
+  const chain = [
+    await workflows.on("contact.created", step("create_task", { title: "t" })),
+    await workflows.on("task.created", step("create_note", { body: "n" })),
+    await workflows.on("note.created", step("create_deal", { title: "d" })),
+    await workflows.on("deal.created", step("apply_tag", { tag_name: "x" })),
+    await workflows.on("tag.applied", step("update_field", { field: "title", value: "e" })),
+    await workflows.on("deal.updated", step("create_task", { title: "never" })),
+  ];
+  await client.call("POST", "/contacts", { first_name: "Ada" });
+  await workflows.settle(12);
+  const runs = await Promise.all(chain.map(({ id }) => workflows.runs(id)));
+  expect(runs.map(([run]) => run?.status)).toEqual([
+    ...Array.from({ length: 5 }, () => "completed"),
+    "skipped",
+  ]);
+  expect(runs.at(-1)?.[0]?.error).toContain("chain of workflows");
+});
+
 test("two accounts that copy their contacts to each other", async () => {
   const sides = await Promise.all(
     [0, 1].map(async () => {

@@ -6,11 +6,13 @@ import type { ActionType, WorkflowStep } from "../../domain/api/workflows.ts";
 import { conditionHolds } from "../../domain/workflows/conditions.ts";
 import type { Finish, Job, JobHandler, Work } from "../ground/jobs/jobs.ts";
 import { Refusal } from "../ground/refusal.ts";
-import type { Actor, Tx } from "../ground/store/account.ts";
+import { ASKED_AGAIN_AFTER, hasHeard } from "../ground/sending/heard.ts";
+import type { Account, Actor, Tx } from "../ground/store/account.ts";
 import { MAY_BE_DONE } from "../ground/store/restored.ts";
 import type { Db } from "../ground/store/sqlite.ts";
+import { timeAfter } from "../ground/store/times.ts";
 import { unlocked } from "../ground/store/unlocked.ts";
-import { intoArm, stepAfter } from "./place.ts";
+import { intoArm, nextFor } from "./place.ts";
 import { findWorkflow, type Workflow } from "./rows.ts";
 import { endRun, findRun, goOn, keepResult, type Outcome, postpone, type Run } from "./runs.ts";
 import { actingFor, clockTime, done } from "./steps/acting.ts";
@@ -36,9 +38,12 @@ export const runJob: JobHandler<Payload> = {
       if (hasWaited && !recordOf(account, run)) {
         return (tx) => endRun(tx, run, "skipped", RECORD_GONE);
       }
+      if (run.status === "paused" && !(await knowsAnswers(account, there))) {
+        return (tx) => goOn(tx, run.id, timeAfter(tx.now, ASKED_AGAIN_AFTER), payload.tries);
+      }
       const isHeld = run.status === "paused" || !workflow.is_active;
       if (isHeld && !account.write((tx) => wakes(tx, run, workflow))) return;
-      const step = stepAfter(workflow.steps, run.after_step);
+      const step = nextFor(workflow.steps, run);
       if (!step) return (tx) => arrive(tx, run, step);
       if (isOutside(step.type)) return askOutside(work, there, step, step.type);
       if (takeStep(work, there, step)) return;
@@ -46,7 +51,7 @@ export const runJob: JobHandler<Payload> = {
   },
   uncertain(tx, { id }) {
     const there = standing(tx, id);
-    const step = there && stepAfter(there.workflow.steps, there.run.after_step);
+    const step = there && nextFor(there.workflow.steps, there.run);
     if (step && !settle(tx, there, step, failed(UNKNOWN))) goOn(tx, id);
   },
   broughtBack(tx, { id }) {
@@ -61,6 +66,14 @@ const STEP_GONE = "The step that it had come to is no longer in the workflow.";
 const UNEXPECTED = "This step failed for a reason that isn't known.";
 const MOST_TRIES = 3;
 const RECORD_GONE = "The record that it was about was deleted.";
+
+/** Whether somebody has answered, booked or said STOP is known only once their messages are fetched. */
+async function knowsAnswers(account: Account, { run, workflow }: Standing): Promise<boolean> {
+  const waited = run.results.find(({ status }) => status === "paused");
+  const step = waited && workflow.steps.find(({ id }) => id === waited.id);
+  const depends = Object.values(step?.config.stop_if ?? {}).some(Boolean);
+  return !depends || (await hasHeard(account));
+}
 
 interface Standing {
   run: Run;
@@ -79,10 +92,10 @@ function arrive(tx: Tx, run: Run, end: null | undefined): void {
   else endRun(tx, run, "failed", STEP_GONE);
 }
 
-/** Whether the run is over, or goes on at another time. */
-type Rests = boolean;
+/** The run is over, or goes on at another time. */
+type StopsHere = boolean;
 
-function takeStep({ account, job }: Work, there: Standing, step: WorkflowStep): Rests {
+function takeStep({ account, job }: Work, there: Standing, step: WorkflowStep): StopsHere {
   try {
     return account.write((tx) => carryOut(tx, there, step));
   } catch (error) {
@@ -94,7 +107,7 @@ function takeStep({ account, job }: Work, there: Standing, step: WorkflowStep): 
   }
 }
 
-function carryOut(tx: Tx, there: Standing, step: WorkflowStep): Rests {
+function carryOut(tx: Tx, there: Standing, step: WorkflowStep): StopsHere {
   const { run, workflow } = there;
   if (step.type === "delay") return waitIn(tx, there, step);
   if (step.type === "branch") {
@@ -122,18 +135,18 @@ function settle(
   step: WorkflowStep,
   outcome: Outcome,
   after?: string,
-): Rests {
+): StopsHere {
   keepResult(tx, run, step, outcome, after);
   if (outcome.status === "failed" && step.on_error !== "continue") {
     endRun(tx, run, "failed", outcome.error);
     return true;
   }
-  const isLast = stepAfter(workflow.steps, run.after_step) === null;
+  const isLast = nextFor(workflow.steps, run) === null;
   if (isLast) endRun(tx, run, "completed");
   return isLast;
 }
 
-function waitIn(tx: Tx, there: Standing, step: WorkflowStep): Rests {
+function waitIn(tx: Tx, there: Standing, step: WorkflowStep): StopsHere {
   const { run } = there;
   const length = lengthOf(tx, run, step.config);
   if (!length) endWithoutDate(tx, run, step);

@@ -35,6 +35,8 @@ export interface Beginning {
   about?: { type: string; id: string } | null;
   payload?: unknown;
   causes?: readonly string[];
+  /** Why it can't even begin. */
+  stopped?: string;
   /** When that was, if it is only heard of now. */
   at?: string;
 }
@@ -51,8 +53,8 @@ export function beginRun(tx: Tx, workflow: Workflow, beginning: Beginning): stri
     payload,
   };
   const mark = `workflow ${workflow.id}`;
-  const isLoop = causes.includes(mark);
-  const starts = !isLoop && mayStart(tx, workflow, { ...subject, outputs: {} });
+  const stopped = causes.includes(mark) ? LOOP : beginning.stopped;
+  const starts = !stopped && mayStart(tx, workflow, { ...subject, outputs: {} });
   const id = insert(tx, "workflow_runs", {
     ...subject,
     workflow_id: workflow.id,
@@ -61,7 +63,7 @@ export function beginRun(tx: Tx, workflow: Workflow, beginning: Beginning): stri
     payload: JSON.stringify(payload),
     causes: JSON.stringify([...causes, mark, ...marksOf(tx, beginning)]),
     sends_until: lastMoment(tx, at, triggered_by === "schedule"),
-    error: isLoop ? LOOP : null,
+    error: stopped,
   });
   if (starts) goOn(tx, id);
   tx.run("UPDATE workflows SET last_run_at = ? WHERE id = ?", tx.now, workflow.id);

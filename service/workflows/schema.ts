@@ -66,6 +66,12 @@ export const workflowSteps: Step[] = [
     // Until when its messages may go.
     run: "ALTER TABLE workflow_runs ADD COLUMN sends_until TEXT",
   },
+  {
+    name: "workflows:waiting",
+    landed: "2027-01-01T10:31",
+    // Each change of a record asks who waits for it.
+    run: "CREATE INDEX workflow_runs_waiting ON workflow_runs (entity_id) WHERE status = 'paused'",
+  },
 ];
 
 const OWN = { clients: "hidden", reset: "emptied", purged: true } as const;

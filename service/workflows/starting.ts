@@ -15,16 +15,24 @@ import { beginRun, findRun } from "./runs.ts";
 
 export const startingByEvents = listen(
   WORKFLOW_TRIGGER_EVENTS,
-  (event) => (tx) => {
-    if (event.name === "email.received" && cameBefore(tx, event.entity_id)) return;
-    const { name: triggered_by, payload } = event;
-    const about = subjectOf(event);
-    const at = timeOf(event);
-    const beginning = { triggered_by, payload, about, causes: causesBy(event), at };
-    for (const workflow of listeningTo(tx, triggered_by)) beginRun(tx, workflow, beginning);
+  (event) => (tx) => startAll(tx, event),
+  {
+    wants: ({ name }, db) => isAwaited(db, name),
+    cutOff: (tx, event) => startAll(tx, event, TOO_LONG),
   },
-  { wants: ({ name }, db) => isAwaited(db, name) },
 );
+
+const TOO_LONG =
+  "It would have been the next in a chain of workflows that start each other. Halvery stops these after five.";
+
+function startAll(tx: Tx, event: EventOf<RecordEvent>, stopped?: string): void {
+  if (event.name === "email.received" && cameBefore(tx, event.entity_id)) return;
+  const { name: triggered_by, payload } = event;
+  const about = subjectOf(event);
+  const at = timeOf(event);
+  const beginning = { triggered_by, payload, about, causes: causesBy(event), at, stopped };
+  for (const workflow of listeningTo(tx, triggered_by)) beginRun(tx, workflow, beginning);
+}
 
 interface Times {
   received_at?: string;

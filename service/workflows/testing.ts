@@ -56,6 +56,7 @@ export function workflowsOf({ call }: Client, on: TestService) {
 /** Somebody's own program, which takes posts. */
 export async function receiver(
   answer: (body: string, headers: Record<string, string>) => number = () => 200,
+  port = 0,
 ) {
   const posts: { body: string; headers: Record<string, unknown> }[] = [];
   const server = createServer(async (request, response) => {
@@ -64,7 +65,11 @@ export async function receiver(
     response.statusCode = answer(body, request.headers as Record<string, string>);
     response.end("thanks");
   });
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  await new Promise<void>((resolve) => server.listen(port, "127.0.0.1", resolve));
   onTestFinished(() => void server.close());
-  return { posts, url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/hook` };
+  return {
+    posts,
+    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/hook`,
+    close: () => new Promise((resolve) => server.close(resolve)),
+  };
 }

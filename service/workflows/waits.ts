@@ -5,6 +5,7 @@ import { LONGEST_INLINE_WAIT } from "../../domain/workflows/waits.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "../../domain/zones.ts";
 import { shownContact } from "../contacts/contacts.ts";
 import { Refusal, refuse } from "../ground/refusal.ts";
+import { hasMeetingSince } from "../ground/sending/answers.ts";
 import { accountZone } from "../ground/settings/zone.ts";
 import { type Tx, update } from "../ground/store/account.ts";
 import { timeAfter } from "../ground/store/times.ts";
@@ -39,7 +40,7 @@ export function endWithoutDate(tx: Tx, run: Run, step: WorkflowStep): void {
 
 const DAY = 86_400_000;
 /** A date from a record can be moved while a run waits for it, also to an earlier one. */
-const isMovable = ({ until_date: date }: StepConfig) => date?.includes("{{");
+export const isMovable = ({ until_date: date }: StepConfig) => date?.includes("{{");
 
 export function waitUntil(tx: Tx, run: Run, step: WorkflowStep, { until, output }: Length): void {
   const detail = `Until ${clockTime(tx, until)}`;
@@ -134,7 +135,7 @@ function whyStop(db: Tx, run: Run, { reply, meeting, optout }: StopIf): string |
   if (!id) return undefined;
   const since = (sql: string) => db.get(sql, id, run.created_at) !== undefined;
   if (reply && since(WRITTEN)) return "They replied.";
-  if (meeting && since(BOOKED)) return "They booked a meeting.";
+  if (meeting && hasMeetingSince(db, id, run.created_at)) return "They booked a meeting.";
   const hasOptedOut = () => shownContact(db, id).unsubscribed_channels.length > 0;
   return optout && hasOptedOut() ? "They opted out." : undefined;
 }
@@ -143,5 +144,3 @@ const WRITTEN = `
   SELECT 1 FROM sms_messages WHERE contact_id = ?1 AND direction = 'inbound' AND created_at > ?2
   UNION ALL
   SELECT 1 FROM email_messages WHERE contact_id = ?1 AND direction = 'inbound' AND received_at > ?2 LIMIT 1`;
-const BOOKED = `SELECT 1 FROM tasks t JOIN bookings b ON b.task_id = t.id
-  WHERE t.contact_id = ? AND b.created_at > ? LIMIT 1`;

@@ -2,6 +2,7 @@
 import { openTime } from "../../../domain/due-times.ts";
 import type { JobHandler } from "../../ground/jobs/jobs.ts";
 import { Refusal } from "../../ground/refusal.ts";
+import { ASKED_AGAIN_AFTER, hasHeard } from "../../ground/sending/heard.ts";
 import { heldBack } from "../../ground/sending/suspended.ts";
 import { accountZone } from "../../ground/settings/zone.ts";
 import { type Tx, update } from "../../ground/store/account.ts";
@@ -11,6 +12,7 @@ import { findCampaign, type SentCampaign } from "../campaigns.ts";
 import { handOver } from "./batches.ts";
 import { pauseBroughtBack, sendSoon } from "./queue.ts";
 import { halt } from "./recipients.ts";
+import { stepsOf } from "./steps.ts";
 import { takeSome } from "./taking.ts";
 import { settleTexts } from "./texts.ts";
 
@@ -29,6 +31,9 @@ export const sendJob: JobHandler<{ id: string }> = {
       campaign?.channel === "sms" ? "text" : "email",
     );
     if (held) return held;
+    if (campaign && !(await hasHeard(account, listenedTo(campaign)))) {
+      return (tx) => sendSoon(tx, id, ASKED_AGAIN_AFTER);
+    }
     try {
       await handOver(service, account, id);
       if (campaign?.status !== "sending") return;
@@ -52,6 +57,13 @@ export const sendJob: JobHandler<{ id: string }> = {
   },
   broughtBack: pauseBroughtBack,
 };
+
+/** Who has replied may be left out, and who has said STOP is. */
+function listenedTo(campaign: SentCampaign): ("text" | "email")[] {
+  const steps = stepsOf(campaign);
+  if (steps.some(({ skip }) => skip.reply || skip.status)) return ["text", "email"];
+  return steps.some(({ channel }) => channel === "sms") ? ["text"] : [];
+}
 
 function goOn(tx: Tx, id: string, waits: string | undefined) {
   const campaign = findCampaign(tx, id);

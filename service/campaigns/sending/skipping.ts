@@ -1,4 +1,5 @@
 /** Whether somebody has answered already, in one of the ways that a step names. */
+import { hasMeetingSince } from "../../ground/sending/answers.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import type { Recipient } from "./recipients.ts";
 import type { Step } from "./steps.ts";
@@ -14,17 +15,11 @@ export function hasAnswered(db: Db, recipient: Recipient, { skip }: Step): boole
     "SELECT status_id FROM contacts WHERE id = ?",
     contact_id,
   );
-  const hasMet = () =>
-    db.get(
-      "SELECT 1 FROM tasks WHERE contact_id = ? AND kind = 'meeting' AND created_at >= ? AND deleted_at IS NULL LIMIT 1",
-      contact_id,
-      created_at,
-    ) !== undefined;
   return Boolean(
     (skip.open && mail?.opened_at) ||
       (skip.click && mail?.clicked_at) ||
       (skip.reply && replied_at) ||
       (skip.status && (contact?.status_id ?? null) !== joined_in) ||
-      (skip.meeting && hasMet()),
+      (skip.meeting && hasMeetingSince(db, contact_id, created_at)),
   );
 }

@@ -46,6 +46,8 @@ interface Ways<Name extends RecordEvent> {
   wants?(event: EventOf<Name>, db: Db): unknown;
   /** For who hands something over to the outside (see `jobs.ts`). */
   uncertain?(tx: Tx, event: EventOf<Name>): void;
+  /** It isn't told, since too much has followed from itself by then. Its user may have to know. */
+  cutOff?(tx: Tx, event: EventOf<Name>): void;
 }
 
 export interface Listener extends Ways<RecordEvent> {
@@ -82,9 +84,11 @@ export function passOnEvents(account: Account, listeners: Listeners): boolean {
       const { id, name, entity_id, causes } = event;
       const isEndless = causes.length >= LONGEST_CHAIN;
       if (isEndless) console.warn(`[events] ${name} follows from itself, it seems.`);
-      const kinds = Object.entries(isEndless ? {} : listeners)
-        .filter(([, one]) => one.events.includes(name) && isWanted(one, event, tx))
-        .map(([kind]) => kind);
+      const wanted = Object.entries(listeners).filter(
+        ([, one]) => one.events.includes(name) && isWanted(one, event, tx),
+      );
+      if (isEndless) for (const [, one] of wanted) one.cutOff?.(tx, event);
+      const kinds = isEndless ? [] : wanted.map(([kind]) => kind);
       for (const kind of kinds) {
         const lane = `${kind} ${entity_id}`;
         schedule(tx, { kind, key: id, dueAt: tx.now, payload: { event: id }, lane });

@@ -1,0 +1,11 @@
+/** What people have done since somebody last wrote to them. */
+import type { Db } from "../store/sqlite.ts";
+
+/** Whether the guest booked it or the shop put it down. */
+export const hasMeetingSince = (db: Db, contactId: string | null, since: string): boolean =>
+  db.get(
+    `SELECT 1 FROM tasks
+     WHERE contact_id = ? AND kind = 'meeting' AND created_at > ? AND deleted_at IS NULL LIMIT 1`,
+    contactId,
+    since,
+  ) !== undefined;

@@ -1,0 +1,59 @@
+/** Runs that wait follow what happens meanwhile to the record that they are about. */
+import { WORKFLOW_TRIGGER_EVENTS } from "../../domain/events.ts";
+import { listen } from "../ground/jobs/events.ts";
+import type { Tx } from "../ground/store/account.ts";
+import type { Db } from "../ground/store/sqlite.ts";
+import { findWorkflow } from "./rows.ts";
+import { endRun, findRun, goOn } from "./runs.ts";
+import { isMovable } from "./waits.ts";
+
+/** With those of a contact's deals and tasks, which may wait for one of the contact's own dates. */
+const WAITING = `
+  SELECT id FROM workflow_runs WHERE status = 'paused' AND deleted_at IS NULL AND entity_id IN (
+    SELECT ?1 UNION ALL SELECT id FROM deals WHERE contact_id = ?1
+    UNION ALL SELECT id FROM tasks WHERE contact_id = ?1)`;
+
+const CHANGES = WORKFLOW_TRIGGER_EVENTS.filter((name) => /\.(updated|rescheduled)$/.test(name));
+
+/** An appointment was moved, and with it the time of its reminder. */
+export const lookingAgain = listen(
+  CHANGES,
+  ({ entity_id }) =>
+    (tx) => {
+      for (const { id } of tx.all<{ id: string }>(WAITING, entity_id)) {
+        if (waitsForDate(tx, id)) goOn(tx, id);
+      }
+    },
+  { wants: ({ entity_id }, db) => db.get(`${WAITING} LIMIT 1`, entity_id) },
+);
+
+function waitsForDate(db: Db, id: string): boolean {
+  const run = findRun(db, id);
+  const waited = run?.results.find(({ status }) => status === "paused");
+  const steps = run && waited && findWorkflow(db, run.workflow_id)?.steps;
+  return Boolean(steps?.some((step) => step.id === waited?.id && isMovable(step.config)));
+}
+
+const MERGED = "This contact was merged with one who was in this workflow, too.";
+
+/** One person gets what follows once. */
+export const joiningMerged = listen(
+  ["contact.deleted"],
+  ({ payload }) =>
+    (tx) =>
+      endDoubles(tx, payload.merged_into),
+  { wants: ({ payload }) => payload.merged_into },
+);
+
+function endDoubles(tx: Tx, contactId: string | undefined): void {
+  const waiting = tx.all<{ id: string; workflow_id: string }>(
+    `SELECT id, workflow_id FROM workflow_runs
+     WHERE status = 'paused' AND deleted_at IS NULL AND entity_id = ? ORDER BY created_at, id`,
+    contactId,
+  );
+  const known = new Set<string>();
+  for (const run of waiting) {
+    if (known.has(run.workflow_id)) endRun(tx, run, "skipped", MERGED);
+    known.add(run.workflow_id);
+  }
+}

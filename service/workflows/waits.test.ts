@@ -1,0 +1,165 @@
+/** What may happen while a run waits. */
+import { expect, test } from "vitest";
+import type { WorkflowStep } from "../../domain/api/workflows.ts";
+import { ADA, callShop } from "../phone/testing.ts";
+import { testService } from "../testing.ts";
+import { receiver, step, workflowsOf } from "./testing.ts";
+
+const HOUR = 3_600_000;
+const DAY = 24 * HOUR;
+const note = (body: string) => step("create_note", { body });
+
+async function shop() {
+  const on = testService();
+  const client = await on.signUp();
+  const post = async (path: string, body: object) => {
+    const reply = await client.call<Record<string, { id: string }>>("POST", path, body);
+    return Object.values(reply.body)[0]?.id ?? "";
+  };
+  const notes = () =>
+    client.account
+      .all<{ body: string }>("SELECT body FROM notes ORDER BY rowid")
+      .map((n) => n.body);
+  return { on, client, post, notes, workflows: workflowsOf(client, on) };
+}
+
+const wait = (seconds: number, stop: object = {}): WorkflowStep => ({
+  id: "w",
+  ...step("delay", { delay_seconds: seconds, stop_if: stop }),
+});
+
+test("who answered while the program was closed isn't told that they haven't", async () => {
+  const { client, service: on, twilio } = await callShop();
+  const workflows = workflowsOf(client, on);
+  const { id } = await workflows.on(
+    "contact.created",
+    wait(DAY / 1_000, { reply: true }),
+    step("send_sms", { body: "You haven't answered" }),
+  );
+  await workflows.on("contact.created", wait(DAY / 1_000), step("send_sms", { body: "News" }));
+  await client.call("POST", "/contacts", { first_name: "Ada", phone: ADA });
+  await workflows.settle();
+  on.setTime(20 * HOUR);
+  twilio.receive(ADA, "STOP");
+  on.setTime(10 * HOUR);
+  await workflows.settle();
+  expect((await workflows.runs(id))[0]?.step_results.at(-1)?.detail).toBe("They replied.");
+  expect(twilio.texts.filter(({ direction }) => direction !== "inbound")).toEqual([]);
+});
+
+test("a mailbox that can't be asked holds nothing up for longer than a day", async () => {
+  const { on, client, post, notes, workflows } = await shop();
+  await workflows.on("contact.created", wait(HOUR / 1_000, { reply: true }), note("still there?"));
+  await post("/contacts", { first_name: "Ada" });
+  await workflows.settle();
+  client.account.write((tx) => {
+    tx.run(`INSERT INTO jobs (id, kind, key, due_at, payload, created_at)
+            VALUES ('s', 'email.sync', 'm', '2027-05-01', '{}', '2027-01-01')`);
+    tx.run("INSERT INTO meta VALUES ('not asked since: email.sync m', ?)", tx.now);
+  });
+  on.setTime(2 * HOUR);
+  await workflows.settle();
+  expect(notes()).toEqual([]);
+  on.setTime(DAY);
+  await workflows.settle();
+  expect(notes()).toEqual(["still there?"]);
+});
+
+test("a meeting that the shop has put down counts as one that was booked", async () => {
+  const { on, post, notes, workflows } = await shop();
+  await workflows.on("contact.created", wait(DAY / 1_000, { meeting: true }), note("Book now"));
+  const contact_id = await post("/contacts", { first_name: "Ada" });
+  await workflows.settle();
+  await post("/tasks", {
+    title: "Visit",
+    kind: "meeting",
+    due_at: "2027-03-08T09:00:00Z",
+    contact_id,
+  });
+  on.setTime(2 * DAY);
+  await workflows.settle();
+  expect(notes()).toEqual([]);
+});
+
+test.each([
+  ["to the day after tomorrow, it comes tomorrow", "2027-03-03T15:00:00Z", ["See you tomorrow"]],
+  ["to this afternoon, there is none", "2027-03-01T15:00:00Z", []],
+])("of an appointment that is brought forward %s", async (_, due_at, expected) => {
+  const { client, service: on, twilio } = await callShop();
+  const workflows = workflowsOf(client, on);
+  await workflows.on(
+    "task.created",
+    step("delay", { until_date: "{{entity.due_at}}", until_offset_days: -1, until_time: "10:00" }),
+    step("send_sms", { body: "See you tomorrow" }),
+  );
+  const ada = await client.call<{ contact: { id: string } }>("POST", "/contacts", {
+    first_name: "Ada",
+    phone: ADA,
+  });
+  const visit = { title: "Visit", due_at: "2027-03-20T15:00:00Z", contact_id: ada.body.contact.id };
+  const { task } = (await client.call<{ task: { id: string } }>("POST", "/tasks", visit)).body;
+  await workflows.settle();
+  await client.call("PATCH", `/tasks/${task.id}`, { due_at });
+  await workflows.settle();
+  on.setTime("2027-03-02T10:00:01Z");
+  await workflows.settle();
+  expect(twilio.texts.map(({ body }) => body.split("\n")[0])).toEqual(expected);
+});
+
+test("no step is taken twice, whatever changes places while a run waits", async () => {
+  const { on, client, post, notes, workflows } = await shop();
+  const first = { id: "a", ...note("first") };
+  const { id } = await workflows.on("contact.created", first, wait(HOUR / 1_000), note("second"));
+  await post("/contacts", { first_name: "Ada" });
+  await workflows.settle();
+  const steps = [wait(HOUR / 1_000), first, note("second")];
+  await client.call("PATCH", `/workflows/${id}`, { steps });
+  on.setTime(2 * HOUR);
+  await workflows.settle();
+  expect(notes()).toEqual(["first", "second"]);
+});
+
+test("who is merged gets what follows once, and who is deleted nothing", async () => {
+  const { on, client, post, notes, workflows } = await shop();
+  await workflows.on("contact.created", wait(HOUR / 1_000), note("later"));
+  await workflows.on(
+    "contact.created",
+    wait(30),
+    step("create_task", { title: "Call {{first_name}}!" }),
+  );
+  const [keep_id, other, gone] = [
+    await post("/contacts", { first_name: "Ada" }),
+    await post("/contacts", { first_name: "A." }),
+    await post("/contacts", { first_name: "Bob" }),
+  ];
+  await workflows.settle();
+  await client.call("DELETE", `/contacts/${gone}`);
+  await client.call("POST", "/contacts/merge", { keep_id, merge_ids: [other] });
+  await workflows.settle();
+  on.setTime(2 * HOUR);
+  await workflows.settle();
+  expect(notes()).toEqual(["later"]);
+  const tasks = client.account.all<{ title: string }>("SELECT title FROM tasks");
+  expect(tasks.map(({ title }) => title)).not.toContain("Call !");
+});
+
+test("a post that reached nobody is tried again, unless the run may go on without it", async () => {
+  const { on, post, notes, workflows } = await shop();
+  const { url, posts, close } = await receiver();
+  await close();
+  const fire = step("fire_webhook", { url });
+  const { id } = await workflows.on("contact.created", fire, note("told"));
+  await workflows.on("contact.created", { ...fire, on_error: "continue" }, note("went on"));
+  await post("/contacts", { first_name: "Ada" });
+  await workflows.settle();
+  expect(notes()).toEqual(["went on"]);
+  expect((await workflows.runs(id))[0]).toMatchObject({
+    status: "paused",
+    error: expect.stringContaining("can't be reached. It is tried again at 2027-03-01 09:01"),
+  });
+  const again = await receiver(undefined, Number(new URL(url).port));
+  on.setTime(60_000);
+  await workflows.settle();
+  expect(notes()).toEqual(["went on", "told"]);
+  expect([posts.length, again.posts.length]).toEqual([0, 1]);
+});
