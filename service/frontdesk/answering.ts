@@ -1,6 +1,5 @@
 /** What the phone has to know of the receptionist: how calls are handed over to her, and which she took. */
 import { elevenLabsUrl } from "../ground/providers/elevenlabs.ts";
-import { Refusal } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
 import type { ReceptionistRules } from "../phone/answering/function.ts";
@@ -8,7 +7,7 @@ import { keyOf, storedAgent } from "./agent/account.ts";
 import type { CallVariables } from "./agent/prompt.ts";
 import { isAnswering, isOn } from "./agent/readiness.ts";
 import { savedBrief, spokenName } from "./brief/brief.ts";
-import { askForConversations } from "./calls/asking.ts";
+import { hasAskedForConversations } from "./calls/asking.ts";
 import { callBySid, type StoredCall } from "./calls/rows.ts";
 import { spentUntil } from "./calls/spending.ts";
 import { answeringHours } from "./modes.ts";
@@ -43,26 +42,16 @@ export function receptionistRules(
 }
 
 /**
- * How long she spoke with a caller, and with whom, if she did. Asked of each call that nobody else took, before it counts as
- * missed. "open" while ElevenLabs doesn't tell: it may do so a little later.
+ * Her part in a call that nobody else took, asked before it counts as missed: undefined where she had none, "unknown" while
+ * ElevenLabs can't be asked. Until it is settled, neither its length nor the caller is known for sure.
  */
 export async function callWithHer(
   service: Service,
   account: Account,
   callSid: string,
-): Promise<Pick<StoredCall, "duration_seconds" | "contact_id"> | "open" | undefined> {
+): Promise<StoredCall | "unknown" | undefined> {
   if (!storedAgent(account)) return undefined;
   const known = () => callBySid(account, callSid);
-  // What was seen of a call while it went on tells nothing of its length.
-  if (!known()?.settled_at) {
-    try {
-      await askForConversations(service, account);
-    } catch (error) {
-      if (!(error instanceof Refusal)) throw error;
-      // By a key that is refused she takes no calls.
-      if (error.code !== "ELEVENLABS_REFUSED") return "open";
-    }
-  }
-  const call = known();
-  return call && !call.settled_at ? "open" : call;
+  const isSure = known()?.settled_at || (await hasAskedForConversations(service, account));
+  return known() ?? (isSure ? undefined : "unknown");
 }

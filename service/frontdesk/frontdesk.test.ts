@@ -397,3 +397,17 @@ test("a call that is deleted from the log leaves nothing of what was said", asyn
   await pass(MINUTE);
   expect(twilio.calls.recordings).toEqual([]);
 });
+
+test("a call of hers whose answer got lost is followed all the same, also by a key that is refused since", async () => {
+  const { client, twilio, elevenLabs, pass, log } = await deskShop();
+  const made = await client.call("POST", "/contacts", { first_name: "Ada", phone: ADA });
+  const contact_id = (made.body.contact as { id: string }).id;
+  twilio.next = "break";
+  const { body } = await client.call("POST", "/voice/outbound", { contact_id });
+  const [leg] = twilio.calls.legs;
+  expect(body.call_sid).toBe(leg?.sid);
+  Object.assign(leg ?? {}, { status: "no-answer", duration: "0" });
+  elevenLabs.state = "refused";
+  await pass(MINUTE);
+  expect(await log()).toMatchObject([{ contact_id, terminal_status: "no-answer" }]);
+});

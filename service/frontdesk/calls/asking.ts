@@ -3,6 +3,7 @@ import { type AiCallStatus, CALL_OUTCOMES } from "../../../domain/api/frontdesk.
 import { isHiddenCaller } from "../../../domain/phone.ts";
 import { foldText } from "../../../domain/text.ts";
 import { agentsOf, type Conversation } from "../../ground/providers/elevenlabs-agents.ts";
+import { Refusal } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, insert, type Tx, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
@@ -40,6 +41,20 @@ export async function askForConversations(service: Service, account: Account): P
     else if (isOver(conversation)) notCalls.add(conversation_id);
   }
   account.write((tx) => update(tx, "agent_accounts", agent.id, { asked_at: now.toISOString() }));
+}
+
+/** Answers whether all is known that there is: by a key that is refused she takes no calls, and makes none. */
+export async function hasAskedForConversations(
+  service: Service,
+  account: Account,
+): Promise<boolean> {
+  try {
+    await askForConversations(service, account);
+    return true;
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error;
+    return error.code === "ELEVENLABS_REFUSED";
+  }
 }
 
 const isSettled = (db: Db, conversation: string): boolean =>

@@ -23,7 +23,7 @@ import type { CallVariables } from "../agent/prompt.ts";
 import { assertReady, missingFor } from "../agent/readiness.ts";
 import { spokenName } from "../brief/brief.ts";
 import { playbooksOf, savedConfig } from "../scripts/stored.ts";
-import { askForConversations } from "./asking.ts";
+import { hasAskedForConversations } from "./asking.ts";
 import type { StoredCall } from "./rows.ts";
 import { settle } from "./settling.ts";
 import { SPENT, spentUntil } from "./spending.ts";
@@ -158,7 +158,9 @@ const OPEN = "FROM ai_calls WHERE call_sid = ? AND conversation_id IS NULL AND s
 export const endingUnanswered = listen(
   ["call.completed"],
   async ({ payload: { call_sid, status, duration_seconds, started_at } }, { service, account }) => {
-    await askForConversations(service, account);
+    if (!(await hasAskedForConversations(service, account))) {
+      throw refuse("ELEVENLABS_FAILED", "Nobody knows yet whether she got to talk.");
+    }
     return (tx) => {
       const open = tx.get<StoredCall>(`SELECT * ${OPEN}`, call_sid);
       if (!open) return;

@@ -1,6 +1,6 @@
 /** What a Twilio account knows of calls, and the function that answers them there, run as Twilio runs it. */
 import { randomBytes } from "node:crypto";
-import type { Hono } from "hono";
+import type { Context, Hono } from "hono";
 import type { FakeTwilio } from "./twilio-testing.ts";
 
 export interface FakeLeg {
@@ -87,7 +87,14 @@ export async function answersOf(this: FakeCalls, event: Record<string, string>):
   return reply.body;
 }
 
-export function serveCalls(app: Hono, { calls, login }: FakeTwilio, now: () => Date): void {
+/** It was taken, and nobody hears of it. */
+export function breakOff(c: Context): Response {
+  (c.env as { incoming: { socket: { destroy(): void } } }).incoming.socket.destroy();
+  return new Response();
+}
+
+export function serveCalls(app: Hono, fake: FakeTwilio, now: () => Date): void {
+  const { calls, login } = fake;
   const root = `/2010-04-01/Accounts/${login.account_sid}`;
   const nothing = Response.json({ code: 20404, message: "It isn't there" }, { status: 404 });
   app.post(`${root}/Calls.json`, async (c) => {
@@ -110,7 +117,9 @@ export function serveCalls(app: Hono, { calls, login }: FakeTwilio, now: () => D
       status: "completed",
       duration: "5",
     });
-    return c.json(leg, 201);
+    if (fake.next !== "break") return c.json(leg, 201);
+    fake.next = undefined;
+    return breakOff(c);
   });
   app.get(`${root}/Calls.json`, (c) => {
     const { ParentCallSid: parent, From, To } = c.req.query();

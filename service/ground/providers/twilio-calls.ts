@@ -1,5 +1,6 @@
 /** Calls at Twilio. Each party's side of one is a call of its own there, a leg here. */
 import { z } from "zod";
+import { Refusal } from "../refusal.ts";
 import { type Twilio, text } from "./twilio.ts";
 
 const leg = z.object({
@@ -33,11 +34,34 @@ export interface CallRecording {
   path: string;
 }
 
+/** Clocks differ a little. */
+const JUST_NOW = 20_000;
+
 const RECORDING = /^\/2010-04-01\/Accounts\/\w+\/Recordings\/\w+$/;
 
 /** Of the account itself, or of one under it. */
 export function callsOf(twilio: Twilio, accountSid = twilio.login.accountSid) {
   const root = `/2010-04-01/Accounts/${accountSid}`;
+
+  /** Where the answer is lost, the list of calls tells whether it rings. */
+  async function ring(form: { From: string; To: string } & Record<string, string>) {
+    const since = Date.now() - JUST_NOW;
+    try {
+      return await twilio.call("api", `${root}/Calls.json`, made, form);
+    } catch (error) {
+      if (!(error instanceof Refusal) || error.code !== "MAYBE_SENT") throw error;
+      const { From, To } = form;
+      const legs = await twilio
+        .list(leg, "calls", `${root}/Calls.json`, { From, To, PageSize: "20" })
+        .catch(() => []);
+      const isIt = ({ direction, start_time, date_created }: Leg) =>
+        direction === "outbound-api" && (Date.parse(start_time || date_created) || 0) > since;
+      const placed = legs.find(isIt);
+      if (!placed) throw error;
+      return placed;
+    }
+  }
+
   return {
     leg: (sid: string) => twilio.call("api", `${root}/Calls/${sid}.json`, leg),
     /** From that day on, the newest first. */
@@ -59,10 +83,10 @@ export function callsOf(twilio: Twilio, accountSid = twilio.login.accountSid) {
       twilio.list(leg, "calls", `${root}/Calls.json`, { ParentCallSid: sid }),
     /** Rings at once, and says and does what the instructions (TwiML) tell. */
     place: (from: string, to: string, instructions: string) =>
-      twilio.call("api", `${root}/Calls.json`, made, { From: from, To: to, Twiml: instructions }),
+      ring({ From: from, To: to, Twiml: instructions }),
     /** The same once a voicemail has beeped, or a person has said hello. */
     placeAfterBeep: (from: string, to: string, instructions: string) =>
-      twilio.call("api", `${root}/Calls.json`, made, {
+      ring({
         From: from,
         To: to,
         Twiml: instructions,
@@ -70,7 +94,7 @@ export function callsOf(twilio: Twilio, accountSid = twilio.login.accountSid) {
       }),
     /** Asks that address for instructions once somebody, or the voicemail's beep, is there, and tells it which. */
     placeThrough: (from: string, to: string, address: string) =>
-      twilio.call("api", `${root}/Calls.json`, made, {
+      ring({
         From: from,
         To: to,
         Url: address,

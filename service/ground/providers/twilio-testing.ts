@@ -6,6 +6,7 @@ import { Hono } from "hono";
 import { onTestFinished } from "vitest";
 import {
   answersOf,
+  breakOff,
   type FakeCalls,
   serveCalls,
   serveHosting,
@@ -39,7 +40,7 @@ export interface FakeTwilio {
   receive(from: string, body: string, media?: number): FakeText;
   /** Takes a text without our having heard of it. */
   take(text: Pick<FakeText, "from" | "to" | "body">): FakeText;
-  /** What the next text meets: a refusal with Twilio's code, or a connection that breaks after it was taken. */
+  /** What the next text or call meets: a refusal with Twilio's code, or a connection that breaks after it was taken. */
   next?: { refuse: number } | "break";
   /** Whether it has the pictures of texts. */
   hasMedia: boolean;
@@ -173,10 +174,7 @@ export async function fakeTwilio(now: () => Date): Promise<FakeTwilio> {
       body: form.get("Body") ?? "",
     });
     text.pictures = form.getAll("MediaUrl");
-    if (next !== "break") return c.json(text, 201);
-    // It was taken, and nobody hears of it.
-    (c.env as { incoming: { socket: { destroy(): void } } }).incoming.socket.destroy();
-    return new Response();
+    return next === "break" ? breakOff(c) : c.json(text, 201);
   });
   app.get(`${root}/Messages.json`, (c) => {
     const { To, From } = c.req.query();

@@ -69,10 +69,13 @@ export async function askForCalls(service: Service, account: Account): Promise<A
 async function take(service: Service, account: Account, found: FoundCall): Promise<boolean> {
   const { recorded, ended_at, ...call } = found;
   const isUntaken = call.direction === "inbound" && ["missed", "rejected"].includes(call.status);
-  const withHer = isUntaken && (await callWithHer(service, account, call.call_sid));
-  if (withHer === "open" && account.now().getTime() - ended_at < WAITS_FOR_HER) return false;
+  const withHer = isUntaken ? await callWithHer(service, account, call.call_sid) : undefined;
+  const isOpen = withHer === "unknown" || withHer?.settled_at === null;
+  if (isOpen && account.now().getTime() - ended_at < WAITS_FOR_HER) return false;
   if (typeof withHer === "object") {
-    const { duration_seconds, contact_id } = withHer;
+    const { settled_at, contact_id } = withHer;
+    const whole = Math.round((ended_at - Date.parse(call.started_at)) / 1_000);
+    const duration_seconds = settled_at ? withHer.duration_seconds : whole;
     const hers = { status: "completed", answered_by: "receptionist", duration_seconds, contact_id };
     Object.assign(call, hers);
   }

@@ -56,11 +56,11 @@ export function partyRoutes(app: App, service: Service): void {
     const { twilio, party, own, address } = await otherParty(service, account, wanted.call_sid);
     if (isOn(party, to)) throw refuse("CONFLICT", "This is the number that you are talking with.");
     const action = address("/calls?step=transferred");
+    account.write((tx) => forgetHeld(tx, party.sid));
     await callsOf(twilio).redirect(
       party.sid,
       `<Response><Dial callerId="${own}" action="${action}"><Number>${to}</Number></Dial></Response>`,
     );
-    account.write((tx) => forgetHeld(tx, party.sid));
     return c.json({ transfer_id: party.sid });
   });
 
