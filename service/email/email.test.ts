@@ -1,8 +1,9 @@
 import { chmodSync, readdirSync } from "node:fs";
 import { type AddressInfo, connect as connectTo, createServer } from "node:net";
 import { join } from "node:path";
-import { expect, onTestFinished } from "vitest";
+import { expect, onTestFinished, vi } from "vitest";
 import type { ActivityReply } from "../../domain/api/tags.ts";
+import { refuse } from "../ground/refusal.ts";
 import { mailAccount, mailServer, mailTest, rawMail } from "./testing.ts";
 
 mailTest("a mailbox is read with its conversations, whichever end comes first", async () => {
@@ -88,6 +89,25 @@ mailTest("those who run the service learn once that a mailbox can't be read any 
     "SELECT user_id FROM happenings WHERE kind = 'mailbox'",
   );
   expect(told).toEqual([{ user_id: client.account.id }]);
+});
+
+mailTest("mails wait on their server while the account has no room for them", async () => {
+  const { halvery, client, connect, receive } = await mailAccount({ clock: "moved" });
+  await connect();
+  const pass = async () => {
+    halvery.setTime(3_600_000);
+    await halvery.service.tick();
+    return client.account.get(
+      "SELECT last_sync_error AS error, (SELECT count(*) FROM email_messages) AS mails FROM email_accounts",
+    );
+  };
+  await pass();
+  await receive(rawMail({ Subject: "Hi" }));
+  const full = refuse("ACCOUNT_FULL", "The account is full.");
+  const sizes = vi.spyOn(halvery.service.sizes, "whyFull").mockReturnValue(full);
+  expect(await pass()).toEqual({ error: full.message, mails: 0 });
+  sizes.mockRestore();
+  expect(await pass()).toEqual({ error: null, mails: 1 });
 });
 
 mailTest("what is read, archived and deleted stays so, here and on the server", async () => {
