@@ -141,21 +141,25 @@ test("a mailbox that both accounts have brings its mails once", async () => {
 test("the stages that a new account began with give way to a backup's, with the settings that it has none of", async () => {
   const { tests, client } = await accountWithRecords();
   await client.call("POST", "/role-templates/apply", { role: "roofing" });
+  await client.call("POST", "/contact-statuses", { name: "On the roof" });
   const forward = { mobile_fallback_number: "+14165550122", call_forwarding_enabled: true };
   await client.call("PATCH", "/call-settings", { ...forward, call_recording_enabled: true });
   const line = { sms_optout_append_enabled: 1, sms_optout_disclosure_text: "STOP ends this" };
   await client.call("PATCH", "/me", line);
   const data = await backupOf(client);
   const stages = ({ account }: Client) =>
-    account
-      .all<{ name: string }>(
-        "SELECT name FROM deal_stages WHERE deleted_at IS NULL ORDER BY position",
-      )
-      .map(({ name }) => name);
+    ["deal_stages", "contact_statuses"].flatMap((table) =>
+      account
+        .all<{ name: string }>(
+          `SELECT name FROM ${table} WHERE deleted_at IS NULL ORDER BY position`,
+        )
+        .map(({ name }) => name),
+    );
 
   const [fresh, used] = [await tests.signUp(), await tests.signUp()];
   for (const { call } of [fresh, used]) {
     await call("POST", "/role-templates/apply", { role: "coaching" });
+    await call("POST", "/contact-statuses/apply-template", { role: "coaching" });
     await call("POST", "/demo-data");
   }
   await used.call("POST", "/deals", { title: "Own" });
@@ -165,6 +169,8 @@ test("the stages that a new account began with give way to a backup's, with the 
   expect(stages(fresh)).toEqual(stages(client));
   const lost = `SELECT id FROM deals WHERE stage_id NOT IN (SELECT id FROM deal_stages WHERE deleted_at IS NULL)`;
   expect(fresh.account.all(lost)).toEqual([]);
+  const without = `SELECT id FROM contacts WHERE status_id NOT IN (SELECT id FROM contact_statuses WHERE deleted_at IS NULL)`;
+  expect(fresh.account.all(without)).toEqual([]);
   const settings = await fresh.call("GET", "/call-settings");
   expect(settings.body).toMatchObject({ ...forward, call_recording_enabled: false });
   const me = await fresh.call<{ user: object }>("GET", "/me");

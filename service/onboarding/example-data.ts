@@ -54,7 +54,11 @@ export function exampleContacts(db: Db): number {
   return made?.contacts.filter((id) => isUnused(db, made, contacts, id)).length ?? 0;
 }
 
-export const exampleDeals = (db: Db): string[] => readStored(db, KEY, examples)?.deals ?? [];
+/** Of the records that may stand in a stage or have a status. */
+export function exampleIds(db: Db): string[] {
+  const { deals = [], contacts = [] } = readStored(db, KEY, examples) ?? {};
+  return [...deals, ...contacts];
+}
 
 /** Answers how many records went. */
 export function removeExamples(tx: Tx): number {
