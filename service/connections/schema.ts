@@ -80,6 +80,12 @@ export const connectionSteps: Step[] = [
       )}
     `,
   },
+  {
+    name: "connections:held",
+    landed: "2027-01-01T10:33",
+    // Its receiver was away for too long, and gets what happens meanwhile once it is resumed.
+    run: "ALTER TABLE webhooks ADD COLUMN is_held INTEGER NOT NULL DEFAULT 0",
+  },
 ];
 
 // Elsewhere no secret of theirs could be opened, and two places would do everything twice.

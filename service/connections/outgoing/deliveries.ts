@@ -5,6 +5,7 @@
 import type { WebhookDelivery } from "../../../domain/api/connections.ts";
 import type { JobHandler } from "../../ground/jobs/jobs.ts";
 import { schedule } from "../../ground/jobs/jobs.ts";
+import { writeToOwner } from "../../ground/mail/owner-mail.ts";
 import { type Answer, post, TRIED_AFTER } from "../../ground/providers/webhooks.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
 import { insert, type Tx, update } from "../../ground/store/account.ts";
@@ -38,7 +39,11 @@ interface Told {
   causes: string[];
 }
 
-export function deliver(tx: Tx, subscription_id: string, { causes, ...told }: Told): void {
+export function deliver(
+  tx: Tx,
+  { id: subscription_id, is_active }: Pick<Webhook, "id" | "is_active">,
+  { causes, ...told }: Told,
+): void {
   const old = timeAfter(tx.now, -KEPT);
   tx.run(
     "DELETE FROM webhook_deliveries WHERE subscription_id = ? AND created_at < ?",
@@ -46,7 +51,8 @@ export function deliver(tx: Tx, subscription_id: string, { causes, ...told }: To
     old,
   );
   const fields = { ...told, subscription_id, causes: JSON.stringify(causes) };
-  send(tx, { id: insert(tx, "webhook_deliveries", fields), subscription_id });
+  const id = insert(tx, "webhook_deliveries", fields);
+  if (is_active) send(tx, { id, subscription_id });
 }
 
 function send(
@@ -59,12 +65,19 @@ function send(
   schedule(tx, { kind: "connections.deliver", key: id, dueAt, payload: { id }, lane });
 }
 
-/** What a pause has held up. */
-export function sendWaiting(tx: Tx, subscriptionId: string): void {
+/** What a pause has held up. After one that nobody chose, it is all that the receiver has missed. */
+export function sendWaiting(tx: Tx, { id, is_held }: Pick<Webhook, "id" | "is_held">): void {
+  if (is_held) {
+    tx.run(
+      `UPDATE webhook_deliveries SET status = 'pending', round = 0
+       WHERE subscription_id = ? AND status <> 'delivered'`,
+      id,
+    );
+  }
   const waiting = tx.all<Delivery>(
     `SELECT * FROM webhook_deliveries WHERE subscription_id = ? AND status IN ('pending', 'failed')
      ORDER BY created_at, id`,
-    subscriptionId,
+    id,
   );
   for (const delivery of waiting) send(tx, delivery);
 }
@@ -109,11 +122,33 @@ function settle(tx: Tx, id: string, answer: Answer | { status: null; reply: stri
   const failures = isTaken ? 0 : webhook.consecutive_failures + Number(delivery.round === 0);
   update(tx, "webhooks", webhook.id, {
     consecutive_failures: failures,
-    ...(failures >= MOST_FAILURES && { is_active: 0 }),
     ...(isTaken && { last_delivered_at: tx.now }),
     last_status: status,
   });
+  if (failures >= MOST_FAILURES && webhook.is_active && hasGivenUp(tx, webhook)) {
+    hold(tx, webhook, failures);
+  }
   if (!isTaken && wait !== undefined) send(tx, delivery, wait);
+}
+
+/** Twenty events may come within a minute, while the receiver is only started anew. */
+const hasGivenUp = (tx: Tx, { id, last_delivered_at }: Webhook): boolean =>
+  tx.get(
+    `SELECT 1 FROM webhook_deliveries
+     WHERE subscription_id = ? AND status = 'dead' AND updated_at > ? LIMIT 1`,
+    id,
+    last_delivered_at ?? "",
+  ) !== undefined;
+
+function hold(tx: Tx, { id, name, url }: Webhook, failures: number): void {
+  update(tx, "webhooks", id, { is_active: 0, is_held: 1 });
+  writeToOwner(tx, {
+    subject: `The webhook “${name}” is paused`,
+    text: [
+      `${url} hasn't taken anything for more than half a day: ${failures} deliveries in a row failed.`,
+      "Mend it, then resume the webhook in Settings, Connections. It gets all that it has missed in the last 30 days.",
+    ],
+  });
 }
 
 /** From the start of the waits. */

@@ -104,25 +104,41 @@ test("what nobody takes is dead after the last wait, and can be begun anew", asy
   expect((await elsewhere.call("POST", path)).status).toBe(404);
 });
 
-test("20 failures in a row pause it; once it is resumed, what was missed goes out", async () => {
+test("a receiver that is away for too long is paused, and gets all that it missed once it is back", async () => {
   const { on, call, listen, addContact, settle, get, log } = await shop();
   let status = 500;
   const there = await receiver(() => status);
   const { subscription } = await listen(there.url, "contact.created");
   for (let at = 0; at < 21; at++) await addContact(`C${at}`);
   await settle(3);
-  expect(await get()).toMatchObject({ is_active: false, consecutive_failures: 20 });
+  expect(await get()).toMatchObject({ is_active: true, consecutive_failures: 21 });
+  for (const minutes of [1, 5, 30, 120, 720]) {
+    on.setTime(minutes * MINUTE);
+    await settle();
+  }
+  expect(await get()).toMatchObject({ is_active: false, consecutive_failures: 21 });
   const tried = there.posts.length;
+  await addContact("Meanwhile");
   on.setTime(60 * MINUTE);
-  await on.service.tick();
+  await settle();
   expect(there.posts).toHaveLength(tried);
+  const outbox = join(on.service.dataDir, "outbox");
+  const mails = readdirSync(outbox).map((file) => readFileSync(join(outbox, file), "utf8"));
+  expect(mails.filter((mail) => mail.includes("taken anything"))).toHaveLength(1);
   status = 200;
   await call("PATCH", `/webhooks/${subscription.id}`, { is_active: true });
   await settle();
   expect(await get()).toMatchObject({ is_active: true, consecutive_failures: 0 });
   expect((await log(subscription.id)).map((one) => one.status)).toEqual(
-    Array(21).fill("delivered"),
+    Array(22).fill("delivered"),
   );
+  // What happens while its user has paused it stays untold.
+  await call("PATCH", `/webhooks/${subscription.id}`, { is_active: false });
+  await addContact("Unheard");
+  await settle();
+  await call("PATCH", `/webhooks/${subscription.id}`, { is_active: true });
+  await settle();
+  expect(await log(subscription.id)).toHaveLength(22);
 });
 
 test("a test tells of a record that isn't kept, and only those who chose an event hear of it", async () => {

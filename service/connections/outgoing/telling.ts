@@ -27,13 +27,13 @@ export const tellingWebhooks = listen(
 /** Whoever heard that a record was deleted has to hear that it is there again. */
 const toldAs = (name: RecordEvent) => name.replace(".restored", ".updated") as RecordEvent;
 
-function tell(tx: Tx, { id, url }: Pick<Webhook, "id" | "url">, event: Event): void {
+function tell(tx: Tx, webhook: Webhook, event: Event): void {
   const { name: type, entity_id, created_at } = event;
   // Workflows read the same.
   const data = payloadOf(tx, event) as Record<string, unknown>;
   const envelope = { id: event.id, type, created_at, user_id: tx.userId, entity_id, data };
-  const body = chatBody(url, lineFor(tx, type, data)) ?? JSON.stringify(envelope);
-  deliver(tx, id, { event_type: type, body, causes: causesBy(event) });
+  const body = chatBody(webhook.url, lineFor(tx, type, data)) ?? JSON.stringify(envelope);
+  deliver(tx, webhook, { event_type: type, body, causes: causesBy(event) });
 }
 
 /** "Deal won: Roof, $1,200.00". */

@@ -32,6 +32,8 @@ export interface Webhook {
   events: string;
   secret: Uint8Array;
   is_active: number;
+  /** It was paused by itself, and misses nothing. */
+  is_held: number;
   consecutive_failures: number;
   last_delivered_at: string | null;
   last_status: number | null;
@@ -49,7 +51,7 @@ export function webhookById(db: Db, id: string): Webhook {
 /** Those that wait for an event. Each event asks. */
 export const awaiting = (db: Db, event: RecordEvent): Webhook[] =>
   db.all(
-    `SELECT * FROM webhooks WHERE is_active = 1
+    `SELECT * FROM webhooks WHERE (is_active = 1 OR is_held = 1)
        AND EXISTS (SELECT 1 FROM json_each(events) WHERE value IN (?, ?))`,
     EVERYTHING,
     event,
@@ -101,11 +103,14 @@ export function updateWebhook(
     ...words,
     url,
     ...(events && { events: JSON.stringify(events) }),
-    ...(is_active !== undefined && { is_active: Number(is_active) }),
-    ...(is_active && { consecutive_failures: 0 }),
+    ...(is_active !== undefined && {
+      is_active: Number(is_active),
+      is_held: 0,
+      consecutive_failures: 0,
+    }),
   });
   if (url !== before.url) tellOwner(tx, words.name ?? before.name, url);
-  if (is_active && !before.is_active) sendWaiting(tx, id);
+  if (is_active && !before.is_active) sendWaiting(tx, before);
 }
 
 /** With what is still to be delivered. */
