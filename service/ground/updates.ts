@@ -7,7 +7,7 @@ import { join } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import type { Account } from "./store/account.ts";
 import { isUpToDate, type Step } from "./store/steps.ts";
-import { type Hand, startCrew } from "./workshop/crew.ts";
+import { startCrew, type Worker } from "./workshop/crew.ts";
 
 type Updated = Pick<Account, "id" | "path" | "isOpen">;
 
@@ -19,7 +19,7 @@ export interface Updates {
   close(): Promise<void>;
 }
 
-interface Errand {
+interface Task {
   account: string;
   path: string;
   resolve(): void;
@@ -32,7 +32,7 @@ export function startUpdates(steps: Step[]): Updates {
   /** Each is tried once. What fails here would fail again, and takes long each time. */
   const begun = new Map<string, Promise<void>>();
   let isClosed = false;
-  const crew = startCrew<Errand>({
+  const crew = startCrew<Task>({
     hire,
     fail: ({ resolve }) => resolve(),
     stopped: "This update was stopped.",
@@ -81,17 +81,17 @@ export function startUpdates(steps: Step[]): Updates {
   };
 }
 
-function hire(done: () => void): Hand<Errand> {
-  let errand: Errand | undefined;
+function hire(done: () => void): Worker<Task> {
+  let task: Task | undefined;
   const child = fork(ENTRY, { stdio: ["ignore", "inherit", "inherit", "ipc"] });
   child.on("message", () => {
-    errand?.resolve();
+    task?.resolve();
     done();
   });
   return {
     process: child,
     begin(next) {
-      errand = next;
+      task = next;
       // That the process has ended shows in its end, too.
       child.send(next.path, () => {});
     },

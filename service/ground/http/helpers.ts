@@ -7,7 +7,7 @@ import { once } from "node:events";
 import { join } from "node:path";
 import { refuse } from "../refusal.ts";
 import { atMost } from "../workshop/at-most.ts";
-import { type Hand, startCrew } from "../workshop/crew.ts";
+import { startCrew, type Worker } from "../workshop/crew.ts";
 import { received } from "./received.ts";
 
 export interface Helpers {
@@ -15,7 +15,7 @@ export interface Helpers {
   close(): Promise<void>;
 }
 
-interface Errand {
+interface Task {
   account: string;
   request: Request;
   body: ReadableStream | null;
@@ -40,7 +40,7 @@ export function startHelpers(dataDir: string): Helpers {
     MOST_REQUESTS,
     "Other imports, exports or backups of yours are still under way.",
   );
-  const crew = startCrew<Errand>({
+  const crew = startCrew<Task>({
     hire: (done) => hire(dataDir, done),
     fail: ({ reject }, refusal) => reject(refusal),
     stopped: STOPPED,
@@ -56,14 +56,14 @@ export function startHelpers(dataDir: string): Helpers {
       limited(account, async () => {
         const body = request.body && (await received(request.body, dataDir));
         const { promise, resolve, reject } = Promise.withResolvers<Response>();
-        const errand = { account, request, body, resolve, reject };
+        const task = { account, request, body, resolve, reject };
         const leave = () => {
-          crew.drop(errand);
+          crew.drop(task);
           reject(refuse("STOPPED", STOPPED));
         };
         request.signal.addEventListener("abort", leave);
         if (request.signal.aborted) leave();
-        else crew.send(errand);
+        else crew.send(task);
         // What nobody has begun to read stays open else.
         return promise.catch(async (refusal) => {
           if (!body?.locked) await body?.cancel();
@@ -74,7 +74,7 @@ export function startHelpers(dataDir: string): Helpers {
   };
 }
 
-function hire(dataDir: string, done: () => void): Hand<Errand> {
+function hire(dataDir: string, done: () => void): Worker<Task> {
   const child = spawn(process.execPath, [ENTRY, dataDir], {
     // It ends when its standard input closes.
     stdio: ["pipe", "pipe", "inherit"],
@@ -82,7 +82,7 @@ function hire(dataDir: string, done: () => void): Hand<Errand> {
   });
   const address = once(child.stdout, "data").then(([port]) => `http://127.0.0.1:${port}`);
 
-  async function carryOut({ request, body, resolve }: Errand): Promise<void> {
+  async function carryOut({ request, body, resolve }: Task): Promise<void> {
     const { pathname, search } = new URL(request.url);
     const reply = await fetch((await address) + pathname + search, {
       method: request.method,
@@ -98,9 +98,9 @@ function hire(dataDir: string, done: () => void): Hand<Errand> {
 
   return {
     process: child,
-    begin: (errand) =>
+    begin: (task) =>
       // What else goes wrong with it shows in its end.
-      void carryOut(errand).then(done, () => child.kill("SIGKILL")),
+      void carryOut(task).then(done, () => child.kill("SIGKILL")),
     dismiss: () => child.stdin.end(),
   };
 }

@@ -6,7 +6,7 @@ import type { RefusalCode } from "../../../domain/errors.ts";
 import { type Refusal, refuse } from "../refusal.ts";
 import type { Account } from "../store/account.ts";
 import { clientAccess } from "../store/tables.ts";
-import { type Hand, startCrew } from "../workshop/crew.ts";
+import { startCrew, type Worker } from "../workshop/crew.ts";
 import { frame, frameReader } from "./sql-frames.ts";
 import { openReply, type Reply } from "./sql-reply.ts";
 
@@ -67,7 +67,7 @@ export function startSqlWorkers(): SqlWorkers {
   };
 }
 
-function hire(access: string, done: () => void): Hand<Query> {
+function hire(access: string, done: () => void): Worker<Query> {
   const child = spawn(process.execPath, [ENTRY, access], {
     stdio: ["ignore", "inherit", "inherit", "pipe"],
     windowsHide: true,

@@ -3,7 +3,7 @@ import { EventEmitter } from "node:events";
 import { expect, test, vi } from "vitest";
 import { type Crew, startCrew } from "./crew.ts";
 
-interface Errand {
+interface Task {
   account: string;
   name: string;
 }
@@ -12,7 +12,7 @@ interface Errand {
 function crew() {
   const underWay = new Map<string, () => void>();
   const ended: string[] = [];
-  const { send, drop }: Crew<Errand> = startCrew({
+  const { send, drop }: Crew<Task> = startCrew({
     hire(done) {
       const child = new EventEmitter();
       const kill = () => child.emit("close");
@@ -36,9 +36,9 @@ function crew() {
     ended,
     drop,
     send(...names: string[]) {
-      const errands = names.map((name) => ({ account: name.replace(/\d/, ""), name }));
-      errands.forEach(send);
-      return errands;
+      const tasks = names.map((name) => ({ account: name.replace(/\d/, ""), name }));
+      tasks.forEach(send);
+      return tasks;
     },
     finish(name: string) {
       const done = underWay.get(name);

@@ -7,18 +7,18 @@ import { setPriority } from "node:os";
 import { type Refusal, refuse } from "../refusal.ts";
 
 /** One process, as whoever starts it talks to it. */
-export interface Hand<Errand> {
+export interface Worker<Task> {
   process: ChildProcess;
-  begin(errand: Errand): void;
+  begin(task: Task): void;
   /** Tells it to end by itself: nothing is left to do. */
   dismiss(): void;
 }
 
-export interface CrewOptions<Errand> {
-  /** `done` is to be called after each errand, with false when the process isn't fit for another one. */
-  hire(done: (isFit?: boolean) => void): Hand<Errand>;
+export interface CrewOptions<Task> {
+  /** `done` is to be called after each task, with false when the process isn't fit for another one. */
+  hire(done: (isFit?: boolean) => void): Worker<Task>;
   /** It didn't come to its end. */
-  fail(errand: Errand, refusal: Refusal): void;
+  fail(task: Task, refusal: Refusal): void;
   /** What to say where its process ended by itself, or by its watchdog. */
   stopped: string;
   /** How many work at a time, and how many of them for one account. */
@@ -29,18 +29,18 @@ export interface CrewOptions<Errand> {
   endedUnused: number;
 }
 
-export interface Crew<Errand> {
+export interface Crew<Task> {
   /** Begins it when it is the account's turn. */
-  send(errand: Errand): void;
+  send(task: Task): void;
   /** Nobody waits for it any more. It doesn't begin, or ends soon. */
-  drop(errand: Errand): void;
+  drop(task: Task): void;
   /** Resolves when the last process has ended. */
   close(): Promise<void>;
 }
 
-interface Member<Errand> {
-  hand: Hand<Errand>;
-  errand?: Errand;
+interface Member<Task> {
+  worker: Worker<Task>;
+  task?: Task;
   since: number;
   /** Whose data it has in memory. */
   lastAccount?: string;
@@ -52,11 +52,11 @@ interface Member<Errand> {
 /** To end a process costs more than to let it finish something short. */
 const LEFT_TO_FINISH = 1_000;
 
-export function startCrew<Errand extends { account: string }>(
-  options: CrewOptions<Errand>,
-): Crew<Errand> {
-  const members = new Set<Member<Errand>>();
-  const waiting = new Set<Errand>();
+export function startCrew<Task extends { account: string }>(
+  options: CrewOptions<Task>,
+): Crew<Task> {
+  const members = new Set<Member<Task>>();
+  const waiting = new Set<Task>();
   /** The number of each account's last turn. */
   const served = new Map<string, number>();
   let turns = 0;
@@ -66,42 +66,42 @@ export function startCrew<Errand extends { account: string }>(
   function next(): void {
     clearTimeout(timer);
     while (!isClosed && waiting.size > 0) {
-      const busy = [...members].filter(({ errand }) => errand);
-      const underWay = Map.groupBy(busy, ({ errand }) => errand?.account);
-      const errand = nextOf((account) => underWay.get(account)?.length ?? 0);
-      if (!errand) return;
+      const busy = [...members].filter(({ task }) => task);
+      const underWay = Map.groupBy(busy, ({ task }) => task?.account);
+      const task = nextOf((account) => underWay.get(account)?.length ?? 0);
+      if (!task) return;
       if (busy.length >= options.most) {
-        if (!underWay.has(errand.account)) makeRoom(busy);
+        if (!underWay.has(task.account)) makeRoom(busy);
         return;
       }
-      waiting.delete(errand);
-      const free = [...members].filter((member) => !member.errand);
+      waiting.delete(task);
+      const free = [...members].filter((member) => !member.task);
       try {
-        begin(free.find((one) => one.lastAccount === errand.account) ?? free[0] ?? hire(), errand);
+        begin(free.find((one) => one.lastAccount === task.account) ?? free[0] ?? hire(), task);
       } catch (error) {
         // The system has no process left, for one.
         console.error("[service]", error);
-        options.fail(errand, notNow());
+        options.fail(task, notNow());
       }
     }
   }
 
   /** Of the account with the fewest under way; of equals, the one whose last turn is longest ago. */
-  function nextOf(underWay: (account: string) => number): Errand | undefined {
-    let first: Errand | undefined;
+  function nextOf(underWay: (account: string) => number): Task | undefined {
+    let first: Task | undefined;
     let lowest = Number.POSITIVE_INFINITY;
-    for (const errand of waiting) {
-      const own = underWay(errand.account);
-      const rank = own * (turns + 1) + (served.get(errand.account) ?? 0);
+    for (const task of waiting) {
+      const own = underWay(task.account);
+      const rank = own * (turns + 1) + (served.get(task.account) ?? 0);
       if (own >= options.mostForOne || rank >= lowest) continue;
-      first = errand;
+      first = task;
       lowest = rank;
     }
     return first;
   }
 
   /** Whoever has worked longest ends, as soon as its turn is over. */
-  function makeRoom(busy: Member<Errand>[]): void {
+  function makeRoom(busy: Member<Task>[]): void {
     if (busy.some(({ isEnding }) => isEnding)) return;
     const longest = busy.reduce((one, other) => (other.since < one.since ? other : one));
     const left = longest.since + options.turn - performance.now();
@@ -110,71 +110,74 @@ export function startCrew<Errand extends { account: string }>(
       return;
     }
     longest.isEnding = true;
-    longest.hand.process.kill("SIGKILL");
+    longest.worker.process.kill("SIGKILL");
   }
 
-  function begin(member: Member<Errand>, errand: Errand): void {
+  function begin(member: Member<Task>, task: Task): void {
     clearTimeout(member.timer);
-    member.errand = errand;
+    member.task = task;
     member.since = performance.now();
-    member.lastAccount = errand.account;
-    served.set(errand.account, ++turns);
-    member.hand.begin(errand);
+    member.lastAccount = task.account;
+    served.set(task.account, ++turns);
+    member.worker.begin(task);
   }
 
-  function hire(): Member<Errand> {
-    const hand = options.hire((isFit = true) => {
-      member.errand = undefined;
+  function hire(): Member<Task> {
+    const worker = options.hire((isFit = true) => {
+      member.task = undefined;
       clearTimeout(member.timer);
       if (isFit) member.timer = setTimeout(dismiss, options.endedUnused, member).unref();
       else dismiss(member);
       next();
     });
-    const member: Member<Errand> = { hand, since: 0 };
+    const member: Member<Task> = { worker, since: 0 };
     members.add(member);
-    hand.process.on("error", (error) => console.error("[service]", error));
-    hand.process.on("close", () => {
+    worker.process.on("error", (error) => console.error("[service]", error));
+    worker.process.on("close", () => {
       members.delete(member);
       clearTimeout(member.timer);
-      if (member.errand) options.fail(member.errand, whyItEnded(member));
+      if (member.task) options.fail(member.task, whyItEnded(member));
       next();
     });
     // What the service does itself, such as saving, goes first.
-    if (hand.process.pid) setPriority(hand.process.pid, 5);
+    if (worker.process.pid) setPriority(worker.process.pid, 5);
     return member;
   }
 
-  function whyItEnded({ isEnding, hand }: Member<Errand>): Refusal {
+  function whyItEnded({ isEnding, worker }: Member<Task>): Refusal {
     if (isEnding) return takesLong();
-    const hasBegun = hand.process.pid !== undefined && !isClosed;
+    const hasBegun = worker.process.pid !== undefined && !isClosed;
     return hasBegun ? refuse("STOPPED", options.stopped) : notNow();
   }
 
-  function dismiss(member: Member<Errand>): void {
+  function dismiss(member: Member<Task>): void {
     members.delete(member);
-    member.hand.dismiss();
+    member.worker.dismiss();
   }
 
   return {
-    send(errand) {
-      waiting.add(errand);
+    send(task) {
+      waiting.add(task);
       next();
     },
-    drop(errand) {
-      if (waiting.delete(errand)) return;
-      const member = [...members].find((one) => one.errand === errand);
+    drop(task) {
+      if (waiting.delete(task)) return;
+      const member = [...members].find((one) => one.task === task);
       if (!member) return;
-      member.timer = setTimeout(() => member.hand.process.kill("SIGKILL"), LEFT_TO_FINISH).unref();
+      member.timer = setTimeout(
+        () => member.worker.process.kill("SIGKILL"),
+        LEFT_TO_FINISH,
+      ).unref();
     },
     async close() {
       isClosed = true;
       clearTimeout(timer);
-      for (const errand of waiting) options.fail(errand, notNow());
+      for (const task of waiting) options.fail(task, notNow());
       waiting.clear();
-      const ended = [...members].map(({ hand, timer }) => {
+      const ended = [...members].map(({ worker, timer }) => {
         clearTimeout(timer);
-        hand.process.kill("SIGKILL");
-        return new Promise((resolve) => hand.process.once("close", resolve));
+        worker.process.kill("SIGKILL");
+        return new Promise((resolve) => worker.process.once("close", resolve));
       });
       await Promise.all(ended);
     },

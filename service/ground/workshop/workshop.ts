@@ -15,7 +15,7 @@ import { join } from "node:path";
 import { refuse } from "../refusal.ts";
 import type { Account } from "../store/account.ts";
 import { atMost } from "./at-most.ts";
-import { type Hand, startCrew } from "./crew.ts";
+import { startCrew, type Worker } from "./crew.ts";
 import type { Answer, Order } from "./worker.ts";
 
 export interface Work {
@@ -46,7 +46,7 @@ export interface Workshop<All = OwnWorks> {
   close(): Promise<void>;
 }
 
-interface Errand {
+interface Task {
   account: string;
   order: Order;
   resolve(output: unknown): void;
@@ -61,7 +61,7 @@ const MOST_OF_AN_ACCOUNT = 200;
 /** `list` is the module that holds the works. */
 export function startWorkshop<All = OwnWorks>(list: string): Workshop<All> {
   const limited = atMost(MOST_OF_AN_ACCOUNT, "Too much is under way. Try again in a minute.");
-  const crew = startCrew<Errand>({
+  const crew = startCrew<Task>({
     hire: (done) => hire(list, done),
     fail: ({ reject }, refusal) => reject(refusal),
     stopped: "This took too long or too much memory, and was stopped.",
@@ -76,14 +76,14 @@ export function startWorkshop<All = OwnWorks>(list: string): Workshop<All> {
       limited(id, async () => {
         signal?.throwIfAborted();
         const { promise, resolve, reject } = Promise.withResolvers<unknown>();
-        const errand: Errand = { account: id, order: { name, input }, resolve, reject };
+        const task: Task = { account: id, order: { name, input }, resolve, reject };
         const giveUp = () => {
-          crew.drop(errand);
+          crew.drop(task);
           reject(signal?.reason);
         };
         signal?.addEventListener("abort", giveUp);
         try {
-          crew.send(errand);
+          crew.send(task);
           // What comes back is what the function of this name answers.
           return (await promise) as never;
         } finally {
@@ -94,8 +94,8 @@ export function startWorkshop<All = OwnWorks>(list: string): Workshop<All> {
   };
 }
 
-function hire(list: string, done: (isFit?: boolean) => void): Hand<Errand> {
-  let errand: Errand | undefined;
+function hire(list: string, done: (isFit?: boolean) => void): Worker<Task> {
+  let task: Task | undefined;
   const child = fork(ENTRY, [list], {
     serialization: "advanced",
     // Whatever a stranger's file brings about, it can't read other files, write any, start programs or reach a network.
@@ -114,15 +114,15 @@ function hire(list: string, done: (isFit?: boolean) => void): Hand<Errand> {
   });
   child.on("message", (answer: Answer) => {
     const { output, refusal, error } = answer;
-    if (refusal) errand?.reject(refuse(refusal.code, refusal.message, refusal.details));
-    else if (error) errand?.reject(error);
-    else errand?.resolve(output);
+    if (refusal) task?.reject(refuse(refusal.code, refusal.message, refusal.details));
+    else if (error) task?.reject(error);
+    else task?.resolve(output);
     done(answer.isFit);
   });
   return {
     process: child,
     begin(next) {
-      errand = next;
+      task = next;
       try {
         // That the process has ended shows in its end, too.
         child.send(next.order, () => {});
