@@ -4,7 +4,7 @@
  * stop her. Where it refuses the saved login, only the user can tidy up there.
  */
 import { formatPhone } from "../../domain/phone.ts";
-import { replaceAgent } from "../frontdesk/agent/keeping.ts";
+import { leavingElevenLabs, replaceAgent } from "../frontdesk/agent/keeping.ts";
 import type { Leave } from "../ground/area.ts";
 import { unschedule } from "../ground/jobs/jobs.ts";
 import { Refusal, refuse } from "../ground/refusal.ts";
@@ -38,8 +38,9 @@ export async function clearAway(service: Service, account: Account): Promise<str
   } catch (error) {
     if (!isLoginRefused(error)) throw unreached(error);
     left = leftThere(account, lines);
-    // The function there knows her by her old name.
-    if (hostedFor(account)) await replaceAgent(service, account);
+    // The function there has calls answered by the agent that it knows.
+    const isSilent = !hostedFor(account) || (await replaceAgent(service, account));
+    if (!isSilent) left = `${left} ${leavingElevenLabs.byHand(account)}`;
     forgetHosted(account);
   }
   account.write((tx) => tx.run("DELETE FROM twilio_lines"));

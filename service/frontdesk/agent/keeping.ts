@@ -76,13 +76,18 @@ export const leavingElevenLabs: Leave = {
   byHand: (account) => `At ElevenLabs, delete the agent “${nameOf(account)}”.`,
 };
 
-/** Whoever still has calls answered by her gets no answer. She is made anew for those who know of it. */
-export async function replaceAgent(service: Service, account: Account): Promise<void> {
+/**
+ * Whoever still has calls answered by her gets no answer. She is made anew for those who know of it. Answers false where the
+ * user has to delete her, since the key can't be read any more.
+ */
+export async function replaceAgent(service: Service, account: Account): Promise<boolean> {
+  if (storedAgent(account) && !connectedElevenLabs(service, account)) return false;
   await silence(service, account);
   account.write((tx) => {
     tx.run("UPDATE agent_accounts SET told = NULL");
     tellAgent(tx);
   });
+  return true;
 }
 
 /** Fails while ElevenLabs can't be reached: she would go on answering, at the user's cost. */
