@@ -19,7 +19,7 @@ import type { BilledDocument } from "../../domain/api/billing/documents.ts";
 import { bridge } from "../api/forward.ts";
 import { contactFullName } from "../records/contact-name.ts";
 import type { CreateDialogProps, CreateKind } from "../stores/create.ts";
-import { formatDateText } from "../ui/dates.ts";
+import { shortDay } from "../ui/dates.ts";
 import type { IconType } from "../ui/icon.tsx";
 import { formatCents } from "../ui/money.ts";
 
@@ -146,7 +146,7 @@ export const RECORD_KINDS: readonly RecordKind[] = [
         id,
         name: title,
         // Many a title comes back every week, for somebody else.
-        note: [contact_name, formatDateText(due_at, "MMM d")].filter(Boolean).join(" · "),
+        note: [contact_name, shortDay(due_at)].filter(Boolean).join(" · "),
       }));
     },
     create: {

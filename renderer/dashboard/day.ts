@@ -2,7 +2,7 @@
 import { addDays, differenceInCalendarDays, format, startOfDay } from "date-fns";
 import type { ShownTask } from "../records/projected-task.ts";
 import { countOf } from "../ui/counts.ts";
-import { isWholeDay } from "../ui/dates.ts";
+import { isWholeDay, shortDay } from "../ui/dates.ts";
 
 export interface Day {
   overdue: ShownTask[];
@@ -66,7 +66,7 @@ export function dueAgoText(due: string, now = new Date()): string {
   const days = differenceInCalendarDays(now, due);
   if (days <= 0) return "Due today";
   if (days === 1) return "Due yesterday";
-  return days < 7 ? `Due ${days} days ago` : `Due ${format(due, "MMM d")}`;
+  return days < 7 ? `Due ${days} days ago` : `Due ${shortDay(due, now)}`;
 }
 
 /** "10:00 AM"; empty for what has a day alone, which stands as local midnight. */

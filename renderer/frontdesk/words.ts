@@ -5,7 +5,7 @@ import {
   CALL_OUTCOMES,
   type CallOutcome,
 } from "../../domain/api/frontdesk.ts";
-import { formatDateText, parseTimestamp } from "../ui/dates.ts";
+import { parseTimestamp, shortDay } from "../ui/dates.ts";
 import { formatPhone } from "../ui/phone.ts";
 import type { Tone } from "../ui/pill.tsx";
 
@@ -79,7 +79,7 @@ export function formatTimeAgo(time: string, now = Date.now()): string {
   const at = parseTimestamp(time);
   if (at === null) return "—";
   const seconds = Math.max(0, Math.floor((now - at) / 1_000));
-  if (seconds >= 7 * 86_400) return formatDateText(time, "MMM d");
+  if (seconds >= 7 * 86_400) return shortDay(time, now);
   const [unit, letter] = UNITS.find(([unit]) => seconds >= unit) ?? [1, "s"];
   return `${Math.floor(seconds / unit)}${letter} ago`;
 }

@@ -1,5 +1,11 @@
 import { expect, test } from "vitest";
-import { formatDateText, formatRelativeTime, parseTimestamp, relativeTimeText } from "./dates.ts";
+import {
+  formatDateText,
+  formatRelativeTime,
+  parseTimestamp,
+  relativeTimeText,
+  shortDay,
+} from "./dates.ts";
 
 test.each([
   ["2026-05-14T10:00:00Z", Date.UTC(2026, 4, 14, 10)],
@@ -29,6 +35,7 @@ test.each([
 });
 
 test("inside a sentence it begins small", () => {
+  expect(shortDay("2025-02-09T12:00:00", now)).toBe("Feb 9, 2025");
   expect(relativeTimeText(new Date(2026, 4, 13).toISOString(), now)).toBe("yesterday");
   expect(formatDateText("no date")).toBe("");
   expect(formatDateText(new Date(2026, 4, 3, 9, 5).toISOString(), "MMM d, yyyy · h:mm a")).toBe(

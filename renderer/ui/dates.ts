@@ -26,6 +26,13 @@ export function formatDateText(stored: Stored, pattern = "MMM d, yyyy"): string 
   return time === null ? "" : format(time, pattern);
 }
 
+/** "Mar 4", and of another year "Mar 4, 2025": without it a day long gone would seem to be ahead. */
+export function shortDay(stored: Stored, now: Date | number = Date.now()): string {
+  const time = parseTimestamp(stored);
+  const isThisYear = time !== null && new Date(time).getFullYear() === new Date(now).getFullYear();
+  return formatDateText(time, isThisYear ? "MMM d" : "MMM d, yyyy");
+}
+
 const formats = new Map<string, Intl.DateTimeFormat>();
 
 /** A time in the user's own form: "Tuesday, March 4". Making a form takes milliseconds, so each is kept. */
@@ -63,8 +70,7 @@ export function relativeTimeText(stored: Stored, now = Date.now()): string {
   if (days === 0 || distance < 6 * 3600) return inWords(seconds / 3600, "hour");
   if (Math.abs(days) < 14) return inWords(days, "day");
   if (Math.abs(days) < 28) return inWords(days / 7, "week");
-  const sameYear = new Date(time).getFullYear() === new Date(now).getFullYear();
-  return format(time, sameYear ? "MMM d" : "MMM d, yyyy");
+  return shortDay(time, now);
 }
 
 /** Only whole units that have passed count, but at least one. The browser's own words for this take 10 ms to load. */

@@ -15,7 +15,7 @@ import type { Tx } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { customerOf, printed } from "./customers.ts";
 import { type Series, takeNumber } from "./numbers.ts";
-import type { DocumentBody } from "./payload.ts";
+import { assertNotAhead, type DocumentBody } from "./payload.ts";
 import { reckon } from "./reckoning.ts";
 import { type BilledTo, type Content, type DocumentFields, type Line, readRow } from "./rows.ts";
 import { businessOf, imageAddress, ownCurrency } from "./settings.ts";
@@ -57,6 +57,7 @@ export function readDraft(tx: Tx, body: DocumentBody): Draft {
   const { contact_id, currency } = body;
   const company_id = contact_id ? null : body.company_id;
   checkLinks(tx, { contact_id, company_id });
+  assertNotAhead(tx, "issue_date", body.issue_date);
   const rates = ratesOf(tx);
   const own = ownCurrency(tx);
   const exchange_rate = currency === own ? null : (body.exchange_rate ?? rates[currency] ?? null);

@@ -12,7 +12,7 @@ import { once } from "../ground/store/once.ts";
 import { minorOf } from "./documents.ts";
 import { invoiceById } from "./invoices.ts";
 import { sendReceipt } from "./mails/receipts.ts";
-import { amount, date } from "./payload.ts";
+import { amount, assertNotAhead, date } from "./payload.ts";
 import { assertPayable, paymentById, recordPayment, shownPayment } from "./payments.ts";
 
 export const enteredPayment = z.object({
@@ -48,6 +48,7 @@ export async function enterPayment(
       const amount_minor = minorOf(body.amount, currency, "amount");
       if (amount_minor <= 0) throw faulty("amount", "is not above 0");
       const { method, reference, received_at } = body;
+      assertNotAhead(tx, "received_at", received_at);
       return recordPayment(tx, invoiceId, { method, reference, received_at, amount_minor });
     }),
   );

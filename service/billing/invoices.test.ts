@@ -105,6 +105,7 @@ test.each([
   [{ lines: [line(), line({ quantity: "1e15" })] }, "Line 2 quantity is not a number such as 1.5."],
   [{ lines: [line({ quantity: "1000000000000000" })] }, "Line 1 quantity is more than can be"],
   [{ lines: [line({ quantity: "999999999", unit_price: "9999999999" })] }, "This comes to more"],
+  [{ issue_date: "2206-03-01", due_date: "2206-03-15" }, "Issue date has a year that can't be"],
   [{ due_date: "2027-02-28" }, "Due date is before the date of issue."],
   [{ taxes: [{ ...GST, rate: "100.5" }] }, "Tax 1 rate is not a percentage from 0 to 100"],
   [{ lines: [line({ item_id: "gone", unit_price: null })] }, "This saved item is no longer there."],

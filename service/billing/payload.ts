@@ -1,8 +1,11 @@
 /** What makes an invoice, a quote or a credit note, and what their lists ask. */
 import { z } from "zod";
-import { normalizeTaxRate } from "../../domain/invoices.ts";
+import { addDays, normalizeTaxRate } from "../../domain/invoices.ts";
 import { parseDecimal } from "../../domain/money.ts";
 import { count, name, prose, text, unused } from "../ground/http/read.ts";
+import { faulty } from "../ground/refusal.ts";
+import { accountDay } from "../ground/settings/zone.ts";
+import type { Tx } from "../ground/store/account.ts";
 
 const MOST_LINES = 1_000;
 const MOST_TAXES = 20;
@@ -13,7 +16,16 @@ export const currency = text(10)
   .toUpperCase()
   .regex(/^[A-Z]{3}$/, "is no currency such as CAD");
 
-export const date = z.iso.date("is not a date such as 2027-03-08");
+export const date = z.iso
+  .date("is not a date such as 2027-03-08")
+  .refine((day) => day >= "1990" && day < "2100", "has a year that can't be meant");
+
+/** What has happened, or does so soon: a year typed wrong would keep it out of every report. */
+export function assertNotAhead(tx: Tx, field: string, day: string): void {
+  if (day > addDays(accountDay(tx), A_YEAR)) throw faulty(field, "is more than a year ahead");
+}
+
+const A_YEAR = 366;
 
 /** Of the draft that is to be issued. Programs that show none leave it out. */
 export const shownDraft = z.object({ updated_at: text(40), total_minor: z.int() }).partial();

@@ -127,6 +127,19 @@ test("a quote's deposit counts on the invoice made of it, and waits for the next
   }
 });
 
+test.each(["0207-03-02", "2206-03-02", "2072-03-02"])(
+  "no payment is of %s",
+  async (received_at) => {
+    const { issued, pay, ledger } = await billingAccount();
+    const { id } = await issued();
+    expect(await pay(id, "100", { received_at })).toMatchObject({
+      status: 400,
+      body: { field: "received_at" },
+    });
+    expect((await ledger(id)).payments).toEqual([]);
+  },
+);
+
 test("of two people who read the same bank statement, the second hears that it is recorded", async () => {
   const { issued, pay, ledger } = await billingAccount();
   const { id, balance } = await issued();

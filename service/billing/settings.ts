@@ -57,7 +57,9 @@ export function keepCurrency(tx: Tx, from: CountryCode | null): void {
 
 const AMOUNTS = `SELECT 1 FROM deals WHERE value_cents > 0 UNION ALL SELECT 1 FROM invoices
   UNION ALL SELECT 1 FROM quotes UNION ALL SELECT 1 FROM invoice_items
-  UNION ALL SELECT 1 FROM time_entries WHERE rate_minor > 0 LIMIT 1`;
+  UNION ALL SELECT 1 FROM time_entries WHERE rate_minor > 0 UNION ALL SELECT 1 FROM exchange_rates
+  UNION ALL SELECT 1 FROM settings WHERE key = 'time_billing' AND value ->> 'default_rate' <> ''
+  LIMIT 1`;
 
 export function shownSettings(db: Db): InvoiceSettings {
   const { logo, default_currency, settled_currency: _, ...settings } = storedSettings(db);

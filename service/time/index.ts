@@ -28,7 +28,8 @@ const work = z.object({
   billable: z.boolean().optional(),
   rate: text(40).nullable().optional(),
 });
-const entry = work.extend({ duration: text(40).optional(), started_at: time.optional() });
+const started = time.refine((at) => at >= "1990" && at < "2100", "has a year that can't be meant");
+const entry = work.extend({ duration: text(40).optional(), started_at: started.optional() });
 
 /** From the first time up to, but without, the second. */
 const period = z.object({ from: time.optional(), to: time.optional() });

@@ -26,12 +26,14 @@ export function BillingPanel({ record, onChanged }: RecordPartProps) {
   const load = useLoad(
     async () => {
       const filter = { ...billedTo(customer), limit: MOST };
-      const [invoices, quotes, profile] = await Promise.all([
+      const [invoices, quotes, profile, { settings }] = await Promise.all([
         apiClient.invoices.list(filter),
         apiClient.quotes.list(filter),
         apiClient.billingProfiles.find(billedTo(customer)),
+        apiClient.invoiceSettings.get(),
       ]);
-      return { invoices: invoices.invoices, quotes: quotes.quotes, profile };
+      const usualTerms = settings.default_terms_days ?? 30;
+      return { invoices: invoices.invoices, quotes: quotes.quotes, profile, usualTerms };
     },
     [record],
     { keep: true },
@@ -40,7 +42,7 @@ export function BillingPanel({ record, onChanged }: RecordPartProps) {
     return <FailureLine onRetry={load.reload}>Couldn't load what they were billed.</FailureLine>;
   }
   if (load.state === "loading") return <p className="animate-late text-muted">Loading…</p>;
-  const { invoices, quotes, profile } = load.value;
+  const { invoices, quotes, profile, usualTerms } = load.value;
   return (
     <>
       <Section title="Invoices" isEmpty={invoices.length === 0} empty="No invoices yet.">
@@ -77,6 +79,7 @@ export function BillingPanel({ record, onChanged }: RecordPartProps) {
       <BillingDetails
         customer={customer}
         profile={profile}
+        usualTerms={usualTerms}
         onSaved={(saved) => {
           load.change((now) => ({ ...now, profile: saved }));
           onChanged();

@@ -19,10 +19,13 @@ import { billedTo, type CustomerIds } from "./customer.ts";
 interface BillingDetailsProps {
   customer: CustomerIds;
   profile: BillingProfile | null;
+  /** Days that customers without details of their own have to pay. */
+  usualTerms: number;
   onSaved: (profile: BillingProfile) => void;
 }
 
-export function BillingDetails({ customer, profile, onSaved }: BillingDetailsProps) {
+export function BillingDetails({ onSaved, ...props }: BillingDetailsProps) {
+  const { profile } = props;
   const [isEditing, setEditing] = useState(false);
   return (
     <section>
@@ -34,8 +37,7 @@ export function BillingDetails({ customer, profile, onSaved }: BillingDetailsPro
       </div>
       {isEditing ? (
         <DetailsForm
-          customer={customer}
-          profile={profile}
+          {...props}
           onClose={() => setEditing(false)}
           onSaved={(saved) => {
             setEditing(false);
@@ -73,9 +75,9 @@ function Summary({ profile }: { profile: BillingProfile | null }) {
   );
 }
 
-const valuesOf = (profile: BillingProfile | null) => ({
+const valuesOf = (profile: BillingProfile | null, usualTerms: number) => ({
   currency: profile?.currency ?? homeCurrencyCode(),
-  payment_terms_days: profile?.payment_terms_days ?? 30,
+  payment_terms_days: profile?.payment_terms_days ?? usualTerms,
   billing_email: profile?.billing_email ?? "",
   billing_address: profile?.billing_address ?? "",
   tax_id: profile?.tax_id ?? "",
@@ -93,13 +95,13 @@ interface DetailsFormProps extends BillingDetailsProps {
   onClose: () => void;
 }
 
-function DetailsForm({ customer, profile, onClose, onSaved }: DetailsFormProps) {
+function DetailsForm({ customer, profile, usualTerms, onClose, onSaved }: DetailsFormProps) {
   const { create, find, update } = apiClient.billingProfiles;
   const form = useSharedForm({
     name: `billing ${Object.values(billedTo(customer))}`,
-    start: valuesOf(profile),
+    start: valuesOf(profile, usualTerms),
     // Somebody else may set it up meanwhile.
-    read: async () => valuesOf(await find(billedTo(customer))),
+    read: async () => valuesOf(await find(billedTo(customer)), usualTerms),
   });
   const { values, set } = form;
   const [isSaving, setSaving] = useState(false);
@@ -147,7 +149,7 @@ function DetailsForm({ customer, profile, onClose, onSaved }: DetailsFormProps) 
             value={values.payment_terms_days}
             onChange={({ target }) => set({ payment_terms_days: Number(target.value) })}
           >
-            <TermsOptions own={profile?.payment_terms_days} />
+            <TermsOptions own={form.start.payment_terms_days} />
           </SelectInput>
         </FormField>
         <FormField

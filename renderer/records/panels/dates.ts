@@ -1,12 +1,12 @@
 /** Dates as the panels of record pages tell them. */
-import { differenceInCalendarDays, format, isSameYear } from "date-fns";
-import { formatDateText, formatRelativeTime, isWholeDay } from "../../ui/dates.ts";
+import { differenceInCalendarDays, format } from "date-fns";
+import { formatDateText, formatRelativeTime, isWholeDay, shortDay } from "../../ui/dates.ts";
 
 const WEEK = 7 * 24 * 60 * 60_000;
 
-/** "Mar 4". A day without a time is the day itself, wherever one reads it. */
-export const shortDate = (stored: string | null | undefined) =>
-  formatDateText(local(stored), "MMM d");
+/** "Mar 4", with the year of another one. A day without a time is the day itself, wherever one reads it. */
+export const shortDate = (stored: string | null | undefined, now = new Date()) =>
+  shortDay(local(stored), now);
 export const longDate = (stored: string | null | undefined) => formatDateText(local(stored));
 
 const local = (stored: string | null | undefined) =>
@@ -14,7 +14,7 @@ const local = (stored: string | null | undefined) =>
 
 export function noteDateLabel(created: string, now = new Date()): string {
   if (now.getTime() - Date.parse(created) < WEEK) return formatRelativeTime(created);
-  return isSameYear(created, now) ? shortDate(created) : longDate(created);
+  return shortDate(created, now);
 }
 
 /** "Tuesday, 3pm" within a week; "Tuesday" for what is due on the day without a time. The same weekday is today. */
@@ -24,7 +24,7 @@ export function taskDueText(due: string, now = new Date()): string {
   const days = differenceInCalendarDays(time, now);
   if (isDay && days === 0) return "today";
   if (time < now) return formatRelativeTime(due);
-  if (days > 6) return shortDate(due);
+  if (days > 6) return shortDate(due, now);
   const day = days === 0 ? "today" : format(time, "EEEE");
   return isDay ? day : `${day}, ${format(time, "h:mmaaa").replace(":00", "")}`;
 }

@@ -6,7 +6,7 @@ import { bridge } from "../../api/forward.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
 import { confirm } from "../../ui/confirm.ts";
-import { formatDateText, parseTimestamp } from "../../ui/dates.ts";
+import { shortDay } from "../../ui/dates.ts";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { SettingsSection } from "../../ui/page.tsx";
 import { StatusPill } from "../../ui/pill.tsx";
@@ -129,8 +129,8 @@ interface SessionRowProps {
 
 function SessionRow({ session, disabled, isEnding, onSignOut }: SessionRowProps) {
   const { device, current, created_at, last_used_at } = session;
-  const since = shortDate(created_at);
-  const used = !current && shortDate(last_used_at);
+  const since = shortDay(created_at);
+  const used = !current && shortDay(last_used_at);
   const dates = [since && `Signed in ${since}`, used && `last used ${used}`].filter(Boolean);
   return (
     <div className="flex min-h-12 items-center gap-4 px-4 py-2.5">
@@ -152,12 +152,4 @@ function SessionRow({ session, disabled, isEnding, onSignOut }: SessionRowProps)
       </SecondaryButton>
     </div>
   );
-}
-
-/** With the year only when it isn't this one. */
-function shortDate(stored: string | undefined): string {
-  const time = parseTimestamp(stored);
-  if (time === null) return "";
-  const isThisYear = new Date(time).getFullYear() === new Date().getFullYear();
-  return formatDateText(time, isThisYear ? "MMM d" : "MMM d, yyyy");
 }
