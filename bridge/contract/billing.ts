@@ -207,7 +207,8 @@ export const invoiceSettings = group("invoice-settings", {
     "numbers",
   ),
   remindersGet: passed<() => PaymentReminderSettings>("GET /invoice-settings/reminders"),
-  remindersPut: passed<(reminders: PaymentReminderSettings) => PaymentReminderSettings>(
+  /** What is left out stays as it is. */
+  remindersPut: passed<(changes: Partial<PaymentReminderSettings>) => PaymentReminderSettings>(
     "PUT /invoice-settings/reminders",
   ),
   /** Only stores the picture; `update` then puts its address into the settings. */

@@ -350,7 +350,7 @@ export const answers: Answers<Bridge> = {
     timeBillingGet: () => ({ default_rate: "90", rounding_minutes: 15, rounding_mode: "up" }),
     timeBillingPut: (billing) => billing,
     remindersGet: () => ({ enabled: true, days: [3, 10], before: [] }),
-    remindersPut: (reminders) => reminders,
+    remindersPut: (changes) => ({ enabled: true, days: [3, 10], before: [], ...changes }),
   },
   billingProfiles: { find: () => null },
   documents: {

@@ -13,7 +13,6 @@ import { useLoad } from "../../ui/use-load.ts";
 
 export function PaymentReminders() {
   const load = useLoad(() => apiClient.invoiceSettings.remindersGet(), []);
-  const [isSaving, setSaving] = useState(false);
   if (load.state === "loading") return null;
   if (load.state === "failed") {
     return (
@@ -26,15 +25,14 @@ export function PaymentReminders() {
   }
   const { value: stored, change } = load;
 
+  /** The press that leaves a field counts, too: both are under way then, and neither undoes the other. */
   async function save(changes: Partial<PaymentReminderSettings>) {
-    setSaving(true);
     try {
-      const kept = await apiClient.invoiceSettings.remindersPut({ ...stored, ...changes });
+      const kept = await apiClient.invoiceSettings.remindersPut(changes);
       change(() => kept);
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Could not save reminders"));
     }
-    setSaving(false);
   }
 
   return (
@@ -45,7 +43,6 @@ export function PaymentReminders() {
       <ToggleRow
         label="Send payment reminders automatically"
         checked={stored.enabled}
-        disabled={isSaving}
         onChange={(enabled) => save({ enabled })}
       />
       <div className="mt-4">
@@ -58,7 +55,6 @@ export function PaymentReminders() {
               key={stored.before.join()}
               days={stored.before}
               placeholder="e.g. 3"
-              disabled={isSaving}
               onChange={(before) => save({ before })}
             />
           </FormField>
@@ -67,7 +63,6 @@ export function PaymentReminders() {
               key={stored.days.join()}
               days={stored.days}
               placeholder="3, 10"
-              disabled={isSaving}
               onChange={(days) => save({ days })}
             />
           </FormField>
@@ -80,12 +75,11 @@ export function PaymentReminders() {
 interface DaysFieldProps {
   days: readonly number[];
   placeholder: string;
-  disabled: boolean;
   onChange: (days: number[]) => void;
 }
 
 /** Stored when the cursor leaves it. What is no day is left out, and the field then shows what was kept. */
-function DaysField({ days, placeholder, disabled, onChange, ...input }: DaysFieldProps) {
+function DaysField({ days, placeholder, onChange, ...input }: DaysFieldProps) {
   const [text, setText] = useState(days.join(", "));
   function leave() {
     const typed = readDays(text);
@@ -95,7 +89,6 @@ function DaysField({ days, placeholder, disabled, onChange, ...input }: DaysFiel
   return (
     <TextInput
       {...input}
-      disabled={disabled}
       placeholder={placeholder}
       value={text}
       onChange={({ target }) => setText(target.value)}

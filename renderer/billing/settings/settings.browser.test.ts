@@ -133,6 +133,15 @@ test("saved items and taxes store themselves, with one tax as the default", asyn
     ]);
 });
 
+test("the press that leaves a field of the reminders counts", async () => {
+  const { page, api } = await openSection("invoicing?tab=email");
+  await page.getByLabel("Days after the due date").fill("5");
+  await page.getByText("Send payment reminders automatically").click();
+  await expect
+    .poll(() => api.invoiceSettings.remindersGet())
+    .toEqual({ enabled: true, days: [5], before: [] });
+});
+
 test("a colleague's changes stay, and where both changed the same, one is asked", async () => {
   const { page, api } = await openSection("invoicing");
   const { invoiceItems, invoiceSettings } = api;

@@ -171,8 +171,8 @@ function choiceRoutes(app: App): void {
     return c.json(shown satisfies PaymentReminderSettings);
   });
   app.put("/invoice-settings/reminders", async (c) => {
-    const wanted = await readBody(c, reminders);
-    const kept = c.var.account.write((tx) => saveReminders(tx, wanted));
+    const changes = await readBody(c, reminders.partial());
+    const kept = c.var.account.write((tx) => saveReminders(tx, { ...remindersOf(tx), ...changes }));
     return c.json(kept satisfies PaymentReminderSettings);
   });
 }
