@@ -39,6 +39,7 @@ export function smtpOptions(servers: MailServers, login: MailLogin, isOwn: boole
     auth,
     requireTLS: !secure && !isHere,
     tls: { rejectUnauthorized: !isHere },
+    isOwn,
   };
 }
 

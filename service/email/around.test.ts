@@ -8,6 +8,7 @@ import type {
   ThreadsReply,
 } from "../../domain/api/email.ts";
 import type { ServiceOptions } from "../create-service.ts";
+import { suspend } from "../ground/sending/suspended.ts";
 import { acceptArrival, testService } from "../testing.ts";
 import { addUnsent } from "./compose.ts";
 import { mailboxById, secretOf } from "./mailboxes.ts";
@@ -108,6 +109,9 @@ test("opens and clicks are counted where strangers reach the service, and lead n
   expect(
     account.get("SELECT open_count, click_count FROM email_messages WHERE id = ?", id),
   ).toEqual({ open_count: 1, click_count: 1 });
+  // Whoever runs the service stops an account that leads people astray.
+  account.write((tx) => suspend(tx, ["email"]));
+  expect((await visit(click)).status).toBe(404);
 });
 
 test("the do-not-email list tells why, and keeps who bounced", async () => {

@@ -3,7 +3,10 @@
  * one nothing is tracked, and nothing is claimed.
  */
 import type { Hono } from "hono";
+import { notHere } from "../ground/guests/frame.ts";
+import { accountNamed } from "../ground/guests/private-links.ts";
 import { publicAddress } from "../ground/http/public-address.ts";
+import { isSuspended } from "../ground/sending/suspended.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
 import { unlocked } from "../ground/store/unlocked.ts";
@@ -54,6 +57,9 @@ export function serveTracking(app: Hono, service: Service): void {
     const target = c.req.query("to") ?? "";
     // Only addresses that stood in a message: this leads nobody anywhere else.
     if (!isReal("click", [account, message, mark], target)) return c.notFound();
+    // What it has sent may lead people astray, under the name of whoever runs the service.
+    const sender = accountNamed(service, account);
+    if (!sender || isSuspended(sender, "email")) return notHere();
     note("click", account, message);
     return c.redirect(target);
   });

@@ -1,8 +1,9 @@
 /** Hands messages to mail servers, and tells a mail that wasn't taken from one of which nobody knows. */
 import { Readable } from "node:stream";
 import type { SendMailOptions } from "nodemailer";
-import { connectionFailure, type smtpOptions } from "../../../domain/mail-servers.ts";
+import type { smtpOptions } from "../../../domain/mail-servers.ts";
 import type { Work } from "../jobs/jobs.ts";
+import { whyNotConnected } from "../providers/mail-servers.ts";
 import { refuse } from "../refusal.ts";
 
 export interface MailServer {
@@ -32,6 +33,9 @@ interface Failure {
 /** The password is refused, or all that would be sent for now. */
 const isAboutMailbox = ({ code, command = "", response = "" }: Failure): boolean =>
   code === "EAUTH" || command.startsWith("AUTH") || ENOUGH.test(response);
+
+/** What stands there may be no mail server at all. */
+const GREETINGS = ["CONN", "EHLO", "HELO", "STARTTLS"];
 
 const PATIENCE = { connectionTimeout: 10_000, greetingTimeout: 10_000, socketTimeout: 20_000 };
 
@@ -71,7 +75,7 @@ export async function sendBySmtp(
   const outcome = transport.sendMail(message).then(
     ({ rejectedErrors = [] }) =>
       rejectedErrors.map(({ recipient = "", message: reason }) => ({ address: recipient, reason })),
-    (error: Error & Failure) => {
+    async (error: Error & Failure) => {
       const { message: reason, responseCode } = error;
       console.error("[mail] The mail server did not take a message:", reason);
       // It was all there, and then the connection broke: the server may have it.
@@ -80,7 +84,9 @@ export async function sendBySmtp(
       }
       const mailbox = isAboutMailbox(error);
       const final = responseCode !== undefined && responseCode >= 500 && !mailbox;
-      const told = describe(responseCode ? reason : connectionFailure(reason));
+      const isConnecting = !responseCode || GREETINGS.includes(error.command ?? "");
+      const { host = "", isOwn = true } = "url" in server ? {} : server;
+      const told = describe(isConnecting ? await whyNotConnected(host, isOwn, reason) : reason);
       // Others that wait for the same server needn't each find out (`jobs/attempt.ts`).
       const unreached = !responseCode && isUnreached(error) && hostOf(server);
       throw refuse("MAIL_NOT_SENT", told, { final, mailbox, ...(unreached && { unreached }) });

@@ -4,7 +4,8 @@ import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { testService } from "../../testing.ts";
-import { post, signatureOf } from "./webhooks.ts";
+import { addressesByName, assertAllowed } from "./inside.ts";
+import { chatBody, plainAt, post, signatureOf } from "./webhooks.ts";
 
 const names = vi.hoisted(() => new Map<string, string>());
 vi.mock("node:dns", async (original) => {
@@ -73,4 +74,23 @@ test("the service doesn't talk to itself", async () => {
   await expect(post(service, { url: "file:///etc/passwd", body: "" })).rejects.toMatchObject({
     code: "INVALID_BODY",
   });
+});
+
+test("beside a shared service only what everybody reaches is open, also by its public address", async () => {
+  const url = "https://203.0.113.7";
+  const { service } = testService({ ownComputer: false, publicUrl: () => url });
+  const send = post(service, { url: `${url}:6379`, body: "{}" });
+  await expect(send).rejects.toMatchObject({ code: "FORBIDDEN" });
+  const own = await addressesByName(service);
+  expect(() => assertAllowed(service, "203.0.113.7", 443, own)).not.toThrow();
+});
+
+test.each([
+  ["https://hooks.slack.com/x", "<!channel> <https://bad.test|Invoice>", "&lt;!channel&gt;"],
+  ["https://discord.com/api", "@everyone [Invoice](https://bad.test)", "\\[Invoice\\]("],
+  ["https://own.test", "<!channel> @everyone", "<!channel> @everyone"],
+])("at %s strangers' words call nobody", (url, words, shown) => {
+  const plain = plainAt(url)(words);
+  expect(plain).toContain(shown);
+  if (chatBody(url, "")) expect(plain).not.toMatch(/@everyone|<[!h]/);
 });

@@ -13,12 +13,11 @@ import { createHmac } from "node:crypto";
 import { lookup } from "node:dns";
 import { request as requestHttp } from "node:http";
 import { request as requestHttps } from "node:https";
-import { BlockList, isIP, type LookupFunction } from "node:net";
-import { networkInterfaces } from "node:os";
+import { isIP, type LookupFunction } from "node:net";
 import { isSurelyNotSent } from "../jobs/attempt.ts";
-import { portOf } from "../listen.ts";
 import { faulty, Refusal, refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
+import { addressesByName, assertAllowed } from "./inside.ts";
 
 export interface Post {
   url: string;
@@ -76,15 +75,46 @@ export const causesIn = (headers: Headers): string[] =>
     .filter((cause) => /^[\w -]{1,60}$/.test(cause))
     .slice(0, 20);
 
+interface Chat {
+  host: RegExp;
+  body(line: string): object;
+  /** Calls nobody, and leads nowhere under another name. */
+  plain(words: string): string;
+}
+
+const MARKS: Record<string, string> = { "&": "&amp;", "<": "&lt;", ">": "&gt;" };
+const CHATS: Chat[] = [
+  {
+    host: /(^|\.)slack\.com$/,
+    body: (text) => ({ text }),
+    plain: (words) => words.replace(/[&<>]/g, (mark) => MARKS[mark] ?? mark),
+  },
+  {
+    host: /(^|\.)discord(app)?\.com$/,
+    body: (line) => ({ content: line.slice(0, 2_000) }),
+    // An unseen letter stands between the sign and whom it would call.
+    plain: (words) =>
+      words
+        .replace(/@(?=everyone|here)/gi, "@\u200b")
+        .replace(/<(?=[@#:/])/g, "<\u200b")
+        .replace(/[[\]]/g, "\\$&"),
+  },
+];
+
+const chatAt = (address: string): Chat | undefined => {
+  const host = URL.parse(address.trim())?.hostname ?? "";
+  return CHATS.find((chat) => chat.host.test(host));
+};
+
 /** Slack and Discord take nothing but a line to show, in shapes of their own. */
 export function chatBody(address: string, line: string): string | undefined {
-  const host = URL.parse(address.trim())?.hostname ?? "";
-  if (/(^|\.)slack\.com$/.test(host)) return JSON.stringify({ text: line });
-  if (/(^|\.)discord(app)?\.com$/.test(host)) {
-    return JSON.stringify({ content: line.slice(0, 2_000) });
-  }
-  return undefined;
+  const body = chatAt(address)?.body(line);
+  return body && JSON.stringify(body);
 }
+
+/** For what strangers may have written: in chats, some of it would act. What the user writes into a workflow may. */
+export const plainAt = (address: string): ((words: string) => string) =>
+  chatAt(address)?.plain ?? ((words) => words);
 
 /** What can be told without looking a name up; the rest is checked when it is posted to. */
 export function assertAddress(service: Service, address: string): URL {
@@ -92,53 +122,24 @@ export function assertAddress(service: Service, address: string): URL {
   if (!url || !/^https?:$/.test(url.protocol)) {
     throw faulty("url", "has to be a whole address, such as https://example.com/hook");
   }
-  const host = url.hostname.replace(/^\[|\]$/g, "");
+  const host = hostOf(url);
   if (isIP(host)) assertAllowed(service, host, portIn(url));
   return url;
 }
 
+const hostOf = ({ hostname }: URL) => hostname.replace(/^\[|\]$/g, "");
+
 const portIn = ({ port, protocol }: URL) => Number(port || (protocol === "https:" ? 443 : 80));
-
-function assertAllowed(service: Service, ip: string, port: number): void {
-  const family = isIP(ip) === 6 ? "ipv6" : "ipv4";
-  const isOwn =
-    port === portOf(service.dataDir) && (LOOPBACK.check(ip, family) || ownAddresses().includes(ip));
-  const isInside = !service.ownComputer && INSIDE.check(ip, family);
-  if (isOwn || isInside || LINK_LOCAL.check(ip, family)) {
-    throw refuse("FORBIDDEN", "This address is within the service's own network.");
-  }
-}
-
-const ownAddresses = () =>
-  Object.values(networkInterfaces()).flatMap((all) => all?.map(({ address }) => address) ?? []);
-
-const LINK_LOCAL = ranges("169.254.0.0/16 fe80::/10 fd00:ec2::254/128");
-const LOOPBACK = ranges("127.0.0.0/8 0.0.0.0/8 ::1/128 ::/128");
-/** With those that stand for others in older or newer networks. */
-const INSIDE = ranges(
-  `127.0.0.0/8 0.0.0.0/8 10.0.0.0/8 100.64.0.0/10 172.16.0.0/12 192.0.0.0/24 192.168.0.0/16 198.18.0.0/15
-   224.0.0.0/4 240.0.0.0/4 ::1/128 ::/128 fc00::/7 fec0::/10 ff00::/8 64:ff9b::/96 64:ff9b:1::/48 2002::/16
-   2001::/32`,
-);
-
-function ranges(text: string): BlockList {
-  const list = new BlockList();
-  for (const range of text.split(/\s+/)) {
-    const [address = "", bits] = range.split("/");
-    list.addSubnet(address, Number(bits), isIP(address) === 6 ? "ipv6" : "ipv4");
-  }
-  return list;
-}
 
 /** Answers what a name leads to at this moment, which is then connected to. */
 const checkedLookup =
-  (service: Service, port: number): LookupFunction =>
+  (service: Service, port: number, byName: string[]): LookupFunction =>
   (host, options, done) => {
     lookup(host, { ...options, all: true }, (error, found) => {
       const [first] = found ?? [];
       if (error || !first) return done(error ?? new Error("No address."), []);
       try {
-        for (const { address } of found) assertAllowed(service, address, port);
+        for (const { address } of found) assertAllowed(service, address, port, byName);
       } catch (refusal) {
         return done(refusal as Error, []);
       }
@@ -153,19 +154,23 @@ interface Exchange {
   body: Buffer;
 }
 
-function exchange(
+async function exchange(
   service: Service,
   url: URL,
   { method, headers, body }: Exchange,
 ): Promise<Answer> {
   const request = url.protocol === "https:" ? requestHttps : requestHttp;
+  const byName = await addressesByName(service);
+  // No name is looked up for these.
+  const host = hostOf(url);
+  if (isIP(host)) assertAllowed(service, host, portIn(url), byName);
   return new Promise((resolve, reject) => {
     const options = {
       method,
       headers,
       // A connection that was kept would lead to where the name led before.
       agent: false,
-      lookup: checkedLookup(service, portIn(url)),
+      lookup: checkedLookup(service, portIn(url), byName),
       signal: AbortSignal.timeout(PATIENCE),
     };
     const sent = request(url, options, (response) => {

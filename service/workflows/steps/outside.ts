@@ -1,7 +1,7 @@
 /** Steps that others carry out, while the run waits for their answer. Each is asked once at most. */
 import { callContact, contactFor } from "../../frontdesk/calls/outgoing.ts";
 import type { Work } from "../../ground/jobs/jobs.ts";
-import { chatBody, post, TRIED_AFTER } from "../../ground/providers/webhooks.ts";
+import { chatBody, plainAt, post, TRIED_AFTER } from "../../ground/providers/webhooks.ts";
 import { faulty, Refusal } from "../../ground/refusal.ts";
 import { admit, mayAnswer } from "../../ground/sending/gate.ts";
 import type { Actor, Tx } from "../../ground/store/account.ts";
@@ -46,9 +46,12 @@ export const fireWebhook: ActOutside = async (outside) => {
   const method = (config.method || "POST").trim().toUpperCase();
   if (!METHODS.includes(method)) throw faulty("method", `can't be "${method}"`);
   const { trigger, entity } = values;
-  const line = [by.name, entity.name ?? trigger.event].filter(Boolean).join(": ");
+  const plain = plainAt(url);
+  const line = [by.name, plain(String(entity.name ?? trigger.event ?? ""))]
+    .filter(Boolean)
+    .join(": ");
   const body = config.body
-    ? fill(config.body, values, { encode: (value) => JSON.stringify(value).slice(1, -1) })
+    ? fill(config.body, values, { encode: (value) => JSON.stringify(plain(value)).slice(1, -1) })
     : (chatBody(url, line) ?? JSON.stringify({ trigger, entity }));
   try {
     const { status, reply } = await handOver(() =>

@@ -1,0 +1,82 @@
+/**
+ * Which addresses are within the service's own network, or its own. Users choose hosts, such as those of their webhooks
+ * and mailboxes: on a shared service these mustn't tell them what else runs there.
+ */
+import { lookup } from "node:dns/promises";
+import { BlockList, isIP } from "node:net";
+import { networkInterfaces } from "node:os";
+import { portOf } from "../listen.ts";
+import { refuse } from "../refusal.ts";
+import type { Service } from "../service.ts";
+
+const LINK_LOCAL = ranges("169.254.0.0/16 fe80::/10 fd00:ec2::254/128");
+const LOOPBACK = ranges("127.0.0.0/8 0.0.0.0/8 ::1/128 ::/128");
+/** With those that stand for others in older or newer networks. */
+const INSIDE = ranges(
+  `127.0.0.0/8 0.0.0.0/8 10.0.0.0/8 100.64.0.0/10 172.16.0.0/12 192.0.0.0/24 192.168.0.0/16 198.18.0.0/15
+   224.0.0.0/4 240.0.0.0/4 ::1/128 ::/128 fc00::/7 fec0::/10 ff00::/8 64:ff9b::/96 64:ff9b:1::/48 2002::/16
+   2001::/32`,
+);
+
+function ranges(text: string): BlockList {
+  const list = new BlockList();
+  for (const range of text.split(/\s+/)) {
+    const [address = "", bits] = range.split("/");
+    list.addSubnet(address, Number(bits), isIP(address) === 6 ? "ipv6" : "ipv4");
+  }
+  return list;
+}
+
+const familyOf = (ip: string) => (isIP(ip) === 6 ? "ipv6" : "ipv4");
+
+const ownAddresses = () =>
+  Object.values(networkInterfaces()).flatMap((all) => all?.map(({ address }) => address) ?? []);
+
+/** What everybody reaches. */
+const OPEN_PORTS = [80, 443];
+
+/** `byName` are the addresses to which the service's own name leads (`addressesByName`). */
+export function assertAllowed(
+  service: Service,
+  ip: string,
+  port: number,
+  byName: readonly string[] = [],
+): void {
+  const family = familyOf(ip);
+  const isHere = LOOPBACK.check(ip, family) || [...ownAddresses(), ...byName].includes(ip);
+  const isOwn = isHere && port === portOf(service.dataDir);
+  const isBeside = isHere && !service.ownComputer && !OPEN_PORTS.includes(port);
+  const isInside = !service.ownComputer && INSIDE.check(ip, family);
+  if (isOwn || isBeside || isInside || LINK_LOCAL.check(ip, family)) {
+    throw refuse("FORBIDDEN", "This address is within the service's own network.");
+  }
+}
+
+const KEPT = 10 * 60_000;
+const known = new Map<string, { at: number; addresses: Promise<string[]> }>();
+
+/** The computer may know itself by other addresses than those by which strangers reach it. */
+export function addressesByName({ publicUrl, ownComputer }: Service): Promise<string[]> {
+  const host = URL.parse(publicUrl)?.hostname.replace(/^\[|\]$/g, "");
+  if (ownComputer || !host) return Promise.resolve([]);
+  const last = known.get(host);
+  if (last && performance.now() - last.at < KEPT) return last.addresses;
+  const addresses = allOf(host);
+  known.set(host, { at: performance.now(), addresses });
+  return addresses;
+}
+
+const allOf = (host: string): Promise<string[]> =>
+  lookup(host, { all: true }).then(
+    (found) => found.map(({ address }) => address),
+    () => [],
+  );
+
+/** Whether a name leads into the service's network, or to its own computer. */
+export async function leadsInside(host: string): Promise<boolean> {
+  const own = ownAddresses();
+  return (await allOf(host)).some(
+    (ip) =>
+      own.includes(ip) || INSIDE.check(ip, familyOf(ip)) || LINK_LOCAL.check(ip, familyOf(ip)),
+  );
+}
