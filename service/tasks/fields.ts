@@ -4,6 +4,7 @@ import type { TaskBefore, TaskFields } from "../../domain/api/tasks.ts";
 import { TASK_FIELDS } from "../../domain/fields/tasks.ts";
 import { prose } from "../ground/http/read.ts";
 import { schemasOf } from "../ground/records/bodies.ts";
+import { beganFrom } from "../ground/records/changes.ts";
 
 const flag = z.union([z.boolean(), z.number()]).nullish();
 
@@ -22,10 +23,11 @@ export const newTask = fields.extend({
   reminder_sms_hours: hours.optional(),
 }) as unknown as z.ZodType<TaskFields & { title: string }>;
 
-const { title, notes, location, due_at, end_at } = TASK_FIELDS;
-const began = z.object(schemasOf({ title, notes, location, due_at, end_at })).partial();
+const { title, notes, location, due_at, end_at, color_id, contact_id, company_id } = TASK_FIELDS;
+const texts = { title, notes, location, due_at, end_at };
+const began = z.object(schemasOf({ ...texts, color_id, contact_id, company_id }));
 export const taskPatch = fields
   .partial()
-  .extend({ before: began.optional() }) as unknown as z.ZodType<
+  .extend({ before: beganFrom(began) }) as unknown as z.ZodType<
   TaskFields & { before?: TaskBefore }
 >;

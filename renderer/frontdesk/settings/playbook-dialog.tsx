@@ -106,9 +106,13 @@ function bodyOf(
   { questions, more, ...fields }: ReturnType<typeof valuesOf>,
   playbook?: IlvyPlaybook,
 ): IlvyPlaybookBody {
+  const { purpose, is_default, enabled, is_inbound_default } = playbook ?? {};
+  const { ai_disclosure_enabled, ai_disclosure_text, post_call_crm_updates_enabled } =
+    playbook ?? {};
   return {
-    key: "",
-    ...playbook,
+    key: playbook?.key ?? "",
+    ...{ purpose, is_default, enabled, is_inbound_default },
+    ...{ ai_disclosure_enabled, ai_disclosure_text, post_call_crm_updates_enabled },
     ...fields,
     config: {
       ...(playbook?.config as AgentScript),

@@ -8,7 +8,7 @@
  * Where both have changed the same, nothing is saved yet, and `TheirChanges` shows the choice.
  */
 import { useState } from "react";
-import { type Change, isSame, joined } from "../../../domain/changes.ts";
+import { type Change, joined } from "../../../domain/changes.ts";
 import { type Form, useForm } from "./use-form.ts";
 
 export interface SharedForm<Values> extends Form<Values, true | null> {
@@ -36,17 +36,20 @@ export function useSharedForm<Values extends object>(options: {
     ...form,
     theirs,
     async save(fieldsOf, send) {
-      const fields = fieldsOf(form.values);
       try {
-        const reply = await send({ ...fields, before: fieldsOf(form.start) });
+        const reply = await send({ ...fieldsOf(form.values), before: fieldsOf(form.start) });
         setTheirs({});
         return reply;
       } catch (failure) {
         if (!read || Object(failure).code !== "CHANGED") throw failure;
         const stored = await read();
-        // Nobody has changed it: another program only writes the same in another way than this form.
-        if (isSame(stored, form.start)) return send({ ...fields, before: {} });
-        setTheirs(bothChanged(stored, form));
+        const both = bothChanged(stored, form);
+        // What is stored is only written in another way than this form does.
+        if (Object.keys(both).length === 0) {
+          const { value } = joined(stored, form.values, form.start);
+          return send({ ...fieldsOf(value), before: {} });
+        }
+        setTheirs(both);
         form.join(stored);
         return null;
       }

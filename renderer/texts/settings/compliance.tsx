@@ -50,7 +50,7 @@ const SAMPLE = "Hi Maria, confirming your appointment Thursday 2pm.";
 const profileOf = ({ enabled, mode, text }: OptOutFooterSettings) => ({
   sms_optout_append_enabled: enabled ? 1 : 0,
   sms_optout_append_mode: mode,
-  sms_optout_disclosure_text: text,
+  sms_optout_disclosure_text: text.trim(),
 });
 
 function OptOutFooter({ stored }: { stored: OptOutFooterSettings }) {
@@ -67,11 +67,10 @@ function OptOutFooter({ stored }: { stored: OptOutFooterSettings }) {
 
   async function save() {
     setSaving(true);
-    // Switched off, the words are out of sight, and may be half typed.
-    const next = { ...now, text: isValid ? text : start.text };
     try {
+      // Switched off, the words are out of sight, and may be half typed.
       const user = await form.save(
-        (values) => profileOf(values === now ? next : values),
+        (values) => profileOf(isValid ? values : { ...values, text: start.text }),
         apiClient.onboarding.updateProfile,
       );
       if (user) {

@@ -59,12 +59,24 @@ export function withOthersChanges<Fields extends object>(
 }
 
 /** A body that also tells from what its user began. */
-export function changing<Shape extends z.ZodRawShape>(fields: z.ZodObject<Shape>) {
-  const before = z.object(fields.shape).partial().optional();
-  type Fields = z.output<typeof fields>;
-  return fields.safeExtend({ before } as never) as unknown as z.ZodType<
-    Fields & { before?: Partial<Fields> }
+export const changing = <Shape extends z.ZodRawShape>(fields: z.ZodObject<Shape>) =>
+  fields.safeExtend({ before: beganFrom(fields) } as never) as unknown as z.ZodType<
+    z.output<typeof fields> & { before?: Partial<z.output<typeof fields>> }
   >;
+
+/** Of what is told there, the fields that count. */
+export function beganFrom<Shape extends z.ZodRawShape>(fields: z.ZodObject<Shape>) {
+  const some = z.object(fields.shape).partial();
+  return z
+    .looseObject({})
+    .optional()
+    .transform((given, context) => {
+      if (!given) return undefined;
+      const { data, error } = some.safeParse(given);
+      if (error) context.addIssue({ code: "custom", message: error.issues[0]?.message });
+      // What a schema fills in wasn't there for anybody to begin from.
+      return Object.fromEntries(Object.entries(data ?? {}).filter(([name]) => name in given));
+    });
 }
 
 const changedSince = (present: Values) =>

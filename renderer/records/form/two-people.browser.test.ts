@@ -1,0 +1,164 @@
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { signedUpPage } from "../../../main/app/testing.ts";
+
+interface Case {
+  /** Runs in the page, and answers what the other scripts know as `one`. */
+  made: string;
+  route: string;
+  /** The buttons that lead to the form. */
+  open?: string[];
+  field: string;
+  /** What a colleague saves while the form is open. */
+  theirs: string;
+  save?: string;
+  read: string;
+  /** With `OURS`, which is typed here. */
+  both: object;
+}
+
+const OURS = "Our words";
+
+const FORMS: Record<string, Case> = {
+  "the receptionist's brief": {
+    made: "(await api.frontdesk.briefGet()).template.brief",
+    route: "/settings/frontdesk",
+    field: "Where you work",
+    theirs: `api.frontdesk.briefSave({ brief: { ...one, hours: "Closed in January" }, before: {} })`,
+    read: "(await api.frontdesk.briefGet()).brief",
+    both: { where: OURS, hours: "Closed in January" },
+  },
+  "a playbook": {
+    made: `await api.ilvy.createPlaybook({ key: "quote", name: "Quote", call_goal: "Ask" })`,
+    route: "/settings/frontdesk",
+    open: ["Edit"],
+    field: "Name",
+    theirs: `api.ilvy.upsertPlaybook({ key: "quote", name: "Quote", call_goal: "Ask again", before: {} })`,
+    save: "Save",
+    read: `await api.ilvy.getPlaybook("quote")`,
+    both: { name: OURS, call_goal: "Ask again" },
+  },
+  "how a customer is billed": {
+    made: `await api.contacts.create({ first_name: "Ada" })`,
+    route: "/contacts/:id",
+    open: ["Billing", "Set up"],
+    field: "Their tax number",
+    theirs: `api.billingProfiles.create({ contact_id: one.id, tax_exempt: true, before: {} })`,
+    save: "Save",
+    read: "await api.billingProfiles.find({ contact_id: one.id })",
+    both: { tax_id: OURS, tax_exempt: true },
+  },
+  "a meeting that people book": {
+    made: `(await api.meetingTypes.create({ name: "Visit", slug: "visit",
+      availability: { days: [1, 2], start: "09:00", end: "17:00", timezone: "UTC" } })).item`,
+    route: "/bookings",
+    open: ["Edit"],
+    field: "Description (shown to bookers)",
+    theirs: `api.meetingTypes.update(one.id, { before: {},
+      availability: { ...one.availability, overrides: [{ date: "2030-12-24" }] } })`,
+    read: "(await api.meetingTypes.list()).items[0]",
+    both: { description: OURS, availability: { overrides: [{ date: "2030-12-24" }] } },
+  },
+  "a lead form": {
+    made: `(await api.forms.create({ template_id: (await api.forms.templates()).templates[0].id })).form`,
+    route: "/campaigns/forms/:id",
+    field: "Heading",
+    theirs: `api.forms.update(one.id, { before: {},
+      fields: [...one.fields, { key: "", label: "Street", type: "text" }] })`,
+    save: "Save",
+    read: `{ ...(await api.forms.get(one.id)).form, fields: (await api.forms.get(one.id)).form.fields.slice(-1) }`,
+    both: { title: OURS, fields: [{ label: "Street" }] },
+  },
+  "a template": {
+    made: "(await api.sms.templates.list())[0]",
+    route: "/settings/templates",
+    open: ["Edit"],
+    field: "Name",
+    theirs: `api.sms.templates.update(one.id, { body: "We are late", before: {} })`,
+    read: "(await api.sms.templates.list())[0]",
+    both: { name: OURS, body: "We are late" },
+  },
+  "the business": {
+    made: "null",
+    route: "/settings/business",
+    field: "Business name",
+    theirs: `Promise.all([
+      api.invoiceSettings.update({ business_phone: "555 0100", before: {} }),
+      api.invoiceSettings.taxNumbersPut({ numbers: [{ label: "GST", number: "1" }], before: {} }),
+    ])`,
+    read: `{ ...(await api.invoiceSettings.get()).settings,
+      numbers: await api.invoiceSettings.taxNumbersGet() }`,
+    both: { business_name: OURS, business_phone: "555 0100", numbers: [{ label: "GST" }] },
+  },
+  "what texts say about opting out": {
+    made: `await api.onboarding.updateProfile({ sms_optout_append_enabled: 1, before: {} })`,
+    route: "/settings/smsCompliance",
+    field: "Disclosure text",
+    theirs: `api.onboarding.updateProfile({ sms_optout_append_mode: "every", before: {} })`,
+    save: "Save",
+    read: "(await api.auth.getActiveSession()).user",
+    both: { sms_optout_disclosure_text: OURS, sms_optout_append_mode: "every" },
+  },
+};
+
+test("what a colleague has saved meanwhile stays, whatever the form", async () => {
+  const page = await signedUpPage();
+  page.setDefaultTimeout(10_000);
+  for (const [name, form] of Object.entries(FORMS)) {
+    await fill(page, form).catch((cause) => {
+      throw new Error(`${name}: ${cause.message}`, { cause });
+    });
+  }
+  await writeNote(page);
+});
+
+const goTo = (page: Page, route: string) => page.evaluate(`location.hash = "#${route}"`);
+
+async function fill(page: Page, form: Case): Promise<void> {
+  const run = <T>(script: string, one?: unknown): Promise<T> =>
+    page.evaluate(`(async (one) => (${script}))(${JSON.stringify(one ?? null)})`);
+  const main = page.getByRole("main");
+  await goTo(page, "/dashboard");
+  await page.getByRole("heading", { name: /Maya$/ }).waitFor();
+  const one = await run<{ id: string } | null>(form.made);
+  await goTo(page, form.route.replace(":id", one?.id ?? ""));
+  for (const name of form.open ?? []) {
+    const [button, tab] = [
+      main.getByRole("button", { name, exact: true }),
+      main.getByRole("tab", { name }),
+    ];
+    await button.or(tab).first().click();
+  }
+  await page.getByLabel(form.field, { exact: true }).fill(OURS);
+  await run(form.theirs, one);
+  await page.getByRole("button", { name: form.save ?? "Save changes", exact: true }).click();
+  await expect.poll(() => run(form.read, one)).toMatchObject(form.both);
+}
+
+/** Its list is read anew while somebody writes. */
+async function writeNote(page: Page): Promise<void> {
+  const note = await page.evaluate<string>(`(async () => {
+    const { id } = await api.contacts.create({ first_name: "Ben" });
+    const note = await api.notes.create({ contact_id: id, body: "Likes oak" });
+    location.hash = "#/contacts/" + id;
+    return note.id;
+  })()`);
+  await page.getByRole("tab", { name: "Notes" }).click();
+  const noteCard = page.getByRole("article").filter({ hasText: "Likes oak" });
+  await noteCard.getByRole("button", { name: "Edit" }).click();
+  const text = page.getByLabel("Note", { exact: true }).and(page.locator("[data-own-escape]"));
+  await text.fill("Likes oak and ash");
+  await page.evaluate(`api.notes.update("${note}", "Likes pine", "Likes oak")`);
+  await page.evaluate(`
+    const later = Date.now() + 60_000;
+    window.dispatchEvent(new Event("blur"));
+    Date.now = () => later;
+    window.dispatchEvent(new Event("focus"));
+  `);
+  await page.waitForTimeout(1_000);
+  expect(await text.inputValue()).toBe("Likes oak and ash");
+  await text.press("Control+Enter");
+  await page.getByText("Somebody else has changed this to “Likes pine”.").waitFor();
+  await text.press("Control+Enter");
+  await page.getByRole("article").filter({ hasText: "Likes oak and ash" }).waitFor();
+}
