@@ -1,6 +1,6 @@
 /** The whole account in one file, and back. What destroys records is confirmed with the password. */
 import { createReadStream } from "node:fs";
-import { mkdtemp, rm, stat } from "node:fs/promises";
+import { mkdtemp, readdir, rm, stat } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
@@ -21,8 +21,9 @@ export function exportBackup(shell: Shell): Promise<string | null> {
 }
 
 async function saveBackup(shell: Shell): Promise<string | null> {
+  await dropLeftovers();
   // With its photos and files it may be larger than memory.
-  const folder = await mkdtemp(join(tmpdir(), "halvery-backup-"));
+  const folder = await mkdtemp(join(tmpdir(), DRAFTS));
   try {
     const file = join(folder, "backup.json");
     await workerApiToFile("/backup/export", file);
@@ -34,6 +35,19 @@ async function saveBackup(shell: Shell): Promise<string | null> {
     );
   } finally {
     await rm(folder, { recursive: true, force: true });
+  }
+}
+
+const DRAFTS = "halvery-backup-";
+const DAY = 24 * 3_600_000;
+
+/** What a crash cut off would lie there for good, with all records in it. */
+async function dropLeftovers(): Promise<void> {
+  const names = (await readdir(tmpdir())).filter((name) => name.startsWith(DRAFTS));
+  for (const folder of names.map((name) => join(tmpdir(), name))) {
+    const { mtimeMs = Date.now() } = (await stat(folder).catch(() => undefined)) ?? {};
+    // Another user's can't be removed, and needn't be.
+    if (Date.now() - mtimeMs > DAY) await rm(folder, { recursive: true }).catch(() => {});
   }
 }
 

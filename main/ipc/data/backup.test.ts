@@ -1,3 +1,6 @@
+import { existsSync, mkdtempSync, utimesSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { dataDesktop } from "../../io/testing.ts";
 
@@ -8,7 +11,10 @@ test("a backup goes into a file and back, merged or in place of what is there", 
   const { api, client, choose, saved } = await dataDesktop();
   const add = (first_name: string) => client.call("POST", "/contacts", { first_name });
   await add("Ada");
+  const leftover = mkdtempSync(join(tmpdir(), "halvery-backup-"));
+  utimesSync(leftover, 1, 1);
   await api.export.json();
+  expect(existsSync(leftover)).toBe(false);
   const backup = saved.get(`halvery_backup_${day}.json`) ?? "";
   expect(backup).toBe(JSON.stringify(JSON.parse(backup), null, 2));
 
