@@ -3,7 +3,6 @@
  * owner does to it holds; a booking only remembers what its guest was told.
  */
 import type { BookingConflict, IntakeQuestion, MeetingType } from "../../domain/api/calendar.ts";
-import { MEETING_LOCATIONS, makesOwnLink } from "../../domain/meetings.ts";
 import { refuse } from "../ground/refusal.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
 import { change } from "../ground/store/change.ts";
@@ -14,6 +13,7 @@ import { createTask, updateTask } from "../tasks/tasks.ts";
 import { busyTimes } from "./busy.ts";
 import { contactOfGuest, type Guest } from "./guests.ts";
 import { bookableDays, type Days, openTimes } from "./open-times.ts";
+import { lacksLink, linkToSend, placeOf } from "./places.ts";
 import type { Answer, Booking } from "./rows.ts";
 import { titleOf } from "./titles.ts";
 
@@ -117,16 +117,6 @@ export function cancelBooking(tx: Tx, booking: Booking, type: MeetingType | unde
   deleteTask({ ...tx, unlogged: true }, booking.task_id);
 }
 
-/** "Phone call", "31 Wentworth St N": what calendars show as the place. */
-export function placeOf({ location_type, location }: MeetingType): string {
-  const { label } = MEETING_LOCATIONS[location_type ?? "video"];
-  if (!location || makesOwnLink(location_type)) return label;
-  return location_type === "phone" ? `${label}: ${location}` : location;
-}
-
-/** Stands in the notes as long as there is no link. */
-export const linkToSend = (name: string): string => `Send ${name} the link to the video meeting.`;
-
 /** Into the meeting, where its owner looks. */
 export function note(tx: Tx, { task_id, start_at }: Booking, text: string): void {
   if (!start_at) return;
@@ -140,11 +130,10 @@ function notesOf(
   type: MeetingType,
   answers: NonNullable<NewBooking["answers"]>,
 ): string {
-  const hasNoLink = type.location_type === "video" && !type.location;
   return [
     ...answers.map(({ question, answer }) => `${question.label}\n${answer}`),
     ["Booked by", [name, email, phone].filter(Boolean).join(", ")].join(" "),
-    ...(hasNoLink ? [linkToSend(name)] : []),
+    ...(lacksLink(type) ? [linkToSend(name)] : []),
   ].join("\n\n");
 }
 

@@ -3,6 +3,9 @@ import type { TaskReply } from "../../domain/api/tasks.ts";
 import { purge } from "../ground/records/purge.ts";
 import { addEvent, mailServer, shop } from "./testing.ts";
 
+interface Contact {
+  contact: { id: string };
+}
 type Shop = Awaited<ReturnType<typeof shop>>;
 
 /** A shop with a mail server, and what its guests got. */
@@ -158,4 +161,84 @@ test("of a meeting that repeats, its guest hears when a date moves or goes, and 
   await maya.call("DELETE", `${path}?scope=series`);
   expect(await news()).toEqual(["Cancelled: Long talk"]);
   expect(last()).toMatch(/So it is with \d+ later dates/);
+});
+
+test("each date of a series is where it stands, and its guest hears once when that changes", async () => {
+  const { maya, news, last, service } = await shopWithMails();
+  const { body } = await addEvent(maya, {
+    ...{ title: "Talk", kind: "meeting", contact_id: await contact({ maya }, "Ana") },
+    ...{ due_at: "2027-03-02T15:00:00.000Z", location: "1 Old St" },
+    ...{ recurrence: "weekly", reminder_sms_hours: [24] },
+  });
+  expect(await news()).toEqual(["Confirmed: Talk"]);
+  const path = `/tasks/${body.task.id}`;
+  const open = async (day: string) => {
+    const due_at = `2027-03-${day}T15:00:00.000Z`;
+    return (await maya.call<TaskReply>("POST", `${path}/materialize`, { due_at })).body.task.id;
+  };
+  const move = async (day: string, location: string, scope = "") =>
+    maya.call("PATCH", `/tasks/${await open(day)}${scope}`, { location });
+  await move("16", "2 New St", "?scope=future");
+  expect(await news()).toEqual(["New place: Talk"]);
+  expect(last()).toMatch(/March 16, 2027 .*elsewhere now\.\n+Where: 2 New St/);
+  await move("23", "3 Park");
+  expect(await news()).toEqual(["New place: Talk"]);
+  const places = [];
+  for (const day of ["01", "08", "15", "22", "29"]) {
+    service.setTime(`2027-03-${day}T15:00:10.000Z`);
+    expect(await news(0)).toEqual(["Reminder: Talk"]);
+    places.push(/Where: (.*)/.exec(last())?.[1]);
+  }
+  expect(places).toEqual(["1 Old St", "1 Old St", "2 New St", "3 Park", "2 New St"]);
+});
+
+test("when the shop moves, booked guests are told and come to the new address, but for where the owner wrote another", async () => {
+  const place = { location_type: "in-person", location: "1 Old St" };
+  const { maya, type, book, news, last, open } = await shopWithMails(place);
+  const { url } = (await book("2027-03-04T15:00:00.000Z")).body;
+  await book("2027-03-05T15:00:00.000Z");
+  await news();
+  const [, other] = maya.account.all<{ id: string }>("SELECT id FROM tasks ORDER BY due_at");
+  await maya.call("PATCH", `/tasks/${other?.id}`, { location: "At Ruth's" });
+  expect(await news()).toEqual(["New place: Site visit"]);
+  await maya.call("PATCH", `/meeting-types/${type.id}`, { location: "2 New St" });
+  expect(await news()).toEqual(["New place: Site visit"]);
+  expect(last()).toContain("\nWhere: 2 New St\n");
+  expect((await open(url)).text).toContain("2 New St");
+  expect(maya.account.all("SELECT location FROM tasks ORDER BY due_at")).toEqual([
+    { location: "2 New St" },
+    { location: "At Ruth's" },
+  ]);
+});
+
+test("who gets an address after the meeting was made hears of it from then on", async () => {
+  const { maya, news, service } = await shopWithMails();
+  const add = (first_name: string) => maya.call<Contact>("POST", "/contacts", { first_name });
+  const { id } = (await add("Ana")).body.contact;
+  const meeting = { kind: "meeting", contact_id: id, reminder_sms_hours: [24] };
+  await addEvent(maya, { ...meeting, title: "Talk", due_at: "2027-03-04T15:00:00.000Z" });
+  expect(await news()).toEqual([]);
+  await maya.call("PATCH", `/contacts/${id}`, { email: "ana@b.test" });
+  expect(await news()).toEqual(["Confirmed: Talk"]);
+  await maya.call("PATCH", `/contacts/${id}`, { email: "ana@c.test" });
+  expect(await news()).toEqual([]);
+  service.setTime("2027-03-03T15:00:10.000Z");
+  expect(await news()).toEqual(["Reminder: Talk"]);
+});
+
+test("a booking follows its guest's mistyped address, and who answered no isn't reminded", async () => {
+  const { maya, book, news, last, open, service } = await shopWithMails({
+    reminder_sms_hours: [48, 24],
+  });
+  const { url } = (await book("2027-03-04T15:00:00.000Z", { email: "ruth@typo.test" })).body;
+  await news();
+  const ruth = maya.account.get<{ id: string }>("SELECT id FROM contacts");
+  await maya.call("PATCH", `/contacts/${ruth?.id}`, { email: "ruth@castellan.test" });
+  expect(await news()).toEqual(["Confirmed: Site visit"]);
+  expect(last()).toContain("To: ruth@castellan.test");
+  service.setTime("2027-03-02T15:00:10.000Z");
+  expect(await news()).toEqual(["Reminder: Site visit"]);
+  await open(`${url}/no`, { method: "POST" });
+  service.setTime("2027-03-03T15:00:10.000Z");
+  expect(await news()).toEqual([]);
 });

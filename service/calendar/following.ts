@@ -5,7 +5,7 @@ import type { Db } from "../ground/store/sqlite.ts";
 import { invited, isSamePerson } from "./guests.ts";
 import { isNews, planNotices } from "./notices.ts";
 import { type Booking, bookingsOf } from "./rows.ts";
-import { datesAhead } from "./series-dates.ts";
+import { knownAhead } from "./series-dates.ts";
 
 /** The owner may still be dragging it about, and a deletion can be taken back for a moment. */
 const SETTLED = 2 * 60_000;
@@ -33,6 +33,35 @@ export const invitingContacts: Listener = listen(
   },
 );
 
+/** Who can be reached only now, or wasn't at a mistyped address, hears of what is to come. */
+export const reachingContacts: Listener = listen(
+  ["contact.updated"],
+  ({ entity_id }) =>
+    (tx) => {
+      for (const { id, booking_id } of unheard(tx, entity_id, tx.now)) {
+        const guest = booking_id ? undefined : invited(tx, id);
+        const known = guest ? insert(tx, "bookings", guest) : booking_id;
+        if (known) planNotices(tx, known, SETTLED);
+      }
+    },
+  { wants: ({ entity_id, created_at }, db) => unheard(db, entity_id, created_at).length > 0 },
+);
+
+/** The coming meetings with a contact who wasn't told of them. Of a series, its first date stands for all. */
+const unheard = (
+  db: Db,
+  contactId: string,
+  now: string,
+): { id: string; booking_id: string | null }[] =>
+  db.all(
+    `SELECT t.id, b.id AS booking_id FROM tasks t
+     LEFT JOIN bookings b ON b.task_id = t.id AND b.contact_id = t.contact_id AND b.deleted_at IS NULL
+     WHERE t.contact_id = ? AND t.kind = 'meeting' AND t.deleted_at IS NULL AND b.told IS NULL
+       AND iif(t.recurrence_root IS NULL, t.due_at > ?, t.recurrence_root = t.id)`,
+    contactId,
+    now,
+  );
+
 export const followingMeetings: Listener = listen(
   ["task.updated", "task.deleted"],
   ({ entity_id }) =>
@@ -56,6 +85,6 @@ function follow(tx: Tx, booking: Booking): void {
   if (isNews(tx, booking, tx.now)) planNotices(tx, id, SETTLED);
   else if (repeats && told && !told_dates) {
     // It has just begun to repeat: from now on each date counts.
-    update(tx, "bookings", id, { told_dates: datesAhead(tx, booking, tx.now) });
+    update(tx, "bookings", id, { ...knownAhead(tx, booking, tx.now) });
   }
 }

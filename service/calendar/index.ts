@@ -13,7 +13,7 @@ import type { Service } from "../ground/service.ts";
 import { ensureSlug } from "../ground/settings/profile.ts";
 import { createFeed, feedAddress, removeFeed, serveFeed } from "./feed.ts";
 import { meetingTypePatch, newMeetingType } from "./fields.ts";
-import { followingMeetings, invitingContacts } from "./following.ts";
+import { followingMeetings, invitingContacts, reachingContacts } from "./following.ts";
 import { importRoutes } from "./import.ts";
 import {
   createMeetingType,
@@ -40,6 +40,7 @@ export const calendar: Area = {
   jobs: { ...noticeJobs, [SYNC_JOB]: syncJob as JobHandler },
   listeners: {
     "calendar.invite": invitingContacts,
+    "calendar.reach": reachingContacts,
     "calendar.follow": followingMeetings,
     "calendar.send": sendingElsewhere,
     "calendar.links": followingLinks,

@@ -9,6 +9,7 @@ import { refuse } from "../ground/refusal.ts";
 import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
 import type { Db, Value } from "../ground/store/sqlite.ts";
 import type { NewMeetingType } from "./fields.ts";
+import { moveBooked } from "./places.ts";
 import { renameBooked } from "./titles.ts";
 
 const DEFAULTS = {
@@ -105,6 +106,7 @@ export function updateMeetingType(
   update(tx, "meeting_types", id, { ...columns(tx, { ...fields, ...patch }, id), ...source });
   const after = meetingTypeById(tx, id);
   renameBooked(tx, before, after);
+  moveBooked(tx, before, after);
   return after;
 }
 

@@ -26,13 +26,19 @@ export function newsMessage(service: Service, account: Account, booking: Booking
       `${what} on ${when} is cancelled.`,
     ]);
   }
-  const isMoved = told && told !== "cancelled";
-  return message(service, account, booking, isMoved ? "New time" : "Confirmed", (what) => [
-    isMoved ? `${what} has moved. The new time is:` : `${what} is booked.`,
+  const [title, words] =
+    !told || told === "cancelled"
+      ? ["Confirmed", "is booked."]
+      : told === start_at
+        ? ["New place", ELSEWHERE]
+        : ["New time", "has moved. The new time is:"];
+  return message(service, account, booking, title, (what) => [
+    `${what} ${words}`,
     ...details(account, booking),
   ]);
 }
 
+const ELSEWHERE = "takes place elsewhere now.";
 const MOST_DATES = 3;
 
 /** Of a meeting that repeats: what became of single dates. */
@@ -43,16 +49,20 @@ export function datesMessage(
   moved: MovedDate[],
 ): Message {
   const when = (time: string) => startInWords(account, booking, time);
-  const title = moved.every(({ to }) => !to) ? "Cancelled" : "New time";
+  const title = moved.every(({ to }) => !to)
+    ? "Cancelled"
+    : moved.every(({ from, to }) => from === to)
+      ? "New place"
+      : "New time";
   const further = moved.length - MOST_DATES;
   return message(service, account, booking, title, (what) => [
-    ...moved
-      .slice(0, MOST_DATES)
-      .flatMap(({ from, to }) =>
-        to
-          ? [`${what} on ${when(from)} has moved. The new time is:`, when(to)]
-          : [`${what} on ${when(from)} is cancelled.`],
-      ),
+    ...moved.slice(0, MOST_DATES).flatMap(({ from, to, place }) => {
+      const on = `${what} on ${when(from)}`;
+      if (!to) return [`${on} is cancelled.`];
+      const where = place ? [`Where: ${place}`] : [];
+      if (to === from) return [`${on} ${ELSEWHERE}`, ...where];
+      return [`${on} has moved. The new time is:`, when(to), ...where];
+    }),
     ...(further > 0 ? [`So it is with ${further} later ${further === 1 ? "date" : "dates"}.`] : []),
   ]);
 }

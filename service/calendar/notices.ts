@@ -11,7 +11,15 @@ import { datesMessage, newsMessage, reminderMessage } from "./messages.ts";
 import { followMeeting, makeLink } from "./outside/links.ts";
 import { type Booking, bookingById } from "./rows.ts";
 import { send } from "./sending.ts";
-import { datesAhead, furtherDates, type MovedDate, movedDates, nextStart } from "./series-dates.ts";
+import {
+  furtherDates,
+  knownAhead,
+  type MeetingDate,
+  type MovedDate,
+  movedDates,
+  newPlace,
+  nextDate,
+} from "./series-dates.ts";
 import { watching } from "./watched.ts";
 import { lateJob } from "./written.ts";
 
@@ -52,7 +60,7 @@ export function planAllNotices(tx: Tx): void {
 
 /** For the next start that is still so far away. A series has another one after each. */
 function planReminder(tx: Tx, booking: Booking, hours: number): void {
-  const start_at = nextStart(tx, booking, timeAfter(tx.now, hours * HOUR));
+  const start_at = nextDate(tx, booking, timeAfter(tx.now, hours * HOUR))?.start;
   if (!start_at) return;
   const dueAt = timeAfter(start_at, -hours * HOUR);
   const payload: Reminder = { id: booking.id, hours, start_at };
@@ -69,13 +77,16 @@ const telling: JobHandler<{ id: string }> = {
     const now = account.now().toISOString();
     const news = bookingById(account, work.payload.id);
     // Its contact may have taken it along, and the guest hears of it also where Zoom doesn't answer.
-    if (news) await followMeeting(service, account, news.task_id).catch(() => {});
-    if (!news || !isNews(account, news, now)) return;
-    await makeLink(service, account, news, work.job.tries >= TRIES_FOR_LINK);
+    if (!news || news.is_imported) return;
+    await followMeeting(service, account, news.task_id).catch(() => {});
+    if (news.repeats || news.due_at > now) {
+      await makeLink(service, account, news, work.job.tries >= TRIES_FOR_LINK);
+    }
     const booking = presentGuest(account, bookingById(account, news.id) ?? news);
+    if (!isNews(account, booking, now)) return;
     const told = booking.start_at ?? "cancelled";
     const moved = movedDates(account, booking, now);
-    const next = { ...booking, due_at: nextStart(account, booking, now) ?? lastStart(booking) };
+    const next = dateOf(booking, nextDate(account, booking, now));
     const message =
       moved.length > 0
         ? datesMessage(service, account, booking, moved)
@@ -83,13 +94,20 @@ const telling: JobHandler<{ id: string }> = {
     const [first] = moved;
     const about = {
       topic: "news",
-      start_at: first ? JSON.stringify(moved) : told,
+      start_at: JSON.stringify(first ? moved : [told, booking.location, booking.email]),
       until: first ? latest(first) : next.due_at,
     };
     // Also of a booking that went with its meeting.
     return send(work, booking, message, about, (tx) => noteTold(tx, booking, told));
   },
 };
+
+/** One that is to be told of, or the last one. */
+const dateOf = (booking: Booking, date?: MeetingDate): Booking => ({
+  ...booking,
+  ...(date && { location: date.location }),
+  due_at: date?.start ?? lastStart(booking),
+});
 
 /** As the guest knows it. */
 const lastStart = ({ start_at, told, due_at }: Booking): string =>
@@ -99,8 +117,14 @@ const latest = ({ from, to }: MovedDate): string => (to && to > from ? to : from
 
 /** What was cancelled may have to be told again, date by date. */
 function noteTold(tx: Tx, booking: Booking, told: string): void {
-  const dates = booking.start_at ? datesAhead(tx, booking, tx.now) : booking.told_dates;
-  tx.run("UPDATE bookings SET told = ?, told_dates = ? WHERE id = ?", told, dates, booking.id);
+  const { told_dates, told_places } = booking.start_at ? knownAhead(tx, booking, tx.now) : booking;
+  tx.run(
+    "UPDATE bookings SET told = ?, told_dates = ?, told_places = ? WHERE id = ?",
+    told,
+    told_dates,
+    told_places,
+    booking.id,
+  );
 }
 
 const reminding: JobHandler<Reminder> = {
@@ -110,15 +134,16 @@ const reminding: JobHandler<Reminder> = {
     const found = bookingById(account, id);
     if (!found) return;
     const booking = presentGuest(account, found);
-    const isSame = nextStart(account, booking, timeAfter(start_at, -1)) === start_at;
-    const next = { ...booking, due_at: start_at };
+    const date = nextDate(account, booking, timeAfter(start_at, -1));
+    const isExpected = date?.start === start_at && date.rsvp_status !== "no";
+    const next = dateOf(booking, date);
     const message = reminderMessage(work.service, account, next);
     const about = { topic: `${hours}`, start_at, until: start_at };
-    const finish = isSame && (await send(work, next, message, about));
+    const finish = isExpected && (await send(work, next, message, about));
     return (tx) => {
       if (finish) finish(tx);
       if (booking.repeats && booking.told && booking.start_at) {
-        update(tx, "bookings", id, { told_dates: furtherDates(tx, booking, tx.now) });
+        update(tx, "bookings", id, { ...furtherDates(tx, booking, tx.now) });
       }
       planReminder(tx, booking, hours);
     };
@@ -143,5 +168,6 @@ export function isNews(db: Db, booking: Booking, now: string): boolean {
   if (!told || told === "cancelled") return start_at !== null;
   // Of a series, each date counts; the first one may be long over.
   if (told_dates) return movedDates(db, booking, now).length > 0;
-  return start_at !== told && !(booking.repeats && told <= now);
+  if (start_at === told) return told > now && newPlace(booking, told, booking) !== undefined;
+  return !(booking.repeats && told <= now);
 }

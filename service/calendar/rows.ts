@@ -1,7 +1,8 @@
 /** Bookings as they are read: who comes to a meeting, and the meeting as it is now. */
 import type { Db } from "../ground/store/sqlite.ts";
+import type { Known } from "./series-dates.ts";
 
-export interface Booking {
+export interface Booking extends Known {
   id: string;
   task_id: string;
   meeting_type_id: string | null;
@@ -13,8 +14,6 @@ export interface Booking {
   /** JSON */
   reminder_hours: string;
   told: string | null;
-  /** Of a series: its dates as the guest knows them, as JSON. */
-  told_dates: string | null;
   contact_id: string | null;
   /** The guest is written to wherever the contact can be reached. */
   follows_contact: 0 | 1;
@@ -45,7 +44,7 @@ const IS_WITH_ANOTHER = `(b.contact_id IS NOT NULL
 
 const bookingRow = (condition: string) => `
   SELECT b.id, b.task_id, b.meeting_type_id, b.name, b.email, b.phone, b.timezone, b.reminder_hours, b.told,
-    b.told_dates, b.contact_id, b.follows_contact, t.due_at, t.due_at AS first_start,
+    b.told_dates, b.told_places, b.contact_id, b.follows_contact, t.due_at, t.due_at AS first_start,
     t.end_at AS first_end, t.location, t.rsvp_status,
     iif(t.deleted_at IS NULL AND NOT ${IS_WITH_ANOTHER}, t.due_at, NULL) AS start_at,
     ${IS_WITH_ANOTHER} AS is_with_another,

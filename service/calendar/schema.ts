@@ -98,6 +98,32 @@ export const calendarSteps: Step[] = [
     // As JSON: they stand on websites.
     run: "ALTER TABLE meeting_types ADD COLUMN former_slugs TEXT NOT NULL DEFAULT '[]'",
   },
+  {
+    name: "calendar:told-places",
+    landed: "2027-01-01T10:33",
+    run: `
+      -- Of a series, only its first date had the link to its video meeting.
+      UPDATE tasks SET location = (SELECT r.location FROM tasks r WHERE r.id = tasks.recurrence_root)
+      WHERE location IN ('Zoom', 'Google Meet', 'Microsoft Teams') AND recurrence_root IN (
+        SELECT b.task_id FROM bookings b JOIN booking_links l ON l.booking_id = b.id);
+      UPDATE task_series SET location = (SELECT r.location FROM tasks r WHERE r.id = task_series.root_id)
+      WHERE location IN ('Zoom', 'Google Meet', 'Microsoft Teams') AND root_id IN (
+        SELECT b.task_id FROM bookings b JOIN booking_links l ON l.booking_id = b.id);
+
+      -- Guests count as told of the present places, so that nobody is written to with the update.
+      ALTER TABLE bookings ADD COLUMN told_places TEXT;
+      UPDATE bookings SET told_places = iif(
+        told_dates IS NULL,
+        json_object(told, (SELECT location FROM tasks WHERE id = task_id)),
+        (SELECT json_group_object(d.value, iif(
+            EXISTS (SELECT 1 FROM tasks t WHERE t.recurrence_root = task_id AND t.series_date = d.key),
+            (SELECT location FROM tasks t WHERE t.recurrence_root = task_id AND t.series_date = d.key),
+            (SELECT location FROM task_series s WHERE s.root_id = task_id AND s.start_date <= d.key
+             ORDER BY s.start_date DESC LIMIT 1)))
+          FROM json_each(told_dates) d))
+      WHERE told IS NOT NULL AND told <> 'cancelled';
+    `,
+  },
 ];
 
 export const calendarTables: Tables = {
@@ -138,6 +164,7 @@ export const calendarTables: Tables = {
       reminder_hours: jsonOf(reminderHours, "a list of hours"),
       told: instant.or(z.literal("cancelled")),
       told_dates: jsonOf(z.record(z.iso.date(), instant), "a list of dates"),
+      told_places: jsonOf(z.record(instant, z.string().nullable()), "a list of places"),
     },
   },
   booking_messages: {

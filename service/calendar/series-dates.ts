@@ -1,93 +1,137 @@
 /**
- * The dates of a meeting that repeats, as its guest knows them: who was told of a series hears when a date is moved or
- * deleted, and of nothing else.
+ * The dates of a meeting as its guest knows them: who was told of a series hears when a date is moved, deleted or takes place
+ * elsewhere, and of nothing else.
  */
 import type { Db } from "../ground/store/sqlite.ts";
 import { timeAfter } from "../ground/store/times.ts";
 import { projectDates } from "../tasks/projection.ts";
-import type { Booking } from "./rows.ts";
+import type { Answer, Booking } from "./rows.ts";
 
 const DAY = 86_400_000;
 const AHEAD = 200 * DAY;
 const YEAR = 365 * DAY;
 
-/** The starts, by the days of the series that they stand for. */
-type Dates = Record<string, string>;
+export interface MeetingDate {
+  start: string;
+  location: string | null;
+  rsvp_status: Answer | null;
+}
+
+/** By the days of the series that they stand for. */
+type Dates = Record<string, MeetingDate>;
+
+/** What the guest was told, as JSON. */
+export interface Known {
+  /** Of a series, its starts by their days. */
+  told_dates: string | null;
+  /** The places by the starts. */
+  told_places: string | null;
+}
 
 export interface MovedDate {
   from: string;
   /** Null for one that no longer takes place. */
   to: string | null;
+  /** Where, if that is news, too. */
+  place?: string;
 }
 
-/** The first start after a time; of a series, that of its next date. */
-export function nextStart(
-  db: Db,
-  { task_id, start_at }: Pick<Booking, "task_id" | "start_at">,
-  after: string,
-): string | undefined {
+/** The first one after a time; of a meeting that takes place once, itself. */
+export function nextDate(db: Db, booking: Booking, after: string): MeetingDate | undefined {
+  const { task_id, start_at, location, rsvp_status } = booking;
   if (!start_at) return undefined;
   const root = rootOf(db, task_id);
-  if (!root) return start_at > after ? start_at : undefined;
-  return Object.values(startsOf(db, root, after, YEAR)).sort()[0];
+  if (!root) return start_at > after ? { start: start_at, location, rsvp_status } : undefined;
+  return Object.values(datesOf(db, root, after, YEAR)).sort(byStart)[0];
 }
 
-/** What the guest of a series is to know from now on; null for a meeting that takes place once. */
-export function datesAhead(db: Db, { task_id, start_at }: Booking, now: string): string | null {
+/** What the guest is to know from now on. */
+export function knownAhead(db: Db, { task_id, start_at, location }: Booking, now: string): Known {
   const root = rootOf(db, task_id);
-  return root && start_at ? JSON.stringify(startsOf(db, root, now, AHEAD)) : null;
+  if (root && start_at) return knownOf(Object.entries(datesOf(db, root, now, AHEAD)));
+  return { told_dates: null, told_places: start_at && JSON.stringify({ [start_at]: location }) };
 }
 
 /** The same without a word to the guest: dates that come into sight as time passes. */
-export function furtherDates(db: Db, booking: Booking, now: string): string | null {
-  const known = Object.entries(JSON.parse(booking.told_dates ?? "{}") as Dates);
+export function furtherDates(db: Db, booking: Booking, now: string): Known {
+  const [known, places] = [toldDates(booking), toldPlaces(booking)];
   const last =
     known
       .map(([, start]) => start)
       .sort()
       .at(-1) ?? "";
-  const ahead = JSON.parse(datesAhead(db, booking, now) ?? "{}") as Dates;
-  const further = Object.entries(ahead).filter(([, start]) => start > last);
-  return JSON.stringify(
-    Object.fromEntries([...known.filter(([, start]) => start > now), ...further]),
-  );
+  const root = booking.start_at && rootOf(db, booking.task_id);
+  const ahead = root ? Object.entries(datesOf(db, root, now, AHEAD)) : [];
+  const further = knownOf(ahead.filter(([, { start }]) => start > last));
+  const still = known.filter(([, start]) => start > now);
+  const there = still.filter(([, start]) => start in places).map(([, at]) => [at, places[at]]);
+  const join = (entries: unknown[][], more: string | null) =>
+    JSON.stringify({ ...Object.fromEntries(entries), ...JSON.parse(more ?? "{}") });
+  return {
+    told_dates: join(still, further.told_dates),
+    told_places: join(there, further.told_places),
+  };
+}
+
+const knownOf = (dates: [string, MeetingDate][]): Known => ({
+  told_dates: JSON.stringify(Object.fromEntries(dates.map(([day, { start }]) => [day, start]))),
+  told_places: JSON.stringify(
+    Object.fromEntries(dates.map(([, { start, location }]) => [start, location])),
+  ),
+});
+
+const toldDates = ({ told_dates }: Known): [string, string][] =>
+  Object.entries(JSON.parse(told_dates ?? "{}"));
+const toldPlaces = ({ told_places }: Known): Record<string, string | null> =>
+  JSON.parse(told_places ?? "{}");
+
+/** The place of a date, if its guest knows another one. */
+export function newPlace(known: Known, start: string, { location }: Pick<MeetingDate, "location">) {
+  const places = toldPlaces(known);
+  return start in places && location && location !== places[start] ? location : undefined;
 }
 
 /** What became of the dates to come that the guest knows, in their order. */
 export function movedDates(db: Db, booking: Booking, now: string): MovedDate[] {
-  const known = Object.entries(JSON.parse(booking.told_dates ?? "{}") as Dates)
+  const known = toldDates(booking)
     .filter(([, start]) => start > now)
     .sort(([, one], [, other]) => (one < other ? -1 : 1));
   const last = known.at(-1)?.[1] ?? "";
   const root = booking.start_at && rootOf(db, booking.task_id);
-  const present: Dates = root ? startsOf(db, root, now, AHEAD) : {};
+  const present = root ? datesOf(db, root, now, AHEAD) : {};
   const days = new Set(known.map(([day]) => day));
   // Where all of them went to other days, the next one is still the next.
   const others = Object.entries(present)
-    .filter(([day, start]) => !days.has(day) && start <= last)
-    .map(([, start]) => start)
-    .sort();
+    .filter(([day, { start }]) => !days.has(day) && start <= last)
+    .map(([, date]) => date)
+    .sort(byStart);
   const areAllElsewhere = others.length > 0;
   const moved = known.flatMap(([day, from]): MovedDate[] => {
-    const to = present[day] ?? others.shift() ?? null;
-    return to === from || (!to && standsAlone(db, booking, from)) ? [] : [{ from, to }];
+    const date = present[day] ?? others.shift();
+    if (!date) return standsAlone(db, booking, from) ? [] : [{ from, to: null }];
+    const place = newPlace(booking, from, date);
+    return date.start === from && !place ? [] : [{ from, to: date.start, place }];
   });
   // The last one may have gone beyond those that are known.
   return areAllElsewhere && moved.length > 1 && !moved.at(-1)?.to ? moved.slice(0, -1) : moved;
 }
 
-function startsOf(db: Db, root: string, after: string, ahead: number): Dates {
+const byStart = (one: MeetingDate, other: MeetingDate) => (one.start < other.start ? -1 : 1);
+
+function datesOf(db: Db, root: string, after: string, ahead: number): Dates {
   const to = timeAfter(after, ahead);
-  const stored = db.all<{ day: string; start: string }>(
-    `SELECT series_date AS day, due_at AS start FROM tasks
+  const stored = db.all<MeetingDate & { day: string }>(
+    `SELECT series_date AS day, due_at AS start, location, rsvp_status FROM tasks
      WHERE recurrence_root = ? AND series_date IS NOT NULL AND due_at > ? AND deleted_at IS NULL`,
     root,
     after,
   );
   const projected = projectDates(db, { from: after, to, root_id: root })
     .filter(({ due_at }) => due_at > after)
-    .map(({ id, due_at }) => ({ day: id.slice(root.length + 1), start: due_at }));
-  return Object.fromEntries([...stored, ...projected].map(({ day, start }) => [day, start]));
+    .map(({ id, due_at: start, location }) => {
+      return { day: id.slice(root.length + 1), start, location, rsvp_status: null };
+    });
+  return Object.fromEntries([...stored, ...projected].map(({ day, ...date }) => [day, date]));
 }
 
 /** A date that no longer belongs to the series may still take place. */

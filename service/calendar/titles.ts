@@ -1,6 +1,7 @@
 /** What booked meetings are called in their owner's calendar. */
 import type { MeetingType } from "../../domain/api/calendar.ts";
 import { type Tx, update } from "../ground/store/account.ts";
+import { replaceAhead } from "../tasks/replacing.ts";
 import { updateTask } from "../tasks/tasks.ts";
 
 /** Where the contact's name stands beside it, screens leave the end out. */
@@ -10,17 +11,20 @@ export const titleOf = (type: string, name: string): string =>
 /** Guests read the type's present name, so the owner does, too. What the owner has called otherwise stays. */
 export function renameBooked(tx: Tx, before: MeetingType, after: MeetingType): void {
   if (before.name === after.name) return;
-  const ahead = tx.all<{ id: string; title: string; guest: string }>(
-    `SELECT t.id, t.title, b.name AS guest FROM bookings b JOIN tasks t ON t.id = b.task_id
-     WHERE b.meeting_type_id = ? AND t.due_at > ? AND t.deleted_at IS NULL`,
-    after.id,
-    tx.now,
-  );
-  for (const { id, title, guest } of ahead) {
-    if (title !== titleOf(before.name, guest)) continue;
-    updateTask(tx, id, { title: titleOf(after.name, guest) });
+  for (const { id, guest } of bookedAhead(tx, after.id)) {
+    replaceAhead(tx, id, "title", titleOf(before.name, guest), titleOf(after.name, guest));
   }
 }
+
+/** The coming meetings of a type. Of a series, its first date stands for all. */
+export const bookedAhead = (tx: Tx, typeId: string): { id: string; guest: string }[] =>
+  tx.all(
+    `SELECT t.id, b.name AS guest FROM bookings b JOIN tasks t ON t.id = b.task_id
+     WHERE b.meeting_type_id = ? AND (t.due_at > ? OR t.recurrence_root IS NOT NULL)
+       AND t.deleted_at IS NULL`,
+    typeId,
+    tx.now,
+  );
 
 /** Who marries, or was misspelled, is called by the new name there, too. */
 export function renameGuest(tx: Tx, contactId: string, before: string, after: string): void {

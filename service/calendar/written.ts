@@ -13,7 +13,7 @@ export interface About {
   booking_id: string;
   /** "news", or the hours before the start for a reminder. */
   topic: string;
-  /** The start that it tells, or "cancelled". */
+  /** What it tells: the start, or "cancelled", and whatever else makes it another message. */
   start_at: string;
   /** After this time nobody needs it. */
   until: string;

@@ -5,6 +5,7 @@ import { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
 import { keysOf } from "../../domain/fields/table.ts";
 import { emailsIn, normalizeImportEmail } from "../../domain/import/contacts.ts";
 import { CONTACT_ROWS } from "../../domain/rows/contacts.ts";
+import { readdressGuest } from "../calendar/corrected.ts";
 import { renameGuest } from "../calendar/titles.ts";
 import type { AddressOwner } from "../ground/records/addresses.ts";
 import { changesOf, keepOthersChanges } from "../ground/records/changes.ts";
@@ -110,6 +111,7 @@ export function updateContact(
   if (changes && isSearched(contactSearch, changes)) refreshSearch(tx, contactSearch, [id]);
   const contact = contactById(tx, id);
   renameGuest(tx, id, fullName(before), fullName(contact));
+  readdressGuest(tx, before, contact);
   logContact(tx, contact, "updated");
   if (contact.status_id !== before.status_id) {
     change(tx, {

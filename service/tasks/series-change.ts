@@ -31,6 +31,16 @@ interface ChangedSeries {
   follow: (date: string) => string;
 }
 
+/** The series with other content from a day on. */
+export const withContentFrom = (
+  series: Series,
+  day: string,
+  contentOf: (stretch: Stretch) => Partial<Content>,
+): Series => [
+  ...endSeries(series, dayBefore(day)),
+  ...beginSeries(series, day).map((stretch) => ({ ...stretch, ...contentOf(stretch) })),
+];
+
 /** Changes the dates from `from` on. */
 export function changeSeries(series: Series, from: string, change: SeriesChange): ChangedSeries {
   const { content, date, recurrence, ...times } = change;

@@ -8,18 +8,24 @@ import { type Account, insert, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { taskById } from "../../tasks/rows.ts";
 import { updateTask } from "../../tasks/tasks.ts";
-import { linkToSend, note } from "../bookings.ts";
+import { note } from "../bookings.ts";
+import { linkToSend, setLink } from "../places.ts";
 import type { Booking } from "../rows.ts";
 import { connectionTo, openCalendar, type Provider } from "./connections.ts";
 import { entryName } from "./entries.ts";
 import { syncCalendar } from "./sync.ts";
 import { askZoom, connectedZoom } from "./zoom.ts";
 
+type Kind = Extract<MeetingLocation, "zoom" | "google-meet" | "teams">;
+
 interface Link {
   id: string;
-  kind: string;
+  kind: Kind;
   meeting_id: string;
+  url: string | null;
   start_at: string;
+  /** It was taken down with its meeting, which may come back. */
+  is_over: 0 | 1;
 }
 
 interface Made {
@@ -32,12 +38,15 @@ const CALENDARS: Partial<Record<MeetingLocation, Provider>> = {
   teams: "microsoft",
 };
 
-/** It stays with the meeting, whoever comes to it. */
-const linkOf = (db: Db, taskId: string): Link | undefined =>
-  db.get(
-    `SELECT l.* FROM booking_links l JOIN bookings b ON b.id = l.booking_id WHERE b.task_id = ?`,
+/** They stay with the meeting, whoever comes to it. */
+const linksOf = (db: Db, taskId: string): Link[] =>
+  db.all(
+    "SELECT l.* FROM booking_links l JOIN bookings b ON b.id = l.booking_id WHERE b.task_id = ?",
     taskId,
   );
+
+const linkOf = (db: Db, taskId: string): Link | undefined =>
+  linksOf(db, taskId).find(({ is_over }) => !is_over);
 
 /**
  * To be called before a guest is told of a booking. What can't be made now fails, and is made with the next try. After
@@ -49,8 +58,10 @@ export async function makeLink(
   booking: Booking,
   isLastTry: boolean,
 ): Promise<void> {
-  const kind = kindOf(booking);
-  if (!kind || !booking.start_at || linkOf(account, booking.task_id)) return;
+  const links = linksOf(account, booking.task_id);
+  const dead = links.find(({ is_over, url }) => is_over && url === booking.location);
+  const kind = dead?.kind ?? kindOf(booking);
+  if (!kind || !booking.start_at || links.some(({ is_over }) => !is_over)) return;
   const making =
     kind === "zoom"
       ? zoomMeeting(service, account, booking)
@@ -61,16 +72,18 @@ export async function makeLink(
   });
   const { start_at } = booking;
   account.write((tx) => {
-    if (!made) return note(tx, booking, linkToSend(booking.name));
-    insert(tx, "booking_links", { booking_id: booking.id, kind, meeting_id: made.id, start_at });
-    const { description } = taskById(tx, booking.task_id);
-    const notes = description?.replace(linkToSend(booking.name), "").trim() || null;
-    updateTask(tx, booking.task_id, { location: made.url, notes });
+    if (!made) {
+      if (dead) updateTask(tx, booking.task_id, { location: MEETING_LOCATIONS[kind].label });
+      return note(tx, booking, linkToSend(booking.name));
+    }
+    const { id: meeting_id, url } = made;
+    insert(tx, "booking_links", { booking_id: booking.id, kind, meeting_id, url, start_at });
+    setLink(tx, booking.task_id, booking.name, made.url);
   });
 }
 
 /** Until it has its link, the place is called as its kind; another one was typed by the owner. */
-const kindOf = ({ location }: Booking) =>
+const kindOf = ({ location }: Booking): Kind | undefined =>
   (["zoom", "google-meet", "teams"] as const).find(
     (kind) => MEETING_LOCATIONS[kind].label === location,
   );
@@ -102,8 +115,8 @@ async function calendarVideo(
   if (!connection) return null;
   const name = entryName(taskById(account, task_id));
   const copyThere = () =>
-    account.get<{ event_id: string }>(
-      "SELECT event_id FROM outside_events WHERE provider = ? AND entry = ? AND agreed IS NOT NULL",
+    account.get<{ id: string; event_id: string }>(
+      "SELECT id, event_id FROM outside_events WHERE provider = ? AND entry = ? AND agreed IS NOT NULL",
       provider,
       name,
     );
@@ -115,7 +128,7 @@ async function calendarVideo(
   }
   if (!copy) return null;
   const calendar = openCalendar(service, account, connection);
-  const url = await calendar.addVideo(copy.event_id, tokenFor(account.id, `video ${name}`));
+  const url = await calendar.addVideo(copy.event_id, tokenFor(account.id, `video ${copy.id}`));
   return url ? { id: copy.event_id, url } : null;
 }
 
@@ -145,7 +158,7 @@ async function follow(
   const zoom = kind === "zoom" ? connectedZoom(service, account) : null;
   if (!meeting?.due_at) {
     if (zoom) await askZoom(account, () => zoom.removeMeeting(meeting_id));
-    account.write((tx) => tx.run("DELETE FROM booking_links WHERE id = ?", id));
+    account.write((tx) => update(tx, "booking_links", id, { is_over: 1 }));
     return;
   }
   const { due_at } = meeting;

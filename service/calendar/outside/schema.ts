@@ -67,6 +67,29 @@ export const outsideSteps: Step[] = [
       CREATE INDEX outside_events_time ON outside_events (end_at, start_at);
     `,
   },
+  {
+    name: "calendar:outside:over",
+    landed: "2027-01-01T10:34",
+    run: `
+      -- A meeting that comes back may have any of those that it ever had.
+      ALTER TABLE booking_links RENAME TO former_links;
+      ${recordTable(
+        "booking_links",
+        `booking_id TEXT NOT NULL,
+         kind TEXT NOT NULL,
+         meeting_id TEXT NOT NULL,
+         url TEXT,
+         start_at TEXT NOT NULL,
+         -- It was taken down with its meeting.
+         is_over INTEGER NOT NULL DEFAULT 0`,
+      )}
+      INSERT INTO booking_links (id, user_id, booking_id, kind, meeting_id, url, start_at, created_at, updated_at)
+        SELECT l.id, l.user_id, booking_id, l.kind, meeting_id, t.location, start_at, l.created_at, l.updated_at
+        FROM former_links l LEFT JOIN bookings b ON b.id = l.booking_id LEFT JOIN tasks t ON t.id = b.task_id;
+      DROP TABLE former_links;
+      CREATE INDEX booking_links_booking ON booking_links (booking_id);
+    `,
+  },
 ];
 
 export const outsideTables: Tables = {
@@ -75,7 +98,8 @@ export const outsideTables: Tables = {
   booking_links: {
     clients: "hidden",
     reset: "emptied",
-    backup: "none",
+    // Zoom goes on with them, and a meeting that comes back finds its link gone.
+    backup: "stays",
     purged: false,
     links: { booking_id: outlives("bookings") },
   },

@@ -4,7 +4,7 @@ import { Hono } from "hono";
 import { expect, onTestFinished, test } from "vitest";
 import type { ZoomStatus } from "../../../domain/api/calendar.ts";
 import type { Task } from "../../../domain/api/tasks.ts";
-import { shop } from "../testing.ts";
+import { mailServer, shop } from "../testing.ts";
 
 const keys = {
   account_id: "acc",
@@ -16,6 +16,7 @@ const keys = {
 /** Knows one app and one host. */
 async function fakeZoom() {
   const meetings = new Map<string, { topic: string; start_time: string }>();
+  let made = 930;
   const app = new Hono();
   app.post("/oauth/token", (c) => {
     const isRight = c.req.header("authorization") === `Basic ${btoa("app:right")}`;
@@ -25,8 +26,9 @@ async function fakeZoom() {
     c.json({ email: c.req.param("user"), first_name: "Maya", last_name: "Okafor" }),
   );
   app.post("/v2/users/:user/meetings", async (c) => {
-    meetings.set("931", await c.req.json());
-    return c.json({ id: 931, join_url: "https://zoom.test/j/931" }, 201);
+    const id = ++made;
+    meetings.set(`${id}`, await c.req.json());
+    return c.json({ id, join_url: `https://zoom.test/j/${id}` }, 201);
   });
   app.patch("/v2/meetings/:id", async (c) => {
     meetings.set(c.req.param("id"), await c.req.json());
@@ -74,6 +76,33 @@ test("a booking has a Zoom meeting of its own, which moves and goes with it", as
   service.setTime(5 * 60_000);
   await service.service.tick();
   expect(meetings.size).toBe(0);
+});
+
+test("a meeting that comes back after its Zoom meeting was taken down gets another one", async () => {
+  const { meetings, env } = await fakeZoom();
+  const mails = await mailServer();
+  const found = await shop({ location_type: "zoom" }, { ...env, HALVERY_SMTP_URL: mails.url });
+  const { service, maya, book } = found;
+  await maya.call("PUT", "/integrations/zoom", keys);
+  await book("2027-03-02T15:00:00.000Z");
+  await service.service.tick();
+  const { body: data } = await maya.call("GET", "/backup/export");
+  const [task] = maya.account.all<{ id: string }>("SELECT id FROM tasks");
+  for (const minutes of [0, 3]) {
+    await maya.call("DELETE", `/tasks/${task?.id}`);
+    await service.service.tick();
+    service.setTime(minutes * 60_000);
+    await service.service.tick();
+    expect(meetings.size).toBe(0);
+    const restored = { data, mode: "replace", password: "correct horse" };
+    expect((await maya.call("POST", "/backup/restore", restored)).status).toBe(200);
+    await service.service.tick();
+    const [id] = meetings.keys();
+    expect(maya.account.get("SELECT location FROM tasks")).toEqual({
+      location: `https://zoom.test/j/${id}`,
+    });
+    expect(mails.last()).toContain(`Where: https://zoom.test/j/${id}`);
+  }
 });
 
 test("the owner is asked to send a link only where none is made, also for who can't be told of it", async () => {

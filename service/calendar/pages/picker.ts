@@ -2,7 +2,7 @@
 import { html } from "hono/html";
 import type { IntakeQuestion, MeetingType } from "../../../domain/api/calendar.ts";
 import { MEETING_LOCATIONS } from "../../../domain/meetings.ts";
-import { placeOf } from "../bookings.ts";
+import { placeOf } from "../places.ts";
 
 interface Picker {
   type: MeetingType;

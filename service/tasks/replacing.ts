@@ -1,0 +1,51 @@
+/**
+ * Words that stand in an appointment for something else, such as the address of a shop: they follow it in all that is still to
+ * come. What somebody has written there themselves stays.
+ */
+import type { Tx } from "../ground/store/account.ts";
+import { loadSeries, materializeDate, saveSeries } from "./dates.ts";
+import { type TaskRow, taskById } from "./rows.ts";
+import { datesFrom, dayBefore, timesOf } from "./series.ts";
+import { withContentFrom } from "./series-change.ts";
+import { updateTask } from "./tasks.ts";
+
+/** Of a series, in each of its dates. */
+export function replaceAhead(
+  tx: Tx,
+  id: string,
+  field: "title" | "location",
+  from: string | null,
+  to: string,
+): void {
+  const { recurrence_root: root } = taskById(tx, id);
+  // The first of them becomes a task, so that whoever follows appointments hears of it.
+  if (root) replaceInSeries(tx, root, field, from, to);
+  const ahead = tx.all<TaskRow>(
+    `SELECT * FROM tasks WHERE ${root ? "recurrence_root" : "id"} = ? AND due_at > ? AND ${field} IS ?
+       AND deleted_at IS NULL`,
+    root ?? id,
+    tx.now,
+    from,
+  );
+  for (const task of ahead) updateTask(tx, task.id, { [field]: to });
+}
+
+function replaceInSeries(
+  tx: Tx,
+  root: string,
+  field: "title" | "location",
+  from: string | null,
+  to: string,
+): void {
+  const series = loadSeries(tx, root);
+  const next = datesFrom(series, dayBefore(tx.now.slice(0, 10))).find(
+    ([date, stretch]) => stretch[field] === from && timesOf(stretch, date).due_at > tx.now,
+  );
+  if (!next) return;
+  const [date] = next;
+  materializeDate(tx, root, date);
+  const changed = withContentFrom(series, date, (one) =>
+    one[field] === from ? { [field]: to } : {},
+  );
+  saveSeries(tx, root, changed);
+}
