@@ -35,7 +35,7 @@ test("a number that is let go while Twilio is away goes back once it is there ag
 });
 
 test("what somebody has deleted at Twilio is put there again, and what they have changed is told", async () => {
-  const { client, twilio, pass, number } = await callShop();
+  const { client, twilio, pass, number, call, calls } = await callShop();
   const { account_sid: sid, auth_token } = twilio.login;
   const headers = { authorization: `Basic ${btoa(`${sid}:${auth_token}`)}` };
   const services = `${twilio.env.TWILIO_URL}/v1/Services`;
@@ -43,7 +43,9 @@ test("what somebody has deleted at Twilio is put there again, and what they have
     services: [hosting],
   } = JSON.parse(await (await fetch(services, { headers })).text());
   await fetch(`${services}/${hosting.sid}`, { method: "DELETE", headers });
+  call();
   await pass(15 * MINUTE);
+  expect((await calls()).total).toBe(1);
   expect(await twilio.calls.answer({ From: ADA, To: OWN })).toContain("<Client>");
   delete twilio.calls.variables.ACCOUNT;
   await pass(15 * MINUTE);

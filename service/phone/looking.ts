@@ -9,13 +9,9 @@ import type { Twilio } from "../ground/providers/twilio.ts";
 import { Refusal } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import { type Account, update } from "../ground/store/account.ts";
-import {
-  addressOf,
-  hostedFor,
-  isOfHalvery,
-  keepLogin,
-  setUpAnswering,
-} from "./answering/hosting.ts";
+import { addressOf, hostedFor, isOfHalvery } from "./answering/hosted.ts";
+import { setUpAnswering } from "./answering/hosting.ts";
+import { keepLogin } from "./answering/login.ts";
 import { answerAnew } from "./answering/renewal.ts";
 import { giveCallsBack, takeCalls } from "./answering/routing.ts";
 import { connectedTwilio, mainAccount, noteAnswer } from "./connection.ts";

@@ -9,6 +9,7 @@ import { type ActiveCall, type Party, UNKNOWN_QUALITY, usePhoneStore } from "../
 import { readLog, tellTransfer, tellWhy } from "./after-call.ts";
 import { describeCallError } from "./call-errors.ts";
 import { lookUpCaller } from "./caller.ts";
+import { findHeld } from "./held.ts";
 import { qualityOf } from "./quality.ts";
 
 /** Events of an earlier one change nothing. */
@@ -181,22 +182,6 @@ export async function holdCall(): Promise<void> {
   };
   setState((now) => ({ held: [...now.held, held] }));
   call.disconnect();
-}
-
-/** After a reload, or an answer that got lost, only the service knows who waits. */
-export async function findHeld(): Promise<void> {
-  const waiting = await apiClient.voice.held().catch(() => []);
-  for (const { hold_id: holdId, phone_number: remoteNumber, since, max_hold_seconds } of waiting) {
-    const known = await lookUpCaller(remoteNumber);
-    const held = {
-      ...{ holdId, remoteNumber, ...known },
-      since: Date.parse(since),
-      maxSeconds: max_hold_seconds,
-    };
-    setState((now) =>
-      now.held.some((one) => one.holdId === holdId) ? {} : { held: [...now.held, held] },
-    );
-  }
 }
 
 export async function transferCall(to: string): Promise<void> {

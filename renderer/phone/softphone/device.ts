@@ -7,7 +7,8 @@ import { apiClient } from "../../api/client.ts";
 import { usePhoneStore } from "../../stores/phone.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { NUMBERS_CHANGED } from "../numbers-changed.ts";
-import { callBy, findHeld, isCalling, receiveCall } from "./calls.ts";
+import { callBy, isCalling, receiveCall } from "./calls.ts";
+import { findHeld } from "./held.ts";
 import { phoneSounds } from "./sounds.ts";
 
 const FIRST_PAUSE = 2_000;

@@ -9,7 +9,8 @@ import { type Account, update } from "../../ground/store/account.ts";
 import { twilioFor } from "../connection.ts";
 import { callsComeHere, findOwned, giveBack, keepLine, type Line, lineOf } from "../lines.ts";
 import { numberById, numbersOf } from "../numbers.ts";
-import { addressOf, hostedFor, isOfHalvery, setUpAnswering } from "./hosting.ts";
+import { addressOf, hostedFor, isOfHalvery } from "./hosted.ts";
+import { setUpAnswering } from "./hosting.ts";
 
 export const endedPath = (accountId: string) => `/twilio/${accountId}/calls`;
 

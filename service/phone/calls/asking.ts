@@ -11,7 +11,7 @@ import { Refusal } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Account } from "../../ground/store/account.ts";
 import { askedSince } from "../../ground/store/times.ts";
-import { hostedFor } from "../answering/hosting.ts";
+import { hostedFor } from "../answering/hosted.ts";
 import { endedPath, hearOfCalls } from "../answering/routing.ts";
 import { clientName } from "../answering/rules.ts";
 import { twilioIfAny } from "../connection.ts";

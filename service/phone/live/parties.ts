@@ -9,7 +9,7 @@ import { Refusal, refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Account } from "../../ground/store/account.ts";
 import { LONGEST_HOLD } from "../answering/function.ts";
-import { addressOf, type Hosted, hostedFor } from "../answering/hosting.ts";
+import { addressOf, type Hosted, hostedFor } from "../answering/hosted.ts";
 import { clientName } from "../answering/rules.ts";
 import { isOver } from "../calls/outcome.ts";
 import { connectedTwilio, twilioFor } from "../connection.ts";
