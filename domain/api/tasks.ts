@@ -48,7 +48,8 @@ export interface TaskFields extends Partial<Values<typeof TASK_FIELDS>> {
 export type TaskWords = Partial<Record<"title" | "notes" | "location", string | null>>;
 
 /** What a change began from. Who moves an entry names the times from which it was moved. */
-export type TaskBefore = TaskWords & Partial<Record<"due_at" | "end_at", string | null>>;
+export type TaskBefore = TaskWords &
+  Partial<Record<"due_at" | "end_at" | "contact_id" | "company_id", string | null>>;
 
 export interface TaskReply {
   task: Task;

@@ -92,6 +92,8 @@ function draftName(props: OpenProps): string {
   return `task ${initialTask?.id ?? `new ${given.join(" ")}`}`;
 }
 
+const linkTo = (id: string | null) => id && { id, name: "" };
+
 function OpenDialog({ links, ...props }: OpenProps & { links: Links }) {
   const { onClose, onSaved, onDelete, initialTask, initialDealId, lockContact } = props;
   const [start] = useState(() => startValues(props, links));
@@ -133,9 +135,15 @@ function OpenDialog({ links, ...props }: OpenProps & { links: Links }) {
       const present = changedMeanwhile<TaskBefore>(failure);
       if (present) {
         setTheirs(present);
-        const { due_at: due = origin.due, ...written } = present;
+        const { due_at: due = origin.due, contact_id, company_id, ...written } = present;
         const words = Object.entries(written).map(([name, text]) => [name, text ?? ""]);
-        form.setOrigin({ ...origin, ...Object.fromEntries(words), due });
+        const contact = contact_id === undefined ? origin.contact : linkTo(contact_id);
+        const company = company_id === undefined ? origin.company : linkTo(company_id);
+        form.setOrigin({ ...origin, ...Object.fromEntries(words), due, contact, company });
+        // Words have their note beside them.
+        if (contact !== origin.contact || company !== origin.company) {
+          toast.error("Somebody else has linked this to others. Save again to keep yours.");
+        }
         return;
       }
       console.error(failure);

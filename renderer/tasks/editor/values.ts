@@ -124,12 +124,13 @@ export function changedTaskFields(values: TaskValues, before: TaskValues): TaskF
   );
 }
 
-/** What stood where the user changed words or the start. */
+/** What stood where the user changed words, the start or a link. */
 export function startedFrom(
   changes: TaskFields,
-  { title, notes, location, due }: TaskValues,
+  { title, notes, location, due, contact, company }: TaskValues,
 ): TaskBefore {
-  const started = Object.entries({ title, notes, location, due_at: due });
+  const links = { contact_id: contact?.id ?? null, company_id: company?.id ?? null };
+  const started = Object.entries({ title, notes, location, due_at: due, ...links });
   return Object.fromEntries(started.filter(([name]) => name in changes));
 }
 
