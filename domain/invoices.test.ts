@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import {
   addDays,
+  datesToday,
   daysLate,
   invoiceStatusLabel,
   lineTaxLabel,
@@ -53,6 +54,15 @@ test("terms outside the common ones join them", () => {
 test("days are added by the calendar", () => {
   expect(addDays("2028-02-28", 1)).toBe("2028-02-29");
   expect(addDays("soon", 1)).toBe("soon");
+});
+
+test.each([
+  ["2027-03-20", "2027-04-19", "2027-04-02", { issue_date: "2027-04-02", due_date: "2027-05-02" }],
+  ["2027-04-01", "2027-04-08", "2027-04-09", { issue_date: "2027-04-09", due_date: "2027-04-16" }],
+  ["2027-04-01", "2027-04-15", "2027-04-02", null],
+  ["2027-05-01", "2027-05-15", "2027-04-02", null],
+])("a draft of %s, due %s, is issued on %s as of %j", (issue_date, due_date, day, dates) => {
+  expect(datesToday({ issue_date, due_date }, day)).toEqual(dates);
 });
 
 test("a line names its taxes", () => {

@@ -24,6 +24,21 @@ export function today(at = new Date()): string {
   return `${at.getFullYear()}-${month}-${String(at.getDate()).padStart(2, "0")}`;
 }
 
+/**
+ * The dates of a draft that is issued today, where its own are over: its tax would fall into a month that is reported
+ * already, or it would be late at once.
+ */
+export function datesToday(
+  { issue_date, due_date }: { issue_date: string; due_date: string },
+  day = today(),
+): { issue_date: string; due_date: string } | null {
+  if (issue_date.slice(0, 7) >= day.slice(0, 7) && due_date >= day) return null;
+  return { issue_date: day, due_date: addDays(day, daysToPay({ issue_date, due_date })) };
+}
+
+export const daysToPay = (invoice: { issue_date: string; due_date: string }): number =>
+  readDate(invoice.issue_date)?.until(invoice.due_date).days ?? 0;
+
 export function addDays(date: string, days: number): string {
   return readDate(date)?.add({ days }).toString() ?? date;
 }

@@ -13,7 +13,12 @@ test.each([
   ["a discount takes the line at most", { discount_percent: "150" }, 0, 1000],
   ["a percentage goes before an amount", { discount_percent: "5", discount_amount: "9" }, 950, 50],
   ["a negative discount is none", { discount_amount: "-3" }, 1000, 0],
-  ["a returned item stays in the sum", { quantity: "-1", discount_percent: "10" }, -1000, 0],
+  [
+    "a returned item gives back what it cost",
+    { quantity: "-1", discount_percent: "10" },
+    -900,
+    -100,
+  ],
 ])("%s", (_, fields, subtotalMinor, discountMinor) => {
   expect(totals([line(fields)])).toMatchObject({ subtotalMinor, discountMinor });
 });

@@ -105,12 +105,15 @@ function lineAmount({ quantity, unit_price }: TotalledLine, currency: string): b
   return decimal ? divideRounded(toParts(decimal, MILLIONTHS) * price, 1_000_000n) : 0n;
 }
 
+/** A returned item gives back what it cost, which was less by its discount. */
 function lineDiscount(line: TotalledLine, amount: bigint, currency: string): bigint {
+  const size = amount < 0n ? -amount : amount;
   const given = line.discount_percent?.trim()
-    ? percentOf(amount, line.discount_percent)
+    ? percentOf(size, line.discount_percent)
     : toMinor(line.discount_amount ?? "", currency);
   if (!given || given < 0n) return 0n;
-  return amount >= 0n && given > amount ? amount : given;
+  const discount = given > size ? size : given;
+  return amount < 0n ? -discount : discount;
 }
 
 /** Rounded for each tax of each line, as tax offices count it. */

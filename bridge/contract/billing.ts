@@ -9,6 +9,7 @@ import type {
 import type {
   Invoice,
   InvoiceFilter,
+  InvoiceIssueBody,
   InvoicePayload,
   InvoiceSchedule,
   InvoiceScheduleBody,
@@ -75,7 +76,10 @@ export const invoices = group("invoices", {
     "invoice",
   ),
   /** One that is issued already is answered as it is. */
-  issue: passed<(id: string, shown: ShownDraft) => Invoice>("POST /invoices/:id/issue", "invoice"),
+  issue: passed<(id: string, shown: InvoiceIssueBody) => Invoice>(
+    "POST /invoices/:id/issue",
+    "invoice",
+  ),
   send: passed<(id: string, options?: InvoiceSendBody) => SendReply>("POST /invoices/:id/send"),
   emailDefaults: passed<(id: string) => EmailDefaults>("GET /invoices/:id/email-defaults"),
   /** Deletes a draft, and voids what was issued. Unless confirmed, one with payments answers `INVOICE_HAS_PAYMENTS`. */

@@ -17,7 +17,14 @@ import { customerOf, printed } from "./customers.ts";
 import { type Series, takeNumber } from "./numbers.ts";
 import { assertNotAhead, type DocumentBody } from "./payload.ts";
 import { reckon } from "./reckoning.ts";
-import { type BilledTo, type Content, type DocumentFields, type Line, readRow } from "./rows.ts";
+import {
+  type BilledTo,
+  type Content,
+  type DocumentFields,
+  type Line,
+  readRow,
+  type Taxed,
+} from "./rows.ts";
 import { businessOf, imageAddress, ownCurrency } from "./settings.ts";
 import { itemById } from "./setup/items.ts";
 import { ratesOf } from "./setup/rates.ts";
@@ -39,17 +46,27 @@ export function documentById<Row extends DocumentFields>(
 
 type Draft = BilledTo &
   Content &
-  Pick<DocumentFields, "exchange_rate" | "issue_date" | "notes" | "terms">;
+  Pick<DocumentFields, "exchange_rate" | "issue_date" | "notes" | "terms"> &
+  Partial<Pick<DocumentFields, "taxed">>;
 
 /** The columns of a draft, for `columnsFor`: what it bills, and what that comes to for this customer. */
 export function draftFields<Fields extends Draft>(tx: Tx, draft: Fields) {
   const customer = customerOf(tx, draft);
   return {
     ...draft,
-    ...reckon(draft, customer?.is_tax_exempt ?? false),
+    ...reckon(draft, isExempt(tx, draft)),
     customer: printed(customer),
     searchable_text: foldText(customer?.name),
   };
+}
+
+/** Of a customer who was deleted, a document says the last that is known. */
+export function isExempt(db: Db, document: BilledTo & Content & { taxed?: Taxed[] }): boolean {
+  const customer = customerOf(db, document);
+  if (customer) return customer.is_tax_exempt;
+  const { lines, charges, taxed = [] } = document;
+  const isTaxed = [...lines, ...charges].some(({ tax_ids }) => tax_ids.length > 0);
+  return isTaxed && taxed.length > 0 && taxed.every(({ rate }) => rate === null);
 }
 
 /** What the editor sent, with amounts and prices read. */

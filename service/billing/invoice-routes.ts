@@ -72,7 +72,7 @@ export function invoiceRoutes(app: App, service: Service): void {
 
   app.post("/invoices/:id/issue", async (c) => {
     const id = c.req.param("id");
-    const shown = await readBody(c, shownDraft);
+    const shown = await readBody(c, shownDraft.extend({ issue_date: date.optional() }));
     c.var.account.write((tx) => issueInvoice(tx, id, shown));
     return c.json({ invoice: shownInvoice(c.var.account, id) } satisfies InvoiceReply);
   });

@@ -67,6 +67,15 @@ test("numbers are given out once and without gaps, whatever happens in between",
   expect((await issued()).number).toBe("INV-0005");
 });
 
+test("a draft that lay about can be dated on the day of its issue, with as many days to pay", async () => {
+  const { service, call, draft } = await billingAccount();
+  const { id } = await draft();
+  service.setTime("2027-04-05T09:00:00Z");
+  const today = { issue_date: "2027-04-05" };
+  const { body } = await call<{ invoice: Invoice }>("POST", `/invoices/${id}/issue`, today);
+  expect(body.invoice).toMatchObject({ ...today, due_date: "2027-04-19", number: "INV-0001" });
+});
+
 test("taxes, discounts and charges come to what the editor showed, and exempt customers pay none", async () => {
   const { call, contact, draft, issued, invoice, link, page } = await billingAccount();
   const fields = {

@@ -1,7 +1,11 @@
 /** Invoices: drafts that change at will, issuing, and what becomes of them after that. */
-import type { ShownDraft } from "../../domain/api/billing/documents.ts";
-import type { Invoice, InvoiceStatus } from "../../domain/api/billing/invoices.ts";
+import type {
+  Invoice,
+  InvoiceIssueBody,
+  InvoiceStatus,
+} from "../../domain/api/billing/invoices.ts";
 import type { EventPayloads } from "../../domain/events.ts";
+import { addDays, daysToPay } from "../../domain/invoices.ts";
 import { moneyValue } from "../../domain/money.ts";
 import { priced } from "../../domain/papers.ts";
 import { changesOf } from "../ground/records/changes.ts";
@@ -10,8 +14,14 @@ import { insert, softDelete, type Tx, update } from "../ground/store/account.ts"
 import { change } from "../ground/store/change.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { checkPages } from "./cards/connection.ts";
-import { customerOf } from "./customers.ts";
-import { documentById, draftFields, issuedFields, readDraft, shownDocument } from "./documents.ts";
+import {
+  documentById,
+  draftFields,
+  isExempt,
+  issuedFields,
+  readDraft,
+  shownDocument,
+} from "./documents.ts";
 import { changeDraft } from "./drafts.ts";
 import type { InvoiceBody } from "./payload.ts";
 import { reckon } from "./reckoning.ts";
@@ -59,8 +69,7 @@ export function updateInvoice(tx: Tx, id: string, body: InvoiceBody): void {
 /** Gives a draft other lines, and bills the time that they name. */
 export function changeLines(tx: Tx, { id, ...draft }: InvoiceRow, lines: Line[]): void {
   if (draft.status !== "draft") throw isIssued();
-  const isExempt = customerOf(tx, draft)?.is_tax_exempt ?? false;
-  update(tx, "invoices", id, columnsFor(reckon({ ...draft, lines }, isExempt)));
+  update(tx, "invoices", id, columnsFor(reckon({ ...draft, lines }, isExempt(tx, draft))));
   holdTime(tx, id, lines);
 }
 
@@ -71,11 +80,16 @@ const fieldsOf = (tx: Tx, body: InvoiceBody) =>
   draftFields(tx, { ...readDraft(tx, body), due_date: body.due_date });
 
 /** Once, however often it is asked. */
-export function issueInvoice(tx: Tx, id: string, shown?: Partial<ShownDraft>): void {
+export function issueInvoice(
+  tx: Tx,
+  id: string,
+  { issue_date, ...shown }: Partial<InvoiceIssueBody> = {},
+): void {
   const draft = invoiceById(tx, id);
   if (draft.status !== "draft") return;
   const issued = issuedFields(tx, "invoice", draft, shown);
-  update(tx, "invoices", id, columnsFor({ ...issued, status: "issued" }));
+  const dates = issue_date && { issue_date, due_date: addDays(issue_date, daysToPay(draft)) };
+  update(tx, "invoices", id, columnsFor({ ...issued, ...dates, status: "issued" }));
   tell(tx, id, "invoice_issued", "invoice.issued");
   settle(tx, id);
 }

@@ -138,6 +138,8 @@ export interface SendBody extends Repeatable {
   from_email?: string;
   subject?: string;
   message?: string;
+  /** As the user saw it. Where somebody has sent it since, it is refused with "CHANGED" and when that was. */
+  sent_at?: string | null;
 }
 
 export interface SendReply {

@@ -7,6 +7,7 @@ import type {
   DocumentPayload,
   LinePayload,
   SendBody,
+  ShownDraft,
 } from "./documents.ts";
 
 export type InvoiceStatus = "draft" | "issued" | "partially_paid" | "paid" | "void";
@@ -34,6 +35,11 @@ export interface InvoiceFilter extends DocumentFilter {
   outstanding?: boolean;
   /** Those due the longest first, in place of the newest. */
   due_first?: boolean;
+}
+
+/** With the date that it gets, where that isn't the draft's own. There are as many days to pay. */
+export interface InvoiceIssueBody extends ShownDraft {
+  issue_date?: string;
 }
 
 export interface InvoiceReply {

@@ -2,7 +2,6 @@
 import { useMemo, useRef, useState } from "react";
 import { useLocation, useNavigate } from "react-router";
 import { toast } from "sonner";
-import type { BilledDocument } from "../../../domain/api/billing/documents.ts";
 import type { Invoice } from "../../../domain/api/billing/invoices.ts";
 import type { Quote } from "../../../domain/api/billing/quotes.ts";
 import type { BillingProfile } from "../../../domain/api/billing/saved.ts";
@@ -15,7 +14,8 @@ import { confirm } from "../../ui/confirm.ts";
 import { countOf } from "../../ui/counts.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { useLoad } from "../../ui/use-load.ts";
-import { type DocumentKind, shownDraft } from "../kinds.ts";
+import { issueDraft } from "../issue.ts";
+import type { DocumentKind } from "../kinds.ts";
 import { linesOfOthers } from "./own-time.ts";
 import { invoicePayload, problemIn, quotePayload } from "./payload.ts";
 import { type Pricing, shownPrice, totalsOf } from "./pricing.ts";
@@ -147,9 +147,9 @@ const isMeantAsFree = (kind: DocumentKind) =>
     danger: false,
   });
 
-async function issue(kind: DocumentKind, stored: BilledDocument): Promise<void> {
+async function issue(kind: DocumentKind, stored: Invoice | Quote): Promise<void> {
   try {
-    await apiClient[`${kind}s`].issue(stored.id, shownDraft(stored));
+    await issueDraft(stored);
   } catch (failure) {
     toast.error(cleanErrorMessage(failure, `Saved, but could not issue the ${kind}`));
   }

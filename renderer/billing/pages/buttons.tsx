@@ -3,12 +3,15 @@ import { Download, Pencil, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { useNavigate } from "react-router";
 import type { BilledDocument } from "../../../domain/api/billing/documents.ts";
+import type { Invoice } from "../../../domain/api/billing/invoices.ts";
+import type { Quote } from "../../../domain/api/billing/quotes.ts";
 import { apiClient } from "../../api/client.ts";
 import { ToolbarButton } from "../../records/list/buttons.tsx";
 import type { Actions } from "../../records/page/use-actions.ts";
 import { IconButton, PrimaryButton } from "../../ui/button.tsx";
 import { confirm } from "../../ui/confirm.ts";
-import { type DocumentKind, shownDraft } from "../kinds.ts";
+import { issueDraft } from "../issue.ts";
+import type { DocumentKind } from "../kinds.ts";
 import { savePdfOrPrint } from "./save-pdf.ts";
 
 interface ButtonsProps {
@@ -17,6 +20,7 @@ interface ButtonsProps {
 }
 
 interface DraftButtonsProps extends ButtonsProps {
+  document: Invoice | Quote;
   actions: Actions;
   /** A sentence on what else goes with it. */
   loss?: string;
@@ -51,9 +55,7 @@ export function DraftButtons({ noun, document, actions, loss = "" }: DraftButton
         disabled={actions.running !== null}
         loading={actions.running === "issue"}
         loadingLabel="Issuing…"
-        onClick={() =>
-          actions.run<unknown>("issue", () => operations.issue(id, shownDraft(document)))
-        }
+        onClick={() => actions.run("issue", () => issueDraft(document))}
       >
         Issue {noun}
       </PrimaryButton>

@@ -36,6 +36,9 @@ test("what came in, bounced and was credited is told alike by the invoice, the l
 
   await go(`invoices/${ids.invoice}`);
   await button("Issue invoice").press("Enter");
+  // Dated a year ago, it asks whether it should be of today.
+  await page.getByLabel("Leave it dated Jan 2, 2026").check();
+  await yes("Issue invoice");
   await button("Send invoice").press("Enter");
   await page.getByLabel("Subject").fill("Your table");
   await page.keyboard.press("Enter");

@@ -5,6 +5,7 @@ import { toast } from "sonner";
 import type { BilledDocument } from "../../../domain/api/billing/documents.ts";
 import { priced } from "../../../domain/papers.ts";
 import { apiClient } from "../../api/client.ts";
+import { changedMeanwhile } from "../../records/form/changed-meanwhile.ts";
 import { useRepeatable } from "../../records/form/repeatable.ts";
 import { FromField, useSender } from "../../records/from-field.tsx";
 import { Checkbox } from "../../ui/choice.tsx";
@@ -37,6 +38,8 @@ export function SendDialog({ noun, document, onClose, onSent }: SendDialogProps)
   const [problem, setProblem] = useState<string | null>(null);
   const repeatable = useRepeatable();
   const refusals = useRef(0);
+  /** When it was sent last, as far as the user knows: to send it once more is a decision. */
+  const seen = useRef(document.sent_at);
 
   const { sender, isReady } = from;
   const standard = usual.state === "there" ? usual.value : { subject: "", message: "" };
@@ -54,6 +57,7 @@ export function SendDialog({ noun, document, onClose, onSent }: SendDialogProps)
         ...given,
         ...from.sendFields,
         ...(noun === "invoice" && { attach_pdf: attaches }),
+        sent_at: seen.current,
       },
       refusals.current,
     );
@@ -67,6 +71,8 @@ export function SendDialog({ noun, document, onClose, onSent }: SendDialogProps)
     } catch (failure) {
       // What was refused is over: the next one is another mail.
       if (Object(failure).code !== "NETWORK") refusals.current += 1;
+      const sent = changedMeanwhile<{ sent_at: string }>(failure);
+      if (sent) seen.current = sent.sent_at;
       setProblem(cleanErrorMessage(failure, `Could not send the ${noun}`));
       setSending(false);
     }

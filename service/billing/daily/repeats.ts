@@ -1,6 +1,6 @@
 /** Invoices that come again: on each date of its schedule a new one is made from the first. */
 import type { InvoiceSchedule, InvoiceScheduleBody } from "../../../domain/api/billing/invoices.ts";
-import { addDays, dateAfter } from "../../../domain/invoices.ts";
+import { addDays, dateAfter, daysToPay } from "../../../domain/invoices.ts";
 import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
 import { accountDay } from "../../ground/settings/zone.ts";
@@ -144,7 +144,6 @@ function copyInvoice(tx: Tx, source: InvoiceRow, today: string): string {
   if (!customerOf(tx, source)) throw refuse("CONFLICT", GONE);
   const lines = source.lines.filter((line) => !isWorked(line));
   if (lines.length === 0) throw refuse("CONFLICT", ONLY_TIME);
-  const days = Temporal.PlainDate.from(source.issue_date).until(source.due_date).days;
   const draft = {
     contact_id,
     company_id,
@@ -156,7 +155,7 @@ function copyInvoice(tx: Tx, source: InvoiceRow, today: string): string {
     lines,
     exchange_rate: source.exchange_rate && (ratesOf(tx)[currency] || source.exchange_rate),
     issue_date: today,
-    due_date: addDays(today, days),
+    due_date: addDays(today, daysToPay(source)),
   };
   return insert(tx, "invoices", columnsFor(draftFields(tx, draft)));
 }

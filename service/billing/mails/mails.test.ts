@@ -46,6 +46,24 @@ test("an invoice arrives with its PDF, and with its link where customers can ope
   });
 });
 
+test("of two who have an invoice open, the second hears that it was sent", async () => {
+  const { issued, invoice, pay, send, mails } = await mailingShop();
+  const { id, sent_at } = await issued();
+  expect((await send(`/invoices/${id}`, { sent_at, request_id: "a" })).status).toBe(200);
+  expect((await send(`/invoices/${id}`, { sent_at, request_id: "a" })).status).toBe(200);
+  const second = await send(`/invoices/${id}`, { sent_at, request_id: "b" });
+  const { error, present } = second.body as never as { error: string; present: object };
+  expect(error).toBe("CHANGED");
+  expect(await mails()).toHaveLength(1);
+  await pay(id, "100");
+  expect((await send(`/invoices/${id}`, present)).status).toBe(200);
+  const seen = { sent_at: (await invoice(id)).sent_at };
+  expect((await send(`/invoices/${id}`, seen)).status).toBe(200);
+  const [, mail] = await mails();
+  expect(mail?.subject).toContain("— paid");
+  expect(mail?.text).toContain("invoice INV-0001 for USD 100.00. It is paid,");
+});
+
 test("quotes and credit notes go out alike, without a link where nobody reaches the service", async () => {
   const { account, issued, quoted, quote, credit, send, mails } = await mailingShop();
   const { id } = await quoted();

@@ -33,6 +33,7 @@ export const sendBody = z.object({
   subject: line(200),
   message: prose(4_000),
   attach_pdf: z.boolean().default(true),
+  sent_at: text(40).nullish(),
 });
 
 /** A day, from the service's own address. */
@@ -44,8 +45,9 @@ export async function sendDocument(
   account: Account,
   document: Kind,
   id: string,
-  { request_id, to, subject, message, attach_pdf = true, ...from }: z.output<typeof sendBody>,
+  body: z.output<typeof sendBody>,
 ): Promise<SendReply> {
+  const { request_id, to, subject, message, attach_pdf = true, sent_at, ...from } = body;
   assertSendable(account, document, id);
   const usual = letterFor(account, document, id);
   const { write, problem } = await prepare(service, account, {
@@ -58,12 +60,29 @@ export async function sendDocument(
   });
   const mail = account.write((tx) => {
     assertSendable(tx, document, id);
-    return once(tx, request_id && `send ${request_id}`, () => ({ id: write(tx) }));
+    return once(tx, request_id && `send ${request_id}`, () => {
+      if (sent_at !== undefined) assertNotSentSince(tx, document, id, sent_at);
+      return { id: write(tx) };
+    });
   });
   await sent(service, account, mail.id);
   account.write((tx) => noteSent(tx, mail.id));
   const refused = refusedOf(account, mail.id)?.send_error ?? null;
   return { pdf_problem: [problem, refused].filter(Boolean).join(" ") || null };
+}
+
+/** Of two who have it open, one has sent it already. */
+function assertNotSentSince(tx: Tx, document: Kind, id: string, seen: string | null): void {
+  const last = tx.get<{ sent_at: string | null }>(
+    `SELECT max(d.created_at) AS sent_at FROM document_mails d
+     JOIN email_messages m ON m.id = d.message_id AND m.folder <> 'outbox-failed'
+     WHERE d.${document}_id = ? AND d.kind = 'document' AND d.deleted_at IS NULL`,
+    id,
+  );
+  if (!last?.sent_at || last.sent_at <= (seen ?? "")) return;
+  const message =
+    "Somebody else has sent this meanwhile. Send it again if the customer should get it twice.";
+  throw refuse("CHANGED", message, { present: last });
 }
 
 interface Letter {

@@ -8,10 +8,21 @@ import { moneyValue } from "../../../domain/money.ts";
 import { priced } from "../../../domain/papers.ts";
 import type { Account, Tx } from "../../ground/store/account.ts";
 import { creditNoteById } from "../credit-notes.ts";
-import { shownInvoice } from "../invoices.ts";
+import { receivedOn, shownInvoice } from "../invoices.ts";
 import type { Kind } from "../papers.ts";
 import { shownQuote } from "../quotes/quotes.ts";
 import { storedSettings } from "../settings.ts";
+
+/** In place of what the user has written for all, which asks for money. */
+const settledWords = (how: "paid" | "settled") => ({
+  subject: `Invoice {number} from {business} — ${how}`,
+  message: `Hi {customer},
+
+Here is invoice {number} for {amount}. It is ${how}, and nothing is left to do.
+
+Thanks,
+{business}`,
+});
 
 const QUOTE_SUBJECT = "Quote {number} from {business} — {amount}";
 const QUOTE_MESSAGE = `Hi {customer},
@@ -61,6 +72,15 @@ function wordsFor(
   });
   if (kind === "invoice") {
     const invoice = shownInvoice(db, id);
+    if (invoice.status === "paid") {
+      return {
+        ...of(invoice),
+        // It may have been written off.
+        ...settledWords(receivedOn(db, id) > 0 ? "paid" : "settled"),
+        amount: priced(invoice, invoice.total),
+        due: null,
+      };
+    }
     const { email_subject, email_message } = storedSettings(db);
     return {
       ...of(invoice),

@@ -16,8 +16,8 @@ export function convertQuote(tx: Tx, id: string): string {
   if (quote.status !== "accepted") {
     throw refuse("CONFLICT", "Only an accepted quote becomes an invoice.");
   }
-  const { contact_id, company_id, currency, exchange_rate, taxes, lines, charges, notes, terms } =
-    quote;
+  const { contact_id, company_id, currency, exchange_rate, notes, terms } = quote;
+  const { taxes, lines, charges, taxed } = quote;
   const issue_date = accountDay(tx);
   const draft = draftFields(tx, {
     contact_id,
@@ -27,6 +27,7 @@ export function convertQuote(tx: Tx, id: string): string {
     taxes,
     lines,
     charges,
+    taxed,
     notes,
     terms,
     issue_date,

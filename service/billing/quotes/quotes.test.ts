@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { QuotesReply } from "../../../domain/api/billing/quotes.ts";
-import { billingAccount } from "../testing.ts";
+import { billingAccount, line } from "../testing.ts";
 
 test("a quote changes as a draft only, takes a number, and leaves the list's sums right", async () => {
   const { contact, service, call, quotePayload, quoted, quote } = await billingAccount();
@@ -35,6 +35,17 @@ test("a quote changes as a draft only, takes a number, and leaves the list's sum
   // A yes by phone counts later, too.
   await call("POST", `/quotes/${id}/accept`, {});
   expect(await quote(id)).toMatchObject({ status: "accepted", accepted_via: "manual" });
+});
+
+test("who was exempt when they were quoted stays so on the invoice, also once they are deleted", async () => {
+  const { call, contact, quoted, invoice } = await billingAccount();
+  await call("POST", "/billing-profiles", { contact_id: contact, tax_exempt: true });
+  const taxes = [{ id: "t1", name: "GST", rate: "5" }];
+  const { id } = await quoted({ taxes, lines: [line({ tax_ids: ["t1"] })] });
+  await call("POST", `/quotes/${id}/accept`, {});
+  await call("DELETE", `/contacts/${contact}`);
+  const { body } = await call<{ invoice_id: string }>("POST", `/quotes/${id}/convert`);
+  expect((await invoice(body.invoice_id)).total.display).toBe("100.00");
 });
 
 test("an accepted quote becomes one invoice, and a new one only after that draft is gone", async () => {

@@ -92,6 +92,14 @@ test("hours are billed to whom they were for, and only once where their invoice 
   expect((await call("PUT", `/invoices/${only.id}/recurring`, monthly)).status).toBe(409);
 });
 
+test("hours come to the same beside them and on their invoice", async () => {
+  const { log, linesOf, draft } = await worked();
+  const entry = await log("1.001944h", "90");
+  const lines = (await linesOf(entry)).map((made) => line({ ...made }));
+  expect(entry.amount).toBe("90.17");
+  expect((await draft({ lines })).total.display).toBe("90.17");
+});
+
 test.each([
   ["up", 15, "1.25"],
   ["nearest", 15, "1"],

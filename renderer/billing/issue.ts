@@ -1,0 +1,41 @@
+/** Issues a draft as its user sees it, after asking about a date that is over. */
+import type { BilledDocument } from "../../domain/api/billing/documents.ts";
+import type { Invoice } from "../../domain/api/billing/invoices.ts";
+import type { Quote } from "../../domain/api/billing/quotes.ts";
+import { datesToday } from "../../domain/invoices.ts";
+import { apiClient } from "../api/client.ts";
+import { confirmWithChoice } from "../ui/confirm.ts";
+import { formatDateText } from "../ui/dates.ts";
+
+/** Null where the user would rather not. */
+export async function issueDraft(draft: Invoice | Quote): Promise<Invoice | Quote | null> {
+  if (!("due_date" in draft)) return apiClient.quotes.issue(draft.id, shownDraft(draft));
+  const today = datesToday(draft);
+  if (!today) return apiClient.invoices.issue(draft.id, shownDraft(draft));
+  const { ok, checked } = await askDate(draft, today);
+  const issue_date = checked ? undefined : today.issue_date;
+  return ok ? apiClient.invoices.issue(draft.id, { ...shownDraft(draft), issue_date }) : null;
+}
+
+const shownDraft = ({ updated_at, total }: BilledDocument) => ({
+  updated_at,
+  total_minor: total.minor,
+});
+
+function askDate(draft: Invoice, today: { issue_date: string; due_date: string }) {
+  const day = (date: string) => formatDateText(`${date}T00:00`);
+  const why =
+    draft.due_date < today.issue_date
+      ? "it would be overdue at once"
+      : "its tax would fall into that month";
+  return confirmWithChoice({
+    title: "Date this invoice today?",
+    body: `The draft is dated ${day(draft.issue_date)}, so ${why}. Dated today, it is due on ${day(today.due_date)}.`,
+    confirmLabel: "Issue invoice",
+    danger: false,
+    choice: {
+      label: `Leave it dated ${day(draft.issue_date)}`,
+      load: async () => ({ show: true }),
+    },
+  });
+}
