@@ -10,7 +10,7 @@ import {
   longestImportField,
   MOST_EXTRA_TAGS,
 } from "../../domain/import/contacts.ts";
-import { text } from "../ground/http/read.ts";
+import { text, unused } from "../ground/http/read.ts";
 
 /** A cell of a file, trimmed; null when there is nothing in it. */
 const cell = (longest: number) =>
@@ -86,6 +86,7 @@ export const contactsImport = z.object({
   status: text(200).optional(),
   day_first: z.array(text(200)).max(1_000).optional(),
   is_first: z.boolean().optional(),
+  batch: unused,
   batch_id: batchId,
   request_id: text(100).optional(),
 });

@@ -84,11 +84,14 @@ test("an invoice is written by keyboard, outlives a crash, meets a colleague's c
   await goTo(page, `/invoices/${id}/edit`);
   await page.getByLabel("Notes to the customer").fill("Mine");
   await page.evaluate(`(async () => {
-    const { lines, taxes, exchange_rate: _, ...draft } = await api.invoices.get("${id}");
+    const { contact_id, company_id, currency, issue_date, due_date, updated_at, taxes, lines } =
+      await api.invoices.get("${id}");
     await api.invoices.update("${id}", {
-      ...draft, notes: "Theirs", terms: "Net 14", taxes, charges: [], sync_time: true,
-      lines: lines.map((line) => ({
-        ...line, item_id: null, unit_price: line.unit_price.display, discount_amount: null,
+      contact_id, company_id, currency, issue_date, due_date, updated_at, taxes, charges: [],
+      notes: "Theirs", terms: "Net 14",
+      lines: lines.map(({ name, description, quantity, unit_price, tax_ids, discount_percent }) => ({
+        item_id: null, name, description, quantity, unit_price: unit_price.display, tax_ids,
+        discount_percent, discount_amount: null, time_entry_id: null,
       })),
     });
   })()`);

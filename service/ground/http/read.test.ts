@@ -95,3 +95,13 @@ test("what a stranger never ends is given up", async () => {
   await vi.advanceTimersByTimeAsync(120_000);
   expect((await reply).status).toBe(422);
 });
+
+test.each([
+  ["/contacts", { first_name: "Ada", emial: "ada@tessier.test" }, "emial"],
+  ["/import/contacts", { custom_name: "A file", rows: [{ emial: "a@b.test" }] }, "rows.0.emial"],
+  // Desktops have always sent it.
+  ["/import/contacts", { custom_name: "A file", rows: [], batch: { last: true } }, undefined],
+])("of what is sent to %s, a field that nobody knows is named", async (path, sent, field) => {
+  const { call } = await testService().signUp();
+  expect((await call("POST", path, sent)).body.field).toBe(field);
+});

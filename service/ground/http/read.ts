@@ -4,6 +4,7 @@ import { z } from "zod";
 import { isEmailAddress } from "../../../domain/email-text.ts";
 import { faulty, refuse } from "../refusal.ts";
 import { callerOf } from "./caller.ts";
+import { unknownField } from "./unknown-field.ts";
 
 const MEGABYTE = 1024 * 1024;
 const USUAL = 2 * MEGABYTE;
@@ -52,12 +53,19 @@ export const line = (longest = 2_000) =>
     .transform((typed) => typed.trim() || null)
     .nullish();
 
+/** A field that desktops send and nobody needs, so that theirs aren't refused. */
+export const unused = z
+  .unknown()
+  .transform(() => undefined)
+  .optional();
+
 /** Several lines that may be left out, kept as typed; nothing but blanks clears them. */
 export const prose = (longest = 20_000) =>
   text(longest)
     .transform((typed) => (typed.trim() ? typed : null))
     .nullish();
 
+/** Of those who are signed in, it refuses what the schema doesn't know: it would be saved as nothing. */
 export async function readBody<S extends z.ZodType>(
   c: Context,
   schema: S,
@@ -67,7 +75,14 @@ export async function readBody<S extends z.ZodType>(
   if (limit <= USUAL && hasManyParts(bytes)) {
     throw refuse("INVALID_JSON", "The request holds too many lists.");
   }
-  return parseBody(bytes, schema);
+  const value = contentOf(bytes);
+  const body = check(schema, value, "INVALID_BODY");
+  const unknown = c.get("session") && unknownField(schema, value);
+  if (unknown) {
+    const what = `This version of the service doesn't know the field "${unknown}".`;
+    throw refuse("INVALID_BODY", what, { field: unknown });
+  }
+  return body;
 }
 
 /** The text of a request that says that it is JSON. */
@@ -80,14 +95,15 @@ export async function readJson(c: Context, limit: number): Promise<Buffer> {
   return bytes;
 }
 
-export function parseBody<S extends z.ZodType>(bytes: Buffer, schema: S): z.output<S> {
-  let value: unknown;
+export const parseBody = <S extends z.ZodType>(bytes: Buffer, schema: S): z.output<S> =>
+  check(schema, contentOf(bytes), "INVALID_BODY");
+
+function contentOf(bytes: Buffer): unknown {
   try {
-    value = bytes.length === 0 ? {} : JSON.parse(bytes.toString("utf8"));
+    return bytes.length === 0 ? {} : JSON.parse(bytes.toString("utf8"));
   } catch {
     throw refuse("INVALID_JSON", "The request is not valid JSON.");
   }
-  return check(schema, value, "INVALID_BODY");
 }
 
 /** What a form of one of our own pages sends. */

@@ -6,7 +6,7 @@ import { assertReady } from "../../frontdesk/agent/readiness.ts";
 import type { App } from "../../ground/area.ts";
 import { bodyLimit } from "../../ground/files/content.ts";
 import { dropFiles } from "../../ground/files/store.ts";
-import { line, prose, readBody, text } from "../../ground/http/read.ts";
+import { line, prose, readBody, text, unused } from "../../ground/http/read.ts";
 import { changing, withOthersChanges } from "../../ground/records/changes.ts";
 import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
@@ -24,7 +24,7 @@ const changes = z.object({
   voicemail_greeting_text: prose(500),
   ilvy_answers_inbound: z.boolean().transform(Number).optional(),
 });
-const upload = z.object({ audio_b64: soundField(LARGEST) });
+const upload = z.object({ audio_b64: soundField(LARGEST), mime_type: unused });
 
 export function greetingRoutes(app: App, service: Service): void {
   app.patch("/twilio-numbers/:id", async (c) => {
