@@ -38,6 +38,11 @@ export function ToastArea() {
   );
 }
 
+/** What is left for the user to do elsewhere, such as at a provider. It stays until they close it. */
+export function tellLeft(left: string | null): void {
+  if (left) toast.warning(left, { duration: Number.POSITIVE_INFINITY, closeButton: true });
+}
+
 export const RESTORE_HINT = "You can restore it from Settings → Recently deleted for 30 days.";
 
 export function showUndoToast(

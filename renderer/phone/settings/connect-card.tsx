@@ -11,8 +11,8 @@ import { ExternalLink } from "../../ui/external-link.tsx";
 import { FormField, SecretField } from "../../ui/form.tsx";
 import { HelpLink } from "../../ui/help.tsx";
 import { AS_TYPED, TextInput } from "../../ui/input.tsx";
+import { tellLeft } from "../../ui/toast.tsx";
 import { TwilioImportPicker } from "./import-picker.tsx";
-import { tellLeft } from "./left.ts";
 import { TWILIO_PAGES } from "./twilio-pages.ts";
 
 const ACCOUNT_SID = /^AC[0-9a-z]{32}$/i;

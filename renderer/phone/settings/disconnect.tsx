@@ -5,7 +5,7 @@ import { apiClient } from "../../api/client.ts";
 import { confirmDelete } from "../../records/confirm-delete.ts";
 import { DangerLinkButton } from "../../ui/button.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
-import { tellLeft } from "./left.ts";
+import { tellLeft } from "../../ui/toast.tsx";
 
 export function DisconnectButton({ onDisconnected }: { onDisconnected: () => void }) {
   const [isBusy, setBusy] = useState(false);
