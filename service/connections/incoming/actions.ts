@@ -2,14 +2,15 @@
 import type { InboundAction } from "../../../domain/api/connections.ts";
 import { textOf as wordsOf } from "../../../domain/workflows/mapping.ts";
 import { act } from "../../actions.ts";
+import { contactById } from "../../contacts/contacts.ts";
 import { stagesOf } from "../../deals/stages.ts";
 import { typedValue } from "../../deals/typed-value.ts";
-import { contactWith } from "../../email/partner.ts";
 import { withoutLost } from "../../ground/records/links.ts";
 import { faulty, refuse } from "../../ground/refusal.ts";
 import type { Tx } from "../../ground/store/account.ts";
-import { contactByPhone } from "../../texts/texts.ts";
-import { dayOf, type Fields, fieldsOf, personOf, textOf, timeOf, type Value } from "./fields.ts";
+import { dayOf, type Fields, textOf, timeOf, type Value } from "./fields.ts";
+import { type Keeping, keep, leave } from "./keeping.ts";
+import { findContact, firstAddress, personOf } from "./people.ts";
 
 /** What earlier actions of the same post have made or found. */
 export interface Found {
@@ -27,44 +28,53 @@ export interface Done {
   found?: Found;
 }
 
-export function carryOut(tx: Tx, event: InboundAction, data: object, found: Found): Done {
-  return ACTIONS[event](tx, fieldsOf(data), found);
-}
+export const carryOut = (
+  keeping: Keeping,
+  event: InboundAction,
+  fields: Fields,
+  found: Found,
+): Done => ACTIONS[event](keeping, fields, found);
 
-type Act = (tx: Tx, fields: Fields, found: Found) => Done;
+type Act = (keeping: Keeping, fields: Fields, found: Found) => Done;
 
 const ACTIONS: Record<InboundAction, Act> = {
   "contact.create": createContact,
-  "contact.find_or_create"(tx, fields, found) {
-    const id = findContact(tx, fields);
-    if (!id) return createContact(tx, fields, found);
-    tagContact(tx, id, fields);
+  "contact.find_or_create"(keeping, fields, found) {
+    const id = findContact(keeping.tx, fields);
+    if (!id) return createContact(keeping, fields, found);
+    tagContact(keeping, id, fields);
+    keepWords(keeping, id, textOf(fields.notes));
     return { status: "matched", detail: null, found: { contact_id: id, last: "contact" } };
   },
-  "contact.update"(tx, fields, found) {
+  "contact.update"(keeping, fields, found) {
+    const { tx } = keeping;
     const isNamed = fields.id || fields.contact_id || fields.email || fields.phone;
     const id = isNamed ? findContact(tx, fields) : found.contact_id;
     if (!id) throw refuse("NOT_FOUND", "There is no such contact.");
-    act(tx, "contact.update", personOf(fields), id);
-    tagContact(tx, id, fields);
+    const email = firstAddress(fields.email);
+    if (email && email !== fields.email) leave(keeping, "email", fields.email);
+    const person = personOf({ ...fields, ...(email && { email }) }, contactById(tx, id));
+    keep(keeping, "contact.update", person, id);
+    tagContact(keeping, id, fields);
     return { status: "updated", detail: null, found: { contact_id: id, last: "contact" } };
   },
 
   "company.create": createCompany,
-  "company.find_or_create"(tx, fields) {
-    const known = tx.get<{ id: string }>(
+  "company.find_or_create"(keeping, fields) {
+    const known = keeping.tx.get<{ id: string }>(
       "SELECT id FROM companies WHERE name = ? COLLATE NOCASE AND deleted_at IS NULL ORDER BY created_at LIMIT 1",
       textOf(fields.name),
     );
-    if (!known) return createCompany(tx, fields);
+    if (!known) return createCompany(keeping, fields);
     return { status: "matched", detail: null, found: { company_id: known.id, last: "company" } };
   },
 
-  "deal.create"(tx, { value, value_cents, pipeline_id, ...fields }, found) {
+  "deal.create"(keeping, { value, value_cents, pipeline_id, ...fields }, found) {
+    const { tx } = keeping;
     const pipeline = textOf(pipeline_id);
     const stage_id = fields.stage_id ?? (pipeline && firstStage(tx, pipeline));
-    const cents = value_cents ? Number(value_cents) : value && typedValue(String(value));
-    const { id, title } = act(tx, "deal.create", {
+    const cents = value_cents ? Number(value_cents) : centsIn(keeping, value);
+    const { id, title } = keep(keeping, "deal.create", {
       ...linksOf(found, "contact_id", "company_id"),
       ...withoutLost(tx, fields),
       ...(stage_id && { stage_id }),
@@ -74,21 +84,29 @@ const ACTIONS: Record<InboundAction, Act> = {
     return { status: "created", detail: title, found: { deal_id: id, last: "deal" } };
   },
 
-  "note.create"(tx, { entity_type, entity_id, ...fields }, found) {
+  "note.create"(keeping, { entity_type, entity_id, ...fields }, found) {
     const named = recordIn(entity_type, entity_id);
     const isNamed = fields.contact_id || fields.company_id || fields.deal_id;
     const record = named ?? (isNamed ? undefined : lastOf(found));
-    act(tx, "note.create", { ...fields, ...(record && { [`${record.kind}_id`]: record.id }) });
+    const whose = record && { [`${record.kind}_id`]: record.id };
+    keep(keeping, "note.create", { ...fields, ...whose });
     return { status: "created", detail: null };
   },
 
-  "task.create"(tx, { due_at, end_at, ...fields }, found) {
-    const { title } = act(tx, "task.create", {
+  "task.create"(keeping, { due_at, end_at, ...fields }, found) {
+    const { tx, left } = keeping;
+    const before = left.length;
+    const { id, title, description } = keep(keeping, "task.create", {
       ...linksOf(found, "contact_id", "company_id", "deal_id"),
       ...withoutLost(tx, fields),
       ...(due_at && { due_at: timeOf(tx, due_at) }),
       ...(end_at && { end_at: timeOf(tx, end_at) }),
     });
+    // Without anybody whom it is for, it has to say itself what no field could take.
+    if (left.length > before && !lastOf(found)) {
+      const words = [description, ...left.splice(before)].filter(Boolean).join("\n");
+      act(tx, "task.update", { description: words }, id);
+    }
     return { status: "created", detail: title };
   },
 
@@ -96,32 +114,36 @@ const ACTIONS: Record<InboundAction, Act> = {
   "tag.remove": tagging("tag.remove", "removed"),
 };
 
-function createContact(tx: Tx, fields: Fields, found: Found): Done {
-  const person = { ...linksOf(found, "company_id"), ...withoutLost(tx, personOf(fields)) };
-  const { id } = act(tx, "contact.create", person);
-  tagContact(tx, id, fields);
+function createContact(keeping: Keeping, fields: Fields, found: Found): Done {
+  const person = withoutLost(keeping.tx, personOf(fields));
+  const { id } = keep(keeping, "contact.create", { ...linksOf(found, "company_id"), ...person });
+  tagContact(keeping, id, fields);
   return { status: "created", detail: null, found: { contact_id: id, last: "contact" } };
 }
 
-function createCompany(tx: Tx, fields: Fields): Done {
-  const { id, name } = act(tx, "company.create", fields);
+function createCompany(keeping: Keeping, fields: Fields): Done {
+  const { id, name } = keep(keeping, "company.create", fields);
   return { status: "created", detail: name, found: { company_id: id, last: "company" } };
 }
 
-function findContact(tx: Tx, { id, contact_id, email, phone }: Fields): string | undefined {
-  const known = tx.get<{ id: string }>(
-    "SELECT id FROM contacts WHERE id = ? AND deleted_at IS NULL",
-    textOf(id) ?? textOf(contact_id),
-  );
-  return (
-    known?.id ??
-    contactWith(tx, textOf(email)) ??
-    contactByPhone(tx, textOf(phone) ?? null)?.id ??
-    undefined
-  );
+/** Who is there already keeps their fields, and what they have written this time is a note. */
+function keepWords({ tx }: Keeping, contact_id: string, body: string | undefined): void {
+  if (!body || contactById(tx, contact_id).notes?.includes(body)) return;
+  const known = "SELECT 1 FROM notes WHERE contact_id = ? AND body = ? AND deleted_at IS NULL";
+  if (!tx.get(known, contact_id, body)) act(tx, "note.create", { contact_id, body });
 }
 
-function tagContact(tx: Tx, id: string, { tags }: Fields): void {
+function centsIn(keeping: Keeping, value: Value | undefined): number | undefined {
+  if (!value) return undefined;
+  try {
+    return typedValue(wordsOf(value));
+  } catch {
+    leave(keeping, "value", value);
+    return undefined;
+  }
+}
+
+function tagContact({ tx }: Keeping, id: string, { tags }: Fields): void {
   const names = Array.isArray(tags) ? tags : (textOf(tags)?.split(",") ?? []);
   for (const tag_name of names.map((one) => wordsOf(one).trim()).filter(Boolean)) {
     act(tx, "tag.apply", { record: "contacts", record_ids: [id], tag_name });
@@ -129,7 +151,7 @@ function tagContact(tx: Tx, id: string, { tags }: Fields): void {
 }
 
 function tagging(action: "tag.apply" | "tag.remove", status: "applied" | "removed"): Act {
-  return (tx, fields, found) => {
+  return ({ tx }, fields, found) => {
     const isPerson = fields.email || fields.phone;
     const contact = isPerson ? findContact(tx, fields) : undefined;
     const record =
@@ -158,6 +180,14 @@ function recordIn(type: Value | undefined, id: Value | undefined): Named | undef
   const kind = textOf(type) ?? "";
   if (!Object.hasOwn(TABLES, kind)) throw faulty("entity_type", "is no contact, company or deal");
   return { kind: kind as Kind, id: textOf(id) ?? "" };
+}
+
+/** What no field could take. */
+export function noteLeft({ tx, left }: Keeping, found: Found, from: string): void {
+  const record = lastOf(found);
+  if (left.length === 0 || !record) return;
+  const body = [`From “${from}”, where no field could take it:`, ...left].join("\n");
+  act(tx, "note.create", { body, [`${record.kind}_id`]: record.id });
 }
 
 function lastOf(found: Found): Named | undefined {

@@ -10,33 +10,73 @@ type Members = Record<string, unknown>;
 export const readPosted = (request: Request): Promise<Buffer> => readBytes(request, LARGEST);
 
 export async function parsePosted(bytes: Buffer, type = ""): Promise<unknown> {
-  const isForm = /^(multipart\/form-data|application\/x-www-form-urlencoded)\b/i.test(type);
-  const posted = isForm ? unpacked(await readForm(bytes, type)) : readJson(bytes);
+  const [, kind] = /^(multipart\/form-data|application\/x-www-form-urlencoded)\b/i.exec(type) ?? [];
+  const posted = kind ? unpacked(await readForm(bytes, type, kind)) : readJson(textIn(bytes, type));
   if (isDeeper(posted, DEEPEST)) {
     throw refuse("INVALID_BODY", `This is nested more than ${DEEPEST} levels deep.`);
   }
   return posted;
 }
 
-function readJson(bytes: Buffer): unknown {
+/** In the letters that the sender names. Older programs have some of their own, and don't say so. */
+function textIn(bytes: Uint8Array, type: string): string {
+  const [, charset = "utf-8"] = /\bcharset\s*=\s*"?([\w.:-]+)/i.exec(type) ?? [];
+  for (const [name, fatal] of [
+    [charset, true],
+    ["utf-8", true],
+  ] as const) {
+    try {
+      return new TextDecoder(name, { fatal }).decode(bytes);
+    } catch {
+      // Another one may fit.
+    }
+  }
+  return new TextDecoder("windows-1252").decode(bytes);
+}
+
+function readJson(text: string): unknown {
   try {
-    return JSON.parse(bytes.toString("utf8") || "{}");
+    return JSON.parse(text || "{}");
   } catch {
     throw refuse("INVALID_JSON", "This is neither valid JSON nor a form.");
   }
 }
 
-async function readForm(bytes: Buffer, type: string): Promise<Members> {
-  const whole = new Response(new Uint8Array(bytes), { headers: { "content-type": type } });
-  const form = await whole.formData().catch(() => {
-    throw refuse("INVALID_BODY", "This form can't be read.");
-  });
+async function readForm(bytes: Buffer, type: string, kind: string): Promise<Members> {
+  const isPlain = kind.toLowerCase().startsWith("application");
+  const form = isPlain ? pairsIn(bytes, type) : await partsIn(bytes, type);
   // Names come from strangers, so nothing may be inherited.
   const posted: Members = Object.create(null);
   for (const [name, value] of form) {
     put(posted, pathOf(name), typeof value === "string" ? value : value.name);
   }
   return posted;
+}
+
+/** Of files, only the names are used, so their bytes may change. */
+function partsIn(bytes: Buffer, type: string): Promise<FormData> {
+  const whole = new Response(textIn(bytes, type), { headers: { "content-type": type } });
+  return whole.formData().catch(() => {
+    throw refuse("INVALID_BODY", "This form can't be read.");
+  });
+}
+
+/** Each letter beyond ASCII is written as its bytes: "M%FCller". */
+function pairsIn(bytes: Buffer, type: string): [string, string][] {
+  const read = (text: string) => {
+    const letters = text
+      .replaceAll("+", " ")
+      .replace(/%([\da-f]{2})/gi, (_, code) => String.fromCharCode(Number.parseInt(code, 16)));
+    return textIn(Buffer.from(letters, "latin1"), type);
+  };
+  return bytes
+    .toString("latin1")
+    .split("&")
+    .filter(Boolean)
+    .map((pair) => {
+      const [name = "", ...value] = pair.split("=");
+      return [read(name), read(value.join("="))];
+    });
 }
 
 /** `q3_name[first]` lies in `q3_name`; `tags[]` is one of a list. */

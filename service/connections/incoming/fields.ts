@@ -8,11 +8,11 @@ import type { Db } from "../../ground/store/sqlite.ts";
 export type Value = string | null | object;
 export type Fields = Record<string, Value>;
 
-/** As text, whatever type a program gives it. What was left blank says nothing. */
-export function fieldsOf(data: object): Fields {
+/** As text, whatever type a program gives it. What was left blank says nothing; a null that was sent on purpose erases. */
+export function fieldsOf(data: object, erases: boolean): Fields {
   const entries = Object.entries(data).flatMap(([key, given]): [string, Value][] => {
     const value = Array.isArray(given) && key !== "tags" ? wordsOf(given) : given;
-    if (value === undefined) return [];
+    if (value === undefined || (value === null && !erases)) return [];
     if (typeof value === "object") return [[key, value]];
     const text = String(value).trim();
     return text ? [[key, text]] : [];
@@ -22,14 +22,6 @@ export function fieldsOf(data: object): Fields {
 
 export const textOf = (value: Value | undefined): string | undefined =>
   typeof value === "string" ? value : undefined;
-
-/** Many senders have one field for the whole name. */
-export function personOf({ id: _, contact_id, tags, name, ...fields }: Fields): Fields {
-  const whole = textOf(fields.first_name) ?? textOf(name);
-  if (!whole || fields.last_name) return { ...fields, ...(whole && { first_name: whole }) };
-  const [first_name = "", ...rest] = whole.split(/\s+/);
-  return { ...fields, first_name, ...(rest.length > 0 && { last_name: rest.join(" ") }) };
-}
 
 /** Forms tell days and hours without a zone, and in their country's way; then it is the account's. */
 export function timeOf(db: Db, typed: Value): Value {

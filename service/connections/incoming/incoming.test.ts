@@ -452,3 +452,148 @@ test("two accounts that copy new contacts to and fro have each of them once", as
     ["created"],
   ]);
 });
+
+test("a lead isn't lost over what no field can take: that stands in a note", async () => {
+  const { account, link, mapped, post } = await shop();
+  const { url } = await link(
+    mapped(
+      { event: "contact.create", fields: { first_name: "name", tags: "tags" } },
+      { event: "deal.create", fields: { title: "job", close_date: "day", value: "price" } },
+      { event: "task.create", fields: { title: "job", due_at: "day" } },
+    ),
+  );
+  const lead = { name: "Ada", job: "Roof", day: "after Easter", price: "cheap", tags: "a" };
+  expect(await post(url, lead)).toEqual({ code: 200, status: "processed" });
+  expect(account.all("SELECT first_name FROM contacts")).toHaveLength(1);
+  expect(account.all("SELECT close_date, due_at FROM deals, tasks")).toEqual([
+    { close_date: null, due_at: null },
+  ]);
+  const [note] = account.all<{ body: string; deal_id: string }>("SELECT body, deal_id FROM notes");
+  expect(note?.deal_id).toBeTruthy();
+  expect(note?.body.split("\n").slice(1)).toEqual([
+    "Value: cheap",
+    "Close date: after Easter",
+    "Due at: after Easter",
+  ]);
+  const task = await link(
+    mapped({ event: "task.create", fields: { title: "job", due_at: "day" } }),
+  );
+  await post(task.url, { job: "Call", day: "soon" });
+  expect(account.get("SELECT description FROM tasks WHERE title = 'Call'")).toEqual({
+    description: "Due at: soon",
+  });
+  expect((await post(url, { name: "Bob" })).code).toBe(422);
+  expect(account.all("SELECT first_name FROM contacts")).toHaveLength(1);
+});
+
+const SMITH = { first_name: "Mary", last_name: "Smith" };
+test.each<[said: object, stored: object]>([
+  [{ first_name: "Mary Ann" }, { first_name: "Mary Ann", last_name: "Smith" }],
+  [{ first_name: "Mary Ann Smith" }, { first_name: "Mary Ann", last_name: "Smith" }],
+  [{ name: "Mary Ann Smith" }, { first_name: "Mary Ann", last_name: "Smith" }],
+  [{ name: "Mary Jones" }, { first_name: "Mary", last_name: "Jones" }],
+  [
+    { first_name: "Mary Ann", name: "Mary Ann Jones" },
+    { first_name: "Mary Ann", last_name: "Jones" },
+  ],
+  [{ last_name: "Jones" }, { first_name: "Mary", last_name: "Jones" }],
+  [
+    { first_name: "Mary", phone: null },
+    { ...SMITH, phone: null },
+  ],
+  [
+    { first_name: "Mary", phone: "" },
+    { ...SMITH, phone: "+14165550111" },
+  ],
+])("an update that says %j leaves the rest as it is", async (said, stored) => {
+  const { account, call, link, post } = await shop();
+  await call("POST", "/contacts", { ...SMITH, email: "m@x.test", phone: "(416) 555-0111" });
+  const { url } = await link();
+  const told = await post(url, { event: "contact.update", data: { email: "m@x.test", ...said } });
+  expect(told.code).toBe(200);
+  expect(account.get("SELECT first_name, last_name, phone FROM contacts")).toMatchObject(stored);
+});
+
+test("an answer that a form leaves open erases nothing", async () => {
+  const { call, people, link, mapped, post } = await shop();
+  await call("POST", "/contacts", { first_name: "Ada", email: "a@x.test", phone: "+14165550111" });
+  const { url } = await link(
+    mapped({ event: "contact.update", fields: { email: "mail", phone: "phone" } }),
+  );
+  expect((await post(url, { mail: "a@x.test", phone: null })).code).toBe(200);
+  expect(people()).toMatchObject([{ phone: "+14165550111" }]);
+});
+
+test("who shares a number, but neither name nor address, is somebody else", async () => {
+  const { account, call, people, link, mapped, post } = await shop();
+  const phone = "+14165550111";
+  await call("POST", "/contacts", {
+    first_name: "Ada",
+    last_name: "King",
+    phone,
+    email: "a@x.test",
+  });
+  const native = await link();
+  const bo = { name: "Bo Li", email: "b@x.test", phone };
+  expect((await post(native.url, { event: "contact.update", data: bo })).code).toBe(422);
+  const fields = { name: "name", email: "email", phone: "phone" };
+  const { url } = await link(
+    mapped(
+      { event: "contact.find_or_create", fields },
+      { event: "deal.create", static: { title: "Roof" } },
+    ),
+  );
+  await post(url, bo);
+  await post(url, { name: "A. King", email: "ada@home.test", phone });
+  expect(people()).toMatchObject([{ first_name: "Ada", email: "a@x.test" }, { first_name: "Bo" }]);
+  expect(
+    account.all(
+      "SELECT c.first_name FROM deals d JOIN contacts c ON c.id = d.contact_id ORDER BY d.rowid",
+    ),
+  ).toEqual([{ first_name: "Bo" }, { first_name: "Ada" }]);
+});
+
+test("what a known person writes becomes a note, once", async () => {
+  const { account, call, link, mapped, post } = await shop();
+  await call("POST", "/contacts", { first_name: "Ada", email: "a@x.test", notes: "Has a dog" });
+  const fields = { email: "mail", notes: "message" };
+  const { url } = await link(mapped({ event: "contact.find_or_create", fields }));
+  for (const [n, text] of ["My roof leaks", "My roof leaks", "Has a dog"].entries()) {
+    await post(url, { mail: "a@x.test", message: text, n });
+  }
+  expect(account.all("SELECT body FROM notes")).toEqual([{ body: "My roof leaks" }]);
+});
+
+test("several addresses in one field are one person's, and only the first gets mail", async () => {
+  const { people, link, post } = await shop();
+  const { url } = await link();
+  const email = "a@x.test, b@x.test, c@x.test";
+  await post(url, { event: "contact.create", data: { name: "Ada", email } });
+  await post(url, { event: "contact.update", data: { email, position: "Boss" } });
+  expect(people()).toMatchObject([{ email: "a@x.test" }]);
+});
+
+const latin = (text: string) => Buffer.from(text, "latin1");
+test.each<[name: string, type: string, body: Buffer]>([
+  ["JSON in Latin-1", "application/json; charset=iso-8859-1", latin('{"n":"Müller"}')],
+  ["JSON that doesn't say so", "application/json", latin('{"n":"Müller"}')],
+  ["JSON after a byte order mark", "application/json", Buffer.from('\ufeff{"n":"Müller"}')],
+  ["a form", "application/x-www-form-urlencoded; charset=ISO-8859-1", latin("n=M%FCller")],
+  ["a form in UTF-8", "application/x-www-form-urlencoded", latin("n=M%C3%BCller")],
+  [
+    "a form in parts",
+    "multipart/form-data; boundary=x; charset=iso-8859-1",
+    latin('--x\r\ncontent-disposition: form-data; name="n"\r\n\r\nMüller\r\n--x--\r\n'),
+  ],
+])("reads %s", async (_, type, body) => {
+  const { on, people, link, mapped } = await shop();
+  const { url } = await link(mapped({ event: "contact.create", fields: { first_name: "n" } }));
+  const sent = new Request(url, {
+    method: "POST",
+    headers: { "content-type": type },
+    body: new Uint8Array(body),
+  });
+  expect((await on.service.fetch(sent)).status).toBe(200);
+  expect(people()).toMatchObject([{ first_name: "Müller" }]);
+  expect(await (await on.service.fetch(new Request(url))).text()).toContain("is for programs");
+});

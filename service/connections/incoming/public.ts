@@ -2,6 +2,7 @@
 import { timingSafeEqual } from "node:crypto";
 import { BlockList, isIP } from "node:net";
 import type { Context, Hono } from "hono";
+import { message, showGuestPage } from "../../ground/guests/frame.ts";
 import { openPrivateToken } from "../../ground/guests/private-links.ts";
 import { callerOf } from "../../ground/http/caller.ts";
 import { causesIn, signatureOf } from "../../ground/providers/webhooks.ts";
@@ -21,6 +22,16 @@ const LIMITS = [
 
 export function serveLinks(app: Hono, service: Service): void {
   const assertFew = limiter(service);
+
+  app.get("/hooks/:token", () =>
+    showGuestPage({
+      title: "A link for programs",
+      body: message(
+        "This link is for programs",
+        "Paste it where your form, your shop or your booking tool asks for a webhook address. What it sends here then comes into Halvery. There is nothing to see in a browser.",
+      ),
+    }),
+  );
 
   app.post("/hooks/:token", async (c) => {
     const begun = linkWith(service, c);

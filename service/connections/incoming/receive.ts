@@ -12,7 +12,9 @@ import { type Account, type Actor, insert, type Tx, update } from "../../ground/
 import type { Db } from "../../ground/store/sqlite.ts";
 import { secondsOf, timeAfter } from "../../ground/store/times.ts";
 import { startByWebhook } from "../../workflows/starting.ts";
-import { carryOut, type Found } from "./actions.ts";
+import { carryOut, type Found, noteLeft } from "./actions.ts";
+import { fieldsOf } from "./fields.ts";
+import type { Keeping } from "./keeping.ts";
 import { type Link, mappingOf } from "./links.ts";
 
 const DAY = 24 * 3_600_000;
@@ -67,10 +69,12 @@ function process(given: Tx, link: Link, { body, causes }: Arrived): InboundDeliv
   const { id, name, signing_secret } = link;
   const by: Actor = { kind: "webhook", id, name, ...(signing_secret && { isSigned: true }) };
   const tx: Tx = { ...given, causes, by };
+  const keeping: Keeping = { tx, left: [] };
   let found: Found = {};
   const actions = stepsOf(link, body).map(({ event, data }, at) => {
     try {
-      const done = carryOut(tx, event, data, found);
+      const fields = fieldsOf(data, link.mapping_mode === "native");
+      const done = carryOut(keeping, event, fields, found);
       found = { ...found, ...done.found };
       return { event, status: done.status, detail: done.detail };
     } catch (error) {
@@ -78,6 +82,7 @@ function process(given: Tx, link: Link, { body, causes }: Arrived): InboundDeliv
       throw refuse(error.code, `Action ${at + 1}, ${event}: ${error.message}`);
     }
   });
+  noteLeft(keeping, found, name);
   startByWebhook(tx, { webhookId: id, contactId: found.contact_id ?? null, body });
   return actions;
 }
