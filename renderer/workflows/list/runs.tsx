@@ -61,11 +61,12 @@ export const RunHistory = ({ workflow }: { workflow: WorkflowSummary }) => (
   </Log>
 );
 
-/** Why it ended, where no step has told. */
+/** Why it ended or stands still, where no step has told. */
 function reasonOf({ status, error, step_results: steps }: WorkflowRun) {
   if (error) {
     const isTold = steps.some((step) => step.error === error);
-    return !isTold && <p className="mt-0.5 text-danger text-small">{error}</p>;
+    const tone = status === "paused" ? "text-second" : "text-danger";
+    return !isTold && <p className={`mt-0.5 text-small ${tone}`}>{error}</p>;
   }
   const isIdle = status === "skipped" && steps.length === 0;
   return isIdle && <p className="mt-0.5 text-second text-small">The condition did not match.</p>;
