@@ -24,6 +24,10 @@ export const timeEntries = group("time-entries", {
   start: passed<(fields?: TimeEntryFields) => TimeStartReply>("POST /time-entries/start"),
   /** A timer that somebody else has started since goes on. */
   stop: passed<(id: string) => TimeStopReply>("POST /time-entries/stop {id}"),
+  /** Whether the hours away were work. If not, the timer has run anew since they ended. */
+  away: passed<(id: string, wasWork: boolean) => TimeRunningReply>(
+    "POST /time-entries/:id/away {was_work}",
+  ),
   /** Puts them on a draft, a line for each. */
   bill: passed<(invoiceId: string, entryIds: string[]) => InvoiceReply>(
     "POST /time-entries/bill {invoice_id, entry_ids}",

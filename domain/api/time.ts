@@ -8,6 +8,8 @@ export interface TimeEntry {
   duration_sec: number;
   /** At most one entry of an account runs. */
   running: boolean;
+  /** Nobody was there for hours while it ran, and nobody has said yet whether they were work. */
+  away?: { from: string; to: string };
   description: string | null;
   contact_id: string | null;
   company_id: string | null;

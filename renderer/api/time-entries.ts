@@ -12,6 +12,7 @@ export const timeEntries = {
   summary: (period: Pick<TimeEntryFilter, "from" | "to"> = {}) => told(time.summary(period)),
   start: (fields: TimeEntryFields = {}) => told(time.start(fields)),
   stop: (id: string) => told(time.stop(id)),
+  away: async (id: string, wasWork: boolean) => (await told(time.away(id, wasWork))).running,
   create: async (fields: TimeEntryFields) => (await told(time.create(fields))).entry,
   update: async (id: string, fields: Change<TimeEntryFields>) =>
     (await told(time.update(id, fields))).entry,

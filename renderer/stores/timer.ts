@@ -20,6 +20,8 @@ interface TimerState {
   /** Answers the entry that runs now, or null after a failure, which it shows. */
   start: (fields?: TimeEntryFields) => Promise<TimeEntry | null>;
   stop: () => Promise<TimeEntry | null>;
+  /** Whether the hours were work in which nobody was there. */
+  answerAway: (wasWork: boolean) => Promise<void>;
   /** For callers that changed an entry by themselves. */
   touch: () => void;
 }
@@ -46,6 +48,12 @@ export const useTimerStore = create<TimerState>()((set, get) => {
     }
   }
 
+  function isUndecided(): boolean {
+    const isAway = Boolean(get().running?.away);
+    if (isAway) toast("First say whether the hours away were work. It asks beside the timer.");
+    return isAway;
+  }
+
   return {
     running: null,
     loaded: false,
@@ -63,6 +71,7 @@ export const useTimerStore = create<TimerState>()((set, get) => {
       set({ ...(isFresh && { running: read }), loaded: true });
     },
     async start(fields = {}) {
+      if (isUndecided()) return null;
       const start = () => timeEntries.start(fields);
       const reply = await change(start, ({ running }) => running, "Could not start the timer");
       if (reply?.stopped) toast("Previous timer stopped and saved.");
@@ -70,11 +79,17 @@ export const useTimerStore = create<TimerState>()((set, get) => {
     },
     async stop() {
       const { running } = get();
-      if (!running) return null;
+      if (!running || isUndecided()) return null;
       const stop = () => timeEntries.stop(running.id);
       const reply = await change(stop, (now) => now.running ?? null, "Could not stop the timer");
       if (reply && !reply.stopped) toast("This timer had ended already.");
       return reply?.stopped ?? null;
+    },
+    async answerAway(wasWork) {
+      const { running } = get();
+      if (!running) return;
+      const answer = () => timeEntries.away(running.id, wasWork);
+      await change(answer, (now) => now, "Could not save your answer");
     },
     touch: () => set(({ version }) => ({ version: version + 1 })),
   };

@@ -4,7 +4,8 @@ import { Link } from "react-router";
 import { toast } from "sonner";
 import type { TimeEntry } from "../../domain/api/time.ts";
 import { useSecondTick, useTimerRefresh, useTimerStore } from "../stores/timer.ts";
-import { IconButton } from "../ui/button.tsx";
+import { IconButton, SecondaryButton } from "../ui/button.tsx";
+import { dateInWords } from "../ui/dates.ts";
 import {
   formatDurationShort,
   formatElapsedClock,
@@ -14,7 +15,7 @@ import {
 } from "../ui/durations.ts";
 
 export function RunningTimerBar() {
-  const { running, busy, stop } = useTimerStore();
+  const { running, busy, stop, answerAway } = useTimerStore();
   useTimerRefresh();
   useSecondTick(running !== null);
   if (!running) return null;
@@ -24,7 +25,7 @@ export function RunningTimerBar() {
   return (
     <section
       aria-label="Running timer"
-      className="mb-1 flex shrink-0 items-center gap-2 px-2 py-1 max-md:flex-col max-md:gap-1 max-md:px-0"
+      className="mb-1 flex shrink-0 flex-wrap items-center gap-2 px-2 py-1 max-md:flex-col max-md:gap-1 max-md:px-0"
     >
       <Link
         to="/time"
@@ -50,9 +51,27 @@ export function RunningTimerBar() {
           if (stopped) tellLogged(stopped);
         }}
       />
+      {running.away && (
+        <div role="alert" className="w-full text-small">
+          <p className="mb-1.5">
+            Halvery was closed from {timeOf(running.away.from)} to {timeOf(running.away.to)}. Was
+            that work?
+          </p>
+          <div className="flex gap-2 max-md:flex-col">
+            <SecondaryButton size="sm" disabled={busy} onClick={() => answerAway(true)}>
+              Yes
+            </SecondaryButton>
+            <SecondaryButton size="sm" disabled={busy} onClick={() => answerAway(false)}>
+              No, leave it out
+            </SecondaryButton>
+          </div>
+        </div>
+      )}
     </section>
   );
 }
+
+const timeOf = (time: string) => dateInWords(time, { hour: "numeric", minute: "2-digit" });
 
 function tellLogged(entry: TimeEntry): void {
   const isLinked = entry.contact_name || entry.company_name || entry.deal_title;

@@ -11,9 +11,9 @@ import { aboutDocument, invoiceById, settle } from "./invoices.ts";
 import { takeNumber } from "./numbers.ts";
 import { assertPayable, recordPayment } from "./payments.ts";
 import { reckon } from "./reckoning.ts";
-import type { InvoiceRow, Sums, Tax, Taxed } from "./rows.ts";
+import type { StoredInvoice, Sums, Tax, Taxed } from "./rows.ts";
 
-export interface CreditNoteRow {
+export interface StoredCreditNote {
   id: string;
   invoice_id: string;
   number: string;
@@ -27,7 +27,7 @@ export interface CreditNoteRow {
   pdf_problem: string | null;
 }
 
-export function creditNoteById(db: Db, id: string): CreditNoteRow {
+export function creditNoteById(db: Db, id: string): StoredCreditNote {
   const [row] = creditNotes(db, "id = ?", id);
   if (!row) throw refuse("NOT_FOUND", "This credit note is no longer there.");
   return row;
@@ -37,8 +37,8 @@ export function creditNoteById(db: Db, id: string): CreditNoteRow {
 export const creditNotesOf = (db: Db, invoiceId: string): CreditNote[] =>
   creditNotes(db, "invoice_id = ?", invoiceId).map(shownCreditNote);
 
-function creditNotes(db: Db, condition: string, id: string): CreditNoteRow[] {
-  const rows = db.all<CreditNoteRow & { taxed: string }>(
+function creditNotes(db: Db, condition: string, id: string): StoredCreditNote[] {
+  const rows = db.all<Omit<StoredCreditNote, "taxed"> & { taxed: string }>(
     `SELECT * FROM credit_notes WHERE ${condition} AND deleted_at IS NULL ORDER BY created_at DESC, rowid DESC`,
     id,
   );
@@ -92,7 +92,7 @@ export function voidCreditNote(tx: Tx, id: string): void {
   tell(tx, id, "credit_note_voided");
 }
 
-export const shownCreditNote = (row: CreditNoteRow): CreditNote => ({
+export const shownCreditNote = (row: StoredCreditNote): CreditNote => ({
   id: row.id,
   number: row.number,
   total: moneyValue(row.total_minor, row.currency).display,
@@ -113,7 +113,7 @@ export const shownCreditNote = (row: CreditNoteRow): CreditNote => ({
  */
 function creditedOn(
   db: Db,
-  invoice: InvoiceRow,
+  invoice: StoredInvoice,
   body: CreditNoteBody,
   price: number,
 ): Pick<Sums, "total_minor" | "taxed"> {
@@ -141,7 +141,7 @@ function creditedOn(
 }
 
 /** By how much rounding can set the taxes of an invoice apart from those of all that was credited on it. */
-function roundingOf(db: Db, { id, taxed }: InvoiceRow, taxes: Tax[]): number {
+function roundingOf(db: Db, { id, taxed }: StoredInvoice, taxes: Tax[]): number {
   const notes = creditNotes(db, "voided_at IS NULL AND invoice_id = ?", id).length;
   const byLine = taxed.map(({ on, rate, tax }) =>
     rate === null ? 0 : Math.abs(tax - (percentOfMinor(on, rate) ?? tax)),
@@ -151,7 +151,7 @@ function roundingOf(db: Db, { id, taxed }: InvoiceRow, taxes: Tax[]): number {
 }
 
 /** The credited amount as the one line of a document, with those of the invoice's taxes that are credited too. */
-function creditOf({ currency, taxed }: InvoiceRow, body: CreditNoteBody, price: number) {
+function creditOf({ currency, taxed }: StoredInvoice, body: CreditNoteBody, price: number) {
   const { tax_ids, tax_rate } = body;
   const single: Tax[] = tax_rate ? [{ id: "t1", name: "Tax", rate: tax_rate }] : [];
   // An exempt customer was charged none of the invoice's taxes.

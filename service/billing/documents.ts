@@ -22,6 +22,7 @@ import {
   type Content,
   type DocumentFields,
   type Line,
+  type RowOf,
   readRow,
   type Taxed,
 } from "./rows.ts";
@@ -34,12 +35,15 @@ const GONE = {
   quotes: "This quote is no longer there.",
 };
 
-export function documentById<Row extends DocumentFields>(
+export function documentById<Document extends DocumentFields>(
   db: Db,
   table: keyof typeof GONE,
   id: string,
-): Row {
-  const row = db.get(`SELECT * FROM ${table} WHERE id = ? AND deleted_at IS NULL`, id);
+): Document {
+  const row = db.get<RowOf<Document>>(
+    `SELECT * FROM ${table} WHERE id = ? AND deleted_at IS NULL`,
+    id,
+  );
   if (!row) throw refuse("NOT_FOUND", GONE[table]);
   return readRow(row);
 }

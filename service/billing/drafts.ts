@@ -4,7 +4,7 @@ import { refuse } from "../ground/refusal.ts";
 import { type Tx, update } from "../ground/store/account.ts";
 import { customerOf } from "./customers.ts";
 import { reckon } from "./reckoning.ts";
-import { type BilledTo, columnsFor, type DocumentFields, readRow } from "./rows.ts";
+import { type BilledTo, columnsFor, type DocumentFields, type RowOf, readRow } from "./rows.ts";
 
 /** Answers whether anything changed. What somebody else has changed since is refused with the present values. */
 export function changeDraft<Row extends DocumentFields>(
@@ -30,13 +30,13 @@ export function changeDraft<Row extends DocumentFields>(
 export function reckonDrafts(tx: Tx, { contact_id, company_id }: BilledTo): void {
   const isExempt = customerOf(tx, { contact_id, company_id })?.is_tax_exempt ?? false;
   for (const table of ["invoices", "quotes"]) {
-    const drafts = tx.all(
+    const drafts = tx.all<RowOf<DocumentFields>>(
       `SELECT * FROM ${table} WHERE status = 'draft' AND deleted_at IS NULL
        AND contact_id IS ? AND company_id IS ?`,
       contact_id,
       company_id,
     );
-    for (const draft of drafts.map((row) => readRow<DocumentFields>(row))) {
+    for (const draft of drafts.map(readRow)) {
       const columns = Object.entries(columnsFor(reckon(draft, isExempt)));
       // Who has it open just now has changed the same: `updated_at` stays.
       tx.run(

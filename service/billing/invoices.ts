@@ -25,14 +25,14 @@ import {
 import { changeDraft } from "./drafts.ts";
 import type { InvoiceBody } from "./payload.ts";
 import { reckon } from "./reckoning.ts";
-import { columnsFor, type DocumentFields, type InvoiceRow, type Line } from "./rows.ts";
+import { columnsFor, type DocumentFields, type Line, type StoredInvoice } from "./rows.ts";
 import { holdTime, releaseTime } from "./time/billed-time.ts";
 
-export const invoiceById = (db: Db, id: string): InvoiceRow => documentById(db, "invoices", id);
+export const invoiceById = (db: Db, id: string): StoredInvoice => documentById(db, "invoices", id);
 
 export const shownInvoice = (db: Db, id: string): Invoice => invoiceOf(db, invoiceById(db, id));
 
-export function invoiceOf(db: Db, row: InvoiceRow): Invoice {
+export function invoiceOf(db: Db, row: StoredInvoice): Invoice {
   return {
     ...shownDocument(db, row),
     status: row.status,
@@ -42,7 +42,7 @@ export function invoiceOf(db: Db, row: InvoiceRow): Invoice {
   };
 }
 
-const owedOn = ({ status, total_minor, paid_minor }: InvoiceRow): number =>
+const owedOn = ({ status, total_minor, paid_minor }: StoredInvoice): number =>
   status === "void" ? 0 : Math.max(0, total_minor - paid_minor);
 
 /** Answers its id. */
@@ -67,7 +67,7 @@ export function updateInvoice(tx: Tx, id: string, body: InvoiceBody): void {
 }
 
 /** Gives a draft other lines, and bills the time that they name. */
-export function changeLines(tx: Tx, { id, ...draft }: InvoiceRow, lines: Line[]): void {
+export function changeLines(tx: Tx, { id, ...draft }: StoredInvoice, lines: Line[]): void {
   if (draft.status !== "draft") throw isIssued();
   update(tx, "invoices", id, columnsFor(reckon({ ...draft, lines }, isExempt(tx, draft))));
   holdTime(tx, id, lines);
@@ -128,7 +128,7 @@ export const receivedOn = (db: Db, id: string): number =>
   )?.minor ?? 0;
 
 /** Works out anew what is paid and owed. Whoever writes into the ledger calls it. */
-export function settle(tx: Tx, id: string): InvoiceRow {
+export function settle(tx: Tx, id: string): StoredInvoice {
   const before = invoiceById(tx, id);
   const { paid } = tx.get<{ paid: number }>(
     `SELECT coalesce(sum(amount_minor), 0) AS paid FROM invoice_payments
@@ -158,7 +158,7 @@ export function settle(tx: Tx, id: string): InvoiceRow {
   return { ...before, ...changes };
 }
 
-function statusAfter({ status, total_minor }: InvoiceRow, paid: number): InvoiceStatus {
+function statusAfter({ status, total_minor }: StoredInvoice, paid: number): InvoiceStatus {
   if (status === "draft" || status === "void") return status;
   if (paid >= total_minor) return "paid";
   return paid > 0 ? "partially_paid" : "issued";

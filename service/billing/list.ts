@@ -6,7 +6,7 @@ import { accountDay } from "../ground/settings/zone.ts";
 import type { Account } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { invoiceOf } from "./invoices.ts";
-import { readRow } from "./rows.ts";
+import { type DocumentFields, type RowOf, readRow, type StoredInvoice } from "./rows.ts";
 
 type Filter = InvoiceFilter & { limit: number; offset: number };
 export type Condition = [sql: string, ...args: string[]];
@@ -15,26 +15,32 @@ export function listInvoices(account: Account, filter: Filter): InvoicesReply {
   const customer = customerIs(filter);
   const order = filter.due_first ? "i.due_date, i.rowid" : undefined;
   const conditions = [customer, ...conditionsOf(filter)];
-  const { rows, total } = pageOf(account, "invoices", conditions, filter, order);
+  const { documents, total } = pageOf<StoredInvoice>(
+    account,
+    "invoices",
+    conditions,
+    filter,
+    order,
+  );
   return {
-    invoices: rows.map((row) => invoiceOf(account, readRow(row))),
+    invoices: documents.map((invoice) => invoiceOf(account, invoice)),
     total,
     ...sumsOf(account, customer),
   };
 }
 
 /** Some, usually the newest first, and how many there are in all. Conditions name the documents `i`. */
-export function pageOf(
+export function pageOf<Document extends DocumentFields>(
   db: Db,
   table: "invoices" | "quotes",
   conditions: Condition[],
   { limit, offset }: Pick<Filter, "limit" | "offset">,
   order = "i.issue_date DESC, i.created_at DESC",
-): { rows: object[]; total: number } {
+): { documents: Document[]; total: number } {
   const [condition, ...args] = all(conditions);
   const living = `FROM ${table} i WHERE i.deleted_at IS NULL AND ${condition}`;
   // The page is found in an index; only its own records are read.
-  const rows = db.all(
+  const rows = db.all<RowOf<Document>>(
     `SELECT i.* FROM ${table} i JOIN (
        SELECT i.rowid AS place ${living} ORDER BY ${order} LIMIT ? OFFSET ?
      ) ON i.rowid = place ORDER BY ${order}`,
@@ -42,7 +48,11 @@ export function pageOf(
     limit,
     offset,
   );
-  return { rows, total: db.get<{ n: number }>(`SELECT count(*) AS n ${living}`, ...args)?.n ?? 0 };
+  const documents = rows.map((row) => readRow(row));
+  return {
+    documents,
+    total: db.get<{ n: number }>(`SELECT count(*) AS n ${living}`, ...args)?.n ?? 0,
+  };
 }
 
 /** The plus keeps SQLite from an index by status: it would read and sort all that it finds there for one page. */

@@ -8,7 +8,7 @@ import type { Service } from "../ground/service.ts";
 import { accountZone } from "../ground/settings/zone.ts";
 import type { Account } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { type CreditNoteRow, creditNoteById } from "./credit-notes.ts";
+import { creditNoteById, type StoredCreditNote } from "./credit-notes.ts";
 import { customerOf } from "./customers.ts";
 import { invoiceById, invoiceOf } from "./invoices.ts";
 import { ledgerOf, type PaymentRow } from "./payments.ts";
@@ -61,7 +61,7 @@ export function contactOf({ address, phone, email, website }: Business): string[
   return [...lines, website].filter((line) => line) as string[];
 }
 
-function creditNotePaper(account: Account, note: CreditNoteRow): Paper {
+function creditNotePaper(account: Account, note: StoredCreditNote): Paper {
   const invoice = invoiceById(account, note.invoice_id);
   const money = (minor: number) => moneyValue(minor, note.currency);
   const net = money(note.total_minor - note.taxed.reduce((sum, { tax }) => sum + tax, 0));

@@ -3,7 +3,7 @@ import { insert } from "../ground/store/account.ts";
 import { documentById, draftFields, readDraft } from "./documents.ts";
 import { invoiceBody } from "./payload.ts";
 import { recordDeposit, recordPayment, takeDeposits } from "./payments.ts";
-import { columnsFor, type QuoteRow } from "./rows.ts";
+import { columnsFor, type StoredQuote } from "./rows.ts";
 import { billingAccount, line } from "./testing.ts";
 
 test.each([
@@ -115,7 +115,7 @@ test("a quote's deposit counts on the invoice made of it, and waits for the next
   const quote = account.write((tx) => {
     const fields = { ...draftFields(tx, readDraft(tx, body)), valid_until: "2027-04-01" };
     const id = insert(tx, "quotes", columnsFor(fields));
-    return documentById<QuoteRow>(tx, "quotes", id);
+    return documentById<StoredQuote>(tx, "quotes", id);
   });
   const card = { method: "card", amount_minor: 2500, outside_id: "cs_1" } as const;
   account.write((tx) => recordDeposit(tx, quote, card));

@@ -11,7 +11,7 @@ import { insert, type Tx, update } from "../ground/store/account.ts";
 import { change } from "../ground/store/change.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { aboutDocument, invoiceById, settle } from "./invoices.ts";
-import type { QuoteRow } from "./rows.ts";
+import type { StoredQuote } from "./rows.ts";
 
 export interface PaymentRow {
   id: string;
@@ -84,7 +84,7 @@ export function recordPayment(tx: Tx, invoiceId: string, payment: NewPayment): P
 /** What a customer pays on accepting a quote. It counts on the invoice that is made of it, also when it arrives later. */
 export function recordDeposit(
   tx: Tx,
-  { id, currency, converted_invoice_id }: QuoteRow,
+  { id, currency, converted_invoice_id }: StoredQuote,
   payment: NewPayment,
 ): PaymentRow {
   const known = knownPayment(tx, payment);

@@ -109,14 +109,14 @@ export interface DocumentFields extends Content, Sums, BilledTo {
   updated_at: string;
 }
 
-export interface InvoiceRow extends DocumentFields {
+export interface StoredInvoice extends DocumentFields {
   status: InvoiceStatus;
   due_date: string;
   paid_minor: number;
   balance_minor: number;
 }
 
-export interface QuoteRow extends DocumentFields {
+export interface StoredQuote extends DocumentFields {
   status: QuoteStatus;
   valid_until: string;
   internal_memo: string | null;
@@ -133,11 +133,17 @@ export interface QuoteRow extends DocumentFields {
 
 const LISTS = ["customer", "business", "taxes", "lines", "charges", "taxed"] as const;
 
+/** What SQL answers: its lists are texts. */
+export type RowOf<Document extends DocumentFields> = {
+  [Name in keyof Document]: Name extends (typeof LISTS)[number]
+    ? string | Extract<Document[Name], null>
+    : Document[Name];
+};
+
 /** A row of `SELECT *` with its lists read. */
-export function readRow<Row extends DocumentFields>(row: object): Row {
-  const raw = row as Record<string, unknown>;
-  const read = LISTS.map((name) => [name, JSON.parse((raw[name] as string | null) ?? "null")]);
-  return { ...raw, ...Object.fromEntries(read) } as Row;
+export function readRow<Document extends DocumentFields>(row: RowOf<Document>): Document {
+  const read = LISTS.map((name) => [name, JSON.parse(row[name] ?? "null")]);
+  return { ...row, ...Object.fromEntries(read) };
 }
 
 /** The other way round, for `insert` and `update`. */

@@ -16,9 +16,12 @@ export interface EntryRow extends Links, Rate {
   /** Null while its timer runs. */
   duration_sec: number | null;
   description: string | null;
+  is_billable: 0 | 1;
   /** The draft or the issued invoice that bills it. */
   invoice_id: string | null;
   seen_at: string | null;
+  away_from: string | null;
+  away_to: string | null;
 }
 
 export function entryById(db: Db, id: string): EntryRow {

@@ -17,7 +17,7 @@ import { changeEntry, deleteEntry, logTime } from "./entries.ts";
 import { timeSteps, timeTables } from "./schema.ts";
 import { shownEntries, shownEntry } from "./shown.ts";
 import { summarize } from "./summary.ts";
-import { seeTimer, startTimer, stopTimer } from "./timer.ts";
+import { answerAway, seeTimer, startTimer, stopTimer } from "./timer.ts";
 
 const id = text(100).nullable().optional();
 const work = z.object({
@@ -117,6 +117,16 @@ export const timeTracking: Area = {
         stopped: stopped ? shownEntry(account, stopped) : null,
         running: running ? shownEntry(account, running) : null,
       } satisfies TimeStopReply);
+    });
+
+    app.post("/time-entries/:id/away", async (c) => {
+      const { was_work } = await readBody(c, z.object({ was_work: z.boolean() }));
+      const { account } = c.var;
+      account.write((tx) => answerAway(tx, c.req.param("id"), was_work));
+      const running = seeTimer(account);
+      return c.json({
+        running: running ? shownEntry(account, running) : null,
+      } satisfies TimeRunningReply);
     });
 
     app.patch("/time-entries/:id", async (c) => {

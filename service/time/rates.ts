@@ -25,15 +25,18 @@ export function readRate(db: Db, typed: string | null, currency = ownCurrency(db
   return { rate_minor: Number(minor), currency };
 }
 
-/** The one last used for the deal, else for the contact, else for the company, else the one for everybody. */
+/** In the account's own currency, the one last used for the deal, else for the contact, else for the company, else the one for everybody. */
 export function usualRate(db: Db, { deal_id, contact_id, company_id }: Links): Rate {
+  const own = ownCurrency(db);
   for (const [column, id] of Object.entries({ deal_id, contact_id, company_id })) {
     const last =
       id &&
       db.get<{ rate_minor: number; currency: string }>(
         `SELECT rate_minor, currency FROM time_entries
-         WHERE ${column} = ? AND rate_minor IS NOT NULL ORDER BY created_at DESC LIMIT 1`,
+         WHERE ${column} = ? AND rate_minor IS NOT NULL AND currency = ?
+         ORDER BY created_at DESC LIMIT 1`,
         id,
+        own,
       );
     if (last) return { ...last };
   }

@@ -52,6 +52,15 @@ export const timeSteps: Step[] = [
       CREATE INDEX time_entries_invoice ON time_entries (invoice_id) WHERE invoice_id IS NOT NULL;
     `,
   },
+  {
+    name: "time:away",
+    landed: "2027-01-01T10:37",
+    run: `
+      -- For how long nobody was there while the timer ran, until it is said whether that was work.
+      ALTER TABLE time_entries ADD COLUMN away_from TEXT;
+      ALTER TABLE time_entries ADD COLUMN away_to TEXT;
+    `,
+  },
 ];
 
 export const timeTables: Tables = {
@@ -70,6 +79,8 @@ export const timeTables: Tables = {
     values: {
       started_at: instant,
       seen_at: instant,
+      away_from: instant,
+      away_to: instant,
       duration_sec: z.number().min(0, "is below 0").max(1e9, "is too long"),
       is_billable: z.literal([0, 1], "is neither 0 nor 1"),
       rate_minor: z.number().min(0, "is below 0").max(MOST_RATE, "is too much"),

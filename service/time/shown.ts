@@ -19,8 +19,6 @@ export const CUSTOMERS = `
 export const CONTACT_NAME = "nullif(trim(concat_ws(' ', c.first_name, c.last_name)), '')";
 
 interface ShownRow extends EntryRow {
-  description: string | null;
-  is_billable: 0 | 1;
   contact_name: string | null;
   company_name: string | null;
   deal_title: string | null;
@@ -60,6 +58,7 @@ function entryOf(row: ShownRow, now: string): TimeEntry {
     started_at: row.started_at,
     duration_sec: duration_sec ?? secondsBetween(row.started_at, now),
     running: duration_sec === null,
+    away: row.away_from && row.away_to ? { from: row.away_from, to: row.away_to } : undefined,
     description: row.description,
     contact_id: row.contact_id,
     company_id: row.company_id,

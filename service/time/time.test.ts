@@ -170,6 +170,33 @@ test("neither a night with the computer asleep nor a wrong clock counts as work"
   expect([started_at, duration_sec]).toEqual(["2027-03-08T09:01:00.000Z", 29 * 60]);
 });
 
+test.each([
+  [true, 8 * 3600 + 20 * 60, 0],
+  [false, 10 * 60, 10 * 60],
+])(
+  "whoever comes back to the timer after a night says whether it was work: %s",
+  async (was_work, stopped, logged) => {
+    const { call, service, start, stop, list, running } = await setUp();
+    const { running: timer } = await start({ description: "Deck", rate: "60" });
+    for (const wait of [10 * MINUTE, 8 * HOUR, 10 * MINUTE]) {
+      service.setTime(wait);
+      await running();
+    }
+    expect(await running()).toMatchObject({
+      away: { from: "2027-03-01T09:10:00.000Z", to: "2027-03-01T17:10:00.000Z" },
+    });
+    await call("POST", `/time-entries/${timer.id}/away`, { was_work });
+    expect(await running()).not.toHaveProperty("away");
+    expect(await stop()).toMatchObject({
+      duration_sec: stopped,
+      description: "Deck",
+      rate: "60.00",
+    });
+    const rest = (await list()).slice(1);
+    expect(rest.reduce((sum, { duration_sec }) => sum + duration_sec, 0)).toBe(logged);
+  },
+);
+
 test("a rate is taken over from the last work for the same customer, and adds up to the cent", async () => {
   const { create, log, call } = await setUp();
   const ada = await create("contacts", { first_name: "Ada" });
@@ -189,6 +216,9 @@ test("a rate is taken over from the last work for the same customer, and adds up
     "GET",
     "/time-entries/summary?from=2027-03-01T00:00:00Z",
   );
+  // A rate in what was the account's currency says nothing in the new one.
+  await call("PATCH", "/invoice-settings", { default_currency: "EUR" });
+  expect(await log({ contact_id: ada })).toMatchObject({ rate: null });
   const unbilled_amount = [{ currency: "USD", amount: "155.83" }];
   expect(body.totals).toEqual({
     total_sec: 10_200,

@@ -1,14 +1,16 @@
 /**
  * The one running timer of an account. Each desktop asks for it every minute, by which it is known to go on. So neither
- * the night that a computer slept through counts as work, nor a clock that was wrong.
+ * the night that a computer slept through counts as work, nor a clock that was wrong. Whoever comes back after some hours
+ * says whether they were work: it may have been a day at a customer's.
  */
 import type { TimeEntryFields } from "../../domain/api/time.ts";
-import { type Account, type Tx, update } from "../ground/store/account.ts";
+import { type Account, insert, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { addEntry, type EntryRow, secondsBetween, tellWork } from "./entries.ts";
 
-/** A day's work away from the computer counts, a night doesn't. */
-const LONGEST_ABSENCE = 10 * 3_600_000;
+const HOUR = 3_600_000;
+/** Nobody works for longer without their computer. */
+const LONGEST_ABSENCE = 10 * HOUR;
 
 const runningTimer = (db: Db): EntryRow | undefined =>
   db.get("SELECT * FROM time_entries WHERE duration_sec IS NULL");
@@ -39,10 +41,30 @@ export function seeTimer(account: Account): string | undefined {
       end(tx, timer.id, times);
       return undefined;
     }
-    update(tx, "time_entries", timer.id, { ...times });
+    const last = timer.seen_at ?? timer.started_at;
+    const isAsked = Date.parse(tx.now) - Date.parse(last) > HOUR;
+    const away = isAsked && { away_from: last, away_to: tx.now };
+    update(tx, "time_entries", timer.id, { ...times, ...away });
     return timer.id;
   });
 }
+
+/** Where it was no work, the entry ends when they left, and its timer has run anew since they are back. */
+export function answerAway(tx: Tx, id: string, wasWork: boolean): void {
+  const timer = runningTimer(tx);
+  if (timer?.id !== id || !timer.away_from || !timer.away_to) return;
+  const { away_from, away_to, started_at } = timer;
+  if (wasWork) {
+    update(tx, "time_entries", id, NOT_AWAY);
+    return;
+  }
+  end(tx, id, { started_at, seen_at: away_from });
+  const { contact_id, company_id, deal_id, description, is_billable, rate_minor, currency } = timer;
+  const same = { contact_id, company_id, deal_id, description, is_billable, rate_minor, currency };
+  insert(tx, "time_entries", { ...same, started_at: away_to, seen_at: tx.now });
+}
+
+const NOT_AWAY = { away_from: null, away_to: null };
 
 interface Times {
   started_at: string;
@@ -61,6 +83,6 @@ function timesAt(now: string, { started_at, seen_at }: EntryRow): Times {
 
 function end(tx: Tx, id: string, { started_at, seen_at }: Times): void {
   const duration_sec = secondsBetween(started_at, seen_at);
-  update(tx, "time_entries", id, { started_at, duration_sec, seen_at: null });
+  update(tx, "time_entries", id, { ...NOT_AWAY, started_at, duration_sec, seen_at: null });
   tellWork(tx, id);
 }

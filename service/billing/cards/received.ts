@@ -13,7 +13,7 @@ import { invoiceById } from "../invoices.ts";
 import { sendReceiptLater } from "../mails/receipts.ts";
 import { ledgerOf, recordDeposit, recordPayment } from "../payments.ts";
 import { acceptQuote, quoteById } from "../quotes/quotes.ts";
-import type { InvoiceRow, QuoteRow } from "../rows.ts";
+import type { StoredInvoice, StoredQuote } from "../rows.ts";
 
 export interface CheckoutRow {
   id: string;
@@ -91,7 +91,7 @@ function tellSurplus(tx: Tx, invoiceId: string, paid: number): void {
   remind(tx, invoice, Math.min(paid, overpaid.minor), `invoice ${invoice.number}, ${why}`);
 }
 
-function remind(tx: Tx, document: InvoiceRow | QuoteRow, minor: number, what: string): void {
+function remind(tx: Tx, document: StoredInvoice | StoredQuote, minor: number, what: string): void {
   const { customer, currency } = document;
   const amount = priced({ currency }, moneyValue(minor, currency));
   askOwner(tx, document, {
@@ -103,7 +103,7 @@ function remind(tx: Tx, document: InvoiceRow | QuoteRow, minor: number, what: st
 /** A task for what somebody has to decide. */
 export function askOwner(
   tx: Tx,
-  document: InvoiceRow | QuoteRow,
+  document: StoredInvoice | StoredQuote,
   { title, description }: { title: string; description: string },
 ): void {
   const { contact_id, company_id } = document;

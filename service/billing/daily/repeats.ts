@@ -9,7 +9,7 @@ import type { Db } from "../../ground/store/sqlite.ts";
 import { customerOf } from "../customers.ts";
 import { draftFields } from "../documents.ts";
 import { invoiceById, issueInvoice } from "../invoices.ts";
-import { columnsFor, type InvoiceRow, type Line } from "../rows.ts";
+import { columnsFor, type Line, type StoredInvoice } from "../rows.ts";
 import { ratesOf } from "../setup/rates.ts";
 import { sendLater } from "./automatic.ts";
 import { mayHaveGoneOut } from "./restored.ts";
@@ -139,7 +139,7 @@ function runSchedule(tx: Tx, id: string): boolean {
 }
 
 /** The same for the same customer, dated today, with as many days to pay, but without its worked time: that is billed once. */
-function copyInvoice(tx: Tx, source: InvoiceRow, today: string): string {
+function copyInvoice(tx: Tx, source: StoredInvoice, today: string): string {
   const { contact_id, company_id, currency, taxes, charges, notes, terms } = source;
   if (!customerOf(tx, source)) throw refuse("CONFLICT", GONE);
   const lines = source.lines.filter((line) => !isWorked(line));

@@ -3,7 +3,7 @@ import type { QuoteFilter, QuotesReply } from "../../../domain/api/billing/quote
 import { accountDay } from "../../ground/settings/zone.ts";
 import type { Account } from "../../ground/store/account.ts";
 import { type Condition, customerIs, pageOf, textIs } from "../list.ts";
-import { readRow } from "../rows.ts";
+import type { StoredQuote } from "../rows.ts";
 import { quoteOf } from "./quotes.ts";
 
 export function listQuotes(
@@ -15,9 +15,9 @@ export function listQuotes(
   const { status, q } = filter;
   const wanted: Condition[] = status ? [[`${EFFECTIVE} = ?`, today, status]] : [];
   const conditions = [customer, ...textIs(q), ...wanted];
-  const { rows, total } = pageOf(account, "quotes", conditions, filter);
+  const { documents, total } = pageOf<StoredQuote>(account, "quotes", conditions, filter);
   return {
-    quotes: rows.map((row) => quoteOf(account, readRow(row))),
+    quotes: documents.map((quote) => quoteOf(account, quote)),
     total,
     ...sumsOf(account, customer, today),
   };

@@ -20,13 +20,13 @@ import {
 import { changeDraft } from "../drafts.ts";
 import { aboutDocument } from "../invoices.ts";
 import type { QuoteBody } from "../payload.ts";
-import { columnsFor, type QuoteRow } from "../rows.ts";
+import { columnsFor, type StoredQuote } from "../rows.ts";
 
-export const quoteById = (db: Db, id: string): QuoteRow => documentById(db, "quotes", id);
+export const quoteById = (db: Db, id: string): StoredQuote => documentById(db, "quotes", id);
 
 export const shownQuote = (db: Account | Tx, id: string): Quote => quoteOf(db, quoteById(db, id));
 
-export function quoteOf(db: Account | Tx, row: QuoteRow): Quote {
+export function quoteOf(db: Account | Tx, row: StoredQuote): Quote {
   const money = (minor: number) => moneyValue(minor, row.currency);
   const deposits = depositsOn(db, row.id);
   return {
@@ -51,10 +51,15 @@ export function quoteOf(db: Account | Tx, row: QuoteRow): Quote {
 }
 
 /** From the end of its last day, where the account is. */
-export const hasRunOut = (db: Account | Tx, { status, valid_until }: QuoteRow): boolean =>
+export const hasRunOut = (db: Account | Tx, { status, valid_until }: StoredQuote): boolean =>
   status === "open" && valid_until < accountDay(db);
 
-export const depositOf = ({ total_minor, deposit_percent, deposit_minor, currency }: QuoteRow) =>
+export const depositOf = ({
+  total_minor,
+  deposit_percent,
+  deposit_minor,
+  currency,
+}: StoredQuote) =>
   deposit_minor === null
     ? quoteDeposit(total_minor, { percent: deposit_percent }, currency)
     : Math.max(0, Math.min(deposit_minor, total_minor));
@@ -111,7 +116,7 @@ export function issueQuote(
 export function acceptQuote(
   tx: Tx,
   id: string,
-  accepted: Pick<QuoteRow, "accepted_by_name" | "accepted_via">,
+  accepted: Pick<StoredQuote, "accepted_by_name" | "accepted_via">,
 ): void {
   const quote = quoteById(tx, id);
   if (quote.status === "accepted") return;
@@ -128,7 +133,7 @@ export function declineQuote(tx: Tx, id: string, declined_reason: string | null)
   tell(tx, id, "declined");
 }
 
-export function assertInTime(db: Account | Tx, quote: QuoteRow): void {
+export function assertInTime(db: Account | Tx, quote: StoredQuote): void {
   if (hasRunOut(db, quote)) {
     throw refuse("CONFLICT", `This quote was valid until ${quote.valid_until}. Ask for a new one.`);
   }
@@ -141,14 +146,14 @@ const CLOSED: Partial<Record<QuoteStatus, string>> = {
   void: "This quote was withdrawn.",
 };
 
-export function assertOpen({ status }: QuoteRow): void {
+export function assertOpen({ status }: StoredQuote): void {
   const why = CLOSED[status];
   if (why) throw refuse("CONFLICT", why);
 }
 
 /** Deletes a draft, which has no number yet, and voids what was issued, whose number stays taken. */
 export function removeQuote(tx: Tx, id: string, isConfirmed: boolean): void {
-  const row = tx.get<Pick<QuoteRow, "status" | "converted_invoice_id">>(
+  const row = tx.get<Pick<StoredQuote, "status" | "converted_invoice_id">>(
     "SELECT status, converted_invoice_id FROM quotes WHERE id = ? AND deleted_at IS NULL",
     id,
   );
