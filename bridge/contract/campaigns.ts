@@ -114,9 +114,10 @@ export const sendingSettings = group("sendingSettings", {
 export const resend = group("resend", {
   status: passed<() => ResendStatus>("GET /resend/status"),
   domains: passed<() => SendingDomains>("GET /resend/domains"),
-  updateSender: passed<(fromEmail: string, fromName: string | null) => ResendSenderReply>(
-    "PATCH /resend/sender {from_email, from_name}",
-  ),
+  updateSender:
+    passed<(sender: Change<{ from_email: string; from_name: string | null }>) => ResendSenderReply>(
+      "PATCH /resend/sender",
+    ),
   connect: passed<(apiKey: string, fromEmail: string, fromName: string | null) => ResendConnected>(
     "POST /resend/connect {api_key, from_email, from_name}",
   ),

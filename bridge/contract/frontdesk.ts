@@ -59,7 +59,7 @@ export const ilvy = group("ilvy", {
   cancelScheduled: passed<(id: string) => Done>("DELETE /scheduled-calls/:id"),
   listFollowupRules: passed<() => FollowupRule[]>("GET /followup-rules", "rules"),
   /** There is one for each outcome and playbook. */
-  upsertFollowupRule: passed<(rule: FollowupRuleBody) => FollowupRule>(
+  upsertFollowupRule: passed<(rule: Change<FollowupRuleBody>) => FollowupRule>(
     "PUT /followup-rules",
     "rule",
   ),

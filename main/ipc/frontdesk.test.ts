@@ -16,7 +16,9 @@ test("the page reads and changes what the receptionist goes by", async () => {
   expect(await api.frontdeskSettings.update({ hours: { days }, before: {} })).toMatchObject({
     hours: { days },
   });
-  expect(await api.frontdeskSettings.update({ hours: null, before: {} })).toMatchObject({ hours: null });
+  expect(await api.frontdeskSettings.update({ hours: null, before: {} })).toMatchObject({
+    hours: null,
+  });
 
   const rule: Omit<FollowupRule, "id"> = {
     outcome: "callback",
@@ -26,7 +28,7 @@ test("the page reads and changes what the receptionist goes by", async () => {
     enabled: true,
     playbook_key: null,
   };
-  await api.ilvy.upsertFollowupRule(rule);
+  await api.ilvy.upsertFollowupRule({ ...rule, before: {} });
   expect(await api.ilvy.listFollowupRules()).toMatchObject([rule]);
   await api.ilvy.deleteFollowupRule("callback", null);
   expect(await api.ilvy.listFollowupRules()).toEqual([]);

@@ -1,9 +1,10 @@
 /** The tasks that follow by themselves from how a call ended. */
 import { ChevronDown, ChevronRight } from "lucide-react";
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
 import type { CallOutcome, FollowupRule, FollowupRuleBody } from "../../domain/api/frontdesk.ts";
 import { apiClient } from "../api/client.ts";
+import { changedMeanwhile } from "../records/form/changed-meanwhile.ts";
 import { Switch } from "../ui/choice.tsx";
 import { cleanErrorMessage } from "../ui/error-text.ts";
 import { FailureLine } from "../ui/failure-line.tsx";
@@ -51,7 +52,10 @@ function Rules() {
       if (on) {
         const { event, task } = OUTCOMES[outcome];
         const body = task || `Follow up on Frontdesk call (${event})`;
-        const made = await apiClient.ilvy.upsertFollowupRule(ruleFor(outcome, body, 0));
+        const made = await apiClient.ilvy.upsertFollowupRule({
+          ...ruleFor(outcome, body, 0),
+          before: {},
+        });
         change((now) => [...others(now), made]);
       } else {
         await apiClient.ilvy.deleteFollowupRule(outcome, null);
@@ -101,8 +105,16 @@ const LONGEST_DELAY = 90 * 24;
 function RuleFields({ rule }: { rule: FollowupRule }) {
   const [text, setText] = useState(rule.action_body);
   const [hours, setHours] = useState(String(rule.delay_hours));
-  const store = useLatestSaved(async (body: string, delay: number) => {
-    await apiClient.ilvy.upsertFollowupRule(ruleFor(rule.outcome, body, delay));
+  const known = useRef({ action_body: rule.action_body, delay_hours: rule.delay_hours });
+  const store = useLatestSaved(async (action_body: string, delay_hours: number) => {
+    const before = known.current;
+    known.current = { action_body, delay_hours };
+    const changes = { ...ruleFor(rule.outcome, action_body, delay_hours), before };
+    await apiClient.ilvy.upsertFollowupRule(changes).catch((failure) => {
+      // What is typed next is a decision.
+      known.current = { ...before, ...changedMeanwhile<typeof before>(failure) };
+      throw failure;
+    });
   });
   const delayOf = (typed: string) =>
     Math.min(LONGEST_DELAY, Math.max(0, Math.floor(Number(typed)) || 0));

@@ -140,3 +140,17 @@ test("records follow when a choice gets another word, and a colleague's new choi
   expect((await customFields.listAll())[0]?.options).toBe(JSON.stringify(["Cold", warm, hot]));
   expect((await contacts.get(ada.id))?.custom_field_values).toContain('"Cold"');
 });
+
+test("a dialog asks before it throws away what was typed in it", async () => {
+  const { open } = await openSettings("dealStages");
+  const { page } = await open();
+  await page.getByRole("button", { name: "New pipeline" }).click();
+  const name = page.getByRole("dialog").getByLabel("Name");
+  await name.fill("Listings");
+  await page.keyboard.press("Escape");
+  await page.getByRole("button", { name: "Keep editing" }).click();
+  expect(await name.inputValue()).toBe("Listings");
+  await name.fill("");
+  await page.keyboard.press("Escape");
+  await name.waitFor({ state: "detached" });
+});

@@ -11,6 +11,7 @@ import { escapeHtml } from "../../../domain/email-text.ts";
 import type { App } from "../../ground/area.ts";
 import { publicAddress } from "../../ground/http/public-address.ts";
 import { emailAddress, line, readBody, text } from "../../ground/http/read.ts";
+import { changing, withOthersChanges } from "../../ground/records/changes.ts";
 import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import {
@@ -81,10 +82,13 @@ export function resendRoutes(app: App, service: Service): void {
   });
 
   app.patch("/resend/sender", async (c) => {
-    const { from_email, from_name = null } = await readBody(c, sender);
+    const { before, from_name = null, ...rest } = await readBody(c, changing(sender));
     const { account } = c.var;
-    connectedResend(account);
-    account.write((tx) => keep(tx, { from_email, from_name }));
+    const { from_email } = account.write((tx) => {
+      const next = withOthersChanges(connectedResend(tx), { ...rest, from_name, before });
+      keep(tx, next);
+      return next;
+    });
     const { domains } = await currentDomains(service, account);
     return c.json({
       domain_verified: domainNamed(domains, from_email)?.verified ?? false,

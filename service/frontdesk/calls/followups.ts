@@ -5,6 +5,7 @@ import { formatPhone } from "../../../domain/phone.ts";
 import { act } from "../../actions.ts";
 import type { App } from "../../ground/area.ts";
 import { readBody, readQuery, text } from "../../ground/http/read.ts";
+import { changing, withOthersChanges } from "../../ground/records/changes.ts";
 import { insert, type Tx } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { timeAfter } from "../../ground/store/times.ts";
@@ -26,9 +27,12 @@ export function followupRoutes(app: App): void {
   app.get("/followup-rules", (c) => c.json({ rules: rulesWhere(c.var.account, "1") }));
 
   app.put("/followup-rules", async (c) => {
-    const fields = await readBody(c, rule);
+    const { before, ...body } = await readBody(c, changing(rule));
     const [stored] = c.var.account.write((tx) => {
-      removeRule(tx, fields.outcome, fields.playbook_key);
+      const { outcome, playbook_key } = body;
+      const [known] = rulesWhere(tx, "outcome = ? AND playbook_key IS ?", outcome, playbook_key);
+      const fields = known ? withOthersChanges(known, { ...body, before }) : body;
+      removeRule(tx, outcome, playbook_key);
       const id = insert(tx, "followup_rules", { ...fields, enabled: Number(fields.enabled) });
       return rulesWhere(tx, "id = ?", id);
     });

@@ -24,7 +24,7 @@ test("Resend is connected, the sender moves to another domain, and limits are wh
           status = { connected: true, tracking_enabled: false, domain, from_email, from_name };
           return { domain_verified: true, domain, domains_found: 2 };
         },
-        updateSender(from_email: string) {
+        updateSender({ from_email }: { from_email: string }) {
           status = { ...status, from_email };
           return { domain_verified: false, domain: "letters.example" };
         },

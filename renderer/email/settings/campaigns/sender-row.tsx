@@ -2,6 +2,7 @@
 import { useState } from "react";
 import { toast } from "sonner";
 import type { ResendStatus, SendingDomains } from "../../../../domain/api/campaigns/sending.ts";
+import { changeFrom } from "../../../../domain/changes.ts";
 import { apiClient } from "../../../api/client.ts";
 import { SenderAddressInput } from "../../../records/messages/sender-address.tsx";
 import { Button, PrimaryButton } from "../../../ui/button.tsx";
@@ -60,7 +61,9 @@ function SenderForm({ status, domains, onClose, onSaved }: SenderFormProps) {
   async function save() {
     setBusy(true);
     try {
-      const reply = await apiClient.resend.updateSender(email.trim(), name.trim() || null);
+      const reply = await apiClient.resend.updateSender(
+        changeFrom(status, { from_email: email.trim(), from_name: name.trim() || null }),
+      );
       toast.success(
         reply.domain_verified
           ? "Sender updated."
