@@ -1,6 +1,7 @@
 /** The tables of money: documents, what was paid on them, and what is kept for further ones. */
 
 import { z } from "zod";
+import { PICTURES } from "../ground/files/content.ts";
 import { tellCount } from "../ground/records/told.ts";
 import { recordTable, type Step } from "../ground/store/steps.ts";
 import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
@@ -259,7 +260,13 @@ const RECORDS = { clients: {}, reset: "emptied", backup: "replaced", purged: tru
 const SET_UP = { clients: {}, reset: "kept", backup: "replaced", purged: true } as const;
 
 export const billingTables: Tables = {
-  shop_images: { ...SET_UP, purged: false, links: {}, files: { file: "counted" } },
+  shop_images: {
+    ...SET_UP,
+    purged: false,
+    links: {},
+    files: { file: "counted" },
+    values: { content_type: oneOf(PICTURES) },
+  },
   // A number that was given out stays taken, also when an older backup comes back.
   document_numbers: {
     ...SET_UP,

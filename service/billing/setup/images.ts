@@ -47,6 +47,8 @@ export function publicImageRoutes(app: Hono, service: Service): void {
     const account = accountNamed(service, accountId);
     if (!account) throw noImage();
     const { file, content_type } = imageById(account, id);
+    // A backup may say anything of its rows, and browsers would run a page under the shop's name.
+    if (!isPicture(content_type)) throw noImage();
     return c.body(fileStream(account, file), 200, {
       "content-type": content_type,
       "content-security-policy": "default-src 'none'",

@@ -110,7 +110,7 @@ test("numbers go forward from the last one given out under their prefix, also af
 });
 
 test("a logo is shown to everybody, and stays on what was issued with it", async () => {
-  const { service, call, change, issued, invoice } = await setUp();
+  const { service, account, call, change, issued, invoice } = await setUp();
   const upload = (text: string) =>
     call<{ url: string }>("POST", "/campaigns/upload-image", {
       data_b64: Buffer.from(text, "latin1").toString("base64"),
@@ -128,6 +128,10 @@ test("a logo is shown to everybody, and stays on what was issued with it", async
   const shown = await service.service.fetch(new Request(`http://service${first.body.url}`));
   expect(shown.headers.get("content-type")).toBe("image/png");
   expect(Buffer.from(await shown.arrayBuffer()).toString("latin1")).toBe("\x89PNG\r\n\x1a\n1");
+  // A backup may claim anything.
+  account.write((tx) => tx.run("UPDATE shop_images SET content_type = 'text/html'"));
+  const page = await service.service.fetch(new Request(`http://service${first.body.url}`));
+  expect(page.status).toBe(404);
 });
 
 test("invoices can be written once name and address are there", async () => {

@@ -26,7 +26,7 @@ export function bodyLimit(most: number): { limit: number } {
 }
 
 /** Those that a page can show. */
-const PICTURES = ["image/jpeg", "image/png", "image/webp", "image/gif"];
+export const PICTURES = ["image/jpeg", "image/png", "image/webp", "image/gif"];
 const VIDEOS = ["video/mp4", "video/webm", "video/quicktime"];
 
 export const isPicture = (type: string) => PICTURES.includes(type);
