@@ -10,18 +10,30 @@ import { unschedule } from "../ground/jobs/jobs.ts";
 import { Refusal, refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
+import { askForTexts } from "../texts/receiving.ts";
 import { forgetHosted, hostedFor, serviceName } from "./answering/hosted.ts";
 import { removeAnswering } from "./answering/hosting.ts";
+import { askForCalls } from "./calls/asking.ts";
 import { isLoginRefused, mainAccount, twilioFor } from "./connection.ts";
 import { giveBack, type Line } from "./lines.ts";
-import { letGo, numbersOf } from "./numbers.ts";
+import { lookUnderWay } from "./looking.ts";
+import { letGo, lookAgain, numbersOf } from "./numbers.ts";
 
 /** Answers what the user has to delete at Twilio by hand; null where nothing is left. */
 export async function disconnect(service: Service, account: Account): Promise<string | null> {
-  const left = await clearAway(service, account);
+  account.write((tx) => unschedule(tx, "phone.look", "account"));
+  // What has just come in would else never be heard of.
+  await Promise.allSettled([askForTexts(service, account), askForCalls(service, account)]);
+  let left: string | null;
+  try {
+    left = await clearAway(service, account);
+  } catch (error) {
+    account.write((tx) => lookAgain(tx));
+    throw error;
+  }
   account.write((tx) => {
     tx.run("DELETE FROM twilio_accounts");
-    for (const kind of ["texts.ask", "phone.look"]) unschedule(tx, kind, "account");
+    unschedule(tx, "texts.ask", "account");
   });
   await letGo(service, account, numbersOf(account));
   return left;
@@ -30,6 +42,7 @@ export async function disconnect(service: Service, account: Account): Promise<st
 /** The same without letting go of the login and the numbers. */
 export async function clearAway(service: Service, account: Account): Promise<string | null> {
   if (!mainAccount(account)) return null;
+  await lookUnderWay(account);
   const lines = account.all<Line>("SELECT * FROM twilio_lines");
   let left: string | null = null;
   try {

@@ -120,3 +120,12 @@ test("nobody leaves Twilio with the receptionist still answering there", async (
   // She is there for the next account.
   expect(elevenLabs.agents.size).toBe(1);
 });
+
+test("what came in right before the user left is there", async () => {
+  const { client, twilio, call, calls } = await callShop();
+  call();
+  twilio.receive(ADA, "Are you there?");
+  await client.call("POST", "/twilio-numbers/disconnect");
+  expect((await calls()).total).toBe(1);
+  expect(client.account.all("SELECT body FROM sms_messages")).toEqual([{ body: "Are you there?" }]);
+});

@@ -10,7 +10,7 @@ import { Refusal } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import { type Account, update } from "../ground/store/account.ts";
 import { addressOf, hostedFor, isOfHalvery } from "./answering/hosted.ts";
-import { setUpAnswering } from "./answering/hosting.ts";
+import { keepAnswering } from "./answering/hosting.ts";
 import { keepLogin } from "./answering/login.ts";
 import { answerAnew } from "./answering/renewal.ts";
 import { giveCallsBack, takeCalls } from "./answering/routing.ts";
@@ -28,11 +28,19 @@ import { numbersOf } from "./numbers.ts";
 
 const EVERY = 15 * 60_000;
 
+const underWay = new Map<string, Promise<void>>();
+
+/** Whoever takes all away there waits for it, or something would be put there again. */
+export const lookUnderWay = async (account: Account): Promise<void> =>
+  underWay.get(account.id)?.catch(() => {});
+
 export const looking: JobHandler = {
   async run({ service, account }) {
     try {
       const twilio = connectedTwilio(service, account);
-      if (twilio) await look(service, account, twilio);
+      const look = twilio && lookThrough(service, account, twilio);
+      if (look) underWay.set(account.id, look);
+      await look?.finally(() => underWay.delete(account.id));
       noteAnswer(account);
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
@@ -45,13 +53,11 @@ export const looking: JobHandler = {
   },
 };
 
-async function look(service: Service, account: Account, twilio: Twilio): Promise<void> {
+async function lookThrough(service: Service, account: Account, twilio: Twilio): Promise<void> {
   await giveBackLetGo(account, twilio);
-  if (hostedFor(account)) {
-    await setUpAnswering(service, account, { isLookedFor: true });
-    await keepLogin(service, account, twilio);
-    account.write(answerAnew);
-  }
+  await keepAnswering(service, account, { isLookedFor: true });
+  await keepLogin(service, account, twilio);
+  account.write(answerAnew);
   for (const number of numbersOf(account)) {
     const problem = await problemOf(service, account, twilio, number);
     if (problem !== number.problem) {

@@ -22,17 +22,37 @@ import { addLogin, loginRemovals } from "./login.ts";
 import { ANSWER } from "./renewal.ts";
 import { type Rules, rulesFor } from "./rules.ts";
 
+/** Makes sure that calls can be answered, and asks the user to connect an account where there is none. */
+export async function setUpAnswering(service: Service, account: Account): Promise<Hosted> {
+  const twilio = twilioFor(service, account);
+  return inTurn(twilio, () => bringUpToDate(service, account, twilio));
+}
+
 /**
- * Makes sure that calls can be answered, and asks the user to connect an account where there is none. What it remembers as
- * being there is only looked for when it is told to: somebody may have tidied up at Twilio.
+ * The same for what is there, after changes of settings, greetings and the like. What it remembers as being there is only
+ * looked for when it is told to: somebody may have tidied up at Twilio.
  */
-export async function setUpAnswering(
+export async function keepAnswering(
   service: Service,
   account: Account,
   { isLookedFor = false } = {},
+): Promise<void> {
+  const twilio = hostedFor(account) && twilioIfAny(service, account);
+  if (!twilio) return;
+  await inTurn(twilio, async () => {
+    // The user may have disconnected meanwhile.
+    if (hostedFor(account)?.account_sid !== twilio.login.accountSid) return;
+    await bringUpToDate(service, account, twilio, isLookedFor);
+  });
+}
+
+async function bringUpToDate(
+  service: Service,
+  account: Account,
+  twilio: Twilio,
+  isLookedFor = false,
 ): Promise<Hosted> {
-  const twilio = twilioFor(service, account);
-  const setUp = async (isLost = false) => {
+  const bring = async (isLost = false) => {
     const known = hostedFor(account);
     const isHere = known?.account_sid === twilio.login.accountSid;
     if (!isHere || isLost) await findPlace(account, twilio, isHere ? known : undefined);
@@ -44,12 +64,10 @@ export async function setUpAnswering(
     if (!hosted.key_secret) await addLogin(service, account, twilio, hosted);
     return hostedFor(account) as Hosted;
   };
-  return inTurn(twilio, () =>
-    setUp().catch((error) => {
-      if (!isGone(error) || !hostedFor(account)) throw error;
-      return setUp(true);
-    }),
-  );
+  return bring().catch((error) => {
+    if (!isGone(error) || !hostedFor(account)) throw error;
+    return bring(true);
+  });
 }
 
 /** What isn't there any more is to be put there again. */
@@ -68,14 +86,6 @@ async function forgetMissing(
   });
 }
 
-/** For changes of settings, greetings and the like. */
-export async function keepAnswering(service: Service, account: Account): Promise<void> {
-  const hosted = hostedFor(account);
-  const twilio = hosted && twilioIfAny(service, account);
-  if (hosted?.account_sid !== twilio?.login.accountSid) return;
-  if (twilio) await setUpAnswering(service, account);
-}
-
 const OFTEN = 60_000;
 
 /** Asked again every minute: caps, hours and suspensions begin and end without anybody's doing. */
@@ -90,17 +100,21 @@ export const answering: JobHandler = {
 };
 
 /** Takes all of it out of the user's Twilio account, or fails. */
-export async function removeAnswering(account: Account, twilio: Twilio): Promise<void> {
-  const hosted = hostedFor(account);
-  if (hosted?.account_sid === twilio.login.accountSid) {
-    const removals = [removeService(twilio, hosted.service_sid), ...loginRemovals(twilio, hosted)];
-    const unlessGone = (error: unknown) => {
-      if (!isGone(error)) throw error;
-    };
-    await Promise.all(removals.map((removal) => removal.catch(unlessGone)));
-  }
-  forgetHosted(account);
-}
+export const removeAnswering = (account: Account, twilio: Twilio): Promise<void> =>
+  inTurn(twilio, async () => {
+    const hosted = hostedFor(account);
+    if (hosted?.account_sid === twilio.login.accountSid) {
+      const removals = [
+        removeService(twilio, hosted.service_sid),
+        ...loginRemovals(twilio, hosted),
+      ];
+      const unlessGone = (error: unknown) => {
+        if (!isGone(error)) throw error;
+      };
+      await Promise.all(removals.map((removal) => removal.catch(unlessGone)));
+    }
+    forgetHosted(account);
+  });
 
 const PLACE = "calls";
 

@@ -70,7 +70,10 @@ export async function hearOfCalls(service: Service, account: Account): Promise<v
   const callback = { StatusCallback: home, StatusCallbackMethod: "POST" };
   await callsOf(twilio).configureApplication(hosted.application_sid, callback);
   const lines = account.all<Line>("SELECT * FROM twilio_lines WHERE former_voice IS NOT NULL");
-  for (const line of lines) await twilio.configure(line, callback);
+  for (const line of lines) {
+    const owned = await findOwned(twilio, line.phone_number, line.account_sid);
+    if (owned && callsComeHere(line, owned)) await twilio.configure(owned, callback);
+  }
   account.write((tx) => tx.run("UPDATE twilio_functions SET home = ?", home));
 }
 
