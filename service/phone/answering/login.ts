@@ -14,14 +14,19 @@ export async function addLogin(
   hosted: Hosted,
 ): Promise<void> {
   const calls = callsOf(twilio);
-  const application = await calls.addApplication(addressOf(twilio, hosted, "/calls"));
-  const key = await calls.addKey();
+  // Each is written down at once: where the other fails, there would be one more with every try.
+  if (!hosted.application_sid) {
+    const { sid } = await calls.addApplication(addressOf(twilio, hosted, "/calls"));
+    account.write((tx) =>
+      tx.run("UPDATE twilio_functions SET application_sid = ?, home = NULL", sid),
+    );
+  }
+  const { sid, secret } = await calls.addKey();
   account.write((tx) =>
     tx.run(
-      "UPDATE twilio_functions SET application_sid = ?, key_sid = ?, key_secret = ?, home = NULL",
-      application.sid,
-      key.sid,
-      secrets.seal(key.secret, tx.userId),
+      "UPDATE twilio_functions SET key_sid = ?, key_secret = ?",
+      sid,
+      secrets.seal(secret, tx.userId),
     ),
   );
 }
@@ -34,7 +39,7 @@ export async function keepLogin(service: Service, account: Account, twilio: Twil
     if (!hosted || !(await isLoginGone(account, twilio))) return;
     // One of the two may still be there.
     await Promise.allSettled(loginRemovals(twilio, hosted));
-    await addLogin(service, account, twilio, hosted);
+    await addLogin(service, account, twilio, { ...hosted, application_sid: null });
   });
 }
 
