@@ -62,17 +62,19 @@ export function Repeat({ invoice, repeat, actions, onRetry }: RepeatProps) {
           onClose={() => setOpen(false)}
         />
       )}
-      {repeat && !isOpen && <Told schedule={schedule} />}
-      {repeat && (isOpen || schedule) && invoice.lines.some((line) => line.time_entry_id) && (
-        <p className="mt-1 text-second text-small">
-          Worked time is billed once: the next invoices leave it out.
-        </p>
-      )}
+      {repeat && !isOpen && <Told invoice={invoice} schedule={schedule} />}
     </SideCard>
   );
 }
 
-function Told({ schedule }: { schedule: InvoiceSchedule | null }) {
+const WorkedTime = ({ invoice }: { invoice: Invoice }) =>
+  invoice.lines.some((line) => line.time_entry_id) && (
+    <p className="text-second text-small">
+      Worked time is billed once: the next invoices leave it out.
+    </p>
+  );
+
+function Told({ invoice, schedule }: Pick<ScheduleFormProps, "invoice" | "schedule">) {
   if (!schedule) {
     return (
       <p className="text-second">
@@ -92,6 +94,7 @@ function Told({ schedule }: { schedule: InvoiceSchedule | null }) {
           ? "Issued and emailed to the customer automatically."
           : "Made as a draft for you to check and send."}
       </p>
+      <WorkedTime invoice={invoice} />
       {last_error && <p className="text-danger text-small">{last_error}</p>}
       {last_invoice_id && (
         <Link to={`/invoices/${last_invoice_id}`} className="font-medium hover:underline">
@@ -209,6 +212,7 @@ function ScheduleForm({ invoice, schedule, actions, onClose }: ScheduleFormProps
         onChange={(isOn) => set({ auto_send: isOn })}
         label="Issue and email it to the customer automatically. Off: it's made as a draft for you to check."
       />
+      <WorkedTime invoice={invoice} />
       <TheirChanges form={form} />
       <div className="mt-1 flex items-center gap-2">
         <SecondaryButton type="submit" disabled={isBusy}>
