@@ -4,7 +4,7 @@
  * the user is told.
  */
 import type { TwilioNumber } from "../../domain/api/phone.ts";
-import { type JobHandler, schedule } from "../ground/jobs/jobs.ts";
+import type { JobHandler } from "../ground/jobs/jobs.ts";
 import type { Twilio } from "../ground/providers/twilio.ts";
 import { Refusal } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
@@ -12,7 +12,7 @@ import { type Account, update } from "../ground/store/account.ts";
 import { addressOf, hostedFor, isOfHalvery } from "./answering/hosted.ts";
 import { keepAnswering } from "./answering/hosting.ts";
 import { keepLogin } from "./answering/login.ts";
-import { answerAnew } from "./answering/renewal.ts";
+import { answerAnew, scheduleNext } from "./answering/renewal.ts";
 import { giveCallsBack, takeCalls } from "./answering/routing.ts";
 import { connectedTwilio, mainAccount, noteAnswer } from "./connection.ts";
 import {
@@ -48,15 +48,21 @@ export const looking: JobHandler = {
       noteAnswer(account, error);
     }
     return (tx) => {
-      if (mainAccount(tx)) schedule(tx, { kind: "phone.look", key: "account", dueAt: EVERY });
+      if (mainAccount(tx)) scheduleNext(tx, "phone.look", EVERY);
     };
   },
 };
 
 async function lookThrough(service: Service, account: Account, twilio: Twilio): Promise<void> {
   await giveBackLetGo(account, twilio);
-  await keepAnswering(service, account, { isLookedFor: true });
-  await keepLogin(service, account, twilio);
+  try {
+    await keepAnswering(service, account, { isLookedFor: true });
+    await keepLogin(service, account, twilio);
+  } catch (error) {
+    // The numbers are to be looked at all the same.
+    if (!(error instanceof Refusal) || error.code !== "TWILIO_REFUSED") throw error;
+    console.warn("[phone] What answers calls could not be renewed:", error.message);
+  }
   account.write(answerAnew);
   for (const number of numbersOf(account)) {
     const problem = await problemOf(service, account, twilio, number);

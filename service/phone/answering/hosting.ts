@@ -2,7 +2,7 @@
  * Puts the function into the user's Twilio account, with the sounds that it plays and the rules that it goes by, and keeps
  * it up to date there. Nothing is asked of Twilio while nothing has changed.
  */
-import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
+import type { JobHandler } from "../../ground/jobs/jobs.ts";
 import type { Twilio } from "../../ground/providers/twilio.ts";
 import {
   addService,
@@ -19,7 +19,7 @@ import { isGone, twilioFor, twilioIfAny } from "../connection.ts";
 import { renewFiles } from "./files.ts";
 import { forgetHosted, type Hosted, hostedFor, inShort, serviceName } from "./hosted.ts";
 import { addLogin, loginRemovals } from "./login.ts";
-import { ANSWER } from "./renewal.ts";
+import { ANSWER, scheduleNext } from "./renewal.ts";
 import { type Rules, rulesFor } from "./rules.ts";
 
 /** Makes sure that calls can be answered, and asks the user to connect an account where there is none. */
@@ -93,8 +93,7 @@ export const answering: JobHandler = {
   async run({ service, account }) {
     await keepAnswering(service, account);
     return (tx) => {
-      const isWanted = tx.get("SELECT 1 FROM jobs WHERE kind = ?", ANSWER);
-      if (hostedFor(tx) && !isWanted) schedule(tx, { kind: ANSWER, key: "account", dueAt: OFTEN });
+      if (hostedFor(tx)) scheduleNext(tx, ANSWER, OFTEN);
     };
   },
 };
