@@ -14,6 +14,7 @@ import { creditNoteById, issueCreditNote, shownCreditNote } from "./billing/cred
 import { createInvoice, issueInvoice, shownInvoice, updateInvoice } from "./billing/invoices.ts";
 import { creditBody, invoiceBody, quoteBody } from "./billing/payload.ts";
 import { createQuote, issueQuote, shownQuote, updateQuote } from "./billing/quotes/quotes.ts";
+import { changeTask } from "./calendar/outside/fixed.ts";
 import { createCompany, updateCompany } from "./companies/companies.ts";
 import { companyPatch, newCompany } from "./companies/fields.ts";
 import { createContact, updateContact } from "./contacts/contacts.ts";
@@ -27,7 +28,7 @@ import type { Tx } from "./ground/store/account.ts";
 import { findOrCreateTag, linkTag, tagNamed } from "./tags/tags.ts";
 import { newTask, taskPatch } from "./tasks/fields.ts";
 import { createNote, newNote } from "./tasks/notes.ts";
-import { createTask, updateTask } from "./tasks/tasks.ts";
+import { createTask } from "./tasks/tasks.ts";
 import { writeText } from "./texts/composing.ts";
 
 const id = text(100);
@@ -70,7 +71,7 @@ const ACTIONS = {
   "deal.create": action("Adds a deal; its value is in cents.", newDeal, createDeal),
   "deal.update": change("Changes a deal, or moves it to another stage.", dealPatch, updateDeal),
   "task.create": action("Adds a task, an event or a meeting.", newTask, createTask),
-  "task.update": change("Changes a task; is_done ticks it off.", taskPatch, updateTask),
+  "task.update": change("Changes a task; is_done ticks it off.", taskPatch, changeTask),
   "note.create": action("Adds a note to a contact, a company or a deal.", newNote, createNote),
   "tag.apply": action(`Puts a tag on up to ${MOST_TAGGED} records.`, tagged, (tx, fields) =>
     tag(tx, fields, "applied"),

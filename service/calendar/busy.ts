@@ -45,9 +45,9 @@ interface Entry {
 /** Events and meetings. What is only due at a time leaves it free, and so does what is marked as free elsewhere. */
 function ownCalendar(db: Db, { start, end }: Span): Busy[] {
   const [first, last] = [start - DAY, end].map((time) => new Date(time).toISOString());
-  const taken = `SELECT id, title, kind, due_at, end_at FROM tasks t
-    WHERE deleted_at IS NULL AND kind <> 'task' AND NOT ${FREE_ELSEWHERE}`;
-  const stored = db.all<Entry>(
+  const taken = `SELECT id, title, kind, due_at, end_at, ${FREE_ELSEWHERE} AS free FROM tasks t
+    WHERE deleted_at IS NULL AND kind <> 'task'`;
+  const stored = db.all<Entry & { free: "days" | "hours" | null }>(
     `${taken} AND end_at > ?1 AND due_at < ?2
      UNION ALL
      ${taken} AND end_at IS NULL AND due_at > ?1 AND due_at < ?2`,
@@ -56,7 +56,11 @@ function ownCalendar(db: Db, { start, end }: Span): Busy[] {
   );
   const repeated = projectDates(db, { from: first as string, to: last as string });
   const zone = accountZone(db);
-  return [...stored, ...repeated.filter(({ kind }) => kind !== "task")].map((entry) => ({
+  // A free day that was given an hour is no longer one.
+  const busy = stored.filter(
+    (entry) => entry.free !== "hours" && !(entry.free === "days" && wholeDaysOf(entry, zone)),
+  );
+  return [...busy, ...repeated.filter(({ kind }) => kind !== "task")].map((entry) => ({
     ...spanOf(entry, zone),
     title: entry.title,
     taskId: entry.id,
@@ -64,7 +68,7 @@ function ownCalendar(db: Db, { start, end }: Span): Busy[] {
 }
 
 /** So long its contact's deletion may be undone, and then it is back. */
-const UNDONE_WITHIN = 2 * 60_000;
+export const UNDONE_WITHIN = 2 * 60_000;
 
 /** What has just gone with its contact or deal keeps its hour. */
 function comingBack(db: Db, { start, end }: Span, now: number): Busy[] {

@@ -1,6 +1,7 @@
 /** The endpoints of tasks, events, meetings and their series, and of notes. */
 import { z } from "zod";
 import type { TaskReply, TasksReply } from "../../domain/api/tasks.ts";
+import { changeTask } from "../calendar/outside/fixed.ts";
 import type { Area } from "../ground/area.ts";
 import { idList, readBody, readQuery, text } from "../ground/http/read.ts";
 import { time } from "../ground/records/bodies.ts";
@@ -15,7 +16,7 @@ import { listTasks, taskQuery } from "./list.ts";
 import { noteRoutes } from "./notes.ts";
 import { shownTask } from "./rows.ts";
 import { taskSteps, taskTables } from "./schema.ts";
-import { createTask, updateTask } from "./tasks.ts";
+import { createTask } from "./tasks.ts";
 
 /** The first date's id passes on when that date goes: only the request's own id tells that it is asked again. */
 const bulkDeletion = z.object({ ids: idList, request_id: text(100).optional() });
@@ -52,7 +53,7 @@ export const tasks: Area = {
       const { id } = account.write((tx) => {
         const id = c.req.param("id");
         keepOthersChanges(shownTask(tx, id), patch, before);
-        return updateTask(tx, id, patch, scope);
+        return changeTask(tx, id, patch, scope);
       });
       return c.json({ task: shownTask(account, id) } satisfies TaskReply);
     });

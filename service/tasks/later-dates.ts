@@ -34,6 +34,7 @@ export function changeLaterDates(tx: Tx, change: LaterChange): void {
   const changed = changeSeries(series, date, { content, recurrence, ...timing });
   const later = laterDates(tx, root, date);
   saveSeries(tx, root, changed.series);
+  carryCopies(tx, root, date, (day) => (day === date ? changed.start : changed.follow(day)));
   update(tx, "tasks", task.id, {
     series_date: changed.start,
     recurrence: recurrence ?? task.recurrence,
@@ -52,6 +53,19 @@ export function changeLaterDates(tx: Tx, change: LaterChange): void {
       series_date: day,
       recurrence: recurrence ?? row.recurrence,
     });
+  }
+}
+
+/** Copies in calendars elsewhere are called by the days of their series, and keep what people have added there. */
+function carryCopies(tx: Tx, root: string, from: string, follow: (day: string) => string): void {
+  const copies = tx.all<{ id: string; entry: string }>(
+    "SELECT id, entry FROM outside_events WHERE entry >= ? AND entry < ?",
+    `${root}_${from}`,
+    `${root}_a`,
+  );
+  for (const { id, entry } of copies) {
+    const day = entry.slice(root.length + 1);
+    tx.run("UPDATE outside_events SET entry = ? WHERE id = ?", `${root}_${follow(day)}`, id);
   }
 }
 

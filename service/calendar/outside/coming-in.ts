@@ -1,16 +1,17 @@
 /** What changed in a calendar elsewhere, written here. */
 import { setImmediate } from "node:timers/promises";
 import { zonedTimeToInstant } from "../../../domain/zones.ts";
-import { type Entry, type OutsideEvent, tokenIn } from "../../ground/providers/calendars.ts";
+import { type OutsideEvent, tokenIn } from "../../ground/providers/calendars.ts";
 import { accountZone } from "../../ground/settings/zone.ts";
 import { type Account, insert, type Tx, update } from "../../ground/store/account.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 import { deleteTask } from "../../tasks/deletion.ts";
 import { taskById } from "../../tasks/rows.ts";
 import { createTask, updateTask } from "../../tasks/tasks.ts";
 import { importedMeeting } from "../joined-events.ts";
-import { agreedText } from "./agreed.ts";
+import { agreedText, areSameNotes, merge } from "./agreed.ts";
 import { assertConnected, type Connection, type Provider } from "./connections.ts";
-import { entryName, entryOf, fieldsFrom, taskNamed, timesFrom } from "./entries.ts";
+import { entryName, entryOf, fieldsFrom, notesOf, taskNamed, timesFrom } from "./entries.ts";
 import type { News } from "./missing.ts";
 import { equalEntry } from "./rejoin.ts";
 
@@ -28,28 +29,25 @@ type Outcome = keyof Counts | null;
 
 export interface KnownEvent {
   id: string;
+  provider: Provider;
   event_id: string;
   entry: string | null;
   token: string | null;
   agreed: string | null;
   sent: string | null;
   fate: "goes" | "stays" | null;
+  is_busy: 0 | 1;
   is_organizer: 0 | 1;
+  /** Only somebody else can move it. */
+  is_fixed: 0 | 1;
   guests: number;
   start_at: string;
+  /** Those of a copy, as they were written from here; null once somebody has changed them there. */
+  notes: string | null;
 }
 
 /** Stands in place of its id until a copy's first answer, or the copy itself, comes in. */
 export const unseenId = (token: string): string => `?${token}`;
-
-/** What may stand there without anybody having changed it. */
-const formerly = ({ agreed, sent }: KnownEvent): Entry[] =>
-  [agreed, sent]
-    .filter((text) => text !== null)
-    .map((text) => {
-      const [title, start, end, isAllDay, place] = JSON.parse(text);
-      return { title, start, end, isAllDay, place };
-    });
 
 /** In one transaction, since nobody else can save meanwhile. */
 const AT_ONCE = 50;
@@ -60,12 +58,14 @@ export async function takeIn(
   connection: Connection,
   news: News,
 ): Promise<Counts> {
-  const { provider } = connection;
+  const { provider, last_sync_at } = connection;
   const counts: Counts = { inserted: 0, updated: 0, deleted: 0, ignored: 0 };
   const changes = [...news.gone, ...news.events];
   for (let at = 0; at < changes.length; at += AT_ONCE) {
-    account.write((tx) => {
-      assertConnected(tx, connection);
+    account.write((loud) => {
+      assertConnected(loud, connection);
+      // What stands there when it is connected is no news, as with imports.
+      const tx = last_sync_at ? loud : { ...loud, quiet: true };
       const zone = accountZone(tx);
       for (const one of changes.slice(at, at + AT_ONCE)) {
         const { id, token } = typeof one === "string" ? { id: one, token: tokenIn(one) } : one;
@@ -114,11 +114,19 @@ function takeEvent(
   // A copy stays one, also where it is told without its token.
   const token = event.token ?? known?.token ?? null;
   const { times, columns } = columnsOf(event, zone);
-  const shown = { ...columns, event_id: event.id, token };
+  const shown = {
+    ...columns,
+    event_id: event.id,
+    token,
+    // One that still looks for its entry.
+    ...(token && !known?.entry && { agreed: agreedText(event) }),
+    ...(token && known?.entry && { notes: notesLeft(tx, known, event) }),
+  };
   const id = known?.id ?? insert(tx, "outside_events", { provider, ...shown });
   if (known) update(tx, "outside_events", id, shown);
 
   if (known?.fate) return "ignored";
+  if (known?.entry && event.isDeclined && !token) return putAside(tx, known);
   if (known?.entry) return follow(tx, known, event, zone);
   const equal = known ? undefined : equalEntry(tx, provider, event, times.start);
   if (equal) {
@@ -148,6 +156,22 @@ function takeEvent(
   return "inserted";
 }
 
+/** The user won't go: it only shows in the calendar from now on. */
+function putAside(tx: Tx, { id, entry }: KnownEvent): Outcome {
+  update(tx, "outside_events", id, { entry: null, agreed: null, sent: null });
+  const task = entry && taskNamed(tx, entry);
+  if (!task) return "ignored";
+  deleteTask(tx, task.id);
+  return "deleted";
+}
+
+/** As far as they are still those from here. */
+function notesLeft(db: Db, { entry, notes }: KnownEvent, event: OutsideEvent): string | null {
+  const ours = notesOf(db, entry as string) ?? "";
+  if (areSameNotes(event.notes, ours)) return ours;
+  return notes !== null && areSameNotes(event.notes, notes) ? notes : null;
+}
+
 /** The entry here follows the event. Of what was changed on both sides, the later change counts. */
 function follow(tx: Tx, known: KnownEvent, event: OutsideEvent, zone: string): Outcome {
   const theirs = agreedText(event);
@@ -163,25 +187,11 @@ function follow(tx: Tx, known: KnownEvent, event: OutsideEvent, zone: string): O
     task.id,
   ) as { updated_at: string };
   const ours = entryOf(task, zone);
-  const merged = merge(formerly(known), ours, event, updated_at > event.changedAt);
+  const merged = merge(known, ours, event, updated_at > event.changedAt);
   const changed = updateTask(tx, task.id, fieldsFrom(merged, task, zone));
   // What a task can't hold, such as an hour in place of a day, goes back there.
   update(tx, "outside_events", known.id, { agreed: theirs, sent: null, entry: entryName(changed) });
   return agreedText(merged) === agreedText(ours) ? null : "updated";
-}
-
-const TOGETHER = [["title"], ["start", "end", "isAllDay"], ["place"]] as const;
-
-/** `former` is what both held before, or may have. */
-function merge(former: Entry[], ours: Entry, theirs: Entry, isOursLater: boolean): Entry {
-  const merged = { ...theirs };
-  for (const names of TOGETHER) {
-    const isNew = (one: Entry) =>
-      !former.some((base) => names.every((name) => one[name] === base[name]));
-    if (isNew(theirs) && !(isNew(ours) && isOursLater)) continue;
-    Object.assign(merged, Object.fromEntries(names.map((name) => [name, ours[name]])));
-  }
-  return merged;
 }
 
 function columnsOf(event: OutsideEvent, zone: string) {
@@ -197,6 +207,7 @@ function columnsOf(event: OutsideEvent, zone: string) {
       link: event.link,
       is_busy: event.isBusy ? 1 : 0,
       is_organizer: event.isOrganizer ? 1 : 0,
+      is_fixed: event.isFixed ? 1 : 0,
       guests: event.guests,
     },
   };

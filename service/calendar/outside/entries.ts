@@ -120,6 +120,20 @@ export function taskNamed(tx: Tx, name: string): TaskRow | null {
   }
 }
 
+/** Those of an entry, also where it is only a date of a series. */
+export function notesOf(db: Db, name: string): string | null {
+  const task = storedTask(db, name);
+  if (task) return task.description;
+  const [root = null, date = null] = partsOf(name);
+  const stretch = db.get<{ description: string | null }>(
+    `SELECT description FROM task_series WHERE root_id = ? AND start_date <= ?
+     ORDER BY start_date DESC LIMIT 1`,
+    root,
+    date,
+  );
+  return stretch?.description ?? null;
+}
+
 function storedTask(db: Db, name: string): TaskRow | undefined {
   const [root, date] = partsOf(name);
   const [condition, ...args] =

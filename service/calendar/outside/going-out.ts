@@ -1,12 +1,22 @@
 /** What changed here, written to a calendar elsewhere. */
 
-import { type OutsideCalendar, tokenFor, type Window } from "../../ground/providers/calendars.ts";
+import {
+  type Change,
+  type OutsideCalendar,
+  tokenFor,
+  type Window,
+} from "../../ground/providers/calendars.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
+import { accountZone } from "../../ground/settings/zone.ts";
 import { type Account, insert, update } from "../../ground/store/account.ts";
-import { agreedText } from "./agreed.ts";
+import { timeAfter } from "../../ground/store/times.ts";
+import { updateTask } from "../../tasks/tasks.ts";
+import { UNDONE_WITHIN } from "../busy.ts";
+import { agreedText, readAgreed } from "./agreed.ts";
 import { type KnownEvent, unseenId } from "./coming-in.ts";
 import type { Provider } from "./connections.ts";
-import { type OwnEntry, ownEntries, storedEntry } from "./entries.ts";
+import { fieldsFrom, type OwnEntry, ownEntries, storedEntry, taskNamed } from "./entries.ts";
+import { staysThere } from "./fixed.ts";
 
 /** What is written is remembered before, so that a lost answer, or an end in between, doubles and undoes nothing. */
 export async function sendChanges(
@@ -42,16 +52,32 @@ export async function sendChanges(
     }
     entries.delete(entry.name);
     // An entry that now repeats has another name.
-    const isSame = entry.name === event.entry && agreedText(entry) === event.agreed;
-    if (event.fate || !isSame) await send(entry, event);
+    if (event.fate || entry.name !== event.entry || !isAgreed(entry, event)) {
+      await send(entry, event);
+    }
   }
   for (const entry of entries.values()) {
     const token = tokenFor(account.id, entry.name);
-    const former = known.find((event) => event.token === token && !event.entry);
-    await send(entry, former ?? newCopy(account, provider, entry, token));
+    const former = known.find((event) => event.token === token);
+    // A date that moved has taken its copy along, and with it the name that this one would have.
+    const isTaken = former?.entry;
+    const free = isTaken ? tokenFor(account.id, `${entry.name} ${former.id}`) : token;
+    await send(entry, (!isTaken && former) || newCopy(account, provider, entry, free));
   }
   if (refused) throw refused;
 }
+
+/** Of somebody else's, the user may have a name of their own. */
+function isAgreed(entry: OwnEntry, event: KnownEvent): boolean {
+  const { agreed, notes, is_fixed } = event;
+  if (!agreed) return false;
+  const { title } = is_fixed ? readAgreed(agreed) : entry;
+  const areNotesThere = !areNotesOurs(event) || notes === (entry.notes ?? "");
+  return agreedText({ ...entry, title }) === agreed && areNotesThere;
+}
+
+/** They follow those here as long as nobody changes them there. */
+const areNotesOurs = ({ token, notes }: KnownEvent): boolean => token !== null && notes !== null;
 
 function newCopy(account: Account, provider: Provider, entry: OwnEntry, token: string): KnownEvent {
   return account.write((tx) => {
@@ -66,6 +92,7 @@ function newCopy(account: Account, provider: Provider, entry: OwnEntry, token: s
       is_busy: Number(entry.isBusy),
       is_organizer: 1,
       guests: 0,
+      notes: entry.notes ?? "",
     });
     return tx.get<KnownEvent>("SELECT * FROM outside_events WHERE id = ?", id) as KnownEvent;
   });
@@ -77,20 +104,60 @@ async function write(
   entry: OwnEntry,
   event: KnownEvent,
 ): Promise<void> {
-  const { name, title } = entry;
+  const { name, title, notes } = entry;
   const agreed = agreedText(entry);
-  const note = (fields: Partial<KnownEvent>) =>
-    account.write((tx) => update(tx, "outside_events", event.id, fields));
+  const note = (fields: Partial<KnownEvent & Pick<Change, "title">>) =>
+    void account.write((tx) => update(tx, "outside_events", event.id, { ...fields }));
   // It may have been deleted in the meantime, and then keeps its fate.
   note({ entry: name, sent: agreed, ...(event.fate && { fate: null }) });
   if (event.token && event.event_id === unseenId(event.token)) {
     const event_id = await calendar.create(event.token, entry);
-    note({ event_id, agreed, sent: null });
-    return;
+    return note({ event_id, agreed, sent: null, notes: notes ?? "" });
   }
-  const isTaken = await calendar.change(event.event_id, entry);
-  // What can't be changed there, such as somebody else's meeting, keeps its time there.
-  note({ agreed, sent: null, ...(isTaken && { title }) });
+  if (isAgreed(entry, event)) return note({ sent: null });
+  const change = changeOf(entry, event);
+  const isTaken = !event.is_fixed && (await calendar.change(event.event_id, change));
+  if (!isTaken) return takeBack(account, calendar, entry, event);
+  const more = {
+    ...(change.notes !== undefined && { notes: notes ?? "" }),
+    ...(change.isBusy && { is_busy: 1 as const }),
+  };
+  note({ agreed, sent: null, title, ...more });
+}
+
+function changeOf(entry: OwnEntry, event: KnownEvent): Change {
+  const { title, start, end, isAllDay, place, notes, isBusy } = entry;
+  const former = event.agreed ? readAgreed(event.agreed) : entry;
+  const isElsewhere = former.place !== place || former.start !== start || former.end !== end;
+  return {
+    ...{ title, start, end, isAllDay, place },
+    isNews: isElsewhere,
+    ...(areNotesOurs(event) && { notes }),
+    // Whole days there are free, as a rule. Who has an hour of them taken isn't.
+    ...(isBusy && former.isAllDay && !isAllDay && { isBusy }),
+  };
+}
+
+/** Somebody else's meeting is where it is. Here it goes back there, and says why. */
+async function takeBack(
+  account: Account,
+  calendar: OutsideCalendar,
+  entry: OwnEntry,
+  { id, event_id, provider }: KnownEvent,
+): Promise<void> {
+  const there = await calendar.find(event_id);
+  account.write((tx) => {
+    const task = taskNamed(tx, entry.name);
+    // That it is gone comes in by itself.
+    if (!there || there === "deleted" || there.isOrganizer || !task) {
+      return void update(tx, "outside_events", id, { agreed: agreedText(entry), sent: null });
+    }
+    update(tx, "outside_events", id, { agreed: agreedText(there), sent: null, is_fixed: 1 });
+    const fields = fieldsFrom({ ...there, title: entry.title }, task, accountZone(tx));
+    const notes = [staysThere(provider), task.description].filter(Boolean).join("\n\n");
+    const isNoted = task.description?.includes(staysThere(provider));
+    updateTask(tx, task.id, { ...fields, ...(!isNoted && { notes }) });
+  });
 }
 
 /** The entry here is gone, or has no date any more. Where the event stays, they belong together again if it comes back. */
@@ -102,6 +169,7 @@ async function partWith(
 ): Promise<void> {
   const isPast = event.start_at < today;
   if (event.fate === "stays" || (isPast && !event.fate)) return;
+  if (event.guests > 0 && !event.fate && mayComeBack(account, event)) return;
   const isCopy = event.token !== null;
   const isUnseen = isCopy && event.event_id === unseenId(event.token as string);
   const goes = event.fate === "goes" || isCopy;
@@ -111,3 +179,11 @@ async function partWith(
     else update(tx, "outside_events", event.id, { fate: "stays" });
   });
 }
+
+/** A contact's deletion can be undone for a moment, and nobody is told before that it is cancelled. */
+const mayComeBack = (account: Account, { entry }: KnownEvent): boolean =>
+  account.get(
+    "SELECT 1 FROM tasks WHERE id = ? AND deleted_at > ?",
+    entry,
+    timeAfter(account.now().toISOString(), -UNDONE_WITHIN),
+  ) !== undefined;

@@ -5,7 +5,9 @@ import type {
   GoogleCalendarEvent,
 } from "../../../domain/api/calendar.ts";
 import type { Task, TaskFields } from "../../../domain/api/tasks.ts";
+import { updateTask } from "../../tasks/tasks.ts";
 import { testService } from "../../testing.ts";
+import { busyTimes } from "../busy.ts";
 import { shop } from "../testing.ts";
 import { connectGoogle, type FakeEvent, fakeGoogle } from "./testing.ts";
 
@@ -17,7 +19,7 @@ async function connected() {
   let time = Date.parse("2027-03-01T09:00:00Z");
   const google = await fakeGoogle(() => new Date(time));
   const service = testService({ env: google.env, now: () => new Date(time) });
-  const { call, token } = await service.signUp();
+  const { call, token, account } = await service.signUp();
   const connect = () => connectGoogle(service, token);
   await connect();
   const sync = async () => {
@@ -41,7 +43,9 @@ async function connected() {
   const wait = (milliseconds: number) => {
     time += milliseconds;
   };
-  return { google, call, connect, sync, wait, here, there, add, status };
+  const day = { start: Date.parse("2027-03-03"), end: Date.parse("2027-03-04") };
+  const busy = () => busyTimes(account, day, time).map(({ title }) => title);
+  return { google, account, call, connect, sync, wait, here, there, add, status, busy };
 }
 
 test("what either side adds, moves or deletes is so on the other, and comes back to neither", async () => {
@@ -405,4 +409,137 @@ test("events elsewhere keep people from booking, also after a reset; tasks and f
   await call("POST", "/backup/restore", reset);
   await sync();
   expect(await slots()).toEqual(["2027-03-03T09:00:00.000Z", "2027-03-03T11:00:00.000Z"]);
+});
+
+const guests = [{ email: "lee@guest.test" }];
+
+test("somebody else's meeting stays at its time, and is put aside when it is declined there", async () => {
+  const { google, account, call, sync, here, busy } = await connected();
+  const invited = (responseStatus: string) => ({
+    ...{ id: "theirs", summary: "Board", ...hour, organizer: { email: "boss@shop.test" } },
+    attendees: [{ email: "maya@shop.test", self: true, responseStatus }],
+  });
+  google.put(invited("accepted"));
+  await sync();
+  const [board] = (await call<{ tasks: Task[] }>("GET", "/tasks")).body.tasks;
+  const path = `/tasks/${board?.id}`;
+  const later = { due_at: "2027-03-04T10:00:00.000Z" };
+  expect(await call("PATCH", path, later)).toMatchObject({
+    status: 409,
+    body: { message: expect.stringContaining("somebody else's meeting in Google Calendar") },
+  });
+  expect((await call("PATCH", path, { title: "Board, bring cake" })).status).toBe(200);
+  // An older service didn't know whose it is.
+  account.write((tx) => {
+    tx.run("UPDATE outside_events SET is_fixed = 0");
+    updateTask(tx, `${board?.id}`, later);
+  });
+  await sync();
+  await sync();
+  expect(await here()).toEqual([["Board, bring cake", LATER]]);
+  expect((await call<{ task: Task }>("GET", "/tasks")).body).toMatchObject({
+    tasks: [{ notes: expect.stringContaining("stays at its time") }],
+  });
+  expect(busy()).toEqual(["Board, bring cake"]);
+  google.put(invited("declined"));
+  await sync();
+  expect([await here(), busy()]).toEqual([[], []]);
+  google.put(invited("accepted"));
+  await sync();
+  expect(await here()).toEqual([["Board", LATER]]);
+});
+
+test("a free day is free until it gets an hour, and then it is busy there, too", async () => {
+  const { google, call, sync, busy } = await connected();
+  const day = { start: { date: "2027-03-03" }, end: { date: "2027-03-04" } };
+  google.put({ id: "theirs", summary: "Market", transparency: "transparent", ...day });
+  await sync();
+  expect(busy()).toEqual([]);
+  const [market] = (await call<{ tasks: Task[] }>("GET", "/tasks")).body.tasks;
+  await call("PATCH", `/tasks/${market?.id}`, { due_at: LATER });
+  expect(busy()).toEqual(["Market"]);
+  await sync();
+  expect(google.events.get("theirs")?.transparency).toBe("opaque");
+  await sync();
+  expect(busy()).toEqual(["Market"]);
+});
+
+test("guests of one's own meetings there hear of a new time or place and of a cancellation, and of nothing else", async () => {
+  const { google, call, sync, add } = await connected();
+  google.put({ id: "theirs", summary: "Talk", ...hour, attendees: guests });
+  await add({ title: "Visit", kind: "event", due_at: LATER });
+  await sync();
+  const { body } = await call<{ tasks: Task[] }>("GET", "/tasks");
+  const copy = [...google.events.values()].find(({ summary }) => summary === "Visit") as FakeEvent;
+  google.put({ ...copy, attendees: guests });
+  await sync();
+  const told = async (change: () => Promise<unknown>) => {
+    await change();
+    await sync();
+    await sync();
+    return google.told.splice(0).sort();
+  };
+  const each = (fields: object) => () =>
+    Promise.all(body.tasks.map(({ id }) => call("PATCH", `/tasks/${id}`, fields)));
+  expect(await told(each({ notes: "Bring samples" }))).toEqual([]);
+  expect(await told(each({ location: "2 New St" }))).toEqual(["Talk changed", "Visit changed"]);
+  expect(await told(each({ due_at: "2027-03-04T10:00:00.000Z" }))).toHaveLength(2);
+  const { body: data } = await call("GET", "/backup/export");
+  const restore = { data, mode: "replace", password: "correct horse" };
+  expect(await told(() => call("POST", "/backup/restore", restore))).toEqual([]);
+  const remove = () =>
+    Promise.all(body.tasks.map(({ id }) => call("DELETE", `/tasks/${id}?remove_from_google=1`)));
+  expect(await told(remove)).toEqual(["Talk cancelled", "Visit cancelled"]);
+});
+
+test("connecting a calendar starts nothing for what stands in it, and what is added there later does", async () => {
+  const google = await fakeGoogle(() => new Date("2027-03-01T09:00:00Z"));
+  const service = testService({ env: google.env });
+  const { call, token, account } = await service.signUp();
+  google.put({ id: "theirs", summary: "Dentist", ...hour });
+  await connectGoogle(service, token);
+  const created = async () => {
+    await call("POST", "/integrations/google-calendar/sync");
+    return account.all("SELECT id FROM events WHERE name = 'task.created'").length;
+  };
+  expect(await created()).toBe(0);
+  google.put({ id: "lunch", summary: "Lunch", ...hour });
+  expect(await created()).toBe(1);
+  expect(account.all("SELECT id FROM tasks")).toHaveLength(2);
+});
+
+test("copies of a series move along to another weekday, with what was added to them there", async () => {
+  const { google, call, sync, add } = await connected();
+  const { id } = await add({
+    ...{ title: "Round", kind: "event", due_at: LATER, notes: "Bring samples" },
+    recurrence: "weekly",
+  });
+  await sync();
+  const copies = () => [...google.events.values()].filter(({ status }) => status !== "cancelled");
+  const on = (day: string) => copies().find(({ start }) => start.dateTime?.startsWith(day));
+  const [second, third] = ["2027-03-10", "2027-03-17"].map(on) as FakeEvent[] as [
+    FakeEvent,
+    FakeEvent,
+  ];
+  google.put({ ...second, attendees: guests });
+  google.put({ ...third, description: "Lee comes, too" });
+  const count = copies().length;
+  const open = { due_at: "2027-03-10T10:00:00.000Z" };
+  const { body } = await call<{ task: Task }>("POST", `/tasks/${id}/materialize`, open);
+  const path = `/tasks/${body.task.id}?scope=future`;
+  // By a whole week, each takes the place of the next.
+  for (const day of ["2027-03-11", "2027-03-18"]) {
+    await call("PATCH", path, { due_at: `${day}T10:00:00.000Z` });
+    await sync();
+    await sync();
+    expect(on(day)).toMatchObject({ id: second.id, attendees: guests });
+  }
+  expect(on("2027-03-25")).toMatchObject({ id: third.id, description: "Lee comes, too" });
+  await call("PATCH", path, { notes: "Bring cake" });
+  await sync();
+  expect(on("2027-03-18")?.description).toBe("Bring cake");
+  expect(on("2027-03-25")?.description).toBe("Lee comes, too");
+  const dates = copies().map(({ start }) => start.dateTime?.slice(0, 10));
+  expect(new Set(dates).size).toBe(dates.length);
+  expect(Math.abs(dates.length - count)).toBeLessThan(3);
 });

@@ -90,6 +90,18 @@ export const outsideSteps: Step[] = [
       CREATE INDEX booking_links_booking ON booking_links (booking_id);
     `,
   },
+  {
+    name: "calendar:outside:notes",
+    landed: "2027-01-01T10:38",
+    run: `
+      -- Whether only somebody else can move it.
+      ALTER TABLE outside_events ADD COLUMN is_fixed INTEGER NOT NULL DEFAULT 0;
+      -- Those of a copy, as they were written from here; null once somebody has changed them there.
+      ALTER TABLE outside_events ADD COLUMN notes TEXT;
+      -- All are listed again, which tells both.
+      UPDATE outside_calendars SET cursor = NULL;
+    `,
+  },
 ];
 
 export const outsideTables: Tables = {

@@ -54,9 +54,10 @@ export function busyElsewhere(db: Db, { start, end }: { start: number; end: numb
   }));
 }
 
-/** Of a task `t`, as Google's whole days usually are. */
-export const FREE_ELSEWHERE =
-  "EXISTS (SELECT 1 FROM outside_events e WHERE e.entry = t.id AND e.is_busy = 0)";
+/** Of a task `t` that is marked as free there: "days", as Google's whole days usually are, or "hours". */
+export const FREE_ELSEWHERE = `(
+  SELECT iif(json_extract(e.agreed, '$[3]'), 'days', 'hours') FROM outside_events e
+  WHERE e.entry = t.id AND e.is_busy = 0 LIMIT 1)`;
 
 interface Copy {
   provider: OutsideCalendarName;

@@ -20,6 +20,8 @@ export interface FakeEvent {
   updated?: string;
   recurringEventId?: string;
   transparency?: string;
+  description?: string;
+  location?: string;
   organizer?: object;
   attendees?: object[];
   conferenceData?: object;
@@ -29,6 +31,8 @@ export interface FakeEvent {
 export interface FakeGoogle {
   env: Record<string, string>;
   events: Map<string, FakeEvent & { version: number }>;
+  /** What the guests there were written of: a title, and what became of it. */
+  told: string[];
   /** Somebody changes the calendar there. */
   put(event: FakeEvent): void;
   /** Old cursors no longer hold. */
@@ -58,6 +62,7 @@ export async function fakeGoogle(now: () => Date): Promise<FakeGoogle> {
   const fake: FakeGoogle = {
     env: {},
     events: new Map(),
+    told: [],
     breaks: false,
     isSignedOut: false,
     accessToken: "open",
@@ -113,8 +118,13 @@ export async function fakeGoogle(now: () => Date): Promise<FakeGoogle> {
     fake.breaks = false;
     return c.body("", 502);
   });
+  const tell = (request: Request, event: FakeEvent | undefined, what: string) => {
+    const isTold = new URL(request.url).searchParams.get("sendUpdates") === "all";
+    if (isTold && event?.attendees) fake.told.push(`${event.summary} ${what}`);
+  };
   const change = async (id: string, request: Request, replace: boolean) => {
     const before = fake.events.get(id);
+    if (before?.organizer) return Response.json({}, { status: 403 });
     if (!before || (!replace && before.status === "cancelled")) {
       return Response.json({}, { status: 404 });
     }
@@ -128,6 +138,7 @@ export async function fakeGoogle(now: () => Date): Promise<FakeGoogle> {
     if (start.date && start.dateTime && !replace) return Response.json({}, { status: 400 });
     const text = JSON.stringify({ ...before, ...changes, start, id });
     fake.put(JSON.parse(text, (_, value) => value ?? undefined));
+    tell(request, fake.events.get(id), "changed");
     return Response.json(fake.events.get(id));
   };
   app.put(`${path}/:id`, (c) => change(c.req.param("id"), c.req.raw, true));
@@ -136,6 +147,7 @@ export async function fakeGoogle(now: () => Date): Promise<FakeGoogle> {
     const event = fake.events.get(c.req.param("id"));
     if (!event) return c.json({}, 404);
     fake.put({ ...event, status: "cancelled" });
+    tell(c.req.raw, event, "cancelled");
     return c.body(null, 204);
   });
 

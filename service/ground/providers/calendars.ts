@@ -11,11 +11,17 @@ export interface Entry {
   place: string | null;
 }
 
-/** What a copy begins with there. Changed there, it stays so. */
+/** What a copy begins with there. */
 export interface NewCopy extends Entry {
   notes: string | null;
   /** Nobody can be booked meanwhile. */
   isBusy: boolean;
+}
+
+/** What isn't named stays as it is there. */
+export interface Change extends Entry, Partial<Pick<NewCopy, "notes" | "isBusy">> {
+  /** The guests whom the event has there are written to. Microsoft does so in any case. */
+  isNews: boolean;
 }
 
 export interface OutsideEvent extends NewCopy {
@@ -26,8 +32,12 @@ export interface OutsideEvent extends NewCopy {
   link: string | null;
   /** Belongs to the user alone, or the user said yes: it comes into Halvery. Dates of a series there don't. */
   isOwn: boolean;
-  /** The user may change and delete it. */
+  /** The user may delete it for everybody. */
   isOrganizer: boolean;
+  /** Only somebody else can move it. */
+  isFixed: boolean;
+  /** The user has said no. */
+  isDeclined: boolean;
   guests: number;
   changedAt: string;
 }
@@ -53,7 +63,8 @@ export interface OutsideCalendar {
   /** Answers the id that it has there. Made twice with one token, it is there once. */
   create(token: string, copy: NewCopy): Promise<string>;
   /** False when it is no longer there, or isn't the user's to change. */
-  change(id: string, entry: Entry): Promise<boolean>;
+  change(id: string, change: Change): Promise<boolean>;
+  /** Guests hear of it. */
   remove(id: string): Promise<void>;
   /** Null when there is none of that id. */
   find(id: string): Promise<OutsideEvent | "deleted" | null>;

@@ -50,6 +50,7 @@ const event = z.object({
   transparency: z.string().optional(),
   eventType: z.string().optional(),
   recurringEventId: z.string().optional(),
+  guestsCanModify: z.boolean().optional(),
   organizer: z.object({ self: z.boolean().optional() }).optional(),
   attendees: z
     .array(z.object({ self: z.boolean().optional(), responseStatus: z.string().optional() }))
@@ -62,6 +63,11 @@ const video = z.object({
     .object({ createRequest: z.object({ status: z.object({ statusCode: z.string() }) }) })
     .optional()
     .catch(undefined),
+});
+/** With all that Google says of each guest. */
+const former = z.object({
+  status: z.string().optional(),
+  attendees: z.array(z.unknown()).optional(),
 });
 const page = z.object({
   items: z.array(event).default([]),
@@ -86,8 +92,8 @@ export function googleCalendar(env: Env, accessToken: () => Promise<string>): Ou
       throw refuse("GOOGLE_FAILED", "Google Calendar can't be reached. It will be tried again.");
     });
   }
-  const write = (method: string, path: string, body?: object) =>
-    call(method, `${path}?sendUpdates=none`, body);
+  const write = (method: string, path: string, body?: object, isNews = false) =>
+    call(method, `${path}?sendUpdates=${isNews ? "all" : "none"}`, body);
 
   return {
     async changes(cursor, window) {
@@ -123,20 +129,30 @@ export function googleCalendar(env: Env, accessToken: () => Promise<string>): Ou
         transparency: copy.isBusy ? "opaque" : "transparent",
       };
       const response = await write("POST", "", body);
-      // Made before, and the answer was lost, or deleted since.
-      if (response.status === 409) {
-        await read(await write("PUT", `/${token}`, { ...body, status: "confirmed" }));
-      } else {
+      if (response.status !== 409) {
         await read(response);
+        return token;
       }
+      // Made before, and the answer was lost, or deleted since: then its guests are invited anew.
+      const there = former.parse(await read(await call("GET", `/${token}`)));
+      const again = { ...body, attendees: there.attendees, status: "confirmed" };
+      await read(await write("PUT", `/${token}`, again, there.status === "cancelled"));
       return token;
     },
 
-    async change(id, entry) {
+    async change(id, change) {
       const path = `/${encodeURIComponent(id)}`;
-      const changed = await write("PATCH", path, fieldsOf(entry));
+      const { notes, isBusy, isNews } = change;
+      const more = {
+        ...(notes !== undefined && { description: notes ?? "" }),
+        ...(isBusy !== undefined && { transparency: isBusy ? "opaque" : "transparent" }),
+      };
+      const changed = await write("PATCH", path, { ...fieldsOf(change), ...more }, isNews);
       // A day that became an hour, or the other way round.
-      const response = changed.status === 400 ? await write("PATCH", path, turned(entry)) : changed;
+      const response =
+        changed.status === 400
+          ? await write("PATCH", path, { ...turned(change), ...more }, isNews)
+          : changed;
       if ([403, 404, 410].includes(response.status) && !(await isTooMuch(response))) return false;
       await read(response);
       return true;
@@ -158,7 +174,7 @@ export function googleCalendar(env: Env, accessToken: () => Promise<string>): Ou
     },
 
     async remove(id) {
-      const response = await write("DELETE", `/${encodeURIComponent(id)}`);
+      const response = await write("DELETE", `/${encodeURIComponent(id)}`, undefined, true);
       if (![404, 410].includes(response.status)) await read(response);
     },
 
@@ -229,6 +245,8 @@ function eventOf(row: Row): OutsideEvent {
       !row.recurringEventId &&
       (row.eventType ?? "default") === "default",
     isOrganizer,
+    isFixed: !isOrganizer && !row.guestsCanModify,
+    isDeclined: answer === "declined",
     guests: row.attendees?.filter((one) => !one.self).length ?? 0,
     changedAt: row.updated ?? "",
   };

@@ -128,8 +128,13 @@ export function microsoftCalendar(
       return z.object({ id: z.string() }).parse(made).id;
     },
 
-    async change(id, entry) {
-      const response = await call("PATCH", one(id), fieldsOf(entry));
+    async change(id, change) {
+      const { notes, isBusy } = change;
+      const response = await call("PATCH", one(id), {
+        ...fieldsOf(change),
+        ...(notes !== undefined && { body: textOf(notes ?? "") }),
+        ...(isBusy !== undefined && { showAs: isBusy ? "busy" : "free" }),
+      });
       if ([403, 404].includes(response.status)) return false;
       await read(response);
       return true;
@@ -214,6 +219,8 @@ function eventOf(row: Row): OutsideEvent {
     isOwn:
       (isOrganizer || answer === "accepted") && (row.type ?? "singleInstance") === "singleInstance",
     isOrganizer,
+    isFixed: !isOrganizer,
+    isDeclined: answer === "declined",
     guests: row.attendees?.length ?? 0,
     changedAt: row.lastModifiedDateTime ?? "",
   };

@@ -1,0 +1,30 @@
+/** Somebody else's meetings, which stand in the user's calendar elsewhere: only who invited to them can move them. */
+import type { TaskFields } from "../../../domain/api/tasks.ts";
+import { refuse } from "../../ground/refusal.ts";
+import type { Tx } from "../../ground/store/account.ts";
+import { type TaskRow, taskById } from "../../tasks/rows.ts";
+import { updateTask } from "../../tasks/tasks.ts";
+import type { Provider } from "./connections.ts";
+import { entryName } from "./entries.ts";
+
+const NAMES: Record<Provider, string> = { google: "Google Calendar", microsoft: "Outlook" };
+
+export const staysThere = (provider: Provider): string =>
+  `This is somebody else's meeting in ${NAMES[provider]}, so it stays at its time and place. Ask them to move it.`;
+
+/** For the user and whoever acts for them: refused at once, rather than moved back a moment later. */
+export function changeTask(tx: Tx, id: string, patch: TaskFields, scope?: "future"): TaskRow {
+  const task = taskById(tx, id);
+  const isMoved = (["due_at", "end_at"] as const).some(
+    (name) => patch[name] !== undefined && patch[name] !== task[name],
+  );
+  const event =
+    isMoved &&
+    tx.get<{ provider: Provider }>(
+      `SELECT provider FROM outside_events WHERE entry = ? AND is_fixed = 1 AND fate IS NULL
+         AND provider IN (SELECT provider FROM outside_calendars WHERE refresh_token IS NOT NULL)`,
+      entryName(task),
+    );
+  if (event) throw refuse("CONFLICT", staysThere(event.provider));
+  return updateTask(tx, id, patch, scope);
+}
