@@ -35,7 +35,7 @@ const upload = z.object({
   fields: fieldList,
 });
 
-export interface TemplateRow extends SigningTemplate {
+export interface StoredTemplate extends SigningTemplate {
   file: string;
   size_bytes: number;
 }
@@ -130,7 +130,7 @@ export function templateRoutes(app: App, service: Service): void {
 }
 
 /** Where documents were sent with its file, the room that it takes is counted with one of them. */
-const letGo = (tx: Tx, { file, size_bytes }: TemplateRow) =>
+const letGo = (tx: Tx, { file, size_bytes }: StoredTemplate) =>
   tx.run(
     `UPDATE signing_requests SET size_bytes = size_bytes + ?
      WHERE id = (SELECT id FROM signing_requests WHERE file = ? AND deleted_at IS NULL LIMIT 1)`,
@@ -147,7 +147,7 @@ export const listTemplates = (db: Db): SigningTemplate[] =>
     )
     .map((row) => shown(readRow(row)));
 
-function findTemplate(db: Db, id: string): TemplateRow | undefined {
+function findTemplate(db: Db, id: string): StoredTemplate | undefined {
   const row = db.get<Stored>(
     "SELECT * FROM signing_templates WHERE id = ? AND deleted_at IS NULL",
     id,
@@ -155,7 +155,7 @@ function findTemplate(db: Db, id: string): TemplateRow | undefined {
   return row && readRow(row);
 }
 
-export function templateById(db: Db, id: string): TemplateRow {
+export function templateById(db: Db, id: string): StoredTemplate {
   const template = findTemplate(db, id);
   if (!template) throw refuse("NOT_FOUND", "This template is no longer there.");
   return template;
@@ -163,9 +163,9 @@ export function templateById(db: Db, id: string): TemplateRow {
 
 const LISTS = ["pages", "roles", "fields"] as const;
 
-function readRow(row: Stored): TemplateRow {
+function readRow(row: Stored): StoredTemplate {
   const lists = LISTS.map((name) => [name, JSON.parse(row[name] ?? "[]")]);
-  return { ...row, ...Object.fromEntries(lists) } as unknown as TemplateRow;
+  return { ...row, ...Object.fromEntries(lists) } as unknown as StoredTemplate;
 }
 
 /** Without what wasn't given. */
@@ -180,5 +180,5 @@ const columns = (fields: Partial<SigningTemplate>): Record<string, string | null
     ]),
   );
 
-const shown = ({ id, name, message, pages, roles, fields, updated_at }: TemplateRow) =>
+const shown = ({ id, name, message, pages, roles, fields, updated_at }: StoredTemplate) =>
   ({ id, name, message, pages, roles, fields, updated_at }) satisfies SigningTemplate;
