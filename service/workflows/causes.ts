@@ -6,6 +6,7 @@ import { createHash } from "node:crypto";
 import { phoneKey } from "../../domain/phone.ts";
 import { isStranger } from "../ground/sending/strangers.ts";
 import type { Tx } from "../ground/store/account.ts";
+import { GUEST } from "../ground/store/change.ts";
 import type { Beginning, Run } from "./runs.ts";
 
 /** Beside it, who is at the other end: there may be a program that answers, too. */
@@ -38,9 +39,12 @@ function markOf({ userId }: Tx, address: string): string {
 
 type Person = Record<string, unknown>;
 
-/** Whether a message of the run answers whoever wrote or called. The user's own number may hear of each. */
+/**
+ * Whether a message of the run answers whoever wrote or called, or filled in a form: anybody can do that in a customer's
+ * name. The user's own number may hear of each.
+ */
 export function goesBack(tx: Tx, { causes }: Run, person: Person, to: string): boolean {
-  if (!causes.some((cause) => cause.startsWith(MESSAGE))) return false;
+  if (!causes.some((cause) => cause === GUEST || cause.startsWith(MESSAGE))) return false;
   const mark = markOf(tx, to);
   const own = [person.phone, person.phone_secondary, person.email].filter(Boolean);
   return (

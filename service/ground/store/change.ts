@@ -6,6 +6,9 @@ import { randomUUIDv7 } from "node:crypto";
 import type { EventPayloads, RecordEvent } from "../../../domain/events.ts";
 import { insert, type Tx } from "./account.ts";
 
+/** Among the causes of what guests do on pages that are open to everybody. */
+export const GUEST = "guest";
+
 interface Entry {
   /** "contact", "deal", … */
   entity: string;
@@ -49,7 +52,7 @@ export function change<Event extends RecordEvent>(
       what.entity,
       what.id,
       JSON.stringify(what.payload),
-      JSON.stringify(tx.causes ?? []),
+      JSON.stringify([...(tx.causes ?? []), ...(tx.by?.kind === "guest" ? [GUEST] : [])]),
       tx.now,
     );
   }

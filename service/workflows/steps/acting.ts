@@ -77,7 +77,7 @@ export const skipped = (detail: string): Outcome => ({ status: "skipped", detail
 export const NO_CONTACT = "This run is about no contact.";
 
 export const ENOUGH =
-  "It has answered them often enough today. Two programs that answer each other would never end.";
+  "It has answered them often enough today. At the other end may be a program, or somebody who uses their name.";
 
 export const contactOf = ({ values }: Pick<Acting, "values">): string | null =>
   (values.contact.id as string | undefined) ?? null;

@@ -79,6 +79,19 @@ test("strangers have a limit of their own, of which the shop is told once, and t
   expect(texts()).toHaveLength(5);
 });
 
+test("nobody floods a customer by filling in a form in their name", async () => {
+  const { client, workflows, post, texts } = await shop();
+  await workflows.on("note.created", step("send_sms", { body: "Thanks" }));
+  const contact_id = await post("/contacts", { first_name: "Ada", phone: ADA });
+  for (let n = 0; n < 8; n++) {
+    client.account.write((tx) =>
+      act({ ...tx, by: FORM }, "note.create", { contact_id, body: `${n}` }),
+    );
+    await workflows.settle(2);
+  }
+  expect(texts()).toHaveLength(5);
+});
+
 test("who came in by a form is known once somebody at the shop has dealt with them", async () => {
   const { client, workflows, said, comesBy } = await shop();
   client.account.write((tx) =>
