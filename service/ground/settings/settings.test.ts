@@ -127,6 +127,7 @@ test("each new text is told once, and none from before the first question", asyn
 test("a full disk refuses the write, says so, and takes later ones", async () => {
   const { call, account } = await testService().signUp();
   const limit = (pages: number) => account.connection.raw.exec(`PRAGMA max_page_count = ${pages}`);
+  account.connection.raw.exec("VACUUM"); // Pages that migrations left free would take the write.
   limit(1);
   const layout = { main: Array(100).fill("x".repeat(100)), more: [] };
   expect(await call("PUT", "/nav-layout", { layout })).toMatchObject({
