@@ -4,31 +4,24 @@
  * then on nothing that it says changes.
  */
 import type { BilledDocument, ShownDraft } from "../../domain/api/billing/documents.ts";
-import type { SavedItem } from "../../domain/api/billing/saved.ts";
-import { convertPrice } from "../../domain/exchange.ts";
 import { MOST_CENTS, moneyValue, toMinor } from "../../domain/money.ts";
 import { foldText } from "../../domain/text.ts";
 import { changesOf } from "../ground/records/changes.ts";
-import { checkLinks } from "../ground/records/links.ts";
 import { faulty, refuse } from "../ground/refusal.ts";
 import type { Tx } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { customerOf, printed } from "./customers.ts";
 import { type Series, takeNumber } from "./numbers.ts";
-import { assertNotAhead, type DocumentBody } from "./payload.ts";
 import { reckon } from "./reckoning.ts";
 import {
   type BilledTo,
   type Content,
   type DocumentFields,
-  type Line,
   type RowOf,
   readRow,
   type Taxed,
 } from "./rows.ts";
-import { businessOf, imageAddress, ownCurrency } from "./settings.ts";
-import { itemById } from "./setup/items.ts";
-import { ratesOf } from "./setup/rates.ts";
+import { businessOf, imageAddress } from "./settings.ts";
 
 const GONE = {
   invoices: "This invoice is no longer there.",
@@ -48,7 +41,7 @@ export function documentById<Document extends DocumentFields>(
   return readRow(row);
 }
 
-type Draft = BilledTo &
+export type Draft = BilledTo &
   Content &
   Pick<DocumentFields, "exchange_rate" | "issue_date" | "notes" | "terms"> &
   Partial<Pick<DocumentFields, "taxed">>;
@@ -71,34 +64,6 @@ export function isExempt(db: Db, document: BilledTo & Content & { taxed?: Taxed[
   const { lines, charges, taxed = [] } = document;
   const isTaxed = [...lines, ...charges].some(({ tax_ids }) => tax_ids.length > 0);
   return isTaxed && taxed.length > 0 && taxed.every(({ rate }) => rate === null);
-}
-
-/** What the editor sent, with amounts and prices read. */
-export function readDraft(tx: Tx, body: DocumentBody): Draft {
-  const { contact_id, currency } = body;
-  const company_id = contact_id ? null : body.company_id;
-  checkLinks(tx, { contact_id, company_id });
-  assertNotAhead(tx, "issue_date", body.issue_date);
-  const rates = ratesOf(tx);
-  const own = ownCurrency(tx);
-  const exchange_rate = currency === own ? null : (body.exchange_rate ?? rates[currency] ?? null);
-  const prices = { own, rates: { ...rates, [currency]: exchange_rate ?? undefined } };
-
-  return {
-    contact_id,
-    company_id,
-    currency,
-    exchange_rate,
-    issue_date: body.issue_date,
-    notes: body.notes ?? null,
-    terms: body.terms ?? null,
-    taxes: body.taxes,
-    lines: body.lines.map((line, i) => readLine(tx, line, `lines.${i}`, currency, prices)),
-    charges: body.charges.map((charge, i) => ({
-      ...charge,
-      amount: minorOf(charge.amount, currency, `charges.${i}.amount`),
-    })),
-  };
 }
 
 /** What issuing writes into a document: its number, whom it bills, who bills, and what it comes to. */
@@ -178,40 +143,6 @@ export function shownDocument(db: Db, row: DocumentFields): BilledDocument {
     pdf_problem: row.pdf_problem,
     updated_at: row.updated_at,
   };
-}
-
-interface Prices {
-  own: string;
-  rates: Record<string, string | undefined>;
-}
-
-function readLine(
-  tx: Tx,
-  { unit_price, discount_amount, ...line }: DocumentBody["lines"][number],
-  at: string,
-  currency: string,
-  prices: Prices,
-): Line {
-  const price =
-    unit_price ?? (line.item_id && priceOf(itemById(tx, line.item_id), currency, prices));
-  if (!price) {
-    const why = line.item_id ? `: there is no exchange rate for ${currency} yet` : "";
-    throw faulty(`${at}.unit_price`, `is missing${why}`);
-  }
-  return {
-    ...line,
-    name: line.name || itemById(tx, line.item_id ?? "").name,
-    description: line.description ?? null,
-    price: minorOf(price, currency, `${at}.unit_price`),
-    discount: discount_amount ? minorOf(discount_amount, currency, `${at}.discount_amount`) : null,
-    net: 0,
-  };
-}
-
-/** The item's own price in the currency, else what its base price comes to. */
-function priceOf(item: SavedItem, currency: string, { own, rates }: Prices): string | null {
-  const set = item.prices.find((price) => price.currency === currency);
-  return set?.unit_price ?? convertPrice(item.unit_price, item.base_currency, currency, own, rates);
 }
 
 /** An amount in the smallest unit; refused where it is too large to be money. */

@@ -14,16 +14,10 @@ import { insert, softDelete, type Tx, update } from "../ground/store/account.ts"
 import { change } from "../ground/store/change.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { checkPages } from "./cards/connection.ts";
-import {
-  documentById,
-  draftFields,
-  isExempt,
-  issuedFields,
-  readDraft,
-  shownDocument,
-} from "./documents.ts";
+import { documentById, draftFields, isExempt, issuedFields, shownDocument } from "./documents.ts";
 import { changeDraft } from "./drafts.ts";
 import type { InvoiceBody } from "./payload.ts";
+import { readDraft } from "./read-draft.ts";
 import { reckon } from "./reckoning.ts";
 import { columnsFor, type DocumentFields, type Line, type StoredInvoice } from "./rows.ts";
 import { holdTime, releaseTime } from "./time/billed-time.ts";

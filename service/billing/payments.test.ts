@@ -1,8 +1,9 @@
 import { expect, test } from "vitest";
 import { insert } from "../ground/store/account.ts";
-import { documentById, draftFields, readDraft } from "./documents.ts";
+import { documentById, draftFields } from "./documents.ts";
 import { invoiceBody } from "./payload.ts";
 import { recordDeposit, recordPayment, takeDeposits } from "./payments.ts";
+import { readDraft } from "./read-draft.ts";
 import { columnsFor, type StoredQuote } from "./rows.ts";
 import { billingAccount, line } from "./testing.ts";
 

@@ -276,6 +276,23 @@ test("a quote is accepted by paying its deposit, which counts on the invoice mad
   expect(await invoice(next)).toMatchObject({ status: "void", amount_paid: { minor: 0 } });
 });
 
+test("a deposit that comes once the invoice is settled is too much, and somebody hears of it", async () => {
+  const { service, account, call, quoted, invoice, link, page, pay, stripe } = await cardShop();
+  const { id } = await quoted({ deposit_percent: "25" });
+  await page(`${await link("quotes", id)}/accept`, { name: "Ada" });
+  await call("POST", `/quotes/${id}/accept`, {});
+  const { body } = await call<{ invoice_id: string }>("POST", `/quotes/${id}/convert`);
+  await call("POST", `/invoices/${body.invoice_id}/issue`);
+  await pay(body.invoice_id, "100");
+  // They had the page open since before.
+  stripe.pay();
+  await service.service.tick();
+  expect((await invoice(body.invoice_id)).amount_paid.minor).toBe(12500);
+  expect(account.all("SELECT title FROM tasks")).toEqual([
+    { title: "Give USD 25.00 back, or settle it with Ada Tessier" },
+  ]);
+});
+
 test("who pressed in time has accepted, also when the payment is heard of after the quote's last day", async () => {
   const { service, quoted, quote, link, page, stripe } = await cardShop();
   const { id } = await quoted({ deposit_percent: "25" });

@@ -13,7 +13,8 @@ import { noteDispute } from "./disputes.ts";
 import type { Paid } from "./payable.ts";
 import { recallPage } from "./recalled.ts";
 import type { CheckoutRow } from "./received.ts";
-import { carryOut, followRefunds } from "./refunds.ts";
+import { followRefunds } from "./refunded.ts";
+import { carryOut } from "./refunds.ts";
 
 const HOUR = 3_600_000;
 /** Events may arrive a little later than they say. */

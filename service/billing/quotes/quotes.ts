@@ -9,17 +9,11 @@ import { type Account, insert, softDelete, type Tx, update } from "../../ground/
 import { change } from "../../ground/store/change.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { checkPages } from "../cards/connection.ts";
-import {
-  documentById,
-  draftFields,
-  issuedFields,
-  minorOf,
-  readDraft,
-  shownDocument,
-} from "../documents.ts";
+import { documentById, draftFields, issuedFields, minorOf, shownDocument } from "../documents.ts";
 import { changeDraft } from "../drafts.ts";
 import { aboutDocument } from "../invoices.ts";
 import type { QuoteBody } from "../payload.ts";
+import { readDraft } from "../read-draft.ts";
 import { columnsFor, type StoredQuote } from "../rows.ts";
 
 export const quoteById = (db: Db, id: string): StoredQuote => documentById(db, "quotes", id);

@@ -10,9 +10,11 @@ import type { Line } from "../rows.ts";
 import { ownCurrency } from "../settings.ts";
 import { timeBillingOf } from "../setup/choices.ts";
 
-/** Whose time `e` an invoice `i` can bill: its customer's, and what was logged for nobody. */
+/** Whose time `e` an invoice `i` can bill: its customer's, that of their company, and what was logged for nobody. */
 const IS_THEIRS = `((e.contact_id IS NULL AND e.company_id IS NULL)
-  OR e.contact_id = i.contact_id OR e.company_id = i.company_id)`;
+  OR e.contact_id = i.contact_id OR e.company_id = i.company_id
+  OR (e.contact_id IS NULL
+    AND e.company_id = (SELECT company_id FROM contacts WHERE id = i.contact_id)))`;
 
 /** The invoice bills the time that its lines name, and no other. */
 export function holdTime(tx: Tx, invoiceId: string, lines: Pick<Line, "time_entry_id">[]): void {

@@ -1,0 +1,97 @@
+/**
+ * What was given back of a card payment, as Stripe tells it: also what was refunded there, and what the customer's bank has
+ * sent back.
+ */
+import { currencyDigits } from "../../../domain/money.ts";
+import { dateKeyInZone } from "../../../domain/zones.ts";
+import { type CardRefund, fromStripeAmount } from "../../ground/providers/stripe.ts";
+import type { Service } from "../../ground/service.ts";
+import { accountZone } from "../../ground/settings/zone.ts";
+import { type Account, type Tx, update } from "../../ground/store/account.ts";
+import {
+  type NewPayment,
+  type PaymentRow,
+  paymentById,
+  recordDeposit,
+  recordPayment,
+  reverseEntry,
+} from "../payments.ts";
+import { quoteById } from "../quotes/quotes.ts";
+import { openCards } from "./connection.ts";
+
+export async function followRefunds(
+  service: Service,
+  account: Account,
+  intent: string,
+): Promise<void> {
+  const payment = account.get<PaymentRow>(
+    `SELECT p.* FROM invoice_payments p JOIN card_checkouts c ON c.session = p.outside_id
+     WHERE c.intent = ? AND p.deleted_at IS NULL`,
+    intent,
+  );
+  if (!payment) return;
+  const refunds = await openCards(service, account).refundsOf(intent);
+  account.write((tx) => {
+    for (const refund of refunds) noteRefund(tx, payment, refund);
+  });
+}
+
+export function noteRefund(tx: Tx, { id }: PaymentRow, refund: CardRefund): void {
+  const paid = paymentById(tx, id);
+  const { currency } = paid;
+  if (refund.ours) {
+    update(tx, "card_refunds", refund.ours, { state: refund.isGood ? "done" : "refused" });
+  }
+  if (!refund.isGood) {
+    takeBack(tx, refund.id);
+    return;
+  }
+  if (tx.get("SELECT 1 FROM invoice_payments WHERE outside_id = ?", refund.id)) return;
+  const minor = fromStripeAmount(refund.amount, currency, currencyDigits(currency));
+  recordRefund(tx, paid, {
+    amount_minor: -minor,
+    reference: refund.id,
+    outside_id: refund.id,
+    received_at: dateKeyInZone(refund.created * 1_000, accountZone(tx)),
+  });
+  countOnce(tx, paid, minor);
+}
+
+export function recordRefund(
+  tx: Tx,
+  { id, invoice_id, quote_id }: PaymentRow,
+  refund: Omit<NewPayment, "method">,
+): PaymentRow {
+  // Also of a deposit that counts on an invoice by now: should that draft go, the quote has both again.
+  const entry = { ...refund, method: "refund", refunded_id: id, quote_id } as const;
+  return invoice_id
+    ? recordPayment(tx, invoice_id, entry)
+    : recordDeposit(tx, quoteById(tx, quote_id ?? ""), entry);
+}
+
+/** What was taken off by hand is, up to this amount, what Stripe tells of now. */
+function countOnce(tx: Tx, paid: PaymentRow, minor: number): void {
+  const byHand = tx.all<PaymentRow>(
+    `SELECT * FROM invoice_payments WHERE refunded_id = ? AND outside_id IS NULL
+       AND reversed_at IS NULL AND deleted_at IS NULL ORDER BY created_at, rowid`,
+    paid.id,
+  );
+  let left = minor;
+  for (const { id, amount_minor, reference } of byHand) {
+    if (left <= 0) return;
+    const rest = -amount_minor - left;
+    if (rest > 0) recordRefund(tx, paid, { amount_minor: -rest, reference });
+    reverseEntry(tx, id);
+    left = -rest;
+  }
+}
+
+/** The customer's bank has sent it back. */
+function takeBack(tx: Tx, refundId: string): void {
+  const entry = tx.get<PaymentRow>(
+    "SELECT * FROM invoice_payments WHERE outside_id = ? AND reversed_at IS NULL",
+    refundId,
+  );
+  if (!entry) return;
+  reverseEntry(tx, entry.id);
+}

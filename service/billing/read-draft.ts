@@ -1,0 +1,73 @@
+/** What the editor of invoices and quotes sent, with amounts, prices and dates read. */
+import type { SavedItem } from "../../domain/api/billing/saved.ts";
+import { convertPrice } from "../../domain/exchange.ts";
+import { checkLinks } from "../ground/records/links.ts";
+import { faulty } from "../ground/refusal.ts";
+import type { Tx } from "../ground/store/account.ts";
+import { type Draft, minorOf } from "./documents.ts";
+import { assertNotAhead, type DocumentBody } from "./payload.ts";
+import type { Line } from "./rows.ts";
+import { ownCurrency } from "./settings.ts";
+import { itemById } from "./setup/items.ts";
+import { ratesOf } from "./setup/rates.ts";
+
+export function readDraft(tx: Tx, body: DocumentBody): Draft {
+  const { contact_id, currency } = body;
+  const company_id = contact_id ? null : body.company_id;
+  checkLinks(tx, { contact_id, company_id });
+  assertNotAhead(tx, "issue_date", body.issue_date);
+  const rates = ratesOf(tx);
+  const own = ownCurrency(tx);
+  const exchange_rate = currency === own ? null : (body.exchange_rate ?? rates[currency] ?? null);
+  const prices = { own, rates: { ...rates, [currency]: exchange_rate ?? undefined } };
+
+  return {
+    contact_id,
+    company_id,
+    currency,
+    exchange_rate,
+    issue_date: body.issue_date,
+    notes: body.notes ?? null,
+    terms: body.terms ?? null,
+    taxes: body.taxes,
+    lines: body.lines.map((line, i) => readLine(tx, line, `lines.${i}`, currency, prices)),
+    charges: body.charges.map((charge, i) => ({
+      ...charge,
+      amount: minorOf(charge.amount, currency, `charges.${i}.amount`),
+    })),
+  };
+}
+
+interface Prices {
+  own: string;
+  rates: Record<string, string | undefined>;
+}
+
+function readLine(
+  tx: Tx,
+  { unit_price, discount_amount, ...line }: DocumentBody["lines"][number],
+  at: string,
+  currency: string,
+  prices: Prices,
+): Line {
+  const price =
+    unit_price ?? (line.item_id && priceOf(itemById(tx, line.item_id), currency, prices));
+  if (!price) {
+    const why = line.item_id ? `: there is no exchange rate for ${currency} yet` : "";
+    throw faulty(`${at}.unit_price`, `is missing${why}`);
+  }
+  return {
+    ...line,
+    name: line.name || itemById(tx, line.item_id ?? "").name,
+    description: line.description ?? null,
+    price: minorOf(price, currency, `${at}.unit_price`),
+    discount: discount_amount ? minorOf(discount_amount, currency, `${at}.discount_amount`) : null,
+    net: 0,
+  };
+}
+
+/** The item's own price in the currency, else what its base price comes to. */
+function priceOf(item: SavedItem, currency: string, { own, rates }: Prices): string | null {
+  const set = item.prices.find((price) => price.currency === currency);
+  return set?.unit_price ?? convertPrice(item.unit_price, item.base_currency, currency, own, rates);
+}
