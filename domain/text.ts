@@ -53,3 +53,17 @@ export function respelledWords(text: string | null): string | null {
 }
 
 const RESPELLED = new RegExp(`[${SPELLED}]`, "iu");
+
+const LONGEST_NAME = 100;
+
+/**
+ * A name that anybody could have typed, such as into a form. The shop's own mails begin with it, so it may neither lead
+ * anywhere nor hold a letter of its own.
+ */
+export const plainName = (typed: string): string =>
+  typed
+    .slice(0, LONGEST_NAME)
+    .replace(/\b(https?:\/*|www\.)/gi, "")
+    .replace(/\.(?=\p{L}{2})/gu, ". ")
+    .replace(/\s+/g, " ")
+    .trim();

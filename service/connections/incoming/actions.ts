@@ -143,9 +143,14 @@ function centsIn(keeping: Keeping, value: Value | undefined): number | undefined
   }
 }
 
-function tagContact({ tx }: Keeping, id: string, { tags }: Fields): void {
-  const names = Array.isArray(tags) ? tags : (textOf(tags)?.split(",") ?? []);
-  for (const tag_name of names.map((one) => wordsOf(one).trim()).filter(Boolean)) {
+const MOST_TAGS = 50;
+
+function tagContact(keeping: Keeping, id: string, { tags }: Fields): void {
+  const { tx } = keeping;
+  const given = Array.isArray(tags) ? tags : (textOf(tags)?.split(",") ?? []);
+  const names = given.map((one) => wordsOf(one).trim()).filter(Boolean);
+  if (names.length > MOST_TAGS) leave(keeping, "tags", names.splice(MOST_TAGS));
+  for (const tag_name of names) {
     act(tx, "tag.apply", { record: "contacts", record_ids: [id], tag_name });
   }
 }

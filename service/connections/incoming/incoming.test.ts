@@ -597,3 +597,15 @@ test.each<[name: string, type: string, body: Buffer]>([
   expect(people()).toMatchObject([{ first_name: "Müller" }]);
   expect(await (await on.service.fetch(new Request(url))).text()).toContain("is for programs");
 });
+
+test("nobody has the shop's mails lead elsewhere by the name that they give", async () => {
+  const { people, link, post } = await shop();
+  const { url } = await link();
+  const name = "You won! https://evil.test/prize";
+  await post(url, { event: "contact.create", data: { name, email: "a@x.test" } });
+  await post(url, { event: "contact.create", data: { name: "Dr. J.R. Long", email: "b@x.test" } });
+  expect(people()).toMatchObject([
+    { first_name: "You", last_name: "won! evil. test/prize" },
+    { first_name: "Dr.", last_name: "J.R. Long" },
+  ]);
+});

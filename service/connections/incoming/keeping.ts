@@ -20,6 +20,9 @@ export function leave({ left }: Keeping, field: string, value: unknown): void {
   left.push(`${label.charAt(0).toUpperCase()}${label.slice(1)}: ${wordsOf(value)}`);
 }
 
+/** Somebody may make up thousands of fields. */
+const MOST_TRIES = 20;
+
 /** Refuses what lacks something that it needs. */
 export function keep<Name extends ActionName>(
   keeping: Keeping,
@@ -39,7 +42,7 @@ export function keep<Name extends ActionName>(
       return made;
     } catch (error) {
       tx.run("ROLLBACK TO kept");
-      const without = withoutFaulty(fields, error);
+      const without = withoutFaulty(fields, error, over.length >= MOST_TRIES);
       if (!without) throw first ?? error;
       first ??= error;
       over.push(without.faulty);
@@ -55,7 +58,7 @@ interface Without {
   faulty: [name: string, value: unknown];
 }
 
-function withoutFaulty(fields: Given, error: unknown): Without | undefined {
+function withoutFaulty(fields: Given, error: unknown, isMany: boolean): Without | undefined {
   const { field } = (error instanceof Refusal ? error.details : {}) as { field?: string };
   const name = field?.split(".")[0] ?? "";
   if (Object.hasOwn(fields, name)) {
@@ -64,6 +67,10 @@ function withoutFaulty(fields: Given, error: unknown): Without | undefined {
   }
   const own = fields.custom_fields as Given | undefined;
   if (typeof own !== "object" || !own || !Object.hasOwn(own, name)) return undefined;
+  if (isMany) {
+    const { custom_fields: _, ...others } = fields;
+    return { fields: others, faulty: ["custom_fields", own] };
+  }
   const { [name]: value, ...custom_fields } = own;
   return { fields: { ...fields, custom_fields }, faulty: [name, value] };
 }

@@ -1,7 +1,7 @@
 /** Whom a post is about, and what it says of them. */
 import { emailsIn } from "../../../domain/import/contacts.ts";
 import { calledAt, mayBeSame } from "../../../domain/import/people.ts";
-import { foldText } from "../../../domain/text.ts";
+import { foldText, plainName } from "../../../domain/text.ts";
 import { contactWith } from "../../email/partner.ts";
 import type { Tx } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
@@ -55,7 +55,9 @@ export function personOf(
 type Name = { first_name?: string; last_name?: string };
 
 function nameIn(fields: Fields, known?: Named): Name {
-  const [first, last, whole] = [fields.first_name, fields.last_name, fields.name].map(textOf);
+  const [first, last, whole] = [fields.first_name, fields.last_name, fields.name].map(
+    (name) => plainName(textOf(name) ?? "") || undefined,
+  );
   const said = first ?? whole;
   if (last) return { ...(said && { first_name: said }), last_name: last };
   if (!said) return {};

@@ -86,7 +86,7 @@ export const sendEmail = writing("email", (acting) => {
     subject,
     body_html,
     body_text: htmlToText(body_html),
-    from_name: fill(config.from_name ?? "", values) || null,
+    from_name: fill(config.from_name ?? "", values).replace(/\s+/g, " ") || null,
     contact_id,
   };
   const message_id = writeEmail(tx, { ...check(emailToSend, given, "INVALID_BODY"), about });
