@@ -3,6 +3,7 @@ import { type FormEvent, useState } from "react";
 import { toast } from "sonner";
 import type { Invoice } from "../../domain/api/billing/invoices.ts";
 import type { PaymentMethod, PaymentReply } from "../../domain/api/billing/payments.ts";
+import { PAYMENT_KEYS, type PaymentKey } from "../../domain/fields/payments.ts";
 import { today } from "../../domain/invoices.ts";
 import { fromMinorPreview } from "../../domain/money.ts";
 import { apiClient } from "../api/client.ts";
@@ -11,6 +12,11 @@ import { useRepeatable } from "../records/form/repeatable.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
 import { paidAmountFault } from "./amounts.ts";
 
+const BLANK = Object.fromEntries(PAYMENT_KEYS.map((key) => [key, ""])) as Record<
+  PaymentKey,
+  string
+>;
+
 /** Begins with all that is still owed. */
 export function usePayment(
   { id, currency, balance }: Pick<Invoice, "id" | "currency" | "balance">,
@@ -18,9 +24,9 @@ export function usePayment(
 ) {
   const [values, setValues] = useState({
     amount: fromMinorPreview(balance.minor, currency),
+    ...BLANK,
     method: "bank_transfer" as PaymentMethod,
     received_at: today(),
-    reference: "",
     send_receipt: true,
   });
   const [owed, setOwed] = useState(balance.minor);
@@ -35,12 +41,14 @@ export function usePayment(
     if (isSaving || !amount || fault) return;
     setSaving(true);
     setProblem(null);
-    const { reference, ...payment } = { ...values, amount };
-    const named = reference.trim() && { reference: reference.trim() };
+    // What was left blank isn't sent.
+    const typed = Object.entries({ ...values, amount }).flatMap(([name, value]) =>
+      typeof value !== "string" ? [[name, value]] : value.trim() ? [[name, value.trim()]] : [],
+    );
     try {
       const reply = await apiClient.invoices.recordPayment(
         id,
-        repeatable({ ...payment, ...named, balance: owed }),
+        repeatable({ ...(Object.fromEntries(typed) as typeof values), balance: owed }),
       );
       tell(reply.payment, values.send_receipt);
       onRecorded();

@@ -1,10 +1,12 @@
 /** Payments that came in elsewhere and are entered here, with a receipt where one is wanted. */
 import { z } from "zod";
 import type { PaymentReply } from "../../domain/api/billing/payments.ts";
+import { PAYMENT_FIELDS, type PaymentNotes } from "../../domain/fields/payments.ts";
 import { PAYMENT_METHODS } from "../../domain/invoices.ts";
 import { moneyValue } from "../../domain/money.ts";
 import { priced } from "../../domain/papers.ts";
-import { line, text } from "../ground/http/read.ts";
+import { type line, text } from "../ground/http/read.ts";
+import { schemasOf } from "../ground/records/bodies.ts";
 import { faulty, refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
@@ -12,15 +14,17 @@ import { once } from "../ground/store/once.ts";
 import { minorOf } from "./documents.ts";
 import { invoiceById } from "./invoices.ts";
 import { sendReceipt } from "./mails/receipts.ts";
-import { amount, assertNotAhead, date } from "./payload.ts";
+import { assertNotAhead, date, amount as typedAmount } from "./payload.ts";
 import { assertPayable, paymentById, recordPayment, shownPayment } from "./payments.ts";
 
+const notes = schemasOf(PAYMENT_FIELDS) as Record<keyof PaymentNotes, ReturnType<typeof line>>;
+
 export const enteredPayment = z.object({
+  ...notes,
   request_id: text(100).optional(),
-  amount,
+  amount: typedAmount,
   balance: z.int().optional(),
   method: z.enum(PAYMENT_METHODS.map(({ value }) => value)),
-  reference: line(200),
   // A time counts by its day.
   received_at: text(40)
     .transform((typed) => typed.slice(0, 10))
@@ -32,7 +36,7 @@ export async function enterPayment(
   service: Service,
   account: Account,
   invoiceId: string,
-  { request_id, send_receipt, ...body }: z.output<typeof enteredPayment>,
+  { request_id, send_receipt, balance: seen, amount, ...payment }: z.output<typeof enteredPayment>,
 ): Promise<PaymentReply["payment"]> {
   const { id } = account.write((tx) =>
     once(tx, request_id, () => {
@@ -40,16 +44,15 @@ export async function enterPayment(
       const invoice = invoiceById(tx, invoiceId);
       const { currency, balance_minor: balance } = invoice;
       // Two people may read the same bank statement.
-      if (body.balance !== undefined && body.balance !== balance) {
+      if (seen !== undefined && seen !== balance) {
         const left = balance > 0 ? priced(invoice, moneyValue(balance, currency)) : "nothing";
         const message = `Somebody else has recorded something here meanwhile, and ${left} is left to pay. Record again if this is another payment.`;
         throw refuse("CHANGED", message, { present: { balance } });
       }
-      const amount_minor = minorOf(body.amount, currency, "amount");
+      const amount_minor = minorOf(amount, currency, "amount");
       if (amount_minor <= 0) throw faulty("amount", "is not above 0");
-      const { method, reference, received_at } = body;
-      assertNotAhead(tx, "received_at", received_at);
-      return recordPayment(tx, invoiceId, { method, reference, received_at, amount_minor });
+      assertNotAhead(tx, "received_at", payment.received_at);
+      return recordPayment(tx, invoiceId, { ...payment, amount_minor });
     }),
   );
   const receipt = send_receipt

@@ -1,4 +1,5 @@
 /** Documents as papers, and those as PDF. What is issued is made of what stands frozen in it. */
+import { notesOf } from "../../domain/fields/payments.ts";
 import { settledSplit } from "../../domain/invoices.ts";
 import { moneyValue } from "../../domain/money.ts";
 import { type Paper, paperSizeAt } from "../../domain/paper.ts";
@@ -101,7 +102,7 @@ export function receiptPaper(account: Account, payment: PaymentRow, invoiceId: s
     lines: [
       {
         name,
-        about: payment.reference,
+        about: notesOf(payment).join(" · ") || null,
         quantity: "1",
         rate: amount.display,
         amount: amount.display,

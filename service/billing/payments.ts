@@ -3,6 +3,7 @@
  * reversed; what is paid and owed follows from those that weren't.
  */
 import type { InvoicePayment, LedgerReply } from "../../domain/api/billing/payments.ts";
+import { PAYMENT_KEYS, type PaymentKey, type PaymentNotes } from "../../domain/fields/payments.ts";
 import { isStripeCardPayment } from "../../domain/invoices.ts";
 import { moneyValue } from "../../domain/money.ts";
 import { refuse } from "../ground/refusal.ts";
@@ -13,14 +14,13 @@ import type { Db } from "../ground/store/sqlite.ts";
 import { aboutDocument, invoiceById, settle } from "./invoices.ts";
 import type { StoredQuote } from "./rows.ts";
 
-export interface PaymentRow {
+export interface PaymentRow extends PaymentNotes {
   id: string;
   invoice_id: string | null;
   quote_id: string | null;
   credit_note_id: string | null;
   refunded_id: string | null;
   method: InvoicePayment["method"];
-  reference: string | null;
   received_at: string;
   amount_minor: number;
   currency: string;
@@ -30,10 +30,9 @@ export interface PaymentRow {
   receipt_error: string | null;
 }
 
-export interface NewPayment {
+export interface NewPayment extends Partial<PaymentNotes> {
   method: InvoicePayment["method"];
   amount_minor: number;
-  reference?: string | null;
   /** A day, which is today where it is left out. */
   received_at?: string;
   /** Its name at whoever took the money. Told again under the same one, it is the payment that is there already. */
@@ -186,10 +185,11 @@ export function ledgerOf(db: Db, invoiceId: string): LedgerReply {
 }
 
 export const shownPayment = (row: PaymentRow): InvoicePayment => ({
+  ...(Object.fromEntries(PAYMENT_KEYS.map((key) => [key, row[key]])) as Pick<
+    PaymentRow,
+    PaymentKey
+  >),
   id: row.id,
-  method: row.method,
-  reference: row.reference,
-  received_at: row.received_at,
   amount: moneyValue(row.amount_minor, row.currency),
   currency: row.currency,
   reversed: row.reversed_at !== null,

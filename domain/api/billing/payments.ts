@@ -1,4 +1,5 @@
 /** What the desktop and the account service tell each other about what was paid, given back and credited. */
+import type { PaymentNotes } from "../../fields/payments.ts";
 import type { PAYMENT_METHODS } from "../../invoices.ts";
 import type { MoneyValue } from "../../money.ts";
 import type { Repeatable } from "./documents.ts";
@@ -6,11 +7,9 @@ import type { Repeatable } from "./documents.ts";
 export type PaymentMethod = (typeof PAYMENT_METHODS)[number]["value"];
 
 /** An entry of an invoice's ledger. None is ever changed or deleted; it can only be marked as reversed. */
-export interface InvoicePayment {
+export interface InvoicePayment extends PaymentNotes {
   id: string;
   method: PaymentMethod | "refund" | "credit_note";
-  /** The number of a credit note; the session of a card payment through Stripe, which begins with "cs_". */
-  reference: string | null;
   received_at: string;
   /** Below zero for a refund: all that weren't reversed add up to the invoice's `amount_paid`. */
   amount: MoneyValue;
@@ -30,12 +29,11 @@ export interface LedgerReply {
   overpaid: MoneyValue | null;
 }
 
-export interface PaymentBody extends Repeatable {
+export interface PaymentBody extends Repeatable, Partial<PaymentNotes> {
   amount: string;
   /** What the user saw owed, in minor units. Where that has changed since, it is refused with "CHANGED" and what is. */
   balance?: number;
   method: PaymentMethod;
-  reference?: string;
   received_at: string;
   /** Mails a receipt to the customer. */
   send_receipt: boolean;

@@ -1,13 +1,23 @@
 /** Notes a payment without leaving the list. */
 import { Banknote } from "lucide-react";
 import type { Invoice } from "../../../domain/api/billing/invoices.ts";
+import { PAYMENT_KEYS, type PaymentKey } from "../../../domain/fields/payments.ts";
 import { Checkbox } from "../../ui/choice.tsx";
-import { DateField } from "../../ui/date-time-field.tsx";
 import { FieldGrid, FormField } from "../../ui/form.tsx";
 import { FormDialog } from "../../ui/form-dialog.tsx";
 import { TextInput } from "../../ui/input.tsx";
-import { MethodSelect } from "../method-select.tsx";
+import { PaymentInput } from "../payment-input.tsx";
 import { usePayment } from "../use-payment.ts";
+
+const FIELDS: Record<PaymentKey, { label: string; hint?: string; span?: boolean }> = {
+  method: { label: "Method" },
+  received_at: { label: "Received" },
+  reference: {
+    label: "Reference",
+    hint: "Optional — cheque number, transfer reference.",
+    span: true,
+  },
+};
 
 interface QuickPaymentDialogProps {
   invoice: Invoice;
@@ -49,23 +59,11 @@ export function QuickPaymentDialog({ invoice, onClose, onRecorded }: QuickPaymen
             onChange={({ target }) => set({ amount: target.value })}
           />
         </FormField>
-        <FormField label="Method">
-          <MethodSelect value={values.method} onChange={(method) => set({ method })} />
-        </FormField>
-        <FormField label="Received">
-          <DateField
-            required
-            value={values.received_at}
-            onChange={(received_at) => set({ received_at })}
-          />
-        </FormField>
-        <FormField span label="Reference" hint="Optional — cheque number, transfer reference.">
-          <TextInput
-            value={values.reference}
-            placeholder="Cheque no., transfer ref…"
-            onChange={({ target }) => set({ reference: target.value })}
-          />
-        </FormField>
+        {PAYMENT_KEYS.map((name) => (
+          <FormField key={name} {...FIELDS[name]}>
+            <PaymentInput name={name} payment={payment} />
+          </FormField>
+        ))}
         <div className="col-span-full">
           <Checkbox
             label="Email a receipt to the customer"

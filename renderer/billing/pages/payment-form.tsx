@@ -1,13 +1,19 @@
 /** Notes a payment beside its invoice. */
 import { useId } from "react";
 import type { Invoice } from "../../../domain/api/billing/invoices.ts";
+import { PAYMENT_KEYS, type PaymentKey } from "../../../domain/fields/payments.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { Checkbox } from "../../ui/choice.tsx";
-import { DateField } from "../../ui/date-time-field.tsx";
 import { TextInput } from "../../ui/input.tsx";
 import { SideField } from "../../ui/side-field.tsx";
-import { MethodSelect } from "../method-select.tsx";
+import { PaymentInput } from "../payment-input.tsx";
 import { usePayment } from "../use-payment.ts";
+
+const LABELS: Record<PaymentKey, string> = {
+  method: "Method",
+  received_at: "Received on",
+  reference: "Reference",
+};
 
 export function PaymentForm(props: { invoice: Invoice; onRecorded: () => void }) {
   const payment = usePayment(props.invoice, props.onRecorded);
@@ -30,29 +36,11 @@ export function PaymentForm(props: { invoice: Invoice; onRecorded: () => void })
           className="text-right"
         />
       </SideField>
-      <SideField label="Method" id={`${id}method`}>
-        <MethodSelect
-          id={`${id}method`}
-          value={values.method}
-          onChange={(method) => set({ method })}
-        />
-      </SideField>
-      <SideField label="Received on" id={`${id}date`}>
-        <DateField
-          id={`${id}date`}
-          required
-          value={values.received_at}
-          onChange={(received_at) => set({ received_at })}
-        />
-      </SideField>
-      <SideField label="Reference" id={`${id}reference`}>
-        <TextInput
-          id={`${id}reference`}
-          value={values.reference}
-          placeholder="Transfer ref., cheque no."
-          onChange={({ target }) => set({ reference: target.value })}
-        />
-      </SideField>
+      {PAYMENT_KEYS.map((name) => (
+        <SideField key={name} label={LABELS[name]} id={id + name}>
+          <PaymentInput id={id + name} name={name} payment={payment} />
+        </SideField>
+      ))}
       <div className="mt-1">
         <Checkbox
           label="Email a receipt to the customer"

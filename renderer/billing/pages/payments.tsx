@@ -1,6 +1,7 @@
 /** All that came in on an invoice, was given back and credited. */
 import { useState } from "react";
 import type { InvoicePayment, LedgerEntry } from "../../../domain/api/billing/payments.ts";
+import { notesOf } from "../../../domain/fields/payments.ts";
 import { isStripeCardPayment, PAYMENT_METHODS } from "../../../domain/invoices.ts";
 import { priced } from "../../../domain/papers.ts";
 import { apiClient } from "../../api/client.ts";
@@ -37,11 +38,11 @@ export function Payments({ payments, actions }: PaymentsProps) {
     <SideCard title="Payments">
       <ul>
         {payments.map((payment) => {
-          const { id, reversed, received_at, reference, amount, left } = payment;
+          const { id, reversed, received_at, amount, left } = payment;
           const isCard = isStripeCardPayment(payment);
           const isOwn = payment.method !== "refund" && payment.method !== "credit_note";
-          // What Stripe calls it tells the user nothing, and the title has a credit note's number.
-          const named = payment.method !== "credit_note" && !/^(cs|re)_/.test(reference ?? "");
+          // The title has a credit note's number.
+          const notes = payment.method === "credit_note" ? [] : notesOf(payment);
           const struck = reversed && "text-second line-through";
           return (
             <li key={id} className="border-line border-t py-2">
@@ -51,7 +52,7 @@ export function Payments({ payments, actions }: PaymentsProps) {
               </div>
               <div className="flex min-h-6 items-center gap-3 text-second text-small">
                 <span className="min-w-0 flex-1 [overflow-wrap:anywhere]">
-                  {[received_at.slice(0, 10), named && reference, reversed && "reversed"]
+                  {[received_at.slice(0, 10), ...notes, reversed && "reversed"]
                     .filter(Boolean)
                     .join(" · ")}
                 </span>

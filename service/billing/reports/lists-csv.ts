@@ -1,8 +1,11 @@
 /** All invoices and all payments, for a spreadsheet. */
 import { csvFile } from "../../../domain/csv.ts";
+import { PAYMENT_FIELDS } from "../../../domain/fields/payments.ts";
+import { keysOf } from "../../../domain/fields/table.ts";
 import { PAYMENT_METHODS } from "../../../domain/invoices.ts";
 import { fromMinorPreview } from "../../../domain/money.ts";
 import type { Account } from "../../ground/store/account.ts";
+import type { PaymentRow } from "../payments.ts";
 
 interface InvoiceLine {
   number: string | null;
@@ -66,22 +69,16 @@ export function invoicesCsv(account: Account): string {
   );
 }
 
-interface PaymentLine {
-  received_at: string;
+interface PaymentLine extends PaymentRow {
   number: string | null;
   customer: string | null;
-  method: string;
-  reference: string | null;
-  amount_minor: number;
-  currency: string;
 }
 
 /** What came in and was given back: neither credit notes nor what was entered by mistake. */
 export function paymentsCsv(account: Account): string {
   const rows = account.all<PaymentLine>(
-    `SELECT p.received_at, coalesce(i.number, q.number) AS number,
-       coalesce(i.customer, q.customer) ->> 'name' AS customer,
-       p.method, p.reference, p.amount_minor, p.currency
+    `SELECT p.*, coalesce(i.number, q.number) AS number,
+       coalesce(i.customer, q.customer) ->> 'name' AS customer
      FROM invoice_payments p LEFT JOIN invoices i ON i.id = p.invoice_id
      LEFT JOIN quotes q ON q.id = p.quote_id
      WHERE p.deleted_at IS NULL AND p.reversed_at IS NULL AND p.method <> 'credit_note'
@@ -89,14 +86,15 @@ export function paymentsCsv(account: Account): string {
   );
   const nameOf = (method: string) =>
     PAYMENT_METHODS.find(({ value }) => value === method)?.label ?? "Refund";
+  const { received_at, ...others } = PAYMENT_FIELDS;
+  const titles = Object.values(others).map(({ title }) => title);
   return csvFile(
-    ["Received", "Invoice", "Customer", "Method", "Reference", "Amount", "Currency"],
+    [received_at.title, "Invoice", "Customer", ...titles, "Amount", "Currency"],
     rows.map((row) => [
       row.received_at,
       row.number,
       row.customer,
-      nameOf(row.method),
-      row.reference,
+      ...keysOf(others).map((key) => (key === "method" ? nameOf(row.method) : row[key])),
       fromMinorPreview(row.amount_minor, row.currency),
       row.currency,
     ]),
