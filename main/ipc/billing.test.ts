@@ -52,7 +52,7 @@ test("invoices are written, issued, paid, exported and voided through the page's
   const lines = (name: string) => saved.get(`halvery-${name}-${day}.csv`)?.split("\r\n");
   expect(lines("invoices")?.[0]).toMatch(/^\ufeffNumber,/);
   expect(lines("invoices")?.[1]).toBe(
-    `INV-0001,partially paid,"'=SUM(A1), Inc",2027-03-01,2027-03-31,USD,1234.50,0.00,1234.50,1000.00,0.00,234.50`,
+    `INV-0001,partially paid,"'=SUM(A1), Inc",2027-03-01,2027-03-31,USD,1234.50,0.00,0.00,0.00,1234.50,1000.00,0.00,234.50`,
   );
   expect(lines("payments")?.[1]).toBe(
     `2027-03-02,INV-0001,"'=SUM(A1), Inc",Cash,'@home,1000.00,USD`,
