@@ -12,7 +12,7 @@ import type { ContactFields } from "../domain/api/contacts.ts";
 import { whyNoCard } from "./billing/cards/payable.ts";
 import { creditNoteById, issueCreditNote, shownCreditNote } from "./billing/credit-notes.ts";
 import { createInvoice, issueInvoice, shownInvoice, updateInvoice } from "./billing/invoices.ts";
-import { creditBody, invoiceBody, quoteBody } from "./billing/payload.ts";
+import { creditBody, date, invoiceBody, quoteBody } from "./billing/payload.ts";
 import { createQuote, issueQuote, shownQuote, updateQuote } from "./billing/quotes/quotes.ts";
 import { changeTask } from "./calendar/outside/fixed.ts";
 import { createCompany, updateCompany } from "./companies/companies.ts";
@@ -98,10 +98,14 @@ const ACTIONS = {
     updateInvoice(tx, id, body);
     return shownInvoice(tx, id);
   }),
-  "invoice.issue": on(`Issues a drafted invoice. ${ISSUED}`, z.object({}), (tx, id) => {
-    issueInvoice(tx, id);
-    return shownInvoice(tx, id);
-  }),
+  "invoice.issue": on(
+    `Issues a drafted invoice. It keeps its date unless another one is given. ${ISSUED}`,
+    z.object({ issue_date: date.optional() }),
+    (tx, id, given) => {
+      issueInvoice(tx, id, given);
+      return shownInvoice(tx, id);
+    },
+  ),
   "quote.create": action(`Drafts a quote. ${DRAFT}`, quoteBody, (tx, body) =>
     shownQuote(tx, createQuote(tx, body)),
   ),

@@ -41,6 +41,8 @@ test("what came in, bounced and was credited is told alike by the invoice, the l
   await yes("Issue invoice");
   await button("Send invoice").press("Enter");
   await page.getByLabel("Subject").fill("Your table");
+  const ready = { hasText: "Send invoice" };
+  await page.getByRole("dialog").locator("button:enabled", ready).waitFor();
   await page.keyboard.press("Enter");
   await page.getByText("Invoice sent from Halvery’s address.").waitFor();
   await button("Send again").waitFor();
