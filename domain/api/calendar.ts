@@ -109,6 +109,8 @@ export interface BookingsPreview {
     past: number;
     already: number;
     cancelled: number;
+    /** Brought in before, and cancelled there since; not told by older services. */
+    gone?: number;
   };
   bad_rows_total: number;
   bad_rows: { row: number; reason: string }[];

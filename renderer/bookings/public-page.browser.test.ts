@@ -86,3 +86,24 @@ test("who comes too late keeps what was entered, and sees the other times", asyn
   await page.getByText("This is cancelled").waitFor();
   expect(meetings().map(({ title }) => title)).toEqual(["Site visit — with Ruth Castellan"]);
 });
+
+test("answers stay with the questions that the guest read, whatever the shop does to them meanwhile", async () => {
+  const ask = (label: string, required = false) => ({ label, type: "text", required });
+  const questions = [ask("Allergies?", true), ask("Who told you of us?")];
+  const { page, press, fill, maya, type } = await visit(
+    "America/Toronto",
+    {},
+    { intake_questions: questions },
+  );
+  await press("Tuesday, March 16");
+  await press("9:00 AM");
+  await fill();
+  await page.getByLabel("Allergies?").fill("None");
+  await page.getByLabel("Who told you of us?").fill("A friend");
+  const intake_questions = [ask("How many?", true), ...questions.toReversed()];
+  await maya.call("PATCH", `/meeting-types/${type.id}`, { intake_questions });
+  await press("Book Tuesday, March 16 at 9:00 AM");
+  await page.getByText("You're booked").waitFor();
+  const [task] = maya.account.all<{ description: string }>("SELECT description FROM tasks");
+  expect(task?.description).toMatch(/^Allergies\?\nNone\n\nWho told you of us\?\nA friend\n/);
+});

@@ -2,7 +2,8 @@ import { DatabaseSync } from "node:sqlite";
 import { setTimeout as pause, setImmediate } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
 import { fakeTwilio } from "../ground/providers/twilio-testing.ts";
-import { addEvent, type Booked, mailServer, shop, silentMailbox } from "./testing.ts";
+import { purge } from "../ground/records/purge.ts";
+import { addEvent, type Booked, mailServer, shop, silentMailbox, visit } from "./testing.ts";
 
 test("a stranger books an open time; nobody else gets it, nor who presses twice a second one", async () => {
   const { book, open, maya, type, meetings, slots } = await shop({
@@ -402,4 +403,40 @@ test("who has given a phone number hears by text, too, once the owner has one to
   expect((await maya.call("POST", `/meeting-types/${type.id}/book`, next)).body).toMatchObject({
     confirmation_message: "Booked. Nothing was sent: Ben has no email address and wants no texts.",
   });
+});
+
+test("a guest can cancel what was booked long after its type is gone, and reads when it was to be", async () => {
+  const { maya, type, book, open, meetings } = await shop();
+  const [url, other] = [
+    (await book("2027-04-20T14:00:00.000Z")).body.url,
+    (await book("2027-04-21T14:00:00.000Z")).body.url,
+  ];
+  await maya.call("DELETE", `/meeting-types/${type.id}`);
+  await purge(maya.account, "2028");
+  expect((await open(url)).text).toMatch(/Site visit[^—]*Cancel the meeting/s);
+  await open(`${url}/cancel`, { method: "POST" });
+  expect((await open(url)).text).toContain("April 21, 2027 at 2:00 AM");
+  const [left] = meetings();
+  await maya.call("PATCH", `/tasks/${left?.id}`, { due_at: null });
+  expect((await open(other)).text).toContain("This is cancelled");
+  expect((await open(other)).text).not.toContain("1970");
+});
+
+test("a meeting is moved with the length that it has by now, and other types keep its buffer free", async () => {
+  const { maya, book, open, meetings, service } = await shop({ buffer_min: 30 });
+  const { url } = (await book("2027-03-02T14:00:00.000Z")).body;
+  const [meeting] = meetings();
+  await maya.call("PATCH", `/tasks/${meeting?.id}`, { end_at: "2027-03-02T16:00:00.000Z" });
+  await addEvent(maya, { due_at: "2027-03-03T16:00:00.000Z", end_at: "2027-03-03T17:00:00.000Z" });
+  const move = (start_at: string) =>
+    service.call("POST", new URL(url).pathname, { start_at, timezone: "UTC" });
+  expect((await move("2027-03-03T14:00:00.000Z")).status).toBe(409);
+  expect((await move("2027-03-04T14:00:00.000Z")).status).toBe(200);
+  expect((await open(url)).text).toContain("March 4, 2027 at 2:00 PM");
+
+  const call = { ...visit, slug: "call", name: "Call" };
+  const { body } = await maya.call<{ id: string }>("POST", "/meeting-types", call);
+  const path = `/meeting-types/${body.id}/slots?from=2027-03-04&to=2027-03-04`;
+  const { body: times } = await maya.call<{ slots: string[] }>("GET", path);
+  expect(times.slots[0]).toBe("2027-03-04T16:30:00.000Z");
 });

@@ -2,7 +2,7 @@
  * Bookings: a meeting in the calendar, and who comes to it. The meeting alone says when it takes place, so whatever the
  * owner does to it holds; a booking only remembers what its guest was told.
  */
-import type { BookingConflict, IntakeQuestion, MeetingType } from "../../domain/api/calendar.ts";
+import type { BookingConflict, MeetingType } from "../../domain/api/calendar.ts";
 import { refuse } from "../ground/refusal.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
 import { change } from "../ground/store/change.ts";
@@ -24,7 +24,13 @@ export interface NewBooking {
   timezone: string;
   /** Else the contact is found or made. */
   contact_id?: string;
-  answers?: { question: IntakeQuestion; answer: string }[];
+  answers?: Answered[];
+}
+
+export interface Answered {
+  /** As the guest read it. */
+  question: string;
+  answer: string;
 }
 
 const MINUTE = 60_000;
@@ -91,6 +97,15 @@ export function book(tx: Tx, booking: NewBooking): { id: string; task_id: string
   return { id, task_id };
 }
 
+/** The type of a meeting that may have been made longer since. */
+export function asLongAs(
+  { first_start, first_end }: Pick<Booking, "first_start" | "first_end">,
+  type: MeetingType,
+): MeetingType {
+  if (!first_end) return type;
+  return { ...type, duration_min: (Date.parse(first_end) - Date.parse(first_start)) / MINUTE };
+}
+
 export function moveBooking(tx: Tx, booking: Booking, type: MeetingType, start: number): void {
   assertOpen(tx, type, start, booking.task_id);
   const start_at = new Date(start).toISOString();
@@ -125,13 +140,9 @@ export function note(tx: Tx, { task_id, start_at }: Booking, text: string): void
   updateTask(tx, task_id, { notes: [text, description].filter(Boolean).join("\n\n") });
 }
 
-function notesOf(
-  { name, email, phone }: Guest,
-  type: MeetingType,
-  answers: NonNullable<NewBooking["answers"]>,
-): string {
+function notesOf({ name, email, phone }: Guest, type: MeetingType, answers: Answered[]): string {
   return [
-    ...answers.map(({ question, answer }) => `${question.label}\n${answer}`),
+    ...answers.map(({ question, answer }) => `${question}\n${answer}`),
     ["Booked by", [name, email, phone].filter(Boolean).join(", ")].join(" "),
     ...(lacksLink(type) ? [linkToSend(name)] : []),
   ].join("\n\n");

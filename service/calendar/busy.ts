@@ -4,10 +4,10 @@ import { zonedTimeToInstant } from "../../domain/zones.ts";
 import { accountZone } from "../ground/settings/zone.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { projectDates } from "../tasks/projection.ts";
-import type { Span } from "./open-times.ts";
+import type { Span, Taken } from "./open-times.ts";
 import { busyElsewhere, FREE_ELSEWHERE } from "./outside/shown.ts";
 
-export interface Busy extends Span {
+export interface Busy extends Taken {
   title: string;
   /** The meeting itself, which is not in its own way when it is moved. */
   taskId?: string;
@@ -45,9 +45,10 @@ interface Entry {
 /** Events and meetings. What is only due at a time leaves it free, and so does what is marked as free elsewhere. */
 function ownCalendar(db: Db, { start, end }: Span): Busy[] {
   const [first, last] = [start - DAY, end].map((time) => new Date(time).toISOString());
-  const taken = `SELECT id, title, kind, due_at, end_at, ${FREE_ELSEWHERE} AS free FROM tasks t
+  const taken = `SELECT id, title, kind, due_at, end_at, recurrence_root AS root_id,
+      ${FREE_ELSEWHERE} AS free FROM tasks t
     WHERE deleted_at IS NULL AND kind <> 'task'`;
-  const stored = db.all<Entry & { free: "days" | "hours" | null }>(
+  const stored = db.all<Entry & { root_id: string | null; free: "days" | "hours" | null }>(
     `${taken} AND end_at > ?1 AND due_at < ?2
      UNION ALL
      ${taken} AND end_at IS NULL AND due_at > ?1 AND due_at < ?2`,
@@ -60,12 +61,28 @@ function ownCalendar(db: Db, { start, end }: Span): Busy[] {
   const busy = stored.filter(
     (entry) => entry.free !== "hours" && !(entry.free === "days" && wholeDaysOf(entry, zone)),
   );
-  return [...busy, ...repeated.filter(({ kind }) => kind !== "task")].map((entry) => ({
+  const all = [...busy, ...repeated.filter(({ kind }) => kind !== "task")];
+  const bookedAs = ({ id, root_id }: { id: string; root_id?: string | null }) => root_id ?? id;
+  const buffers = buffersOf(db, all.map(bookedAs));
+  return all.map((entry) => ({
     ...spanOf(entry, zone),
     title: entry.title,
     taskId: entry.id,
+    buffer: buffers.get(bookedAs(entry)),
   }));
 }
+
+/** The minutes that types keep free around what was booked. */
+const buffersOf = (db: Db, taskIds: string[]): Map<string, number> =>
+  new Map(
+    db
+      .all<{ task_id: string; buffer_min: number }>(
+        `SELECT b.task_id, m.buffer_min FROM bookings b JOIN meeting_types m ON m.id = b.meeting_type_id
+         WHERE b.task_id IN (SELECT value FROM json_each(?)) AND m.buffer_min > 0 AND b.deleted_at IS NULL`,
+        JSON.stringify([...new Set(taskIds)]),
+      )
+      .map(({ task_id, buffer_min }) => [task_id, buffer_min]),
+  );
 
 /** So long its contact's deletion may be undone, and then it is back. */
 export const UNDONE_WITHIN = 2 * 60_000;

@@ -2,7 +2,7 @@
 
 import { personOf } from "../../domain/import/people.ts";
 import { smsPhoneOf } from "../../domain/phone.ts";
-import { foldText } from "../../domain/text.ts";
+import { foldText, plainName } from "../../domain/text.ts";
 import { contactById, createContact, fullName } from "../contacts/contacts.ts";
 import { contactWith } from "../email/partner.ts";
 import { accountCountry, typedPhone } from "../ground/settings/country.ts";
@@ -25,7 +25,7 @@ export function contactOfGuest(
   status: string | null,
 ): { id: string; isNew: boolean } {
   const { email, phone } = guest;
-  const [first_name = "", ...rest] = guest.name.split(/\s+/);
+  const [first_name = "", ...rest] = plainName(guest.name).split(" ");
   const last_name = rest.join(" ") || null;
   const person = personOf(
     { first_name, last_name, email, phone, phone_secondary: null },
@@ -86,6 +86,7 @@ export function invited(db: Db, taskId: string, former?: Booking): Fields | unde
     ...guest,
     task_id: taskId,
     meeting_type_id: former?.meeting_type_id,
+    booked_as: former?.booked_as,
     contact_id,
     follows_contact: 1,
     timezone: accountZone(db),
@@ -117,12 +118,12 @@ export function reachedContact(
 
 /** "Check-up for Lily Long" where others of the family have the same address or number, or booked it. */
 export function subjectFor(db: Db, booking: Booking): string {
-  const { meeting_type_id, subject, name, email, phone, contact_id } = booking;
+  const { is_booked, subject, name, email, phone, contact_id } = booking;
   const others = `
     SELECT name FROM bookings WHERE (lower(email) = lower(?2) OR phone = ?3) AND deleted_at IS NULL
     UNION ALL SELECT concat_ws(' ', first_name, last_name) FROM contacts WHERE id = ?4`;
   const isShared =
-    meeting_type_id &&
+    is_booked &&
     db.get(
       `SELECT 1 FROM (${others}) WHERE folded(name) <> folded(?1) LIMIT 1`,
       name,

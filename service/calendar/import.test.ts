@@ -60,6 +60,29 @@ test("bookings of another program come in once, however often their file does", 
   expect(body.meeting_types[1]).toMatchObject({ is_active: 0, imported_from: "Calendly" });
 });
 
+test("what was moved or cancelled there goes with the next file, unless it was changed here", async () => {
+  const { maya, meetings } = await shop();
+  const row = (start: string, Canceled = "no", more = {}) => ({
+    ...{ "Event Type Name": "Talk", "Invitee Name": "Ruth", "Start Date & Time": start },
+    ...{ Canceled, ...more },
+  });
+  const days = ["01", "02", "03", "04"].map((day) => `2027-04-${day}T15:00:00.000Z`);
+  const [moved = "", noted, twice = "", kept = ""] = days;
+  const run = (rows: object[]) => maya.call("POST", "/import/calendly", { rows });
+  await run(days.map((day) => row(day)));
+  const mine = meetings().find(({ due_at }) => due_at === noted);
+  await maya.call("PATCH", `/tasks/${mine?.id}`, { notes: "She comes all the same" });
+  const next = "2027-04-09T15:00:00.000Z";
+  const rows = [
+    ...[moved, noted, twice].map((day) => row(`${day}`, "yes")),
+    ...[next, twice, kept].map((day) => row(day)),
+  ];
+  const { body } = await maya.call<BookingsPreview>("POST", "/import/calendly/preview", { rows });
+  expect(body.meetings).toMatchObject({ create: 1, already: 2, cancelled: 2, gone: 1 });
+  await run(rows);
+  expect(meetings().map(({ due_at }) => due_at)).toEqual([noted, twice, kept, next]);
+});
+
 test("a booking and the event that its program has put into Google Calendar are one meeting", async () => {
   const google = await fakeGoogle(() => new Date("2027-03-01T09:00:00Z"));
   const { service, maya, meetings } = await shop({}, google.env);

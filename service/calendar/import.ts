@@ -8,20 +8,20 @@ import { foldText } from "../../domain/text.ts";
 import type { App } from "../ground/area.ts";
 import { readBody, text } from "../ground/http/read.ts";
 import { refuse } from "../ground/refusal.ts";
-import { freeSlug, slugOf } from "../ground/settings/slugs.ts";
 import { accountZone } from "../ground/settings/zone.ts";
 import { insert, type Tx } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { tellImported, tryOut } from "../import/parts.ts";
+import { deleteTask } from "../tasks/deletion.ts";
+import type { TaskRow } from "../tasks/rows.ts";
 import { createTask, updateTask } from "../tasks/tasks.ts";
 import { contactOfGuest } from "./guests.ts";
 import { columnsOf, type ImportedBooking, readRows } from "./import-rows.ts";
+import { typeBook } from "./import-types.ts";
 import { entryBroughtIn } from "./joined-events.ts";
-import { createMeetingType, meetingTypes } from "./meeting-types.ts";
 import { timeInWords } from "./times.ts";
 import { titleOf } from "./titles.ts";
 
-const MINUTE = 60_000;
 const MOST_ROWS = 50_000;
 const MOST_TOLD = 100;
 const LARGE = { limit: 64 * 1024 * 1024 };
@@ -85,7 +85,7 @@ function importBookings(
     if (isNew) people.create.add(id);
     else if (!people.create.has(id)) people.update.add(id);
 
-    const key = [booking.start, foldText(booking.type, booking.email ?? booking.name)].join(" ");
+    const key = keyOf(booking);
     if (isThere(tx, key)) {
       meetings.already++;
       continue;
@@ -94,11 +94,18 @@ function importBookings(
     meetings[storeMeeting(tx, booking, place) ? "link" : "create"]++;
     meetings[booking.end > now ? "future" : "past"]++;
   }
+  const still = new Set(all.filter(({ isCancelled }) => !isCancelled).map(keyOf));
+  const cancelled = all.filter((booking) => booking.isCancelled && !still.has(keyOf(booking)));
+  const gone = cancelled.filter((booking) => takeOut(tx, booking)).length;
   tellImported(loud, people.create);
   return {
     meeting_types: types.told(),
     contacts: { create: people.create.size, update: people.update.size },
-    meetings: { ...meetings, cancelled: all.filter(({ isCancelled }) => isCancelled).length },
+    meetings: {
+      ...meetings,
+      cancelled: all.filter(({ isCancelled }) => isCancelled).length - gone,
+      gone,
+    },
     bad_rows_total: bad.length,
     bad_rows: bad.slice(0, MOST_TOLD),
     timezone,
@@ -108,6 +115,9 @@ function importBookings(
     columns,
   };
 }
+
+const keyOf = ({ start, type, email, name }: ImportedBooking): string =>
+  [start, foldText(type, email ?? name)].join(" ");
 
 const isThere = (db: Db, key: string): boolean =>
   db.get("SELECT id FROM bookings WHERE import_key = ? AND deleted_at IS NULL", key) !== undefined;
@@ -125,7 +135,7 @@ function storeMeeting(tx: Tx, booking: ImportedBooking, place: Place): boolean {
   const [due_at = "", end_at = ""] = [booking.start, booking.end].map((time) =>
     new Date(time).toISOString(),
   );
-  const notes = booking.answers.map(({ label, answer }) => `${label}\n${answer}`).join("\n\n");
+  const notes = notesOf(booking);
   const there = entryBroughtIn(tx, due_at);
   const meeting = {
     title: titleOf(booking.type, booking.name),
@@ -150,35 +160,24 @@ function storeMeeting(tx: Tx, booking: ImportedBooking, place: Place): boolean {
   return there !== undefined;
 }
 
-/** Finds event types by name, and makes meeting types of those that aren't there. */
-function typeBook(tx: Tx, timezone: string) {
-  const known = new Map(meetingTypes(tx).map(({ id, name }) => [foldText(name), id]));
-  const slugs = new Set(meetingTypes(tx).map(({ slug }) => slug));
-  const list = new Map<string, { name: string; duration_min: number; bookings: number }>();
-  let create = 0;
-  return {
-    idOf({ type, start, end }: ImportedBooking): string {
-      const key = foldText(type);
-      const duration_min = Math.min(480, Math.max(5, Math.round((end - start) / MINUTE)));
-      const told = list.get(key) ?? { name: type, duration_min, bookings: 0 };
-      told.bookings++;
-      list.set(key, told);
-      const there = known.get(key);
-      if (there) return there;
-      create++;
-      const slug = freeSlug(slugOf(type) ? type : "meeting", (slug) => slugs.has(slug));
-      slugs.add(slug);
-      const { id } = createMeetingType(tx, {
-        name: type.slice(0, 200),
-        slug,
-        duration_min,
-        availability: { days: [1, 2, 3, 4, 5], start: "09:00", end: "17:00", timezone },
-        is_active: false,
-        imported_from: "Calendly",
-      });
-      known.set(key, id);
-      return id;
-    },
-    told: () => ({ create, existing: list.size - create, list: [...list.values()] }),
-  };
+const notesOf = ({ answers }: ImportedBooking): string =>
+  answers.map(({ label, answer }) => `${label}\n${answer}`).join("\n\n");
+
+/** What was cancelled or moved there after it was brought in goes, unless somebody has changed it here. */
+function takeOut(tx: Tx, booking: ImportedBooking): boolean {
+  const task = tx.get<
+    Pick<TaskRow, "id" | "title" | "due_at" | "end_at" | "description" | "location">
+  >(
+    `SELECT t.* FROM bookings b JOIN tasks t ON t.id = b.task_id
+     WHERE b.import_key = ? AND b.deleted_at IS NULL AND t.deleted_at IS NULL`,
+    keyOf(booking),
+  );
+  const isAsBrought =
+    task?.title === titleOf(booking.type, booking.name) &&
+    Date.parse(task.due_at ?? "") === booking.start &&
+    Date.parse(task.end_at ?? "") === booking.end &&
+    (task.description ?? "") === notesOf(booking) &&
+    task.location === booking.location;
+  if (isAsBrought) deleteTask(tx, task.id);
+  return Boolean(isAsBrought);
 }

@@ -110,8 +110,13 @@ export function updateMeetingType(
   return after;
 }
 
-/** Meetings that were booked stay. Deleting it again changes nothing. */
+/** Meetings that were booked stay, and are called as before. Deleting it again changes nothing. */
 export function deleteMeetingType(tx: Tx, id: string): void {
+  tx.run(
+    `UPDATE bookings SET booked_as = (SELECT name FROM meeting_types WHERE id = meeting_type_id)
+     WHERE meeting_type_id = ?`,
+    id,
+  );
   softDelete(tx, "meeting_types", id);
 }
 

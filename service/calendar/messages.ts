@@ -84,7 +84,7 @@ function message(
   const what = `${subjectFor(account, booking)} with ${shop.name}`;
   const lines = linesOn(what);
   const url = manageLink(service, account, booking);
-  const label = booking.meeting_type_id ? "Move or cancel it" : "Say whether you'll come";
+  const label = booking.is_booked ? "Move or cancel it" : "Say whether you'll come";
   return {
     mail: {
       to: booking.email ?? "",

@@ -11,6 +11,11 @@ export interface Span {
   end: number;
 }
 
+export interface Taken extends Span {
+  /** Minutes that are kept free before and after it, also by types without a buffer of their own. */
+  buffer?: number;
+}
+
 export interface Days {
   /** The first and the last date, in the zone of the type. */
   from: string;
@@ -26,15 +31,19 @@ type Bookable = Pick<
 >;
 
 /** The starts in epoch milliseconds, in their order. */
-export function openTimes(type: Bookable, days: Days, busy: Span[], now: number): number[] {
+export function openTimes(type: Bookable, days: Days, busy: Taken[], now: number): number[] {
   const { availability, duration_min, buffer_min, min_notice_hours } = type;
   const length = duration_min * MINUTE;
-  const buffer = buffer_min * MINUTE;
   const step = (duration_min < 30 ? 15 : 30) * MINUTE;
   const midnight = (date: string) => zonedTimeToInstant(date, "00:00", availability.timezone);
   const earliest = Math.max(now + min_notice_hours * HOUR, now + 1, midnight(days.from));
   const end = midnight(addDays(days.to, 1));
-  const taken = merge(busy).map(({ start, end }) => ({ start: start - buffer, end: end + buffer }));
+  const taken = merge(
+    busy.map(({ start, end, buffer = 0 }) => {
+      const apart = Math.max(buffer, buffer_min) * MINUTE;
+      return { start: start - apart, end: end + apart };
+    }),
+  );
 
   const found: number[] = [];
   // Hours that began on the day before may go on past midnight.

@@ -124,6 +124,19 @@ export const calendarSteps: Step[] = [
       WHERE told IS NOT NULL AND told <> 'cancelled';
     `,
   },
+  {
+    name: "calendar:booked-as",
+    landed: "2027-01-01T10:44",
+    run: `
+      -- The name of a type that was deleted. Once that is gone for good, it tells a booking from an invitation.
+      ALTER TABLE bookings ADD COLUMN booked_as TEXT;
+      UPDATE bookings SET booked_as = (
+        SELECT name FROM meeting_types m WHERE m.id = meeting_type_id AND m.deleted_at IS NOT NULL);
+      UPDATE bookings SET booked_as = (
+        SELECT replace(title, ' — with ' || bookings.name, '') FROM tasks t WHERE t.id = task_id)
+      WHERE meeting_type_id IS NULL AND import_key IS NULL AND follows_contact = 0;
+    `,
+  },
 ];
 
 export const calendarTables: Tables = {

@@ -139,7 +139,8 @@ export function CalendlyImportDialog({ onClose, onImported }: CalendlyImportDial
 }
 
 function hasWork({ meeting_types, contacts, meetings }: BookingsPreview): boolean {
-  return meetings.create + meetings.link + meeting_types.create + contacts.create > 0;
+  const changes = meetings.create + meetings.link + (meetings.gone ?? 0);
+  return changes + meeting_types.create + contacts.create > 0;
 }
 
 interface DropZoneProps {

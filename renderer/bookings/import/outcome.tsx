@@ -13,6 +13,7 @@ const Count = ({ of }: { of: number }) => <b className="font-semibold">{number(o
 export function ImportPlan({ preview }: { preview: BookingsPreview }) {
   const { meeting_types: types, contacts, meetings, bad_rows, bad_rows_total } = preview;
   const total = meetings.create + meetings.link;
+  const { gone = 0 } = meetings;
   const names = types.list.map(
     ({ name, duration_min, bookings }) =>
       `${name} (${duration_min} min, ${countOf(bookings, "booking")})`,
@@ -42,6 +43,7 @@ export function ImportPlan({ preview }: { preview: BookingsPreview }) {
             meetings.cancelled,
             `; ${number(meetings.cancelled)} cancelled in Calendly, skipped`,
           )}
+          {unlessNone(gone, `; ${number(gone)} imported before and cancelled since, deleted here`)}
         </li>
         {bad_rows_total > 0 && (
           <li className="text-warning">

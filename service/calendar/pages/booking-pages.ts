@@ -2,6 +2,7 @@
 import type { Context, Hono } from "hono";
 import { z } from "zod";
 import type { IntakeQuestion, MeetingType } from "../../../domain/api/calendar.ts";
+import { foldText } from "../../../domain/text.ts";
 import { dateKeyInZone, isZone } from "../../../domain/zones.ts";
 import { shopOf } from "../../billing/shop.ts";
 import { message } from "../../ground/guests/frame.ts";
@@ -16,7 +17,7 @@ import { accountCalled } from "../../ground/settings/page-names.ts";
 import type { Account } from "../../ground/store/account.ts";
 import { once } from "../../ground/store/once.ts";
 import { unlocked } from "../../ground/store/unlocked.ts";
-import { answer, assertOpen, book } from "../bookings.ts";
+import { type Answered, answer, assertOpen, book } from "../bookings.ts";
 import { manageAddress } from "../manage-address.ts";
 import { openMeetingType } from "../meeting-types.ts";
 import { planNotices } from "../notices.ts";
@@ -43,6 +44,12 @@ const booking = z.object({
   name: line(200),
   email: emailAddress,
   phone: line(50),
+  /** To the questions as the guest read them. */
+  answered: z
+    .array(z.object({ question: text(200), answer: z.string() }))
+    .max(20)
+    .optional(),
+  /** Pages from before an update tell them in the order of the questions. */
   answers: z.array(z.string()).max(20).default([]),
 });
 
@@ -69,9 +76,14 @@ export function serveBookingPages(app: Hono, service: Service): void {
   app.post("/book/:user/:type", async (c) => {
     const shop = bookableNow(service, c).account;
     countTry(service, `book ${shop.id}:${callerOf(c)}`, MOST_BOOKINGS);
-    const { start_at, timezone, request_id, answers, ...guest } = await readBody(c, booking);
+    const { start_at, timezone, request_id, answers, answered, ...guest } = await readBody(
+      c,
+      booking,
+    );
     const { account, type } = bookableNow(service, c);
-    const answered = answersTo(type.intake_questions, answers);
+    const questions = type.intake_questions;
+    const given = questions.map(({ label }, i) => ({ question: label, answer: answers[i] ?? "" }));
+    const read = readAnswers(questions, answered ?? given);
     await unlocked(account);
     const { id } = await withOpenTimes(account, type, () =>
       account.write((tx) =>
@@ -84,7 +96,7 @@ export function serveBookingPages(app: Hono, service: Service): void {
           countTry(service, `guest:${phone}`, MOST_OF_ONE_GUEST);
           countTry(service, `bookings:${account.id}`, MOST_OF_ONE_SHOP);
           const by = { kind: "guest", id: type.id, name: type.name } as const;
-          const wanted = { type, start, guest, timezone, answers: answered };
+          const wanted = { type, start, guest, timezone, answers: read };
           const { id, task_id } = book({ ...tx, by }, wanted);
           answer(tx, { task_id }, "yes");
           planNotices(tx, id);
@@ -150,19 +162,20 @@ export const notHere = () =>
     ),
   });
 
-function answersTo(questions: IntakeQuestion[], answers: string[]) {
-  return questions.flatMap((question, i) => {
-    const answer = (answers[i] ?? "").trim();
-    const { label, required, type } = question;
+/** The owner may have changed the questions meanwhile. Each answer stays with the one that was read. */
+function readAnswers(questions: IntakeQuestion[], given: Answered[]): Answered[] {
+  return given.flatMap(({ question, answer }) => {
+    const text = answer.trim();
+    const asked = questions.find(({ label }) => foldText(label) === foldText(question));
     const fault =
-      answer.length > LONGEST_ANSWER
+      text.length > LONGEST_ANSWER
         ? `takes at most ${LONGEST_ANSWER.toLocaleString("en")} characters`
-        : !answer && required
+        : !text && asked?.required
           ? "needs an answer"
-          : answer && type === "email" && !emailAddress.safeParse(answer).success
+          : text && asked?.type === "email" && !emailAddress.safeParse(text).success
             ? "needs an email address"
             : undefined;
-    if (fault) throw refuse("INVALID_BODY", `“${label}” ${fault}.`);
-    return answer ? [{ question, answer }] : [];
+    if (fault) throw refuse("INVALID_BODY", `“${question}” ${fault}.`);
+    return text ? [{ question, answer: text }] : [];
   });
 }

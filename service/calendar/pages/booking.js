@@ -125,12 +125,15 @@ function showOpenTimes(minutes) {
     const button = find("submit");
     button.disabled = true;
     say("");
-    const { name, email, phone, ...answers } = Object.fromEntries(new FormData(form));
+    const { name, email, phone, ...given } = Object.fromEntries(new FormData(form));
+    const answered = Object.entries(given).map(([name, answer]) => {
+      return { question: name.slice(2), answer };
+    });
     const body = {
       start_at: start.toISOString(),
       timezone: zone,
       request_id: request,
-      ...(name !== undefined && { name, email, phone, answers: Object.values(answers) }),
+      ...(name !== undefined && { name, email, phone, answered }),
     };
     try {
       const reply = await fetch(location.pathname, {

@@ -14,7 +14,7 @@ import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, update } from "../../ground/store/account.ts";
 import { unlocked } from "../../ground/store/unlocked.ts";
-import { answer, cancelBooking, moveBooking } from "../bookings.ts";
+import { answer, asLongAs, cancelBooking, moveBooking } from "../bookings.ts";
 import { subjectFor } from "../guests.ts";
 import { manageAddress } from "../manage-address.ts";
 import { meetingTypes } from "../meeting-types.ts";
@@ -131,7 +131,7 @@ function managedBy(service: Service, c: Context): Managed | undefined {
   return {
     account,
     booking,
-    type: type?.is_active ? type : undefined,
+    type: type?.is_active ? asLongAs(booking, type) : undefined,
     zone: type && zoneOfPlace(type),
   };
 }
@@ -147,7 +147,7 @@ const isAhead = ({ account, booking }: Managed): boolean =>
   booking.start_at !== null && booking.start_at > account.now().toISOString();
 
 /** Others were made by their owner, who alone moves and cancels them. */
-const isBooked = ({ booking }: Managed): boolean => booking.meeting_type_id !== null;
+const isBooked = ({ booking }: Managed): boolean => booking.is_booked === 1;
 
 function ahead(managed: Managed | undefined): Managed {
   if (!managed) throw refuse("NOT_FOUND", "This booking is no longer there.");
@@ -169,7 +169,7 @@ function about(managed: Managed, address: string, sendsMail: boolean) {
       : "No email was sent. Keep the address of this page: it's the way to move or cancel the meeting.";
   return html`<main class="card small told">
     <h1>${isInvited ? "You're invited" : title}</h1>
-    <time datetime="${due_at}">${startInWords(account, booking, due_at)}</time>
+    ${due_at && html`<time datetime="${due_at}">${startInWords(account, booking, due_at)}</time>`}
     ${facts(subjectFor(account, booking), start_at && location, zone)}
     ${isAsked && question(address, rsvp_status)}
     ${canChange && html`<p>${isInvited ? "Who invited you sees your answer." : note}</p>`}

@@ -58,11 +58,12 @@ export const guestFields = (questions: IntakeQuestion[]) => html`
   <label><span>Name ${STAR}</span><input name="name" autocomplete="name" maxlength="200" required></label>
   <label><span>Email ${STAR}</span><input name="email" type="email" autocomplete="email" maxlength="200" required></label>
   <label><span>Phone ${STAR}</span><input name="phone" type="tel" autocomplete="tel" maxlength="50" required></label>
-  ${questions.map(({ label, type, required }, i) => {
-    const given = { name: `q${i}`, required };
+  ${questions.map(({ label, type, required }) => {
+    // By its words: the shop may put them in another order while somebody reads them.
+    const name = `? ${label}`;
     return type === "longtext"
-      ? html`<label class="wide"><span>${label} ${required && STAR}</span><textarea name="${given.name}" maxlength="${LONGEST_ANSWER}" ${required ? "required" : ""}></textarea></label>`
-      : html`<label><span>${label} ${required && STAR}</span><input name="${given.name}" type="${INPUTS[type]}" maxlength="${LONGEST_ANSWER}" ${required ? "required" : ""}></label>`;
+      ? html`<label class="wide"><span>${label} ${required && STAR}</span><textarea name="${name}" maxlength="${LONGEST_ANSWER}" ${required ? "required" : ""}></textarea></label>`
+      : html`<label><span>${label} ${required && STAR}</span><input name="${name}" type="${INPUTS[type]}" maxlength="${LONGEST_ANSWER}" ${required ? "required" : ""}></label>`;
   })}
 </div>`;
 

@@ -1,0 +1,40 @@
+import { foldText } from "../../domain/text.ts";
+import { freeSlug, slugOf } from "../ground/settings/slugs.ts";
+import type { Tx } from "../ground/store/account.ts";
+import type { ImportedBooking } from "./import-rows.ts";
+import { createMeetingType, meetingTypes } from "./meeting-types.ts";
+
+const MINUTE = 60_000;
+
+/** Finds event types by name, and makes meeting types of those that aren't there. */
+export function typeBook(tx: Tx, timezone: string) {
+  const known = new Map(meetingTypes(tx).map(({ id, name }) => [foldText(name), id]));
+  const slugs = new Set(meetingTypes(tx).map(({ slug }) => slug));
+  const list = new Map<string, { name: string; duration_min: number; bookings: number }>();
+  let create = 0;
+  return {
+    idOf({ type, start, end }: ImportedBooking): string {
+      const key = foldText(type);
+      const duration_min = Math.min(480, Math.max(5, Math.round((end - start) / MINUTE)));
+      const told = list.get(key) ?? { name: type, duration_min, bookings: 0 };
+      told.bookings++;
+      list.set(key, told);
+      const there = known.get(key);
+      if (there) return there;
+      create++;
+      const slug = freeSlug(slugOf(type) ? type : "meeting", (slug) => slugs.has(slug));
+      slugs.add(slug);
+      const { id } = createMeetingType(tx, {
+        name: type.slice(0, 200),
+        slug,
+        duration_min,
+        availability: { days: [1, 2, 3, 4, 5], start: "09:00", end: "17:00", timezone },
+        is_active: false,
+        imported_from: "Calendly",
+      });
+      known.set(key, id);
+      return id;
+    },
+    told: () => ({ create, existing: list.size - create, list: [...list.values()] }),
+  };
+}
