@@ -118,25 +118,29 @@ export interface Taxed {
   credited_tax: number;
 }
 
-/** Of an invoice `i`, the lines (or charges) on which a tax of the rate `t` is charged. */
-const taxedAt = (list: "lines" | "charges", amount: string) => `
+/** Whether an earlier tax of the invoice `i` has the same rate as `t`. */
+const SAME_RATE = "e.key < t.key AND e.value ->> 'rate' = t.value ->> 'rate'";
+
+/** Of the lines (or charges) on which `t` is charged, those that no such tax has counted. */
+const onlyTaxedBy = (list: "lines" | "charges", amount: string) => `
   (SELECT coalesce(sum(part.value ->> '${amount}'), 0) FROM json_each(i.${list}) part
-   WHERE EXISTS (
-     SELECT 1 FROM json_each(part.value -> 'tax_ids') carried
-     JOIN json_each(i.taxes) tax ON tax.value ->> 'id' = carried.value
-     WHERE tax.value ->> 'rate' = t.value ->> 'rate'))`;
+   WHERE EXISTS (SELECT 1 FROM json_each(part.value -> 'tax_ids') WHERE value = t.value ->> 'id')
+     AND NOT EXISTS (
+       SELECT 1 FROM json_each(part.value -> 'tax_ids') c
+       JOIN json_each(i.taxed) e ON e.value ->> 'id' = c.value WHERE ${SAME_RATE}))`;
 
 /** By currency and rate. Where two taxes have the same rate, what both are charged on counts once. */
 export const taxedMoney = (account: Account, { from, to }: Period): Taxed[] =>
   account.all<Taxed>(
     `WITH parts AS (
        SELECT i.id AS invoice, NULL AS note, i.currency, t.value ->> 'rate' AS rate,
-         sum(t.value ->> 'tax') AS tax,
-         iif(count(*) = 1, t.value ->> 'on', ${taxedAt("lines", "net")} + ${taxedAt("charges", "amount")}) AS net
+         t.value ->> 'tax' AS tax,
+         iif(t.key > 0 AND EXISTS (SELECT 1 FROM json_each(i.taxed) e WHERE ${SAME_RATE}),
+           ${onlyTaxedBy("lines", "net")} + ${onlyTaxedBy("charges", "amount")},
+           t.value ->> 'on') AS net
        FROM invoices i, json_each(i.taxed) t
        WHERE i.deleted_at IS NULL AND i.status NOT IN ('draft', 'void')
          AND i.issue_date >= ?1 AND i.issue_date <= ?2
-       GROUP BY i.id, 4
        UNION ALL
        SELECT NULL, n.id, n.currency, t.value ->> 'rate', t.value ->> 'tax', 0
        FROM credit_notes n JOIN invoices i ON i.id = n.invoice_id AND i.status <> 'void',
