@@ -52,7 +52,13 @@ export const CONSEQUENTIAL = [
 ] as const;
 
 /** What a press takes back right after it was deleted, by the names of the tables. */
-export const UNDOABLE = ["tags", "custom_fields", "saved_views", "message_templates"] as const;
+export const UNDOABLE = [
+  "tags",
+  "custom_fields",
+  "saved_views",
+  "message_templates",
+  "invoice_items",
+] as const;
 export type Undoable = (typeof UNDOABLE)[number];
 
 export interface Deleting {

@@ -3,16 +3,28 @@ import { Package, Pencil, Plus, Trash2 } from "lucide-react";
 import { useState } from "react";
 import type { SavedItem } from "../../../domain/api/billing/saved.ts";
 import { apiClient } from "../../api/client.ts";
+import { recentlyDeleted } from "../../api/recently-deleted.ts";
 import { EmptyState } from "../../records/page-states.tsx";
 import { RowTool, SettingsListRow, SortableList, useSettingsData } from "../../settings/index.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { SettingsSection } from "../../ui/page.tsx";
+import { showUndoToast } from "../../ui/toast.tsx";
 import { ItemDialog } from "./item-dialog.tsx";
 import { TaxRates } from "./tax-rates.tsx";
 
 export function ItemsTab({ base }: { base: string }) {
   const { data, change, reload, state } = useSettingsData(() => apiClient.invoiceItems.list());
   const [open, setOpen] = useState<SavedItem | "new" | null>(null);
+
+  /** Nobody is asked, so a slip has to come back, whatever the user chose about questions. */
+  async function remove({ id, name }: SavedItem) {
+    const deleted = await change(() => apiClient.invoiceItems.delete(id), {
+      failed: "Could not delete that item",
+    });
+    const restore = () => recentlyDeleted.undo("invoice_items", id);
+    if (deleted) showUndoToast(`Deleted "${name}".`, restore, reload);
+  }
+
   return (
     <div>
       <SettingsSection
@@ -39,11 +51,7 @@ export function ItemsTab({ base }: { base: string }) {
                     <RowTool
                       icon={Trash2}
                       label={`Delete ${item.name}`}
-                      onClick={() =>
-                        change(() => apiClient.invoiceItems.delete(item.id), {
-                          failed: "Could not delete that item",
-                        })
-                      }
+                      onClick={() => remove(item)}
                     />
                   </>
                 }

@@ -2,6 +2,7 @@ import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import type { Bridge } from "../../../bridge/contract/index.ts";
 import { registerDealsHandlers } from "../../../main/ipc/deals.ts";
+import { registerRecentlyDeletedHandlers } from "../../../main/ipc/records/recently-deleted.ts";
 import { testDesktop } from "../../../main/ipc/testing.ts";
 import { takeNumber } from "../../../service/billing/numbers.ts";
 import type { Account, Tx } from "../../../service/ground/store/account.ts";
@@ -13,15 +14,15 @@ async function openSection(
   route: string,
   prepare: (tx: Tx) => void = () => {},
 ): Promise<{ page: Page; api: Bridge; account: Account }> {
-  const { api, client } = await testDesktop(registerDealsHandlers);
+  const { api, client } = await testDesktop(registerDealsHandlers, registerRecentlyDeletedHandlers);
   client.account.write(prepare);
-  const { deals, dashboard, invoiceSettings, invoiceItems, stripeConnect } = api;
+  const { deals, dashboard, invoiceSettings, invoiceItems, recentlyDeleted, stripeConnect } = api;
   const user = { id: "maya", email: "maya@shop.test", onboarding_completed_at: "2026-01-05" };
   const page = await openPage("", {
     api: {
       auth: { getActiveSession: () => ({ user }) },
       settings: { getAll: () => ({}), get: () => null, set: () => {} },
-      ...{ deals, dashboard, invoiceSettings, invoiceItems, stripeConnect },
+      ...{ deals, dashboard, invoiceSettings, invoiceItems, recentlyDeleted, stripeConnect },
     } as never,
   });
   await page.getByRole("navigation", { name: "Places" }).getByRole("link").first().waitFor();
@@ -176,4 +177,17 @@ test("a colleague's changes stay, and where both changed the same, one is asked"
   await invoiceSettings.taxPresetsPut({ presets: [vat], before: {} });
   await page.getByRole("button", { name: "Save tax rates" }).click();
   await expect.poll(() => invoiceSettings.taxPresetsGet()).toEqual([vat, low]);
+});
+
+test("a saved item goes without a question, and comes back with its prices", async () => {
+  const { page, api } = await openSection("invoicing");
+  const body = { name: "Chair", description: null, base_currency: "CAD", default_tax_rate: null };
+  const prices = { USD: "70" };
+  const chair = await api.invoiceItems.create({ ...body, unit_price: "80", prices });
+  await page.getByRole("link", { name: "Saved items" }).click();
+  await page.getByRole("button", { name: "Delete Chair" }).click();
+  await page.getByText("No saved items yet").waitFor();
+  await page.getByRole("button", { name: "Undo" }).click();
+  await page.getByText("USD 70").waitFor();
+  expect(await api.invoiceItems.list()).toEqual([chair]);
 });
