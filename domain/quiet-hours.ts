@@ -3,6 +3,7 @@
  * codes that reach over a border of time zones count for both.
  */
 import { parsePhoneNumberFromString } from "libphonenumber-js/min";
+import { openTime, type SendWindow } from "./due-times.ts";
 
 const MORNING = 8;
 const EVENING = 21;
@@ -65,6 +66,45 @@ export function daytimeFor(phone: string, from: string, ownZone: string): string
   return time.equals(Temporal.Instant.from(from))
     ? from
     : new Date(time.epochMilliseconds).toISOString();
+}
+
+/**
+ * The same, within the hours of who sends it. Where these are never by day there, as from 9 to 11 in New York for
+ * Vancouver, they count by the clock there.
+ */
+export function openDaytimeFor(
+  phone: string,
+  from: string,
+  ownZone: string,
+  hours: SendWindow | null,
+): string {
+  const [there = ownZone] = zonesOfPhone(phone, ownZone);
+  return (
+    meeting(phone, from, ownZone, hours, ownZone) ??
+    meeting(phone, from, ownZone, hours, there) ??
+    daytimeFor(phone, from, ownZone)
+  );
+}
+
+/** Each week is like the last one, so what hasn't met by then never does. */
+const MOST_TRIES = 14;
+
+function meeting(
+  phone: string,
+  from: string,
+  ownZone: string,
+  hours: SendWindow | null,
+  hoursZone: string,
+): string | undefined {
+  let time = from;
+  for (let tries = 0; tries < MOST_TRIES; tries++) {
+    const opens = openTime(hours, Date.parse(time), hoursZone);
+    const open = opens === Date.parse(time) ? time : new Date(opens).toISOString();
+    const day = daytimeFor(phone, open, ownZone);
+    if (day === time) return time;
+    time = day;
+  }
+  return undefined;
 }
 
 function afterNight(time: Temporal.Instant, zone: string): Temporal.Instant {

@@ -2,11 +2,13 @@
 
 export const OPTED_OUT = "opted_out";
 
+type Way = "sms" | "email";
+
 /**
  * By which ways they want none: "sms", "email" or both as exports write them. Any other sign of agreement means what the
  * column's header names, or both where it names none.
  */
-export function optedOutOf(cell: string, header = ""): string[] {
+export function optedOutOf(cell: string, header = ""): Way[] {
   const word = cell.trim().toLowerCase();
   const named = waysIn(word);
   if (named.length > 0) return named;
@@ -15,9 +17,9 @@ export function optedOutOf(cell: string, header = ""): string[] {
   return meant.length > 0 ? meant : ["sms", "email"];
 }
 
-const waysIn = (text: string) => [
-  ...(/sms|text|call/.test(text) ? ["sms"] : []),
-  ...(/e-?mail/.test(text) ? ["email"] : []),
+const waysIn = (text: string): Way[] => [
+  ...(/sms|text|call/.test(text) ? (["sms"] as const) : []),
+  ...(/e-?mail/.test(text) ? (["email"] as const) : []),
 ];
 
 const NO =

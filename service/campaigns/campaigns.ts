@@ -23,24 +23,29 @@ import { totalsOf } from "./totals.ts";
 type Json = "content" | "steps" | "ab_test_config" | "audience_filter" | "sending_window";
 type Counted = "totals" | "goes_on_at";
 
-interface Stored extends Omit<Campaign, Json | Counted> {
+/** What screens don't see. */
+interface Hidden {
+  enrolled_at: string | null;
+  is_tracked: 0 | 1;
+}
+
+interface Stored extends Omit<Campaign, Json | Counted>, Hidden {
   content: string;
   steps: string;
   ab_test_config: string | null;
   audience_filter: string | null;
   sending_window: string | null;
   totals: string | null;
-  enrolled_at: string | null;
-  is_tracked: 0 | 1;
+  known_steps: string | null;
 }
 
-export interface SentCampaign extends Omit<Campaign, Counted> {
-  enrolled_at: string | null;
-  is_tracked: 0 | 1;
+export interface SentCampaign extends Omit<Campaign, Counted>, Hidden {
+  /** The ids of those with which it last went on. */
+  known_steps: string[] | null;
 }
 
 const COLUMNS = `id, name, channel, status, send_mode, enrolment_mode, content, steps, ab_test_config,
-  audience_filter, sending_window, scheduled_at, send_started_at, updated_at, problem, enrolled_at, is_tracked`;
+  audience_filter, sending_window, scheduled_at, send_started_at, updated_at, problem, enrolled_at, is_tracked, known_steps`;
 
 export function findCampaign(db: Db, id: string): SentCampaign | undefined {
   const row = db.get<Stored>(
@@ -56,6 +61,7 @@ export function findCampaign(db: Db, id: string): SentCampaign | undefined {
       ab_test_config: read(row.ab_test_config),
       audience_filter: read(row.audience_filter),
       sending_window: read(row.sending_window),
+      known_steps: read(row.known_steps),
     }
   );
 }
@@ -67,7 +73,7 @@ export function campaignById(db: Db, id: string): SentCampaign {
 }
 
 export function shownCampaign(db: Db, id: string): Campaign {
-  const { enrolled_at: _, is_tracked: __, ...campaign } = campaignById(db, id);
+  const { enrolled_at: _, is_tracked: __, known_steps: ___, ...campaign } = campaignById(db, id);
   const goes_on_at = campaign.status === "sending" ? nextMessageAt(db, id) : null;
   return { ...campaign, totals: totalsOf(db, id), goes_on_at };
 }

@@ -129,6 +129,29 @@ export const campaignSteps: Step[] = [
     // Their contacts are gone for good.
     run: "UPDATE campaign_recipients SET address = NULL WHERE contact_id IS NULL",
   },
+  {
+    name: "campaigns:series",
+    landed: "2027-01-01T10:47",
+    run: `
+      -- After a merge somebody stands in a campaign twice: each letter that has gone out still leads to its own row.
+      DROP INDEX campaign_recipients_contact;
+      CREATE INDEX campaign_recipients_contact ON campaign_recipients (campaign_id, contact_id);
+      -- From then on nothing more goes to them, whatever becomes of its steps.
+      ALTER TABLE campaign_recipients ADD COLUMN ended_at TEXT;
+      UPDATE campaign_recipients SET ended_at = updated_at
+        WHERE status IN ('failed', 'bounced', 'unsubscribed', 'cancelled') AND due_at IS NULL;
+      -- It counts as done, unless it is tried again.
+      ALTER TABLE campaign_recipients ADD COLUMN failed_step TEXT;
+      UPDATE campaign_recipients SET failed_step = (
+          SELECT step_id FROM campaign_messages m WHERE m.recipient_id = campaign_recipients.id
+            AND last_event = 'failed' ORDER BY sent_at DESC LIMIT 1)
+        WHERE status = 'failed';
+      -- The steps with which it last went on: newer ones among them are for those who join.
+      ALTER TABLE campaigns ADD COLUMN known_steps TEXT;
+      UPDATE campaigns SET known_steps = (SELECT json_group_array(value ->> '$.id') FROM json_each(steps))
+        WHERE send_started_at IS NOT NULL;
+    `,
+  },
 ];
 
 const RECORDS = { clients: {}, reset: "emptied", backup: "replaced", purged: true } as const;
@@ -149,6 +172,7 @@ export const campaignTables: Tables = {
       enrolment_mode: oneOf(["once", "ongoing"]),
       content: object("a message"),
       steps: jsonOf(z.array(z.looseObject({})), "a list of steps"),
+      known_steps: jsonOf(z.array(z.string()), "a list of steps"),
       ab_test_config: object("a test"),
       audience_filter: object("an audience"),
       sending_window: object("hours"),
@@ -162,7 +186,7 @@ export const campaignTables: Tables = {
     links: {
       campaign_id: outlives("campaigns"),
       // Only the lists of who wants nothing more keep an address.
-      contact_id: outlives("contacts", { once: ["campaign_id"], says: ["address"] }),
+      contact_id: outlives("contacts", { says: ["address"] }),
       joined_in: outlives("contact_statuses"),
     },
     told: tellCount(

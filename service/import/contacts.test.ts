@@ -183,6 +183,10 @@ test("an import keeps what the file doesn't say, and never lifts an opt-out", as
   expect(client.account.all("SELECT channel FROM campaign_unsubscribes")).toEqual([
     { channel: "sms" },
   ]);
+  // Also for when the contact is deleted and added anew.
+  expect((await client.call("GET", "/sms-optouts")).body.optouts).toMatchObject([
+    { phone_number: "5550100", source: "imported" },
+  ]);
 });
 
 test("tags, statuses, fields and addresses go through the ways that their areas have", async () => {

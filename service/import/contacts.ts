@@ -23,8 +23,11 @@ import {
   fullName,
   updateContact,
 } from "../contacts/contacts.ts";
+import { suppress } from "../email/suppressions.ts";
+import { unsubscribe } from "../ground/sending/unwanted.ts";
 import { accountCountry, typedPhone } from "../ground/settings/country.ts";
-import { insert, type Tx } from "../ground/store/account.ts";
+import type { Tx } from "../ground/store/account.ts";
+import { optOut } from "../texts/opt-outs.ts";
 import { cellBook, dayFirstIn, fieldBook } from "./cells.ts";
 import {
   addressBook,
@@ -79,6 +82,7 @@ export function importContacts(
   const addresses = addressBook(tx, contactAddresses, contactSearch);
   const touched = new Set<string>();
   const made = new Set<string>();
+  const optedOut = { sms: new Set<string>(), email: new Set<string>() };
   const renamed = new Map<string, Renamed>();
   const people = groupByPerson(rows, accountCountry(tx));
   const counts = {
@@ -117,7 +121,7 @@ export function importContacts(
       touched.add(id);
       tagged.add(id, [...row.tags, ...tags]);
       if (row.address) addresses.add(id, row.address);
-      optOut(tx, id, optedOutOf(row.opted_out ?? ""));
+      for (const channel of optedOutOf(row.opted_out ?? "")) optedOut[channel].add(id);
     }
   }
   for (const family of groupByAddress(people)) {
@@ -125,6 +129,7 @@ export function importContacts(
   }
   tagged.apply(made);
   addresses.apply();
+  stopMessages(tx, optedOut);
   tellImported(loud, touched);
   return {
     ...counts,
@@ -166,14 +171,20 @@ function merge(
   return { from: fullName(before), to: fullName(after) };
 }
 
-/** An import may stop messages to a person, never allow them again. */
-function optOut(tx: Tx, contactId: string, channels: string[]): void {
-  for (const channel of channels) {
-    const known = tx.get(
-      "SELECT id FROM campaign_unsubscribes WHERE contact_id = ? AND channel = ? AND deleted_at IS NULL",
-      contactId,
-      channel,
-    );
-    if (!known) insert(tx, "campaign_unsubscribes", { contact_id: contactId, channel });
+/**
+ * An import may stop messages to a person, never allow them again. The lists keep their address and numbers for when the
+ * contact is deleted, and added anew.
+ */
+function stopMessages(tx: Tx, { sms, email }: Record<"sms" | "email", Set<string>>): void {
+  for (const id of email) {
+    unsubscribe(tx, id, "email");
+    const address = contactById(tx, id).email;
+    if (address) suppress(tx, address, "imported");
   }
+  const numbers = [...sms].flatMap((id) => {
+    unsubscribe(tx, id, "sms");
+    const { phone, phone_secondary } = contactById(tx, id);
+    return [phone, phone_secondary].flatMap((typed) => typedPhone(tx, typed ?? "") || typed || []);
+  });
+  if (numbers.length > 0) optOut(tx, numbers, "imported");
 }

@@ -93,6 +93,7 @@ export function optOut(tx: Tx, phones: readonly string[], source: string): void 
   const known = new Set(listed(tx).map(({ phone_number }) => phoneKey(phone_number)));
   for (const phone_number of phones) {
     if (known.has(phoneKey(phone_number))) continue;
+    known.add(phoneKey(phone_number));
     insert(tx, "comm_optout_contacts", { phone_number, source });
     tellContact(tx, phone_number, "sms_opted_out", source);
   }

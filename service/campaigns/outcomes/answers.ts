@@ -10,13 +10,13 @@ import { findCampaign } from "../campaigns.ts";
 import { note, type Recipient, recipientById, unsubscribed } from "../sending/recipients.ts";
 import { countAnew } from "../totals.ts";
 import { leave } from "../unsubscribing/leaving.ts";
-import { recipientIn } from "../unsubscribing/links.ts";
+import { leaverIn } from "../unsubscribing/links.ts";
 
 const DAYS = 60 * 24 * 3_600_000;
 
 export const hearingMails = listen(["email.received"], ({ payload }, { service }) => (tx) => {
   const { id, subject, contact_id, received_at, thread_id } = payload;
-  const leaving = recipientIn(service, tx.userId, subject);
+  const leaving = leaverIn(service, tx.userId, subject);
   if (leaving) {
     leave(tx, leaving);
     // A mail program wrote it: nobody waits for a reply, and the goodbye stands in the history in plain words.

@@ -13,6 +13,8 @@ export interface Outcome {
   what: string;
   at: string;
   reason?: string;
+  /** Of one that bounced, where it is told: a mailbox that is full now ("Transient") may have room tomorrow. */
+  bounce?: string;
   /** Each open and click is told; otherwise only that there was one. */
   isCounted?: boolean;
 }
@@ -24,9 +26,14 @@ const IMPLIED: Record<string, readonly ("delivered" | "opened" | "clicked")[]> =
   clicked: ["delivered", "opened", "clicked"],
 };
 
-export function noteOutcome(tx: Tx, { mail, what, at, reason, isCounted }: Outcome): void {
-  const message = tx.get<{ id: string; recipient_id: string; last_event: string | null }>(
-    "SELECT id, recipient_id, last_event FROM campaign_messages WHERE outside_id = ? AND channel = 'email'",
+export function noteOutcome(tx: Tx, { mail, what, at, reason, bounce, isCounted }: Outcome): void {
+  const message = tx.get<{
+    id: string;
+    recipient_id: string;
+    step_id: string;
+    last_event: string | null;
+  }>(
+    "SELECT id, recipient_id, step_id, last_event FROM campaign_messages WHERE outside_id = ? AND channel = 'email'",
     mail,
   );
   // Who asks is told the same each time.
@@ -59,16 +66,18 @@ export function noteOutcome(tx: Tx, { mail, what, at, reason, isCounted }: Outco
     }
     if (isFirst && campaign) note(tx, campaign, contact_id, step);
   }
+  const address = addressOf(tx, id);
   const isKnown = ["bounced", "failed"].includes(recipient.status);
-  if (!isKnown && (what === "bounced" || what === "suppressed")) {
-    const address = addressOf(tx, id);
-    if (address) suppress(tx, address, "bounced");
+  if (!isKnown && (what === "failed" || bounce === "Transient")) {
+    failed(tx, recipient, message.step_id, reason ?? "Resend could not send it.");
+  } else if (!isKnown && (what === "bounced" || what === "suppressed")) {
     const failure_reason = reason ?? "The mail server of this address refused it.";
-    const fields = { status: "bounced", bounced_at: at, due_at: null, failure_reason };
-    update(tx, "campaign_recipients", id, fields);
+    update(tx, "campaign_recipients", id, { status: "bounced", bounced_at: at, failure_reason });
     if (campaign) note(tx, campaign, contact_id, "bounced", { reason });
   }
-  if (!isKnown && what === "failed") failed(tx, recipient, reason ?? "Resend could not send it.");
-  if (what === "complained") leave(tx, id, "spam_complaint");
+  // Where no bounce is explained, the next mail tells: Resend keeps it back from who refused the last one for good.
+  if (address && (what === "suppressed" || bounce === "Permanent"))
+    suppress(tx, address, "bounced");
+  if (what === "complained" && address) leave(tx, { id, address }, "spam_complaint");
   countAnew(tx, campaign_id);
 }

@@ -16,7 +16,7 @@ import { findCampaign, type SentCampaign } from "../campaigns.ts";
 import { askSoon } from "../outcomes/asked.ts";
 import { domainNamed, openResend, resendAccount } from "../resend/connection.ts";
 import { totalsOf } from "../totals.ts";
-import { dropWaiting, failed, halt, recipientById, went } from "./recipients.ts";
+import { endForAll, failed, halt, recipientById, went } from "./recipients.ts";
 import { stepsOf } from "./steps.ts";
 import type { WrittenMail } from "./writing.ts";
 
@@ -99,9 +99,9 @@ async function isToBeForgotten(
   const { created_at, departures } = batch;
   if (account.now().getTime() - Date.parse(created_at) > REMEMBERED) {
     account.write((tx) => {
-      for (const { recipient } of departures) {
+      for (const { recipient, step } of departures) {
         const known = recipientById(tx, recipient);
-        if (known) failed(tx, known, MAYBE_DELIVERED);
+        if (known) failed(tx, known, step, MAYBE_DELIVERED);
       }
       forget(tx, batch);
     });
@@ -196,7 +196,7 @@ function refused(tx: Tx, id: string, batch: Batch, { message, details }: Refusal
   }
   forget(tx, batch);
   if (others.length > 0) for (const one of batch.departures) storeBatch(tx, id, [one]);
-  else if (recipient) failed(tx, recipient, message);
+  else if (recipient) failed(tx, recipient, only.step, message);
 }
 
 function release(tx: Tx, batch: Batch): void {
@@ -208,7 +208,7 @@ function release(tx: Tx, batch: Batch): void {
   );
   // Of one that was stopped meanwhile, nobody waits any more.
   const campaign = recipientById(tx, recipients[0] ?? "")?.campaign_id ?? "";
-  if (findCampaign(tx, campaign)?.status === "sent") dropWaiting(tx, campaign);
+  if (findCampaign(tx, campaign)?.status === "sent") endForAll(tx, campaign);
   forget(tx, batch);
 }
 

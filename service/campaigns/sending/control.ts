@@ -17,9 +17,8 @@ import { campaignById, findCampaign, type SentCampaign } from "../campaigns.ts";
 import { countAnew } from "../totals.ts";
 import { pauseBroughtBack, sendSoon } from "./queue.ts";
 import { assertReady } from "./ready.ts";
-import { dropWaiting, planAnew, recipientById } from "./recipients.ts";
+import { endForAll, planAnew, type Recipient, recipientById } from "./recipients.ts";
 import { firstChannel } from "./steps.ts";
-import { without } from "./texts.ts";
 
 const START = "campaigns.start";
 
@@ -140,13 +139,13 @@ export function stop(tx: Tx, id: string): StopReply {
   if (!["sending", "paused"].includes(campaignById(tx, id).status)) {
     throw refuse("CONFLICT", "This campaign isn't being sent.");
   }
-  const cancelled = dropWaiting(tx, id);
+  const cancelled = endForAll(tx, id);
   // Nobody joins it any more, also when one of its messages is tried again.
   update(tx, "campaigns", id, { status: "sent", enrolment_mode: "once", problem: null });
   return { cancelled };
 }
 
-/** Of a finished campaign, it goes out for this one once more. */
+/** Their failed message goes out once more. Of a finished campaign, nothing else does. */
 export function retry(tx: Tx, id: string, recipientId: string): RetryReply {
   const campaign = campaignById(tx, id);
   const recipient = recipientById(tx, recipientId);
@@ -154,15 +153,8 @@ export function retry(tx: Tx, id: string, recipientId: string): RetryReply {
     throw refuse("NOT_FOUND", "This recipient is no longer there.");
   }
   if (recipient.status !== "failed") throw refuse("CONFLICT", "This message hasn't failed.");
-  // Resend took it, and couldn't send it after all. What nobody took isn't noted as done.
-  const taken = tx.get<{ id: string; step_id: string }>(
-    "SELECT id, step_id FROM campaign_messages WHERE recipient_id = ? AND last_event = 'failed'",
-    recipientId,
-  );
-  if (taken) {
-    tx.run("DELETE FROM campaign_messages WHERE id = ?", taken.id);
-    without(tx, recipient, taken.step_id);
-  }
+  if (campaign.status === "sent") endForAll(tx, id);
+  if (recipient.failed_step) asIfNeverGone(tx, recipient, recipient.failed_step);
   update(tx, "campaign_recipients", recipientId, {
     status: "queued",
     due_at: tx.now,
@@ -173,6 +165,12 @@ export function retry(tx: Tx, id: string, recipientId: string): RetryReply {
   if (campaign.status === "sent") update(tx, "campaigns", id, { status: "sending" });
   if (campaign.status !== "paused") sendSoon(tx, id);
   return { waits_for_resume: campaign.status === "paused" };
+}
+
+function asIfNeverGone(tx: Tx, { id, done }: Recipient, step: string): void {
+  tx.run("DELETE FROM campaign_messages WHERE recipient_id = ? AND step_id = ?", id, step);
+  const others = done.filter((one) => one !== step);
+  update(tx, "campaign_recipients", id, { done: JSON.stringify(others) });
 }
 
 function assertOpen({ status }: SentCampaign): void {

@@ -1,10 +1,8 @@
 /** Sends a campaign a little at a time: each second the next few, as long as nobody pauses it. */
-import { openTime } from "../../../domain/due-times.ts";
 import type { JobHandler } from "../../ground/jobs/jobs.ts";
 import { Refusal } from "../../ground/refusal.ts";
 import { ASKED_AGAIN_AFTER, hasHeard } from "../../ground/sending/heard.ts";
 import { heldBack } from "../../ground/sending/suspended.ts";
-import { accountZone } from "../../ground/settings/zone.ts";
 import { type Tx, update } from "../../ground/store/account.ts";
 import { timeAfter } from "../../ground/store/times.ts";
 import { enrol, needsEnrolling } from "../audience/enrol.ts";
@@ -39,8 +37,6 @@ export const sendJob: JobHandler<{ id: string }> = {
       if (campaign?.status !== "sending") return;
       const now = account.now().getTime();
       if (needsEnrolling(campaign, now)) await enrol(account, campaign);
-      const opens = openTime(campaign.sending_window, now, accountZone(account));
-      if (opens > now) return (tx) => sendSoon(tx, id, new Date(opens).toISOString());
       const waits = takeSome(service, account, campaign);
       await handOver(service, account, id);
       return (tx) => goOn(tx, id, waits);
@@ -68,21 +64,22 @@ function listenedTo(campaign: SentCampaign): ("text" | "email")[] {
 function goOn(tx: Tx, id: string, waits: string | undefined) {
   const campaign = findCampaign(tx, id);
   if (campaign?.status !== "sending") return;
-  const next =
-    waits ??
-    tx.get<{ due_at: string | null }>(
-      "SELECT min(due_at) AS due_at FROM campaign_recipients WHERE campaign_id = ? AND deleted_at IS NULL",
-      id,
-    )?.due_at;
+  // What has gone says when the next is due.
+  const isOnTheWay = settleTexts(tx, campaign);
+  if (waits && !isOnTheWay) return sendSoon(tx, id, waits);
+  const next = waits ?? nextDueAt(tx, id);
   if (next && next <= tx.now) return sendSoon(tx, id, PACE);
-  if (settleTexts(tx, campaign)) return sendSoon(tx, id, MINUTE / 4);
-  if (campaign.enrolment_mode === "ongoing") {
-    const look = timeAfter(tx.now, 5 * MINUTE);
-    return sendSoon(tx, id, next && next < look ? next : look);
-  }
-  if (next) return sendSoon(tx, id, next);
-  finish(tx, campaign);
+  const look = isOnTheWay ? MINUTE / 4 : campaign.enrolment_mode === "ongoing" ? 5 * MINUTE : null;
+  if (look === null) return next ? sendSoon(tx, id, next) : finish(tx, campaign);
+  const lookAt = timeAfter(tx.now, look);
+  sendSoon(tx, id, next && next < lookAt ? next : lookAt);
 }
+
+const nextDueAt = (tx: Tx, id: string): string | null | undefined =>
+  tx.get<{ due_at: string | null }>(
+    "SELECT min(due_at) AS due_at FROM campaign_recipients WHERE campaign_id = ? AND deleted_at IS NULL",
+    id,
+  )?.due_at;
 
 const finish = (tx: Tx, { id }: SentCampaign) =>
   update(tx, "campaigns", id, { status: "sent", problem: null });

@@ -96,7 +96,7 @@ async function assertCanMail(
   // Both at once: each is set up on a page of its own, and nobody likes to be sent back twice.
   const missing = [
     !isSigned && NO_ADDRESS,
-    !wayOut(service, account, account.id, account.id) && NO_WAY_OUT,
+    !wayOut(service, account, account.id, { id: account.id }) && NO_WAY_OUT,
   ].filter(Boolean);
   if (missing.length > 0) throw no(missing.join(" "));
 }

@@ -3,7 +3,7 @@ import { type Tx, update } from "../../ground/store/account.ts";
 import { change } from "../../ground/store/change.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { timeAfter } from "../../ground/store/times.ts";
-import type { SentCampaign } from "../campaigns.ts";
+import { findCampaign, type SentCampaign } from "../campaigns.ts";
 import { countAnew } from "../totals.ts";
 import { nextStep, type Step, stepsOf } from "./steps.ts";
 
@@ -20,12 +20,16 @@ export interface Recipient {
   created_at: string;
   sent_at: string | null;
   replied_at: string | null;
+  unsubscribed_at: string | null;
+  /** Nothing more goes to them. */
+  ended_at: string | null;
+  failed_step: string | null;
 }
 
 type Row = Omit<Recipient, "done"> & { done: string };
 
 const COLUMNS = `id, campaign_id, contact_id, status, variant_id, done, last_at, due_at, joined_in, created_at,
-  sent_at, replied_at`;
+  sent_at, replied_at, unsubscribed_at, ended_at, failed_step`;
 
 const read = ({ done, ...row }: Row): Recipient => ({ ...row, done: JSON.parse(done) });
 
@@ -79,37 +83,54 @@ export function went(
   tx: Tx,
   campaign: SentCampaign,
   recipient: Recipient,
-  { channel, ...step }: Step,
+  step: Step,
   subject?: string,
 ): void {
-  const { id, contact_id } = recipient;
-  const done = [...recipient.done, step.id];
-  update(tx, "campaign_recipients", id, {
+  goOn(tx, campaign, recipient, step.id, {
     status: "sent",
     sent_at: tx.now,
-    last_at: tx.now,
     step_index: step.index,
-    done: JSON.stringify(done),
-    due_at: nextDue(stepsOf(campaign), done, tx.now),
     failed_at: null,
     failure_reason: null,
+    failed_step: null,
   });
   countAnew(tx, campaign.id);
-  note(tx, campaign, contact_id, "sent", { channel, step_index: step.index, preview: subject });
+  const { index: step_index, channel } = step;
+  note(tx, campaign, recipient.contact_id, "sent", { channel, step_index, preview: subject });
 }
 
 /** Only this one: the next comes in its time. */
-export function leaveOut(tx: Tx, campaign: SentCampaign, recipient: Recipient, step: Step): void {
-  const done = [...recipient.done, step.id];
-  update(tx, "campaign_recipients", recipient.id, {
-    done: JSON.stringify(done),
-    last_at: tx.now,
-    due_at: nextDue(stepsOf(campaign), done, tx.now),
-  });
+export const leaveOut = (tx: Tx, campaign: SentCampaign, recipient: Recipient, step: Step): void =>
+  goOn(tx, campaign, recipient, step.id);
+
+/** The same, and it can be tried again. */
+export function failed(tx: Tx, recipient: Recipient, step: string, failure_reason: string): void {
+  const campaign = findCampaign(tx, recipient.campaign_id);
+  const fields = { status: "failed", failed_at: tx.now, failure_reason, failed_step: step };
+  if (campaign) goOn(tx, campaign, recipient, step, fields);
+  countAnew(tx, recipient.campaign_id);
 }
 
-export const failed = (tx: Tx, recipient: Recipient, failure_reason: string): void =>
-  end(tx, recipient, { status: "failed", failed_at: tx.now, failure_reason });
+/** The step is behind them. What is planned already stays so: news of a step may come late. */
+function goOn(
+  tx: Tx,
+  campaign: SentCampaign,
+  recipient: Recipient,
+  step: string,
+  fields: Parameters<typeof update>[3] = {},
+): void {
+  const { id, ended_at } = recipient;
+  const isNews = !recipient.done.includes(step);
+  const done = [...new Set([...recipient.done, step])];
+  update(tx, "campaign_recipients", id, {
+    ...fields,
+    ...(isNews && {
+      done: JSON.stringify(done),
+      last_at: tx.now,
+      due_at: ended_at ? null : nextDue(stepsOf(campaign), done, tx.now),
+    }),
+  });
+}
 
 export const cancelled = (tx: Tx, recipient: Recipient, failure_reason: string): void =>
   end(tx, recipient, recipient.sent_at ? {} : { status: "cancelled", failure_reason });
@@ -119,7 +140,7 @@ export const unsubscribed = (tx: Tx, recipient: Recipient): void =>
 
 /** Nothing more goes to them. */
 function end(tx: Tx, { id, campaign_id }: Recipient, fields: Parameters<typeof update>[3]): void {
-  update(tx, "campaign_recipients", id, { ...fields, due_at: null });
+  update(tx, "campaign_recipients", id, { ...fields, due_at: null, ended_at: tx.now });
   countAnew(tx, campaign_id);
 }
 
@@ -132,15 +153,21 @@ export const halt = (tx: Tx, campaign: string, problem: string): void => {
   );
 };
 
-/** Answers how many still waited for something. */
-export function dropWaiting(tx: Tx, campaign: string): number {
+/** Nobody gets anything more, also who is just getting a message. Answers how many still waited for something. */
+export function endForAll(tx: Tx, campaign: string): number {
   countAnew(tx, campaign);
-  return tx.run(
+  const waited = tx.run(
     `UPDATE campaign_recipients SET due_at = NULL, status = iif(sent_at IS NULL, 'cancelled', status), updated_at = ?
      WHERE campaign_id = ? AND due_at IS NOT NULL`,
     tx.now,
     campaign,
   );
+  tx.run(
+    "UPDATE campaign_recipients SET ended_at = ? WHERE campaign_id = ? AND ended_at IS NULL",
+    tx.now,
+    campaign,
+  );
+  return waited;
 }
 
 /** What is on its way isn't due a second time. */
@@ -150,22 +177,35 @@ const ON_THE_WAY = `SELECT recipient_id FROM campaign_messages WHERE campaign_id
 /** Steps were changed while it stood still: those who wait follow the new ones. */
 export function planAnew(tx: Tx, campaign: SentCampaign): void {
   const steps = stepsOf(campaign);
-  const waiting = "campaign_id = ?2 AND status IN ('sent', 'delivered', 'replied')";
+  // What is tried again goes at once.
+  const waiting = "campaign_id = ?2 AND ended_at IS NULL AND status <> 'queued'";
   const stands = tx.all<{ done: string }>(
     `SELECT DISTINCT done FROM campaign_recipients WHERE ${waiting.replace("?2", "?")} AND done <> '[]'`,
     campaign.id,
   );
   for (const { done } of stands) {
-    const next = nextStep(steps, JSON.parse(done));
+    const passed = withPassed(campaign, JSON.parse(done));
+    const next = nextStep(steps, passed);
     tx.run(
-      `UPDATE campaign_recipients SET due_at = iif(?1 IS NULL, NULL,
+      `UPDATE campaign_recipients SET done = ?4, due_at = iif(?1 IS NULL, NULL,
          strftime('%Y-%m-%dT%H:%M:%fZ', last_at, '+' || ?1 || ' seconds'))
        WHERE ${waiting} AND done = ?3 AND id NOT IN (${ON_THE_WAY})`,
       next ? BigInt(next.delay) : null,
       campaign.id,
       done,
+      JSON.stringify(passed),
     );
   }
+  const known_steps = JSON.stringify(steps.map(({ id }) => id));
+  update(tx, "campaigns", campaign.id, { known_steps });
+}
+
+/** "Welcome to our list", put before what somebody has got long ago, is for those who join from now on. */
+function withPassed(campaign: SentCampaign, done: string[]): string[] {
+  const steps = stepsOf(campaign).map(({ id }) => id);
+  const known = campaign.known_steps ?? steps;
+  const last = steps.findLastIndex((id) => done.includes(id));
+  return [...done, ...steps.slice(0, last).filter((id) => ![...known, ...done].includes(id))];
 }
 
 /** In the contact's history. */

@@ -40,7 +40,7 @@ test("2,000 people get a campaign once each, whatever cuts it off, and nobody wh
   expect(reached.length).toBe(2_000 - 5);
   const { campaign } = (await call<Answer>("GET", `/campaigns/${id}`)).body;
   expect(campaign.status).toBe("sent");
-  expect(campaign.totals).toMatchObject({ recipients: 2_000, sent: 1_995, delivered: 0 });
+  expect(campaign.totals).toMatchObject({ recipients: 1_995, sent: 1_995, delivered: 0 });
 });
 
 test.each([

@@ -1,10 +1,11 @@
 /** Who is next: decides for each of a few recipients what they get now, and puts it down. */
 
 import type { ContactRecord } from "../../../domain/api/contacts.ts";
+import { openTime } from "../../../domain/due-times.ts";
 import { isEmailAddress } from "../../../domain/email-text.ts";
 import { phoneKey, smsPhoneOf } from "../../../domain/phone.ts";
 import { fillTemplateVariables } from "../../../domain/placeholders.ts";
-import { daytimeFor } from "../../../domain/quiet-hours.ts";
+import { openDaytimeFor } from "../../../domain/quiet-hours.ts";
 import { contactById } from "../../contacts/contacts.ts";
 import { privateToken } from "../../ground/guests/private-links.ts";
 import { ENOUGH_FOR_STRANGERS, mayWriteToStranger } from "../../ground/sending/gate.ts";
@@ -16,9 +17,11 @@ import {
 } from "../../ground/sending/unwanted.ts";
 import type { Service } from "../../ground/service.ts";
 import { typedPhone } from "../../ground/settings/country.ts";
+import { accountZone } from "../../ground/settings/zone.ts";
 import { type Account, insert, type Tx } from "../../ground/store/account.ts";
 import { writeText } from "../../texts/composing.ts";
 import { ownZone } from "../../texts/wording.ts";
+import { handToTwin, hasTwinHadIt } from "../audience/twins.ts";
 import type { SentCampaign } from "../campaigns.ts";
 import { nextMidnight, roomToday } from "../resend/caps.ts";
 import { wayOut } from "../unsubscribing/links.ts";
@@ -30,7 +33,6 @@ import {
   leaveOut,
   nextForText,
   type Recipient,
-  unsubscribed,
 } from "./recipients.ts";
 import { hasAnswered } from "./skipping.ts";
 import { contentFor, nextStep, type Step, stepsOf } from "./steps.ts";
@@ -51,17 +53,19 @@ interface Taking {
   stopped: Set<string>;
   /** Of today's limits. */
   room: Map<string, number>;
-  isFull: boolean;
+  /** The campaign's hours or the day's limit keep mails back until then. */
+  mailsFrom?: string;
   templates: Map<string, ReturnType<typeof templateOf>>;
 }
 
-/** Answers when somebody is next, where today's limit keeps the mails back. */
+/** Answers when somebody is next, where the mails are kept back. */
 export function takeSome(
   service: Service,
   account: Account,
   campaign: SentCampaign,
 ): string | undefined {
   return account.write((tx) => {
+    const opens = openTime(campaign.sending_window, Date.parse(tx.now), accountZone(tx));
     const taking: Taking = {
       tx,
       service,
@@ -70,37 +74,45 @@ export function takeSome(
       texts: 0,
       stopped: suppressedAddresses(tx),
       room: new Map(),
-      isFull: false,
+      mailsFrom: opens > Date.parse(tx.now) ? new Date(opens).toISOString() : undefined,
       templates: new Map(),
     };
+    const { departures } = taking;
     const steps = stepsOf(campaign);
     for (const recipient of dueRecipients(tx, campaign.id, tx.now, MAILS)) {
-      const most = taking.departures.some(({ mail }) => mail.pictures.length > 0)
+      const most = departures.some(({ mail }) => mail.pictures.length > 0)
         ? MAILS_WITH_PICTURES
         : MAILS;
-      if (taking.isFull || taking.texts >= TEXTS || taking.departures.length >= most) break;
+      if (taking.mailsFrom || taking.texts >= TEXTS || departures.length >= most) break;
       take(taking, recipient, nextStep(steps, recipient.done));
     }
-    const { departures } = taking;
-    // What has a picture inside travels alone.
+    // What has a picture inside travels alone, and each domain has a limit of its own.
     const alone = departures.filter(({ mail }) => mail.pictures.length > 0);
     const together = departures.filter((one) => !alone.includes(one));
     for (const one of alone) storeBatch(tx, campaign.id, [one]);
-    if (together.length > 0) storeBatch(tx, campaign.id, together);
+    for (const some of Map.groupBy(together, ({ domain }) => domain).values()) {
+      storeBatch(tx, campaign.id, some);
+    }
     const hasTaken = departures.length + taking.texts > 0;
-    if (!taking.isFull || hasTaken) return;
-    // It doesn't hold for texts.
-    const text = nextForText(tx, campaign);
-    const midnight = nextMidnight(tx, new Date(tx.now));
-    if (!text?.due_at || text.due_at > midnight) return midnight;
-    if (text.due_at > tx.now) return text.due_at;
-    take(taking, text, nextStep(steps, text.done));
+    return taking.mailsFrom && !hasTaken ? takeText(taking, taking.mailsFrom) : undefined;
   });
+}
+
+/** What keeps the mails back doesn't hold for texts. */
+function takeText(taking: Taking, mailsFrom: string): string | undefined {
+  const { tx, campaign } = taking;
+  for (let looked = 0; looked < MAILS && taking.texts === 0; looked++) {
+    const text = nextForText(tx, campaign);
+    if (!text?.due_at || text.due_at > mailsFrom) return mailsFrom;
+    if (text.due_at > tx.now) return text.due_at;
+    take(taking, text, nextStep(stepsOf(campaign), text.done));
+  }
+  return undefined;
 }
 
 function take(taking: Taking, recipient: Recipient, step: Step | undefined) {
   const { tx, campaign } = taking;
-  const contact = presentContact(tx, recipient.contact_id);
+  const contact = presentContact(tx, recipient);
   if (!contact) return cancelled(tx, recipient, "The contact was deleted.");
   if (!step) return cancelled(tx, recipient, "There is nothing more to send.");
   if (hasAnswered(tx, recipient, step)) return leaveOut(tx, campaign, recipient, step);
@@ -108,22 +120,26 @@ function take(taking: Taking, recipient: Recipient, step: Step | undefined) {
   put(taking, recipient, step, contact);
 }
 
-function presentContact(tx: Tx, id: string | null): ContactRecord | undefined {
+function presentContact(tx: Tx, recipient: Recipient): ContactRecord | undefined {
+  const { contact_id: id } = recipient;
   const isThere = tx.get("SELECT 1 FROM contacts WHERE id = ? AND deleted_at IS NULL", id);
-  return isThere && id ? contactById(tx, id) : undefined;
+  const present = isThere ? id : handToTwin(tx, recipient);
+  return present ? contactById(tx, present) : undefined;
 }
 
-/** Who wants no texts may want mails all the same, and the other way round. */
-function unwanted({ tx, campaign }: Taking, recipient: Recipient, step: Step) {
-  const hasOther = stepsOf(campaign).some(({ channel }) => channel !== step.channel);
-  if (hasOther) leaveOut(tx, campaign, recipient, step);
-  else unsubscribed(tx, recipient);
+/** Of a series they may still want the rest: who wants no texts may want mails, and the other way round. */
+function skip({ tx, campaign }: Taking, recipient: Recipient, step: Step, why: string) {
+  if (stepsOf(campaign).length > 1) leaveOut(tx, campaign, recipient, step);
+  else cancelled(tx, recipient, why);
 }
+
+const UNWANTED = "They asked to get no more of these.";
+const SAME_PERSON = "Another contact with the same address got it.";
 
 /** A series in both ways goes on with the other one. */
 function unreachable({ tx, campaign }: Taking, recipient: Recipient, step: Step, why: string) {
   if (stepsOf(campaign).length > 1) leaveOut(tx, campaign, recipient, step);
-  else failed(tx, recipient, why);
+  else failed(tx, recipient, step.id, why);
 }
 
 /** Who was there when the campaign began was chosen by its user. The others let themselves in. */
@@ -139,13 +155,17 @@ function putMail(taking: Taking, recipient: Recipient, step: Step, contact: Cont
   if (!isEmailAddress(email)) {
     return unreachable(taking, recipient, step, "The contact has no email address any more.");
   }
-  if (stopped.has(email.toLowerCase())) return unwanted(taking, recipient, step);
+  if (stopped.has(email.toLowerCase())) return skip(taking, recipient, step, UNWANTED);
+  const isTaken = departures.some((one) => one.step === step.id && isTo(one.mail, email));
+  if (isTaken || hasTwinHadIt(tx, recipient, step.id, "email", email)) {
+    return skip(taking, recipient, step, SAME_PERSON);
+  }
 
   const key = `${step.id} ${step.index === 0 ? recipient.variant_id : ""}`;
   const template =
     templates.get(key) ?? templateOf(service, tx, contentFor(campaign, step, recipient.variant_id));
   templates.set(key, template);
-  const way = wayOut(service, tx, tx.userId, recipient.id);
+  const way = wayOut(service, tx, tx.userId, { id: recipient.id, address: email });
   if (!way) return unreachable(taking, recipient, step, "There is no way to unsubscribe.");
   const { mail, domain } = writeMail(tx, template, {
     email,
@@ -155,7 +175,7 @@ function putMail(taking: Taking, recipient: Recipient, step: Step, contact: Cont
   });
   const left = room.get(domain) ?? roomToday(tx, new Date(tx.now), domain);
   if (left <= 0) {
-    taking.isFull = true;
+    taking.mailsFrom = nextMidnight(tx, new Date(tx.now));
     return;
   }
   if (!isAffordable(taking, contact, "email")) {
@@ -165,17 +185,23 @@ function putMail(taking: Taking, recipient: Recipient, step: Step, contact: Cont
   departures.push({ recipient: recipient.id, step: step.id, domain, mail });
 }
 
+const isTo = ({ to }: { to: string[] }, email: string) =>
+  to.some((one) => one.toLowerCase() === email.toLowerCase());
+
 function putText(taking: Taking, recipient: Recipient, step: Step, contact: ContactRecord) {
   const { tx, campaign } = taking;
   const to = typedPhone(tx, smsPhoneOf(contact) ?? "");
   if (!to)
     return unreachable(taking, recipient, step, "The contact has no phone number for texts.");
   if (stoppedNumbers(tx).has(phoneKey(to)) || wantsNoTexts(tx, contact.id)) {
-    return unwanted(taking, recipient, step);
+    return skip(taking, recipient, step, UNWANTED);
   }
-  const morning = daytimeFor(to, tx.now, ownZone(tx));
-  if (morning !== tx.now) {
-    tx.run("UPDATE campaign_recipients SET due_at = ? WHERE id = ?", morning, recipient.id);
+  if (hasTwinHadIt(tx, recipient, step.id, "sms", to)) {
+    return skip(taking, recipient, step, SAME_PERSON);
+  }
+  const time = openDaytimeFor(to, tx.now, ownZone(tx), campaign.sending_window);
+  if (time !== tx.now) {
+    tx.run("UPDATE campaign_recipients SET due_at = ? WHERE id = ?", time, recipient.id);
     return;
   }
   const content = contentFor(campaign, step, recipient.variant_id);

@@ -32,7 +32,7 @@ export async function sendTest(
   if (!isEmailAddress(to)) throw faulty("to", "is not an email address");
   account.write((tx) => admit(tx, { channel: "email", to }));
   // Nobody is unsubscribed by it: it names no recipient.
-  const way = wayOut(service, account, account.id, account.id) ?? { link: "", headers: {} };
+  const way = wayOut(service, account, account.id, { id: account.id }) ?? { link: "", headers: {} };
   const { mail } = writeMail(account, templateOf(service, account, content), {
     email: to,
     contact: userAsContact(account),

@@ -43,9 +43,9 @@ test("texts go out by daylight, each to who wants some, and answers are counted"
   await call("POST", "/sms-messages/poll-inbound");
   await pass(2);
   const { campaign } = (await call<{ campaign: Campaign }>("GET", `/campaigns/${id}`)).body;
-  expect(campaign).toMatchObject({ status: "sent", totals: { recipients: 3, sent: 2 } });
+  expect(campaign).toMatchObject({ status: "sent", totals: { recipients: 2, sent: 2 } });
   expect((await call("GET", `/campaigns/${id}/analytics`)).body).toMatchObject({
-    analytics: { replied: 1, unsubscribed: 2 },
+    analytics: { replied: 1, unsubscribed: 1 },
   });
 
   // Cleo wants no texts, and gets the mails all the same.

@@ -6,7 +6,7 @@ import type { Db } from "../../ground/store/sqlite.ts";
 import { findCampaign, type SentCampaign } from "../campaigns.ts";
 import { countAnew } from "../totals.ts";
 import { begun } from "./batches.ts";
-import { failed, type Recipient, recipientById, went } from "./recipients.ts";
+import { failed, recipientById, went } from "./recipients.ts";
 import { stepsOf } from "./steps.ts";
 
 interface OpenText {
@@ -50,9 +50,8 @@ function settle(tx: Tx, campaignId: string, text: OpenText): boolean {
   const campaign = findCampaign(tx, campaignId);
   if (!recipient || !campaign) return true;
   if (["failed", "undelivered", "canceled", "local"].includes(status)) {
-    // The step can be tried again.
     tx.run("DELETE FROM campaign_messages WHERE id = ?", id);
-    failed(tx, without(tx, recipient, step_id), error_message ?? "This text was not delivered.");
+    failed(tx, recipient, step_id, error_message ?? "This text was not delivered.");
     return true;
   }
   if (!twilio_sid) return false;
@@ -67,11 +66,4 @@ function settle(tx: Tx, campaignId: string, text: OpenText): boolean {
     countAnew(tx, campaignId);
   }
   return true;
-}
-
-/** As if the step had never gone. */
-export function without(tx: Tx, recipient: Recipient, step: string): Recipient {
-  const done = recipient.done.filter((id) => id !== step);
-  update(tx, "campaign_recipients", recipient.id, { done: JSON.stringify(done) });
-  return { ...recipient, done };
 }

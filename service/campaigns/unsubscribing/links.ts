@@ -8,6 +8,7 @@ import { openPrivateToken, privateToken } from "../../ground/guests/private-link
 import { publicAddress } from "../../ground/http/public-address.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
+import { addressOf, type Leaver } from "./leaving.ts";
 
 export interface WayOut {
   /** For the link in the mail. */
@@ -15,14 +16,17 @@ export interface WayOut {
   headers: Record<string, string>;
 }
 
-/** For a recipient, or a contact in a mail that belongs to no campaign. Nothing where there is none. */
+/**
+ * For a recipient at the address that the letter goes to, which the link carries: it works whatever has become of their
+ * row. Nothing where there is no way.
+ */
 export function wayOut(
   service: Service,
   db: Db,
   accountId: string,
-  recipientId: string,
+  { id, address }: { id: string; address?: string },
 ): WayOut | undefined {
-  const token = privateToken(service, "unsubscribe", accountId, recipientId);
+  const token = privateToken(service, "unsubscribe", accountId, id, address);
   const base = publicAddress(service);
   const box = mailboxes(db)[0]?.email_address;
   const mail = box && `mailto:${box}?subject=${encodeURIComponent(`${WORD} ${token}`)}`;
@@ -38,15 +42,23 @@ export function wayOut(
 }
 
 const WORD = "Unsubscribe";
-const ASKED = new RegExp(`\\b${WORD}\\s+([\\w-]{60,80})`, "i");
+const ASKED = new RegExp(`\\b${WORD}\\s+([\\w-]{60,})`, "i");
 
-/** The recipient whom a mail's subject names, where it asks for that. */
-export function recipientIn(
+/** Whom a mail's subject names, where it asks for that. */
+export function leaverIn(
   service: Service,
   accountId: string,
   subject: string | null,
-): string | undefined {
-  const token = ASKED.exec(subject ?? "")?.[1];
-  const found = token && openPrivateToken(service, "unsubscribe", token);
-  return found && found.account.id === accountId ? found.id : undefined;
+): Leaver | undefined {
+  const found = openWayOut(service, ASKED.exec(subject ?? "")?.[1] ?? "");
+  return found?.account.id === accountId ? found.leaver : undefined;
+}
+
+/** The leaver is missing for a test message, and where a letter of an older version names a row that is gone. */
+export function openWayOut(service: Service, token: string) {
+  const found = openPrivateToken(service, "unsubscribe", token);
+  if (!found) return undefined;
+  const { account, id, said } = found;
+  const address = said || addressOf(account, id);
+  return { account, leaver: address ? ({ id, address } satisfies Leaver) : undefined };
 }

@@ -3,24 +3,24 @@ import type { Hono } from "hono";
 import { html } from "hono/html";
 import { shopOf } from "../../billing/shop.ts";
 import { message, showGuestPage } from "../../ground/guests/frame.ts";
-import { openPrivateToken } from "../../ground/guests/private-links.ts";
 import type { Shop } from "../../ground/guests/shop.ts";
 import type { Service } from "../../ground/service.ts";
 import { unlocked } from "../../ground/store/unlocked.ts";
-import { addressOf, hasLeft, leave } from "./leaving.ts";
+import { hasLeft, leave } from "./leaving.ts";
+import { openWayOut } from "./links.ts";
 
 const PATH = "/unsubscribe/:token";
 
 export function serveUnsubscribing(app: Hono, service: Service): void {
   app.get(PATH, (c) => {
-    const found = openPrivateToken(service, "unsubscribe", c.req.param("token"));
+    const found = openWayOut(service, c.req.param("token"));
     if (!found) return unknown();
-    const { account, id } = found;
+    const { account, leaver } = found;
     const shop = shopOf(service, account);
-    const address = addressOf(account, id);
-    if (!address) return unmatched(shop);
+    if (!leaver) return unmatched(shop);
+    const { address } = leaver;
     // Programs that look at links for safety only read them.
-    const body = hasLeft(account, id)
+    const body = hasLeft(account, address)
       ? done(shop.name, address)
       : html`<main class="card small told">
           <h1>Unsubscribe?</h1>
@@ -31,25 +31,21 @@ export function serveUnsubscribing(app: Hono, service: Service): void {
   });
 
   app.post(PATH, async (c) => {
-    const found = openPrivateToken(service, "unsubscribe", c.req.param("token"));
+    const found = openWayOut(service, c.req.param("token"));
     if (!found) return unknown();
-    const { account, id } = found;
+    const { account, leaver } = found;
     const shop = shopOf(service, account);
-    if (!addressOf(account, id)) return unmatched(shop);
+    if (!leaver) return unmatched(shop);
     await unlocked(account);
-    account.write((tx) => leave(tx, id));
-    return showGuestPage({
-      title: "Unsubscribed",
-      shop,
-      body: done(shop.name, addressOf(account, id)),
-    });
+    account.write((tx) => leave(tx, leaver));
+    return showGuestPage({ title: "Unsubscribed", shop, body: done(shop.name, leaver.address) });
   });
 }
 
-const done = (shop: string, address: string | null) =>
+const done = (shop: string, address: string) =>
   message("You are unsubscribed", `${shop} sends no more newsletters and offers to ${address}.`);
 
-/** From a test, or from before the shop emptied its account. */
+/** From a test, or from an older letter whose recipient is gone. */
 const unmatched = (shop: Shop) =>
   showGuestPage({
     title: "Unsubscribe",

@@ -27,28 +27,32 @@ export const newKey = (): string => randomUUID();
 const PROOF = 18;
 const ID = 16;
 
+/** What is `said` with it outlives the record: whoever has the token can read it, and nobody can change it. */
 export function privateToken(
   service: Service,
   purpose: Purpose,
   accountId: string,
   id: string,
+  said = "",
 ): string {
   const ids = Buffer.from((accountId + id).replaceAll("-", ""), "hex");
-  return Buffer.concat([ids, proofOf(service, purpose, ids)]).toString("base64url");
+  const body = Buffer.concat([ids, Buffer.from(said)]);
+  return Buffer.concat([body, proofOf(service, purpose, body)]).toString("base64url");
 }
 
-/** The account and the id that a token stands for; nothing for one that was never given out. */
+/** The account and the id that a token stands for, and what it says; nothing for one that was never given out. */
 export function openPrivateToken(
   service: Service,
   purpose: Purpose,
   token: string,
-): { account: Account; id: string } | undefined {
+): { account: Account; id: string; said: string } | undefined {
   const bytes = Buffer.from(token, "base64url");
-  if (bytes.length !== 2 * ID + PROOF) return undefined;
-  const ids = bytes.subarray(0, 2 * ID);
-  if (!timingSafeEqual(bytes.subarray(2 * ID), proofOf(service, purpose, ids))) return undefined;
-  const account = accountNamed(service, uuid(ids.subarray(0, ID)));
-  return account && { account, id: uuid(ids.subarray(ID)) };
+  if (bytes.length < 2 * ID + PROOF) return undefined;
+  const body = bytes.subarray(0, -PROOF);
+  if (!timingSafeEqual(bytes.subarray(-PROOF), proofOf(service, purpose, body))) return undefined;
+  const account = accountNamed(service, uuid(body.subarray(0, ID)));
+  const said = body.subarray(2 * ID).toString();
+  return account && { account, id: uuid(body.subarray(ID, 2 * ID)), said };
 }
 
 /** The account in a public address; nothing once it was closed. */
@@ -57,8 +61,8 @@ export function accountNamed(service: Service, id: string): Account | undefined 
   return isThere && service.account(id);
 }
 
-function proofOf({ secrets }: Service, purpose: Purpose, ids: Buffer): Buffer {
-  return createHmac("sha256", secrets.key(purpose)).update(ids).digest().subarray(0, PROOF);
+function proofOf({ secrets }: Service, purpose: Purpose, body: Buffer): Buffer {
+  return createHmac("sha256", secrets.key(purpose)).update(body).digest().subarray(0, PROOF);
 }
 
 const uuid = (bytes: Buffer): string =>

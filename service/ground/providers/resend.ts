@@ -39,7 +39,7 @@ export interface MailEvent {
   created_at: string;
   data: {
     email_id?: string;
-    bounce?: { message?: string };
+    bounce?: { message?: string; type?: string };
     failed?: { reason?: string };
     suppressed?: { message?: string };
   };

@@ -1,6 +1,7 @@
 /** Who wants no messages. The lists that people see and change are those of mail and texts. */
 import { phoneKey } from "../../../domain/phone.ts";
 import { optedOut } from "../../../domain/rows/sql.ts";
+import { insert, type Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 
 export const STOPPED = "This person asked to get no more texts.";
@@ -16,6 +17,16 @@ export const LISTED = `
   SELECT lower(c.email), 'unsubscribed', u.created_at FROM campaign_unsubscribes u
   JOIN contacts c ON c.id = u.contact_id AND c.deleted_at IS NULL AND c.email <> ''
   WHERE u.channel = 'email' AND u.deleted_at IS NULL`;
+
+/** Goes with the contact, so the lists of addresses and numbers have to say it, too. */
+export function unsubscribe(tx: Tx, contact_id: string, channel: "email" | "sms"): void {
+  const known = tx.get(
+    "SELECT 1 FROM campaign_unsubscribes WHERE contact_id = ? AND channel = ? AND deleted_at IS NULL",
+    contact_id,
+    channel,
+  );
+  if (!known) insert(tx, "campaign_unsubscribes", { contact_id, channel });
+}
 
 /** In lower case. */
 export function suppressedAddresses(db: Db): Set<string> {

@@ -1,0 +1,76 @@
+import { expect, test } from "vitest";
+import { privateToken } from "../../ground/guests/private-links.ts";
+import { insert } from "../../ground/store/account.ts";
+import { campaignAccount } from "../testing.ts";
+
+type Shop = Awaited<ReturnType<typeof campaignAccount>>;
+
+const ids = ({ account }: Shop) =>
+  account.all<{ id: string }>("SELECT id FROM contacts ORDER BY rowid").map(({ id }) => id);
+
+const change: Record<string, (shop: Shop, leave: () => Promise<unknown>) => unknown> = {
+  "at once": () => {},
+  "after they had come back": async ({ call }, leave) => {
+    await leave();
+    await call("DELETE", "/email-suppressions/p1@x.example");
+  },
+  "after a STOP": ({ account }) =>
+    account.write((tx) => tx.run("UPDATE campaign_recipients SET unsubscribed_at = ?", tx.now)),
+  "after a merge": async (shop) => {
+    const [gone, kept] = ids(shop);
+    await shop.call("POST", "/contacts/merge", { keep_id: kept, merge_ids: [gone] });
+  },
+  "after a reset, with the contact added anew": ({ account }) =>
+    account.write((tx) => {
+      for (const table of ["campaign_recipients", "campaign_messages", "contacts"]) {
+        tx.run(`DELETE FROM ${table}`);
+      }
+      for (const name of ["p1", "p2"]) {
+        insert(tx, "contacts", { first_name: name, email: `${name}@x.example` });
+      }
+    }),
+};
+
+test.each(Object.keys(change))("the link in a letter unsubscribes %s", async (when) => {
+  const shop = await campaignAccount();
+  shop.addContacts(2);
+  const send = async () => {
+    const id = await shop.campaign();
+    await shop.call("POST", `/campaigns/${id}/send-now`);
+    await shop.pass(4);
+  };
+  await send();
+  const letter = shop.resend.mails.find(({ to }) => to[0] === "p1@x.example");
+  const link = /<(https:[^>]+)>/.exec(letter?.headers?.["List-Unsubscribe"] ?? "")?.[1] ?? "";
+  const leave = async () =>
+    (await shop.on.service.fetch(new Request(link, { method: "POST" }))).text();
+  await change[when]?.(shop, leave);
+  expect(await leave()).toContain("You are unsubscribed");
+  await send();
+  const got = shop.resend.mails.slice(2).flatMap(({ to }) => to);
+  expect(got).toEqual(when === "after a merge" ? [] : ["p2@x.example"]);
+});
+
+test("the links of older letters, which name a recipient alone, go on working after a merge", async () => {
+  const shop = await campaignAccount();
+  shop.addContacts(2);
+  const id = await shop.campaign();
+  await shop.call("POST", `/campaigns/${id}/send-now`);
+  await shop.pass(4);
+  const { service } = shop.on;
+  const [gone = "", kept] = ids(shop);
+  const row = shop.account.get<{ id: string }>(
+    "SELECT id FROM campaign_recipients WHERE contact_id = ?",
+    gone,
+  );
+  const token = privateToken(service, "unsubscribe", shop.account.id, row?.id ?? "");
+  await shop.call("POST", "/contacts/merge", { keep_id: kept, merge_ids: [gone] });
+  const link = `https://shop.halvery.example/unsubscribe/${token}`;
+  const page = await service.fetch(new Request(link, { method: "POST" }));
+  expect(await page.text()).toContain("no more newsletters and offers to p1@x.example");
+  const { body } = await shop.call("POST", "/campaigns/preview-audience", {
+    filter: { all: [{ type: "all_contacts" }] },
+    channel: "email",
+  });
+  expect(body.count).toBe(0);
+});
