@@ -6,7 +6,7 @@ import { tellCount } from "../ground/records/told.ts";
 import { recordTable, type Step } from "../ground/store/steps.ts";
 import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
 import { day, jsonOf, oneOf } from "../ground/store/values.ts";
-import { IS_OWED, invoiceMessages } from "./daily/owed.ts";
+import { IS_OWED, invoiceMessages, paymentMessages } from "./daily/owed.ts";
 import {
   businessShape,
   chargeShape,
@@ -340,6 +340,7 @@ export const billingTables: Tables = {
       credit_note_id: goesWith("credit_notes"),
       refunded_id: outlives("invoice_payments"),
     },
+    messages: paymentMessages,
     values: { currency },
   },
   invoice_schedules: {

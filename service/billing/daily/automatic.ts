@@ -23,7 +23,8 @@ export const sendJob: JobHandler<ToSend> = {
     if (invoice.status === "void" || invoice.sent_at) return;
     try {
       const brought = { document: "invoice", id, kind: "document" } as const;
-      const letter = { brought, ...letterFor(account, "invoice", id) };
+      const about = { table: "invoices", id };
+      const letter = { brought, about, ...letterFor(account, "invoice", id) };
       const { write } = await prepare(service, account, letter);
       // The service may end before this job does.
       account.write((tx) => once(tx, `send invoice ${id}`, () => ({ id: write({ ...tx, by }) })));

@@ -3,6 +3,7 @@ import type { InvoiceScheduleReply } from "../../../domain/api/billing/invoices.
 import { dateAfter } from "../../../domain/invoices.ts";
 import { backupOf, password, restore } from "../../data/testing.ts";
 import { mailSink } from "../../ground/mail/testing.ts";
+import { sendReceiptLater } from "../mails/receipts.ts";
 import { recordPayment } from "../payments.ts";
 import { billingAccount, line } from "../testing.ts";
 import { stepDue } from "./reminders.ts";
@@ -208,6 +209,30 @@ test("a reminder that waits for the mail server stays out once the invoice is pa
     folder: "outbox-failed",
     send_error: "Left out: nothing is owed on this invoice any more.",
   });
+});
+
+test("neither a void invoice nor the receipt of a payment that was a mistake leaves once it can", async () => {
+  const { url, mails } = await mailSink();
+  const env = { HALVERY_SMTP_URL: "smtp://127.0.0.1:1", HALVERY_MAIL_FROM: "post@hub.test" };
+  const { service, account, call, issued, list, pay } = await billingAccount({ env });
+  const { id } = await issued();
+  const repeats = schedule({ next_run_date: "2027-03-01", auto_send: true });
+  await call("PUT", `/invoices/${id}/recurring`, repeats);
+  for (let times = 0; times < 2; times++) await service.service.tick();
+  const payment = (await pay(id, "100")).body.payment.id;
+  account.write((tx) => sendReceiptLater(tx, payment));
+  await service.service.tick();
+  const made = (await list()).invoices.find(({ number }) => number === "INV-0002");
+  await call("DELETE", `/invoices/${made?.id}`);
+  await call("DELETE", `/invoice-payments/${payment}`);
+  env.HALVERY_SMTP_URL = url;
+  await service.passDays(2);
+  expect(await mails()).toEqual([]);
+  const told = account.all("SELECT send_error FROM email_messages ORDER BY send_error");
+  expect(told).toEqual([
+    { send_error: "Left out: this invoice is void." },
+    { send_error: "Left out: this payment was reversed." },
+  ]);
 });
 
 test("a company without an address is reminded, and billed again, where its invoice was sent", async () => {

@@ -1,4 +1,4 @@
-/** Who is reminded: whoever still owes something. */
+/** Which mails about money still go out when they have waited: reminders to whoever owes something, and nothing of what is void. */
 import type { Messages } from "../../ground/sending/again.ts";
 
 /** Of an invoice `i`. */
@@ -14,9 +14,20 @@ export const REMINDER = "reminder";
 
 export const invoiceMessages: Messages = {
   again(tx, { id, as }) {
+    if (tx.get("SELECT 1 FROM invoices WHERE id = ? AND status = 'void'", id)) {
+      return { leftOut: "Left out: this invoice is void." };
+    }
     if (as !== REMINDER || tx.get(`SELECT 1 FROM invoices i WHERE i.id = ? AND ${IS_OWED}`, id)) {
       return {};
     }
     return { leftOut: "Left out: nothing is owed on this invoice any more." };
   },
+};
+
+/** Of receipts. */
+export const paymentMessages: Messages = {
+  again: (tx, { id }) =>
+    tx.get("SELECT 1 FROM invoice_payments WHERE id = ? AND reversed_at IS NOT NULL", id)
+      ? { leftOut: "Left out: this payment was reversed." }
+      : {},
 };

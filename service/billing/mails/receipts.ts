@@ -83,6 +83,7 @@ async function writeReceipt(
       : "Nothing is left to pay.";
   const { write } = await prepare(service, account, {
     brought: { document: "invoice", id: invoice_id, kind: "receipt" },
+    about: { table: "invoice_payments", id: paymentId },
     subject: `Receipt ${receipt_number} from ${invoice.business.name}`,
     message: `Hi ${invoice.customer_name},\n\nThank you for your payment of ${amount} on invoice ${invoice.number}. ${left}\n\nThanks,\n${invoice.business.name}`,
     paper: { paper, pdf: await pdfOf(service, account, paper, invoiceById(account, invoice_id)) },
