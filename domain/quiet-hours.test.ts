@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { daytimeFor } from "./quiet-hours.ts";
+import { daytimeFor, openDaytimeFor } from "./quiet-hours.ts";
 
 test.each([
   ["noon in New York", "+12125550100", "2027-03-01T17:00:00Z", "2027-03-01T17:00:00Z"],
@@ -21,4 +21,30 @@ test.each([
   ],
 ])("%s", (_, phone, from, at) => {
   expect(daytimeFor(phone, from, "Europe/Paris")).toBe(at);
+});
+
+test.each([
+  ["the shop's hours, where they are by day there", "+12125550100", 9, 11, "2027-03-01T14:00"],
+  ["both", "+16045550100", 9, 17, "2027-03-01T16:00"],
+  [
+    "the hours by the clock there, where the two never meet",
+    "+16045550100",
+    9,
+    11,
+    "2027-03-01T17:00",
+  ],
+  [
+    "daytime alone, where the hours are at night everywhere",
+    "+12125550100",
+    2,
+    4,
+    "2027-03-01T13:00",
+  ],
+])("a text from New York waits for %s", (_, phone, start_hour, end_hour, expected) => {
+  const hours = { days: [1, 2, 3, 4, 5], start_hour, end_hour };
+  const ask = (from: string) => openDaytimeFor(phone, from, "America/New_York", hours);
+  // A Sunday.
+  const time = ask("2027-02-28T12:00:00.000Z");
+  expect(time.slice(0, 16)).toBe(expected);
+  expect(ask(time)).toBe(time);
 });

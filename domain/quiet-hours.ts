@@ -82,6 +82,7 @@ export function openDaytimeFor(
   return (
     meeting(phone, from, ownZone, hours, ownZone) ??
     meeting(phone, from, ownZone, hours, there) ??
+    meeting(phone, from, ownZone, hours && { ...hours, start_hour: 0, end_hour: 24 }, there) ??
     daytimeFor(phone, from, ownZone)
   );
 }

@@ -21,9 +21,10 @@ test("workflows share their hours and a number for each day, and lose nothing", 
   expect(admitted.map((time) => time.slice(0, 13))).toEqual([
     "2027-03-01T09",
     "2027-03-01T09",
-    "2027-03-03T08",
-    "2027-03-03T08",
-    "2027-03-08T08",
+    // By the clock where they arrive: these hours are at night there.
+    "2027-03-03T13",
+    "2027-03-03T13",
+    "2027-03-08T13",
   ]);
   expect(account.write((tx) => admit(tx, text))).toBe("2027-03-01T09:00:00.000Z");
 });

@@ -12,7 +12,7 @@ import { z } from "zod";
 import type { EmailAddress } from "../../../domain/api/email.ts";
 import { nextTime, opensAtAll, openTime, type SendWindow } from "../../../domain/due-times.ts";
 import { isOfNoCountry } from "../../../domain/phone.ts";
-import { daytimeFor } from "../../../domain/quiet-hours.ts";
+import { openDaytimeFor } from "../../../domain/quiet-hours.ts";
 import { dateKeyInZone } from "../../../domain/zones.ts";
 import { type Job, schedule } from "../jobs/jobs.ts";
 import { writeToOwner } from "../mail/owner-mail.ts";
@@ -51,22 +51,15 @@ export function admit(tx: Tx, departure: Departure): string {
     if (time > tx.now) return time;
   }
   if (tx.isForStranger) assertAffordable(tx, departure);
-  return isWorkflow && channel !== "call" ? placeInDay(tx, channel, wanted, until) : wanted;
+  return isWorkflow && channel !== "call" ? placeInDay(tx, { channel, to, wanted, until }) : wanted;
 }
 
 /** By day where it rings, and in the hours of workflows. */
 function timeToCall(tx: Tx, { to, isAwaited }: Departure): string {
   const zone = accountZone(tx);
   const hours = readStored(tx, WORKFLOW_WINDOW.key, WORKFLOW_WINDOW.schema);
-  let time = tx.now;
-  // The two may have few hours in common, or none. Then the last one tried has to do.
-  for (let tries = 0; tries < 14; tries++) {
-    const open = new Date(openTime(hours, Date.parse(time), zone)).toISOString();
-    const next = isAwaited ? open : daytimeFor(to, open, zone);
-    if (next === time) break;
-    time = next;
-  }
-  return time;
+  if (!isAwaited) return openDaytimeFor(to, tx.now, zone, hours);
+  return new Date(openTime(hours, Date.parse(tx.now), zone)).toISOString();
 }
 
 interface Letter {
@@ -177,8 +170,18 @@ export const WORKFLOW_WINDOW = { key: "workflow_window", schema: sendWindow };
 export const WORKFLOW_CAPS = { key: "workflow_caps", schema: caps };
 export const DEFAULT_CAPS = { email: 400, sms: 200 };
 
-/** The first open hour of a day that isn't full. Each message counts on the day on which it goes. */
-function placeInDay(tx: Tx, channel: Written, wanted: string, until?: string | null): string {
+interface Placed {
+  channel: Written;
+  to: string;
+  wanted: string;
+  until?: string | null;
+}
+
+/**
+ * The first open hour of a day that isn't full. Each message counts on the day on which it goes. A text that waits for
+ * another day would go at midnight, so it waits for the morning, too.
+ */
+function placeInDay(tx: Tx, { channel, to, wanted, until }: Placed): string {
   const zone = accountZone(tx);
   const hours: SendWindow | null = readStored(tx, WORKFLOW_WINDOW.key, WORKFLOW_WINDOW.schema);
   const most = capOf(tx, channel);
@@ -196,7 +199,11 @@ function placeInDay(tx: Tx, channel: Written, wanted: string, until?: string | n
       count(tx, countedAs(tx, channel), day);
       break;
     }
-    time = openTime(hours, nextTime({ zone, time: "00:00" }, time) as number, zone);
+    const midnight = nextTime({ zone, time: "00:00" }, time) as number;
+    time =
+      channel === "text"
+        ? Date.parse(openDaytimeFor(to, new Date(midnight).toISOString(), zone, hours))
+        : openTime(hours, midnight, zone);
   }
   return new Date(time).toISOString();
 }
@@ -213,12 +220,12 @@ export function placeAnew(tx: Tx): void {
     const isText = job.kind === "texts.send";
     const channel: Written = isText ? "text" : "email";
     const table = isText ? "sms_messages" : "email_messages";
-    const { until } = tx.get<{ until: string | null }>(
-      `SELECT about ->> '$.until' AS until FROM ${table} WHERE id = ?`,
+    const { until, to } = tx.get<{ until: string | null; to: string }>(
+      `SELECT about ->> '$.until' AS until, ${isText ? "to_number" : "''"} AS "to" FROM ${table} WHERE id = ?`,
       job.key,
-    ) ?? { until: null };
+    ) ?? { until: null, to: "" };
     const of = { ...tx, isForStranger: read.isForStranger };
-    return { ...job, payload: read, channel, table, until, of };
+    return { ...job, payload: read, channel, table, until, to, of };
   });
   const zone = accountZone(tx);
   for (const { channel, due_at, until, of } of placed) {
@@ -230,8 +237,8 @@ export function placeAnew(tx: Tx): void {
       dateKeyInZone(Date.parse(due_at), zone),
     );
   }
-  for (const { kind, key, payload, channel, table, until, of } of placed) {
-    const dueAt = placeInDay(of, channel, tx.now, until);
+  for (const { kind, key, payload, channel, table, until, to, of } of placed) {
+    const dueAt = placeInDay(of, { channel, to, wanted: tx.now, until });
     schedule(tx, { kind, key, dueAt, payload });
     update(tx, table, key, { scheduled_send_at: dueAt });
   }
