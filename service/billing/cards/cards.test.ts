@@ -370,6 +370,25 @@ test("what Stripe won't refund comes off by hand, and a refund that it tells of 
   expect((await invoice(id)).balance.minor).toBe(10000);
 });
 
+test("what was refunded at Stripe while it was disconnected is known after it is connected again", async () => {
+  const shop = await cardShop();
+  const { service, call, page, issued, invoice, link, stripe } = shop;
+  const { id } = await issued();
+  const path = await link("invoices", id);
+  await page(`${path}/pay`, {});
+  stripe.pay();
+  await page(`${path}?back`);
+  await call("POST", "/stripe-connect/disconnect");
+  stripe.refund(3000);
+  await service.passDays(7);
+  const { body } = await call<{ url: string }>("POST", "/stripe-connect/start");
+  await page(new URL(body.url).pathname, { key: "sk_test_secret" });
+  await acceptArrival(shop, { what: "Connect Stripe" });
+  service.setTime(60_000);
+  await service.service.tick();
+  expect((await invoice(id)).balance.minor).toBe(3000);
+});
+
 test("another account at Stripe goes on where the first one's pages ended, and a void invoice takes nothing", async () => {
   const { service, call, page, issued, link, stripe, ...shop } = await cardShop();
   const [one, other] = [await issued(), await issued()];

@@ -53,6 +53,8 @@ export function openCards({ secrets, env }: Service, account: Account): Cards {
 }
 
 const DAY = 24 * 3_600;
+/** Stripe forgets its events after 30 days. */
+const REMEMBERED = 29 * DAY;
 
 /** Whose account a key opens. */
 export async function ownerOf({ env }: Service, key: string): Promise<string> {
@@ -70,6 +72,9 @@ export async function connect(service: Service, account: Account, key: string): 
   const { secrets } = service;
   const listening = await listen(service, account, cards);
   account.write((tx) => {
+    // What was paid before may have been given back while nobody listened. The two clocks may differ.
+    const hasPaid = tx.get("SELECT 1 FROM card_checkouts WHERE state = 'paid'");
+    const since = hasPaid ? REMEMBERED : DAY;
     tx.run("DELETE FROM stripe_accounts");
     insert(tx, "stripe_accounts", {
       name,
@@ -79,8 +84,7 @@ export async function connect(service: Service, account: Account, key: string): 
       secret_key: secrets.seal(key, account.id),
       webhook: listening?.id ?? null,
       webhook_secret: listening && secrets.seal(listening.secret, account.id),
-      // The two clocks may differ.
-      heard_until: Math.floor(Date.parse(tx.now) / 1000) - DAY,
+      heard_until: Math.floor(Date.parse(tx.now) / 1000) - since,
     });
     lookSoon(tx);
   });
