@@ -29,7 +29,7 @@ test("time on a void invoice counts as unbilled again", () => {
   );
 });
 
-const api = { start: vi.fn(), stop: vi.fn(), running: vi.fn() };
+const api = { start: vi.fn(), stop: vi.fn(), running: vi.fn(), away: vi.fn() };
 const timer = () => useTimerStore.getState();
 
 beforeEach(() => {
@@ -53,6 +53,19 @@ test("a timer that could not be stopped still runs, and the user learns why", as
 test("stopping with nothing running asks nobody", async () => {
   expect(await timer().stop()).toBeNull();
   expect(api.stop).not.toHaveBeenCalled();
+});
+
+test("a timer that ran on while nobody was there stops once that was decided", async () => {
+  const away = { from: "2027-03-01T22:00:00Z", to: "2027-03-02T07:00:00Z" };
+  api.running.mockResolvedValue({ running: { id: "t", away } });
+  await timer().refresh();
+  expect(await timer().stop()).toBeNull();
+  expect(api.stop).not.toHaveBeenCalled();
+  api.away.mockResolvedValue({ running: { id: "new" } });
+  await timer().answerAway(false);
+  expect(api.away).toHaveBeenCalledWith("t", false);
+  api.stop.mockResolvedValue({ stopped: { id: "new" } });
+  expect(await timer().stop()).toEqual({ id: "new" });
 });
 
 test("a timer that ended elsewhere goes, and a late answer brings none back", async () => {

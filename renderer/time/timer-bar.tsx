@@ -15,7 +15,7 @@ import {
 } from "../ui/durations.ts";
 
 export function RunningTimerBar() {
-  const { running, busy, stop, answerAway } = useTimerStore();
+  const { running, busy, stop } = useTimerStore();
   useTimerRefresh();
   useSecondTick(running !== null);
   if (!running) return null;
@@ -51,23 +51,31 @@ export function RunningTimerBar() {
           if (stopped) tellLogged(stopped);
         }}
       />
-      {running.away && (
-        <div role="alert" className="w-full text-small">
-          <p className="mb-1.5">
-            Halvery was closed from {timeOf(running.away.from)} to {timeOf(running.away.to)}. Was
-            that work?
-          </p>
-          <div className="flex gap-2 max-md:flex-col">
-            <SecondaryButton size="sm" disabled={busy} onClick={() => answerAway(true)}>
-              Yes
-            </SecondaryButton>
-            <SecondaryButton size="sm" disabled={busy} onClick={() => answerAway(false)}>
-              No, leave it out
-            </SecondaryButton>
-          </div>
-        </div>
-      )}
+      {running.away && <AwayQuestion away={running.away} />}
     </section>
+  );
+}
+
+/** Where the sidebar has only its symbols, it stands beside them. */
+function AwayQuestion({ away }: { away: NonNullable<TimeEntry["away"]> }) {
+  const { busy, answerAway } = useTimerStore();
+  return (
+    <div
+      role="alert"
+      className="w-full text-small max-md:fixed max-md:top-14 max-md:left-16 max-md:z-20 max-md:w-64 max-md:rounded-lg max-md:bg-float max-md:p-3 max-md:shadow-float"
+    >
+      <p className="mb-1.5">
+        Halvery was closed from {timeOf(away.from)} to {timeOf(away.to)}. Was that work?
+      </p>
+      <div className="flex gap-2">
+        <SecondaryButton size="sm" disabled={busy} onClick={() => answerAway(true)}>
+          Yes
+        </SecondaryButton>
+        <SecondaryButton size="sm" disabled={busy} onClick={() => answerAway(false)}>
+          No, leave it out
+        </SecondaryButton>
+      </div>
+    </div>
   );
 }
 
