@@ -130,6 +130,12 @@ export interface SigningRequestsReply {
   total: number;
 }
 
+/** What a signer wrote into the document, beside their signature. */
+export interface FilledIn {
+  label: string;
+  answer: string;
+}
+
 export interface RequestSigner {
   id: string;
   name: string;
@@ -148,6 +154,8 @@ export interface RequestSigner {
   signed_at: string | null;
   declined_at: string | null;
   decline_reason: string | null;
+  /** Not told by older services. */
+  filled_in?: FilledIn[];
   /**
    * Where it can be signed from here: by the user in their turn, and by anyone whose turn it is while links open on this
    * computer only.

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { field, signingAccount } from "../../service/documents/testing.ts";
+import { client, field, me, signingAccount } from "../../service/documents/testing.ts";
 import { guestWindow } from "../testing/guests.ts";
 
 const PHONE = { viewport: { width: 390, height: 800 }, isMobile: true, hasTouch: true };
@@ -49,4 +49,25 @@ test("on a phone a signer is led from field to field, draws a signature, and is 
     sign: { strokes: [[20, 20, ...Array(10).fill(expect.any(Number))]] },
     short: "AT",
   });
+});
+
+test("what the client fills in while the owner's page is open is seen before it is countersigned", async () => {
+  const { halvery, send, links, guest, detail } = await signingAccount();
+  const price = field({ id: "price", type: "text", label: "Price", y: 0.4 });
+  const fields = [field({ id: "sign" }), price, field({ id: "own", role: "me", y: 0.8 })];
+  const { id } = await send({ fields }, [client, me]);
+  const [ada, own] = await links(id);
+  const page = await guestWindow(halvery.service);
+  await page.goto(`https://sign.test${own}`);
+  const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
+  await press("Next");
+  await press("Done");
+  await guest(`${ada}/sign`, { answers: { sign: "Ada", price: "USD 1.00" } });
+  const drawnAnew = page.waitForResponse((reply) => reply.url().endsWith("/pages/0?1"));
+  await press("Sign");
+  await page.getByText("Somebody else has filled in something").waitFor();
+  expect((await drawnAnew).status()).toBe(200);
+  expect((await detail(id)).request.status).toBe("sent");
+  await press("Sign");
+  await page.getByText("You have signed").waitFor();
 });

@@ -1,12 +1,15 @@
 /** What happens by itself while a document waits: each morning its signers may be reminded, and one day it expires. */
 import { nextTime } from "../../domain/due-times.ts";
+import { canWriteToCustomers } from "../email/customers.ts";
+import { listen } from "../ground/jobs/events.ts";
 import { type JobHandler, schedule } from "../ground/jobs/jobs.ts";
 import { accountZone } from "../ground/settings/zone.ts";
 import { type Tx, update } from "../ground/store/account.ts";
 import { restoredAt } from "../ground/store/restored.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { canInvite, remindersTo } from "./letters.ts";
+import { canInvite, lettersTo } from "./letters.ts";
 import { takeBackMails } from "./mailed.ts";
+import { presentAddress } from "./people.ts";
 import { findRequest, inTurn, note, type RequestRow, type SignerRow, signersOf } from "./rows.ts";
 import { planSealing } from "./sealing.ts";
 import { tellDocument } from "./told.ts";
@@ -50,10 +53,15 @@ export const dayJob: JobHandler<Waiting> = {
     if (request?.status !== "sent") return;
     const now = account.now().toISOString();
     if (now >= request.expires_at) return (tx) => expire(tx, id);
-    const late = canInvite(service)
-      ? inTurn(request, signersOf(account, id), now).filter((one) => isDue(account, one, now))
+    const turns = canInvite(service) ? inTurn(request, signersOf(account, id), now) : [];
+    const late = turns.filter((one) => isDue(account, one, now));
+    const unasked = canWriteToCustomers(service, account)
+      ? turns.filter((one) => isUnasked(account, request, one))
       : [];
-    const letters = await remindersTo(service, account, request, late);
+    const letters = [
+      ...(await lettersTo(service, account, "reminder", request, late)),
+      ...(await lettersTo(service, account, "invitation", request, unasked)),
+    ];
     return (tx) => {
       const present = findRequest(tx, id);
       if (present?.status !== "sent") return;
@@ -84,6 +92,37 @@ function isDue(db: Db, { id, email, notified_at }: SignerRow, now: string): bool
   );
   return mails?.waiting === 0 && mails.reminders < MOST_REMINDERS;
 }
+
+/** Nobody could write to them before, or only to an address that was put right since. */
+function isUnasked(db: Db, { created_at }: RequestRow, signer: SignerRow): boolean {
+  const email = presentAddress(db, signer);
+  if (!email || signer.notified_at || created_at < (restoredAt(db) ?? "")) return false;
+  return email !== signer.email || !db.get(`${MAILS} LIMIT 1`, signer.id);
+}
+
+const MAILS = "SELECT id FROM signing_mails WHERE signer_id = ? AND deleted_at IS NULL";
+
+/** Who can be reached from now on doesn't have to wait for the morning. */
+export const reachingSigners = listen(
+  ["contact.updated"],
+  ({ entity_id }) =>
+    (tx) => {
+      for (const id of waitingFor(tx, entity_id)) {
+        schedule(tx, { kind: "documents.day", key: id, dueAt: tx.now, payload: { id } });
+      }
+    },
+  { wants: ({ entity_id }, db) => waitingFor(db, entity_id).length > 0 },
+);
+
+const waitingFor = (db: Db, contactId: string): string[] =>
+  db
+    .all<{ id: string }>(
+      `SELECT r.id FROM signing_signers s JOIN signing_requests r ON r.id = s.request_id
+       WHERE s.contact_id = ? AND s.status = 'pending' AND s.notified_at IS NULL
+         AND s.deleted_at IS NULL AND r.status = 'sent' AND r.deleted_at IS NULL`,
+      contactId,
+    )
+    .map(({ id }) => id);
 
 function expire(tx: Tx, id: string): void {
   if (findRequest(tx, id)?.status !== "sent") return;

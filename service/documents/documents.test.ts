@@ -408,3 +408,72 @@ test("a small file that unpacks to gigabytes is refused, and the service goes on
   ]);
   expect((await send()).status).toBe(201);
 });
+
+test("who countersigns sees what was filled in before, also since the page was opened", async () => {
+  const { send, links, guest, detail } = await signingAccount();
+  const price = field({ id: "price", type: "text", label: "Price", y: 0.5 });
+  const fields = [
+    field({ id: "sign-client" }),
+    price,
+    field({ id: "sign-me", role: "me", y: 0.8 }),
+  ];
+  const { id } = await send({ fields }, [client, me]);
+  const [ada = "", own = ""] = await links(id);
+  const empty = (await guest(`${own}/pages/0`)).text;
+  const answers = { "sign-client": "Ada", price: "USD 1.00 instead of 5,000" };
+  expect((await guest(`${ada}/sign`, { answers, filled: 0 })).status).toBe(200);
+  expect((await detail(id)).signers[0]?.filled_in).toEqual([
+    { label: "Price", answer: answers.price },
+  ]);
+  expect((await guest(`${own}/pages/0`)).text).not.toBe(empty);
+  expect((await guest(`${own}/pdf`)).status).toBe(200);
+  const stale = await guest(`${own}/sign`, { ...SIGNED, filled: 0 });
+  expect([stale.status, JSON.parse(stale.text)]).toMatchObject([409, { filled: 1 }]);
+  expect((await guest(`${own}/sign`, { ...SIGNED, filled: 1 })).status).toBe(200);
+});
+
+test("a reminder reaches whom it can, and who gets an address later is invited then", async () => {
+  const { halvery, call, contact, send, detail, subjects } = await publicAccount();
+  await call("PATCH", `/contacts/${contact}`, { email: null });
+  const { id } = await send({ title: "Lease" }, [client, second]);
+  expect((await call("POST", `/documents/requests/${id}/remind`, {})).status).toBe(200);
+  const failed = (await detail(id)).events.filter(({ event }) => event === "email_failed");
+  expect(failed.at(-1)?.detail).toBe("Ada Tessier has no email address.");
+  await call("PATCH", `/contacts/${contact}`, { email: "ada@home.test" });
+  await halvery.service.tick();
+  await halvery.service.tick();
+  await halvery.passDays(1);
+  expect(await subjects()).toEqual([
+    ["ben@okafor.test", "Please sign Lease"],
+    ["ben@okafor.test", "Reminder: please sign Lease"],
+    ["ada@home.test", "Please sign Lease"],
+  ]);
+});
+
+test("the signed copy goes to an address that was put right since", async () => {
+  const { halvery, call, contact, send, links, guest, detail, subjects } = await publicAccount();
+  const { id } = await send({ title: "Lease" });
+  const [path] = await links(id);
+  await call("PATCH", `/contacts/${contact}`, { email: "ada@home.test" });
+  await guest(`${path}/sign`, SIGNED);
+  await halvery.service.tick();
+  expect((await subjects()).at(-1)).toEqual(["ada@home.test", "Signed: Lease"]);
+  expect((await detail(id)).signers[0]?.email).toBe("ada@tessier.test");
+});
+
+test("where the chosen mailbox is gone another one invites the next signer, else the owner is asked to", async () => {
+  for (const hasOther of [true, false]) {
+    const { halvery, account, send, links, guest, subjects } = await publicAccount();
+    const { id } = await send({ ordered: true, title: "Lease" }, [client, second]);
+    account.write((tx) =>
+      tx.run("UPDATE signing_requests SET send_via = 'smtp', from_email = 'gone@shop.test'"),
+    );
+    if (!hasOther) halvery.service.env.HALVERY_SMTP_URL = "";
+    await guest(`${(await links(id))[0]}/sign`, SIGNED);
+    await halvery.service.tick();
+    const invited = (await subjects()).slice(1);
+    expect(invited).toEqual(hasOther ? [["ben@okafor.test", "Please sign Lease"]] : []);
+    const asked = account.all("SELECT title FROM tasks");
+    expect(asked).toEqual(hasOther ? [] : [{ title: "Ask Ben Okafor to sign “Lease”" }]);
+  }
+});

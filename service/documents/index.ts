@@ -7,7 +7,7 @@
  */
 import type { Area } from "../ground/area.ts";
 import type { JobHandlers } from "../ground/jobs/jobs.ts";
-import { dayJob } from "./days.ts";
+import { dayJob, reachingSigners } from "./days.ts";
 import { notingMails } from "./mailed.ts";
 import { serveSigningPages } from "./pages/pages.ts";
 import { requestRoutes } from "./requests.ts";
@@ -24,7 +24,7 @@ export const documents: Area = {
     "documents.invite": inviteJob,
     "documents.seal": sealJob,
   } as JobHandlers,
-  listeners: { "documents.mailed": notingMails },
+  listeners: { "documents.mailed": notingMails, "documents.reach": reachingSigners },
   publicRoutes: serveSigningPages,
   routes(app, service) {
     templateRoutes(app, service);

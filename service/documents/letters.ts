@@ -4,7 +4,12 @@
  */
 
 import { shopOf } from "../billing/shop.ts";
-import { assertFewHosted, type KeptFile, writeToCustomer } from "../email/customers.ts";
+import {
+  assertFewHosted,
+  type KeptFile,
+  presentSender,
+  writeToCustomer,
+} from "../email/customers.ts";
 import { publicAddress } from "../ground/http/public-address.ts";
 import { bodyOf } from "../ground/mail/mail.ts";
 import { Refusal, refuse } from "../ground/refusal.ts";
@@ -40,14 +45,15 @@ export async function letterTo(
   return (tx, files) => {
     try {
       if (!to.email) throw refuse("CONFLICT", `${to.name} has no email address.`);
-      assertFewHosted(service, tx, request, { table: "signing_mails", most: MOST_HOSTED });
+      const from = presentSender(service, tx, request);
+      assertFewHosted(service, tx, from, { table: "signing_mails", most: MOST_HOSTED });
       const message_id = writeToCustomer(service, tx, {
         to: [{ email: to.email, name: to.name }],
         subject: subject.replace(/\s+/g, " ").trim(),
         body,
         files,
         contact_id: to.contact_id,
-        from: request,
+        from,
       });
       insert(tx, "signing_mails", { request_id: request.id, signer_id: to.id, message_id, kind });
       return message_id;
@@ -64,16 +70,17 @@ export async function letterTo(
 }
 
 /** To where they are reached by now. */
-export const remindersTo = (
+export const lettersTo = (
   service: Service,
   account: Account,
+  kind: LetterKind,
   request: About,
   signers: SignerRow[],
 ): Promise<{ signer: SignerRow; write: Write }[]> =>
   Promise.all(
     signers.map(async (one) => {
       const signer = atPresentAddress(account, one);
-      return { signer, write: await letterTo(service, account, "reminder", request, signer) };
+      return { signer, write: await letterTo(service, account, kind, request, signer) };
     }),
   );
 

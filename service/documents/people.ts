@@ -85,13 +85,15 @@ function sender(service: Service, account: Account) {
  * A contact's address may have been put right since the document was sent. Whoever got the mail to the former one can then
  * no longer sign as them.
  */
-export function atPresentAddress(account: Account, signer: SignerRow): SignerRow {
-  const email = account.get<{ email: string | null }>(
+export const atPresentAddress = (account: Account, signer: SignerRow): SignerRow =>
+  readdressed(account, signer, presentAddress(account, signer));
+
+/** Empty while there is none. */
+export const presentAddress = (db: Db, { contact_id, email }: SignerRow): string =>
+  db.get<{ email: string | null }>(
     "SELECT email FROM contacts WHERE id = ? AND deleted_at IS NULL",
-    signer.contact_id,
-  )?.email;
-  return email ? readdressed(account, signer, email) : signer;
-}
+    contact_id,
+  )?.email || email;
 
 function readdressed(account: Account, signer: SignerRow, email: string): SignerRow {
   if (email === signer.email) return signer;

@@ -10,7 +10,7 @@ import type { Account } from "../ground/store/account.ts";
 import { writeText } from "../texts/composing.ts";
 import { sendNow } from "../texts/sending.ts";
 import { textById } from "../texts/texts.ts";
-import { remindersTo } from "./letters.ts";
+import { lettersTo } from "./letters.ts";
 import { signingAddress } from "./links.ts";
 import { mailed, reached, takeBackMails } from "./mailed.ts";
 import { putRight } from "./people.ts";
@@ -28,7 +28,7 @@ interface Reminding {
   email?: string;
 }
 
-/** Refuses when a mail isn't taken. */
+/** Refuses when no mail is taken. Of several, the document's page says whom none has reached. */
 export async function remind(
   service: Service,
   account: Account,
@@ -40,7 +40,7 @@ export async function remind(
   const due = turns.filter((one) => !signer_id || one.id === signer_id);
   if (due.length === 0) throw refuse("CONFLICT", "Nobody has to be reminded at the moment.");
   const there = signer_id && email ? due.map((one) => putRight(account, one, email)) : due;
-  const letters = await remindersTo(service, account, request, there);
+  const letters = await lettersTo(service, account, "reminder", request, there);
   const mails = account.write((tx) =>
     letters.map(({ signer, write }) => {
       assertTurn(tx, signer);
@@ -54,8 +54,9 @@ export async function remind(
   const problems = await Promise.all(
     mails.map((mail) => (mail ? mailed(service, account, mail) : "The email was not sent.")),
   );
-  const problem = problems.find((one) => one !== undefined);
-  if (problem) throw refuse(problem === MAYBE_MAILED ? "MAYBE_SENT" : "MAIL_NOT_SENT", problem);
+  const [problem] = problems;
+  if (problem && problems.every(Boolean))
+    throw refuse(problem === MAYBE_MAILED ? "MAYBE_SENT" : "MAIL_NOT_SENT", problem);
 }
 
 interface Texting {

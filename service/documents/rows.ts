@@ -37,7 +37,10 @@ export interface RequestRow {
 }
 
 export interface SignerRow
-  extends Omit<RequestSigner, "is_sender" | "sign_url" | "declined_at" | "signed_at"> {
+  extends Omit<
+    RequestSigner,
+    "is_sender" | "sign_url" | "declined_at" | "signed_at" | "filled_in"
+  > {
   request_id: string;
   position: number;
   is_sender: 0 | 1;

@@ -11,11 +11,12 @@ import type { Service } from "../ground/service.ts";
 import { accountZone } from "../ground/settings/zone.ts";
 import { type Account, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { marksOf } from "./answers.ts";
+import { marksSoFar } from "./filled.ts";
 import { historyOf } from "./history.ts";
 import { letterTo } from "./letters.ts";
 import type { Certificate } from "./pdf/certificate.ts";
 import { sha256, signedName, unchangedFile } from "./pdfs.ts";
+import { presentAddress } from "./people.ts";
 import { findRequest, note, type RequestRow, type SignerRow, signersOf } from "./rows.ts";
 import { tellDocument } from "./told.ts";
 
@@ -39,12 +40,7 @@ export const sealJob: JobHandler<{ id: string }> = {
     if (request?.status !== "completed" || request.signed_file) return;
     const signers = signersOf(account, id);
     const pdf = await unchangedFile(account, request.file, request.original_sha256);
-    const marks = signers.flatMap(({ role, answers }) =>
-      marksOf(
-        request.fields.filter((field) => field.role === role),
-        answers ?? {},
-      ),
-    );
+    const marks = marksSoFar(request, signers);
     const certificate = certificateOf(service, account, request, signers);
     const signed = await service.workshop.run(account, "pdf.stamp", { pdf, marks, certificate });
     const hash = sha256(signed);
@@ -55,8 +51,10 @@ export const sealJob: JobHandler<{ id: string }> = {
     const about = { filename: signedName(request), content_type: "application/pdf" };
     const copy = await keepFile(account, { ...about, content: signed });
     const certificate_file = await saveFile(account, alone);
+    // The certificate says where each was asked; the copy goes to where they are reached by now.
     const letters = await Promise.all(
       signers
+        .map((signer) => ({ ...signer, email: presentAddress(account, signer) }))
         .filter(({ email }) => email)
         .map((signer) => letterTo(service, account, "copy", request, signer)),
     );

@@ -11,6 +11,7 @@ import { count, text } from "../ground/http/read.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
+import { filledInBy } from "./filled.ts";
 import { historyOf, inWords } from "./history.ts";
 import { signingAddress } from "./links.ts";
 import { failingMails } from "./mailed.ts";
@@ -90,6 +91,7 @@ export function shownRequest(service: Service, account: Account, id: string): Si
       signed_at: one.signed_at,
       declined_at: one.declined_at,
       decline_reason: one.decline_reason,
+      filled_in: filledInBy(request, one),
       sign_url:
         turns.includes(one.id) && isHere(one) ? signingAddress(service, account.id, one) : null,
     })),

@@ -4,7 +4,9 @@ import { type JobHandler, schedule } from "../ground/jobs/jobs.ts";
 import { refuse } from "../ground/refusal.ts";
 import { accountDay } from "../ground/settings/zone.ts";
 import { type Tx, update } from "../ground/store/account.ts";
+import { createTask } from "../tasks/tasks.ts";
 import { type Answers, readAnswers } from "./answers.ts";
+import { countFilledIn } from "./filled.ts";
 import { canInvite, letterTo } from "./letters.ts";
 import { markSent, takeBackMails } from "./mailed.ts";
 import { atPresentAddress } from "./people.ts";
@@ -12,8 +14,10 @@ import {
   findRequest,
   isInTurn,
   note,
+  type RequestRow,
   requestById,
   type SignerKey,
+  type SignerRow,
   signerById,
   signersOf,
 } from "./rows.ts";
@@ -27,6 +31,15 @@ export function noteSeen(tx: Tx, { request_id, id }: SignerKey, ip: string): voi
   markSent(tx, request_id);
   note(tx, request_id, "viewed", { signer_id: id, who: signer.name, ip });
   tellSigner(tx, "document.viewed", signer);
+}
+
+/** Nobody signs what somebody else has filled in since the page was opened. */
+export function assertSeen(tx: Tx, { id, request_id }: SignerKey, seen: number): void {
+  if (!isInTurn(tx, { id, request_id }, tx.now)) return;
+  const filled = countFilledIn(requestById(tx, request_id), signersOf(tx, request_id));
+  if (filled === seen) return;
+  const message = "Somebody else has filled in something meanwhile. Look through it, then sign.";
+  throw refuse("CONFLICT", message, { filled });
 }
 
 /** A second press changes nothing. */
@@ -82,7 +95,22 @@ export const inviteJob: JobHandler<SignerKey> = {
     const signer = atPresentAddress(account, signerById(account, request_id, id));
     const write = await letterTo(service, account, "invitation", request, signer);
     return (tx) => {
-      if (findRequest(tx, request_id) && isInTurn(tx, signer, tx.now)) write(tx);
+      if (!findRequest(tx, request_id) || !isInTurn(tx, signer, tx.now)) return;
+      if (!write(tx)) askOwner(tx, request, signer);
     };
   },
 };
+
+/** Nobody sits before it when the turn passes on. Why they got no mail stands in the document's history. */
+function askOwner(tx: Tx, { title }: RequestRow, { name, contact_id }: SignerRow): void {
+  const contact = tx.get<{ id: string }>(
+    "SELECT id FROM contacts WHERE id = ? AND deleted_at IS NULL",
+    contact_id,
+  );
+  createTask(tx, {
+    title: `Ask ${name} to sign “${title}”`.slice(0, 1_000),
+    notes: `It is ${name}'s turn, and the invitation couldn't be sent. The document's page says why.`,
+    due_at: tx.now,
+    contact_id: contact?.id,
+  });
+}

@@ -124,6 +124,16 @@ export function insteadOfMailbox(
 export const canWriteToCustomers = (service: Service, db: Db): boolean =>
   mailboxes(db).length > 0 || !withoutMailServer(service);
 
+/** For mails whose sender was chosen long ago: where that one is gone, whoever else writes for the shop takes over. */
+export function presentSender(service: Service, db: Db, chosen: ChosenSender): ChosenSender {
+  if (chosen.send_via === "halvery") return withoutMailServer(service) ? {} : chosen;
+  try {
+    return mailboxFor(db, chosen) ? chosen : {};
+  } catch {
+    return {};
+  }
+}
+
 const DAY = 24 * 3_600_000;
 
 /** From the service's own address only so many go out a day: anybody could have signed up for it. */

@@ -59,6 +59,11 @@ export function Signers({ reply, actions }: SignersProps) {
               <p className="text-second text-small [overflow-wrap:anywhere]">
                 {signer.email || "No email address"}
                 <span className="block">{stateOf(reply, signer, failed.has(id))}</span>
+                {signer.filled_in?.map(({ label, answer }) => (
+                  <span key={label} className="block whitespace-pre-line">
+                    {label}: <span className="text-ink">{answer}</span>
+                  </span>
+                ))}
               </p>
               {request.status === "sent" && status === "pending" && (
                 <div className="-ml-1.5 flex flex-wrap gap-x-3 empty:hidden">

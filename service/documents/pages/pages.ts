@@ -19,10 +19,11 @@ import { accountDay } from "../../ground/settings/zone.ts";
 import type { Tx } from "../../ground/store/account.ts";
 import { unlocked } from "../../ground/store/unlocked.ts";
 import { answerList } from "../answers.ts";
+import { countFilledIn, marksSoFar } from "../filled.ts";
 import { type Opened, openedBy } from "../links.ts";
 import { signedName, unchangedFile, unchangedStream } from "../pdfs.ts";
 import { inTurn, type SignerRow } from "../rows.ts";
-import { decline, noteSeen, sign } from "../signing.ts";
+import { assertSeen, decline, noteSeen, sign } from "../signing.ts";
 import { copyFor, showClosed } from "./closed.ts";
 
 const FILES = ["signing.css", "signature-pad.js", "signing.js"].map((name) =>
@@ -76,9 +77,16 @@ export function serveSigningPages(app: Hono, service: Service): void {
     const opened = open(c);
     if (!opened) return notHere();
     countTry(service, `pdf:${callerOf(c)}`, MOST_PRESSES);
-    const { account, request } = opened;
-    const pdf = await unchangedStream(account, request.file, request.original_sha256);
-    return pdfReply(pdf, fileName(request.title, ".pdf"));
+    const { account, request, signers } = opened;
+    const name = fileName(request.title, ".pdf");
+    const marks = marksSoFar(request, signers);
+    if (marks.length === 0) {
+      return pdfReply(await unchangedStream(account, request.file, request.original_sha256), name);
+    }
+    const filled = await inGuestsTurn(callerOf(c), async () =>
+      service.workshop.run(account, "pdf.stamp", { pdf: await contentOf(opened), marks }),
+    );
+    return pdfReply(filled, name);
   });
 
   app.get("/s/:token/pages/:page", async (c) => {
@@ -88,7 +96,8 @@ export function serveSigningPages(app: Hono, service: Service): void {
     countTry(service, `page:${callerOf(c)}`, MOST_PICTURES);
     const { signal } = c.req.raw;
     const picture = await inGuestsTurn(callerOf(c), async () => {
-      const order = { pdf: await contentOf(opened), page };
+      const marks = marksSoFar(opened.request, opened.signers).filter((one) => one.page === page);
+      const order = { pdf: await contentOf(opened), page, marks };
       return service.workshop.run(opened.account, "pdf.draw", order, signal);
     });
     return new Response(Buffer.from(picture), {
@@ -116,9 +125,11 @@ export function serveSigningPages(app: Hono, service: Service): void {
       return c.json({ ok: true });
     });
   press("seen", z.object({}), (tx, signer, _, ip) => noteSeen(tx, signer, ip));
-  press("sign", z.object({ answers: answerList }), (tx, signer, { answers }, ip) =>
-    sign(tx, signer, answers, ip),
-  );
+  const signing = z.object({ answers: answerList, filled: z.number().optional() });
+  press("sign", signing, (tx, signer, { answers, filled }, ip) => {
+    if (filled !== undefined) assertSeen(tx, signer, filled);
+    sign(tx, signer, answers, ip);
+  });
   press("decline", z.object({ reason: prose(1_000) }), (tx, signer, { reason = null }, ip) =>
     decline(tx, signer, reason, ip),
   );
@@ -143,17 +154,21 @@ const asRead = (a: SigningField, b: SigningField): number =>
 /** What stands beside each other differs by a little. */
 const lineOf = ({ y, h }: SigningField): number => Math.round((y + h / 2) * 50);
 
-function show(service: Service, { account, request, signer }: Opened, path: string) {
+function show(service: Service, { account, request, signer, signers }: Opened, path: string) {
   const { pages, fields, title } = request;
   const shop = shopOf(service, account);
+  const open = signers.flatMap((one) =>
+    one === signer || one.status === "signed" ? [] : [one.role],
+  );
   const signing = {
     color: SIGNER_COLORS[(signer.position - 1) % SIGNER_COLORS.length],
     name: signer.name,
     today: accountDay(account),
     fields: fields.filter(({ role }) => role === signer.role).sort(asRead),
-    // Only where they are: what they ask and hold is theirs.
+    filled: countFilledIn(request, signers),
+    // Only where they are. What they hold stands on the pages once it is signed.
     others: fields
-      .filter(({ role }) => role !== signer.role)
+      .filter(({ role }) => open.includes(role))
       .map(({ page, x, y, w, h }) => ({ page, x, y, w, h })),
   };
   return showPaperPage({

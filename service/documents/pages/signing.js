@@ -3,7 +3,7 @@
 
 const find = (name) => document.querySelector(`[data-part="${name}"]`);
 const pages = document.querySelector("[data-signing]");
-const { fields, others, name, today, color } = JSON.parse(pages.dataset.signing);
+const { fields, others, name, today, color, filled } = JSON.parse(pages.dataset.signing);
 const figures = Array.from(pages.querySelectorAll("figure"));
 const path = location.pathname;
 const KEPT = `signing ${path}`;
@@ -38,6 +38,7 @@ for (const box of others) {
 const buttons = new Map(fields.map((field) => [field.id, buttonFor(field)]));
 const sheet = element("form", { className: "answer", hidden: true, noValidate: true });
 let leave = () => {};
+let seen = filled;
 
 fields.forEach(draw);
 fit();
@@ -147,7 +148,7 @@ function count() {
 function next() {
   say("");
   const [field] = left();
-  if (!field) return hand("sign", { answers });
+  if (!field) return hand("sign", { answers, filled: seen });
   buttons.get(field.id).scrollIntoView({ block: "center" });
   ask(field);
 }
@@ -312,13 +313,22 @@ async function hand(what, body) {
       forget();
       return location.reload();
     }
-    const { message, field } = await reply.json();
+    const { message, field, filled } = await reply.json();
     say(message);
+    if (filled !== undefined) showFilled(filled);
     if (buttons.has(field)) buttons.get(field).scrollIntoView({ block: "center" });
   } catch {
     say("That didn't get through. Check your connection and press the button again.");
   }
   button.disabled = false;
+}
+
+/** What others have filled in since stands on the pages. */
+function showFilled(count) {
+  seen = count;
+  for (const [at, figure] of figures.entries()) {
+    figure.querySelector("img").src = `${path}/pages/${at}?${count}`;
+  }
 }
 
 function say(text) {

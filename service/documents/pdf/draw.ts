@@ -4,6 +4,7 @@
  */
 import { fileURLToPath } from "node:url";
 import { getDocument, type PDFDocumentProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
+import { type Mark, stampPdf } from "./stamp.ts";
 
 /** Sharp on screens with twice the pixels. */
 const WIDTH = 1_640;
@@ -13,14 +14,16 @@ const QUALITY = 80;
 
 const folder = (name: string) => fileURLToPath(import.meta.resolve(`pdfjs-dist/${name}/`));
 
-export async function drawPage({
-  pdf,
-  page,
-}: {
+interface Drawing {
   pdf: Uint8Array;
   page: number;
-}): Promise<Uint8Array> {
-  return opened(pdf, async (document) => {
+  /** What has been filled in on it. */
+  marks: Mark[];
+}
+
+export async function drawPage({ pdf, page, marks }: Drawing): Promise<Uint8Array> {
+  const shown = marks.length > 0 ? await stampPdf({ pdf, marks }) : pdf;
+  return opened(shown, async (document) => {
     const one = await document.getPage(page + 1);
     const { width, height } = one.getViewport({ scale: 1 });
     const scale = Math.min(

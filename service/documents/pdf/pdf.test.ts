@@ -156,7 +156,7 @@ test("notes stay where their program left it to others to draw them", async () =
     const about = { Type: "Annot", Rect: [50, 50, 250, 80], F: 4, ...note };
     page.node.set(PDFName.of("Annots"), document.context.obj([about]));
     const { pdf } = await readPdf(await document.save());
-    return drawPage({ pdf, page: 0 });
+    return drawPage({ pdf, page: 0, marks: [] });
   };
   const blank = await noted({ Subtype: "Popup" });
   const area = { QuadPoints: [50, 80, 250, 80, 50, 50, 250, 50] };
