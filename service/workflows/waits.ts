@@ -5,7 +5,7 @@ import { LONGEST_INLINE_WAIT } from "../../domain/workflows/waits.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "../../domain/zones.ts";
 import { shownContact } from "../contacts/contacts.ts";
 import { Refusal, refuse } from "../ground/refusal.ts";
-import { hasMeetingSince } from "../ground/sending/answers.ts";
+import { hasMeetingSince, hasTextedSince } from "../ground/sending/answers.ts";
 import { accountZone } from "../ground/settings/zone.ts";
 import { type Tx, update } from "../ground/store/account.ts";
 import { timeAfter } from "../ground/store/times.ts";
@@ -133,14 +133,13 @@ function whyStop(db: Tx, run: Run, { reply, meeting, optout }: StopIf): string |
   if (run.entity_id && !recordOf(db, run)) return "The record that it was about was deleted.";
   const id = contactOf({ values: valuesOf(db, run) });
   if (!id) return undefined;
-  const since = (sql: string) => db.get(sql, id, run.created_at) !== undefined;
-  if (reply && since(WRITTEN)) return "They replied.";
-  if (meeting && hasMeetingSince(db, id, run.created_at)) return "They booked a meeting.";
+  const { created_at: since } = run;
+  const hasWritten = () => hasTextedSince(db, id, since) || db.get(MAILED, id, since) !== undefined;
+  if (reply && hasWritten()) return "They replied.";
+  if (meeting && hasMeetingSince(db, id, since)) return "They booked a meeting.";
   const hasOptedOut = () => shownContact(db, id).unsubscribed_channels.length > 0;
   return optout && hasOptedOut() ? "They opted out." : undefined;
 }
 
-const WRITTEN = `
-  SELECT 1 FROM sms_messages WHERE contact_id = ?1 AND direction = 'inbound' AND created_at > ?2
-  UNION ALL
-  SELECT 1 FROM email_messages WHERE contact_id = ?1 AND direction = 'inbound' AND received_at > ?2 LIMIT 1`;
+const MAILED = `SELECT 1 FROM email_messages
+  WHERE contact_id = ? AND direction = 'inbound' AND received_at > ? LIMIT 1`;

@@ -9,3 +9,12 @@ export const hasMeetingSince = (db: Db, contactId: string | null, since: string)
     contactId,
     since,
   ) !== undefined;
+
+/** By the time at which they wrote: it may be heard of much later. */
+export const hasTextedSince = (db: Db, contactId: string | null, since: string): boolean =>
+  db.get(
+    `SELECT 1 FROM sms_messages
+     WHERE contact_id = ? AND direction = 'inbound' AND coalesce(sent_at, created_at) > ? LIMIT 1`,
+    contactId,
+    since,
+  ) !== undefined;
