@@ -49,9 +49,7 @@ export async function install(all = false) {
 
 async function installAnew(all) {
   console.log("Installing packages. This takes a minute or two…");
-  for (const name of readdirSync(DIST).filter((name) => name.startsWith("packages-"))) {
-    rmSync(join(DIST, name), { recursive: true, force: true });
-  }
+  removeUnfinished();
   // A name of its own: an npm that outlived its start may still write into the former one.
   const folder = mkdtempSync(join(DIST, "packages-"));
   try {
@@ -69,7 +67,17 @@ async function installAnew(all) {
     if (existsSync(PACKAGES)) renameSync(PACKAGES, join(folder, "former"));
     renameSync(join(folder, "node_modules"), PACKAGES);
   } finally {
-    rmSync(folder, { recursive: true, force: true });
+    removeUnfinished();
+  }
+}
+
+function removeUnfinished() {
+  for (const name of readdirSync(DIST).filter((name) => name.startsWith("packages-"))) {
+    try {
+      rmSync(join(DIST, name), { recursive: true, force: true });
+    } catch {
+      // Such an npm is still at it. The next time removes the rest.
+    }
   }
 }
 

@@ -67,7 +67,7 @@ test.skipIf(process.platform === "win32").each(["the first", "an update's"])(
       expect(await start().ended).toMatch(/started$/);
       write("package-lock.json", "2");
     }
-    npm(`${HALF}; touch ${root}/half; exec sleep 5`);
+    npm(`${HALF}; touch ${root}/half; for i in $(seq 2000); do mkdir -p node_modules/$i/$i; done`);
     const cut = start();
     await expect.poll(() => existsSync(join(root, "half"))).toBe(true);
     cut.kill();

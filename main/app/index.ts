@@ -80,7 +80,8 @@ async function start({
   installFatalGuards();
   prepare();
   const drawing = await startDrawing({ dataDir: folder, permissions: WINDOW_PERMISSIONS });
-  // Loaded while the browser starts, which takes longest.
+  // Done while the browser starts, which takes longest.
+  const mark = markOfStart(version());
   const { ICONS, startProgram } = await import("./program.ts");
   const { callOffQuitting } = await import("./last-work.ts");
   // A test must not change the user's desktop.
@@ -98,7 +99,6 @@ async function start({
     service,
   });
   const { window } = program;
-  const mark = markOfStart(version());
   const place = whereToLook(window);
   if (place) console.log(place);
   instance.onFurtherStart(async (given) => {
