@@ -94,6 +94,17 @@ export function invited(db: Db, taskId: string, former?: Booking): Fields | unde
   };
 }
 
+/** By which clock a contact reads when they are expected: the same as in the mails about it. */
+export function clockOfGuest(db: Db, taskId: string, contactId: string): string {
+  const booking = db.get<{ timezone: string }>(
+    `SELECT b.timezone FROM tasks t JOIN bookings b ON b.task_id IN (t.id, t.recurrence_root)
+     WHERE t.id = ? AND b.contact_id = ? AND b.deleted_at IS NULL ORDER BY b.created_at DESC`,
+    taskId,
+    contactId,
+  );
+  return booking?.timezone ?? accountZone(db);
+}
+
 /** Whose history a message to the guest belongs to. Others of the family may have the same address and number. */
 export function reachedContact(
   db: Db,

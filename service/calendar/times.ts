@@ -13,10 +13,14 @@ export function startInWords(
   const zone = accountZone(db);
   const end_at = endAfterMove({ due_at: first_start, end_at: first_end }, start, zone);
   const days = wholeDaysOf({ due_at: start, end_at }, zone);
-  if (!days) return `${timeInWords(start, timezone)}, ${zoneInWords(timezone)}`;
+  if (!days) return timeBy(timezone, start);
   const last = Temporal.PlainDate.from(days.after).subtract({ days: 1 }).toString();
   return [...new Set([days.first, last])].map((day) => dayInWords(day, "UTC")).join(" to ");
 }
+
+/** "Thursday, May 21, 2026 at 1:00 PM, Toronto time" */
+export const timeBy = (zone: string, time: string): string =>
+  `${timeInWords(time, zone)}, ${zoneInWords(zone)}`;
 
 /** "Thursday, May 21, 2026" */
 export const dayInWords = (time: string, timeZone: string): string =>

@@ -3,7 +3,7 @@ import type { StepConfig, WorkflowStep } from "../../../domain/api/workflows.ts"
 import { fillTemplateVariables, type TemplateOptions } from "../../../domain/placeholders.ts";
 import { wholeDaysOf } from "../../../domain/whole-days.ts";
 import { type RunValues, readingFrom } from "../../../domain/workflows/variables.ts";
-import { dayInWords, timeInWords } from "../../calendar/times.ts";
+import { dayInWords, timeBy, timeInWords } from "../../calendar/times.ts";
 import { refuse } from "../../ground/refusal.ts";
 import { accountZone } from "../../ground/settings/zone.ts";
 import type { Account, Tx } from "../../ground/store/account.ts";
@@ -36,15 +36,19 @@ export function actingFor(db: Account | Tx, run: Run, step: WorkflowStep): Omit<
 
 const TIME = /^\d{4}-\d\d-\d\d(T[\d:.]+Z)?$/;
 
-/** People are told "Monday, March 8, 2027 at 3:00 PM" by the account's clock, where programs read 2027-03-08T20:00:00.000Z. */
-export function inWords(db: Db, values: RunValues): TemplateOptions {
+/**
+ * People are told "Monday, March 8, 2027 at 3:00 PM" by the account's clock, where programs read 2027-03-08T20:00:00.000Z.
+ * Guests are told by their own, which is named.
+ */
+export function inWords(db: Db, values: RunValues, guestZone?: string): TemplateOptions {
   const { read = () => "" } = readingFrom(values);
   return {
     read(path) {
       const text = read(path);
       if (!TIME.test(text) || Number.isNaN(Date.parse(text))) return text;
       const zone = text.includes("T") ? accountZone(db) : "UTC";
-      return wholeDaysOf({ due_at: text }, zone) ? dayInWords(text, zone) : timeInWords(text, zone);
+      if (wholeDaysOf({ due_at: text }, zone)) return dayInWords(text, zone);
+      return guestZone ? timeBy(guestZone, text) : timeInWords(text, zone);
     },
   };
 }

@@ -232,3 +232,24 @@ mailTest("a letter is answered once, and only while it is new", async () => {
     ["skipped", "ok", "ok"],
   ]);
 });
+
+test("a guest reads the time of a meeting by the own clock, as the confirmation says it; a colleague by the shop's", async () => {
+  const { client, workflows, post, texts } = await shop();
+  const body = "See you on {{entity.due_at}}";
+  await workflows.on(
+    "task.updated",
+    step("send_sms", { body }),
+    step("send_sms", { body, to: BOB }),
+  );
+  const contact_id = await post("/contacts", { first_name: "Ada", phone: ADA });
+  const meeting = { title: "Talk", kind: "meeting", contact_id, reminder_sms_hours: [24] };
+  const id = await post("/tasks", { ...meeting, due_at: "2027-03-10T03:30:00.000Z" });
+  await workflows.settle(2);
+  client.account.write((tx) => tx.run("UPDATE bookings SET timezone = 'Europe/Berlin'"));
+  await client.call("PATCH", `/tasks/${id}`, { notes: "Bring samples" });
+  await workflows.settle();
+  expect(texts().filter((text) => text.includes("See you"))).toEqual([
+    `${ADA} See you on Wednesday, March 10, 2027 at 4:30 AM, Berlin time`,
+    `${BOB} See you on Wednesday, March 10, 2027 at 3:30 AM`,
+  ]);
+});

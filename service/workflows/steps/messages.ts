@@ -1,9 +1,12 @@
 /** Steps that write to somebody. The messages wait for their hours, and go out like all others (`sending/gate.ts`). */
+import type { StepConfig } from "../../../domain/api/workflows.ts";
 import { escapeHtml, firstRecipientAddress } from "../../../domain/email-text.ts";
 import { fillLetter } from "../../../domain/letter/merge.ts";
 import { formatPhone } from "../../../domain/phone.ts";
+import type { TemplateOptions } from "../../../domain/placeholders.ts";
 import { htmlIn } from "../../../domain/workflows/actions.ts";
 import { emailToSend, textToSend } from "../../actions.ts";
+import { clockOfGuest } from "../../calendar/guests.ts";
 import { htmlToText } from "../../email/html.ts";
 import { writeEmail } from "../../email/write.ts";
 import { check } from "../../ground/http/read.ts";
@@ -31,6 +34,8 @@ import { type Whom, whomFor } from "./whom.ts";
 
 interface Writing extends Acting, Whom {
   about: About;
+  /** What is filled in, in words for who gets it. */
+  reading: TemplateOptions;
 }
 
 /** Who can't or shan't get a message is no fault of the workflow's. */
@@ -46,7 +51,17 @@ const writing =
     if (until <= tx.now) return skipped(TOO_LATE);
     if (isAnswer && !mayAnswer(tx, whom.to)) return skipped(ENOUGH);
     try {
-      return write({ ...acting, ...whom, tx, about: aboutRun(acting, whom, until) });
+      const reading = inWords(tx, values, zoneOf(acting, whom));
+      const words = (name: keyof StepConfig) =>
+        fill(`${acting.config[name] ?? ""}`, values, reading);
+      return write({
+        ...acting,
+        ...whom,
+        tx,
+        about: aboutRun(acting, whom, until),
+        reading,
+        words,
+      });
     } catch (error) {
       const { code, message } = error as Refusal;
       const isLeftOut = code === "CONTACT_OPTED_OUT" || code === "RATE_LIMITED";
@@ -54,6 +69,12 @@ const writing =
       throw error;
     }
   };
+
+/** Of who is expected at the appointment that the run is about. */
+const zoneOf = ({ tx, run }: Acting, { contact_id }: Whom): string | undefined =>
+  run.entity_type === "task" && run.entity_id && contact_id
+    ? clockOfGuest(tx, run.entity_id, contact_id)
+    : undefined;
 
 export const sendText = writing("text", ({ tx, to, contact_id, about, words }) => {
   const draft = check(textToSend, { to, body: words("body"), contact_id }, "INVALID_BODY");
@@ -106,10 +127,10 @@ export const sendEmail = writing("email", (acting) => {
 });
 
 /** A text without any tag keeps its lines. */
-function htmlOf({ tx, config, values }: Acting): string {
+function htmlOf({ config, reading }: Writing): string {
   const typed = htmlIn(config);
   const html = /<\w/.test(typed) ? typed : escapeHtml(typed).replace(/\r?\n/g, "<br>");
-  return fillLetter(html, {}, inWords(tx, values));
+  return fillLetter(html, {}, reading);
 }
 
 /** Outside the hours of workflows, or above what they may send in a day. */
