@@ -87,6 +87,75 @@ test("who comes too late keeps what was entered, and sees the other times", asyn
   expect(meetings().map(({ title }) => title)).toEqual(["Site visit — with Ruth Castellan"]);
 });
 
+test("whatever the line does, the page ends with what the shop has", async () => {
+  const { page, press, fill, meetings, service } = await visit("America/Toronto");
+  const starts = () => meetings().map(({ due_at }) => due_at.slice(5, 13));
+  const failed = page.getByText("That didn't get through.", { exact: false });
+  /** Whether the shop gets what is sent next; the answer is lost, or comes when the test wants it. */
+  const next = (isTaken: boolean, answered?: Promise<void>) =>
+    page.route(
+      "**/site-visit",
+      async (route) => {
+        const request = route.request();
+        const headers = { "content-type": "application/json" };
+        const sent = { method: "POST", headers, body: request.postData() };
+        const reply = isTaken && (await service.service.fetch(new Request(request.url(), sent)));
+        await answered;
+        if (!answered || !reply) return route.abort();
+        await route.fulfill({ status: reply.status, body: await reply.text() });
+      },
+      { times: 1 },
+    );
+  await press("Monday, March 15");
+  await press("9:00 AM");
+  await fill();
+  await next(true);
+  await press("Book Monday, March 15 at 9:00 AM");
+  await failed.waitFor();
+  // The same time, with a corrected address, then another day, after the page was loaded anew.
+  await page.getByLabel("Email").fill("aroha@ngata.test");
+  await next(true);
+  await press("Book Monday, March 15 at 9:00 AM");
+  await failed.waitFor();
+  expect(starts()).toEqual(["03-15T13"]);
+  await page.reload();
+  await press("Tuesday, March 16");
+  await press("9:00 AM");
+  await fill();
+  await next(false);
+  await press("Book Tuesday, March 16 at 9:00 AM");
+  await failed.waitFor();
+  // On a slow line nothing else can be chosen.
+  const { promise: isOver, resolve: goOn } = Promise.withResolvers<void>();
+  await next(true, isOver);
+  await press("Book Tuesday, March 16 at 9:00 AM");
+  await page.getByText("Booking…").waitFor();
+  expect(await page.getByRole("button", { name: "10:00 AM" }).isDisabled()).toBe(true);
+  goOn();
+  await page.getByText("You're booked").waitFor();
+  await page.getByText("Tuesday, March 16 at 9:00 AM").waitFor();
+  expect(starts()).toEqual(["03-16T13"]);
+});
+
+test("who goes back after a booking makes a second one", async () => {
+  const { page, press, fill, meetings } = await visit("America/Toronto");
+  await press("Monday, March 15");
+  await press("9:00 AM");
+  await fill();
+  // The browser keeps the page as it was left.
+  await page.route("**/manage/**", (route) => route.fulfill({ status: 204 }), { times: 1 });
+  await press("Book Monday, March 15 at 9:00 AM");
+  await expect.poll(() => meetings().length).toBe(1);
+  await page.evaluate(
+    "dispatchEvent(new PageTransitionEvent('pageshow', { persisted: true })) && null",
+  );
+  await press("Tuesday, March 16");
+  await press("9:00 AM");
+  await press("Book Tuesday, March 16 at 9:00 AM");
+  await page.getByText("Tuesday, March 16 at 9:00 AM").waitFor();
+  expect(meetings()).toHaveLength(2);
+});
+
 test("answers stay with the questions that the guest read, whatever the shop does to them meanwhile", async () => {
   const ask = (label: string, required = false) => ({ label, type: "text", required });
   const questions = [ask("Allergies?", true), ask("Who told you of us?")];

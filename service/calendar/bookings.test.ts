@@ -3,7 +3,7 @@ import { setTimeout as pause, setImmediate } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
 import { fakeTwilio } from "../ground/providers/twilio-testing.ts";
 import { purge } from "../ground/records/purge.ts";
-import { addEvent, type Booked, mailServer, shop, silentMailbox, visit } from "./testing.ts";
+import { addEvent, type Booked, hours, mailServer, shop, silentMailbox, visit } from "./testing.ts";
 
 test("a stranger books an open time; nobody else gets it, nor who presses twice a second one", async () => {
   const { book, open, maya, type, meetings, slots } = await shop({
@@ -215,6 +215,27 @@ test("who tries in vain under a customer's name keeps the customer from nothing"
     expect((await book("2027-03-02T03:00:00.000Z")).status).toBe(409);
   }
   expect((await book("2027-03-02T15:00:00.000Z")).status).toBe(201);
+});
+
+test("who books often at one shop is welcome at another, and gets only so many mails", async () => {
+  const mails = await mailServer();
+  const { service, book } = await shop({}, { HALVERY_SMTP_URL: mails.url });
+  const other = await service.signUp("noor@shop.test");
+  await other.call("PATCH", "/me", { slug: "noor", timezone: hours.timezone });
+  await other.call("POST", "/meeting-types", visit);
+  const times = [2, 3].flatMap((day) =>
+    [14, 15, 16, 17, 18].map((hour) => `2027-03-0${day}T${hour}:00:00.000Z`),
+  );
+  for (const time of times) expect((await book(time)).status).toBe(201);
+  expect((await book("2027-03-04T15:00:00.000Z")).status).toBe(429);
+  const booking = { start_at: times[0], timezone: "UTC", request_id: "one at another shop" };
+  const ruth = { name: "Ruth", email: "ruth@castellan.test", phone: "(905) 555-0186" };
+  expect(
+    (await service.call("POST", "/book/noor/site-visit", { ...booking, ...ruth })).status,
+  ).toBe(201);
+  await service.service.tick();
+  await service.service.tick();
+  expect(mails.subjects()).toHaveLength(10);
 });
 
 test("however many strangers book and cancel, the shop has an end to its bookings, texts and mails", async () => {

@@ -1,9 +1,11 @@
 /** Hands a message for a guest to whoever writes: the owner's mailbox and number, or the service on their behalf. */
 import { writeToCustomer } from "../email/customers.ts";
+import { countTry } from "../ground/identity/tries.ts";
 import type { Finish, Work } from "../ground/jobs/jobs.ts";
 import { bodyOf } from "../ground/mail/mail.ts";
 import { Refusal, refuse } from "../ground/refusal.ts";
 import { mayWriteToStranger } from "../ground/sending/gate.ts";
+import type { Service } from "../ground/service.ts";
 import type { Tx } from "../ground/store/account.ts";
 import { writeText } from "../texts/composing.ts";
 import { reachedContact } from "./guests.ts";
@@ -26,7 +28,7 @@ export async function send(
   const body = booking.email && sendsMail(service, account) ? await bodyOf(mail) : undefined;
   return (tx) => {
     const isTexted = textGuest(tx, booking, about, text);
-    const isMailed = body && (!isAnybodys(booking, about) || mayWriteToStranger(tx, "email"));
+    const isMailed = body && (!isAnybodys(booking, about) || mayMailAnybody(service, tx, to));
     if (isMailed) {
       writeOnce(tx, about, "email_id", () => {
         const contact_id = reachedContact(tx, booking, "email");
@@ -44,6 +46,19 @@ export async function send(
 /** Whoever booked may have given somebody else's address and number. */
 const isAnybodys = ({ follows_contact }: Booking, { topic }: About): boolean =>
   !follows_contact && topic === "news";
+
+/** In a quarter of an hour, at however many shops somebody books in their name. */
+const MOST_TO_ONE_ADDRESS = 10;
+
+function mayMailAnybody(service: Service, tx: Tx, to: string): boolean {
+  try {
+    countTry(service, `booking mail:${to.toLowerCase()}`, MOST_TO_ONE_ADDRESS);
+  } catch (error) {
+    if (error instanceof Refusal) return false;
+    throw error;
+  }
+  return mayWriteToStranger(tx, "email");
+}
 
 /** Answers whether there is one to be sent. */
 function textGuest(tx: Tx, booking: Booking, about: About, body: string): boolean {

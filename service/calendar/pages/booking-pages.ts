@@ -14,15 +14,16 @@ import { Refusal, refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { typedPhone } from "../../ground/settings/country.ts";
 import { accountCalled } from "../../ground/settings/page-names.ts";
-import type { Account } from "../../ground/store/account.ts";
-import { once } from "../../ground/store/once.ts";
+import type { Account, Tx } from "../../ground/store/account.ts";
+import { once, replyTo } from "../../ground/store/once.ts";
 import { unlocked } from "../../ground/store/unlocked.ts";
-import { type Answered, answer, assertOpen, book } from "../bookings.ts";
+import { type Answered, answer, assertOpen, book, cancelBooking } from "../bookings.ts";
 import { manageAddress } from "../manage-address.ts";
 import { openMeetingType } from "../meeting-types.ts";
 import { planNotices } from "../notices.ts";
 import { offeredTimes } from "../offered.ts";
 import { lastDay } from "../open-times.ts";
+import { bookingById } from "../rows.ts";
 import { sendsMail } from "../sender.ts";
 import { showBookingPage } from "./frame.ts";
 import { guestFields, LONGEST_ANSWER, picker } from "./picker.ts";
@@ -37,10 +38,14 @@ const MINUTE = 60_000;
 
 const line = (longest: number) => text(longest).trim().min(1, "is missing");
 
+const requestId = text(100).min(16);
+
 const booking = z.object({
   start_at: time,
   timezone: text(100).refine(isZone, "is not a time zone"),
-  request_id: text(100).min(16),
+  request_id: requestId,
+  /** Those of the same guest whose answers were lost. */
+  instead_of: z.array(requestId).max(20).default([]),
   name: line(200),
   email: emailAddress,
   phone: line(50),
@@ -65,6 +70,7 @@ export function serveBookingPages(app: Hono, service: Service): void {
         type,
         openTimes: await openMinutes(account, type),
         verb: "Book",
+        doing: "Booking…",
         fields: guestFields(type.intake_questions),
         hint: sendsMail(service, account)
           ? "You get a confirmation by email right away."
@@ -76,10 +82,8 @@ export function serveBookingPages(app: Hono, service: Service): void {
   app.post("/book/:user/:type", async (c) => {
     const shop = bookableNow(service, c).account;
     countTry(service, `book ${shop.id}:${callerOf(c)}`, MOST_BOOKINGS);
-    const { start_at, timezone, request_id, answers, answered, ...guest } = await readBody(
-      c,
-      booking,
-    );
+    const body = await readBody(c, booking);
+    const { start_at, timezone, request_id, instead_of, answers, answered, ...guest } = body;
     const { account, type } = bookableNow(service, c);
     const questions = type.intake_questions;
     const given = questions.map(({ label }, i) => ({ question: label, answer: answers[i] ?? "" }));
@@ -87,25 +91,40 @@ export function serveBookingPages(app: Hono, service: Service): void {
     await unlocked(account);
     const { id } = await withOpenTimes(account, type, () =>
       account.write((tx) =>
-        once(tx, `book ${request_id}`, () => {
+        once(tx, requestName(request_id), () => {
           const start = Date.parse(start_at);
+          for (const lost of instead_of) takeBack(tx, lost, type);
           assertOpen(tx, type, start);
           // Only what is booked tells them anything: with tries alone, nobody can keep somebody else from booking.
-          countTry(service, `guest:${guest.email.toLowerCase()}`, MOST_OF_ONE_GUEST);
           const phone = typedPhone(tx, guest.phone) || guest.phone;
-          countTry(service, `guest:${phone}`, MOST_OF_ONE_GUEST);
+          for (const reached of [guest.email.toLowerCase(), phone]) {
+            countTry(service, `guest of ${account.id}:${reached}`, MOST_OF_ONE_GUEST);
+          }
           countTry(service, `bookings:${account.id}`, MOST_OF_ONE_SHOP);
           const by = { kind: "guest", id: type.id, name: type.name } as const;
           const wanted = { type, start, guest, timezone, answers: read };
           const { id, task_id } = book({ ...tx, by }, wanted);
           answer(tx, { task_id }, "yes");
           planNotices(tx, id);
+          // One that is still on its way comes to nothing.
+          for (const lost of instead_of) once(tx, requestName(lost), () => ({ id }));
           return { id };
         }),
       ),
     );
     return c.json({ url: manageAddress(service, account.id, id) }, 201);
   });
+}
+
+const requestName = (id: string) => `book ${id}`;
+
+/** The booking that a request has made, if it came through. */
+function takeBack(tx: Tx, request: string, type: MeetingType): void {
+  const reply = replyTo(tx, requestName(request));
+  const made = reply && bookingById(tx, JSON.parse(reply).id);
+  if (!made) return;
+  cancelBooking(tx, made, type);
+  planNotices(tx, made.id);
 }
 
 /** What the page needs to offer other times where one is gone. */

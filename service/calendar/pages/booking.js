@@ -20,9 +20,13 @@ const weekday = inWords({ weekday: "short" });
 const shortDay = inWords({ month: "short", day: "numeric" });
 const month = inWords({ month: "long" });
 
+// Bookings whose answers never came: they may have been made, so the next one says that it takes their place.
+const LOST = `lost ${location.pathname}`;
+let lost = keptLost();
+
 if (window !== top) document.documentElement.dataset.framed = "";
 for (const part of document.querySelectorAll("[data-part='zone']")) {
-  const city = zone.split("/").at(-1).replaceAll("_", " ");
+  const city = zone.replace(/^.*\//, "").replace(/_/g, " ");
   part.textContent = zone.includes("/") ? `${city} time` : city;
 }
 for (const part of document.querySelectorAll("time")) {
@@ -36,14 +40,17 @@ function showOpenTimes(minutes) {
   let day = days.keys().next().value;
   let start;
   let firstWeek = weekOf(new Date());
-  // Asked again after a lost answer, the same booking isn't made twice.
-  let request = newRequest();
+  let isSending = false;
+  // The same booking sent again is the same one, and any other is another.
+  let sent = {};
   if (day) showWeekOf(day);
   draw();
   narrow.addEventListener("change", draw);
   find("earlier").onclick = () => turn(-WEEKS);
   find("later").onclick = () => turn(WEEKS);
   form.onsubmit = send;
+  // Browsers keep the page as it was left.
+  addEventListener("pageshow", (event) => event.persisted && comeBack());
 
   function turn(weeks) {
     firstWeek = addDays(firstWeek, weeks * 7);
@@ -61,13 +68,18 @@ function showOpenTimes(minutes) {
     drawTimes();
     const button = find("submit");
     const date = day && new Date(`${day}T00:00`);
+    const { verb, doing } = button.dataset;
+    button.textContent = isSending
+      ? doing
+      : start
+        ? `${verb} ${dayOf(start)} at ${clock(start)}`
+        : date
+          ? `Pick a time on ${longDay(date)}`
+          : "No open times";
+    button.classList.toggle("busy", isSending);
     button.disabled = !start;
-    const verb = button.dataset.verb;
-    button.textContent = start
-      ? `${verb} ${dayOf(start)} at ${clock(start)}`
-      : date
-        ? `Pick a time on ${longDay(date)}`
-        : "No open times";
+    // Nothing else can be chosen or corrected while one is being sent.
+    find("all").disabled = isSending;
   }
 
   function drawDays() {
@@ -83,8 +95,9 @@ function showOpenTimes(minutes) {
       find("days"),
       shown.map((date, i) => {
         const key = keyOf(date);
-        const isFirst = date.getDate() === 1 && i > 0;
-        const name = narrow.matches ? date.getDate() : isFirst ? shortDay(date) : date.getDate();
+        const before = shown[i - 1] || (narrow.matches ? new Date() : date);
+        const isOfNewMonth = date.getMonth() !== before.getMonth();
+        const name = isOfNewMonth ? shortDay(date) : date.getDate();
         if (!days.has(key)) return element("span", { textContent: name });
         const button = choice("day", longDay(date), key === day, () => {
           day = key;
@@ -98,6 +111,7 @@ function showOpenTimes(minutes) {
   }
 
   function drawTimes() {
+    find("day").classList.toggle("chosen", Boolean(day));
     find("day").textContent = day
       ? longDay(new Date(`${day}T00:00`))
       : "There are no open times at the moment.";
@@ -122,38 +136,67 @@ function showOpenTimes(minutes) {
 
   async function send(event) {
     event.preventDefault();
-    const button = find("submit");
-    button.disabled = true;
     say("");
-    const { name, email, phone, ...given } = Object.fromEntries(new FormData(form));
-    const answered = Object.entries(given).map(([name, answer]) => {
-      return { question: name.slice(2), answer };
-    });
-    const body = {
-      start_at: start.toISOString(),
-      timezone: zone,
-      request_id: request,
-      ...(name !== undefined && { name, email, phone, answered }),
-    };
+    const body = JSON.stringify(ordered());
+    isSending = true;
+    draw();
     try {
       const reply = await fetch(location.pathname, {
         method: "POST",
         headers: { "content-type": "application/json" },
-        body: JSON.stringify(body),
+        body,
       });
       const told = await reply.json();
-      if (reply.ok) return location.assign(told.url);
-      say(told.message);
-      request = newRequest();
-      if (told.open_times) {
-        days = byDay(told.open_times);
-        start = undefined;
-        if (!days.has(day)) day = days.keys().next().value;
-        if (day) showWeekOf(day);
+      if (reply.ok) {
+        keepLost([]);
+        return location.assign(told.url);
       }
+      keepLost(lost.filter((id) => id !== sent.id));
+      say(told.message);
+      if (told.open_times) offer(told.open_times);
     } catch {
       say("That didn't get through. Check your connection and press the button again.");
     }
+    isSending = false;
+    draw();
+  }
+
+  function ordered() {
+    const { name, email, phone, ...given } = Object.fromEntries(new FormData(form));
+    const answered = Object.entries(given).map(([name, answer]) => {
+      return { question: name.slice(2), answer };
+    });
+    const wanted = {
+      start_at: start.toISOString(),
+      timezone: zone,
+      ...(name !== undefined && { name, email, phone, answered }),
+    };
+    const content = JSON.stringify(wanted);
+    if (content !== sent.content) sent = { content, id: newRequest() };
+    const instead_of = lost.filter((id) => id !== sent.id);
+    // Until it is answered. The page may be loaded anew meanwhile.
+    keepLost([...instead_of, sent.id]);
+    return { ...wanted, request_id: sent.id, instead_of };
+  }
+
+  function offer(minutes) {
+    days = byDay(minutes);
+    start = undefined;
+    if (!days.has(day)) day = days.keys().next().value;
+    if (day) showWeekOf(day);
+  }
+
+  /** Whoever books once more, or has cancelled, sees what is open by now. */
+  async function comeBack() {
+    try {
+      const page = await (await fetch(location.href)).text();
+      const fresh = new DOMParser().parseFromString(page, "text/html");
+      offer(JSON.parse(fresh.querySelector("form[data-open-times]").dataset.openTimes));
+      sent = {};
+    } catch {
+      // What is taken since is refused.
+    }
+    isSending = false;
     draw();
   }
 }
@@ -209,6 +252,23 @@ function addDays(date, count) {
 
 function weekOf(date) {
   return addDays(date, -date.getDay());
+}
+
+function keptLost() {
+  try {
+    return JSON.parse(sessionStorage.getItem(LOST)) || [];
+  } catch {
+    return [];
+  }
+}
+
+function keepLost(ids) {
+  lost = ids.slice(-20);
+  try {
+    sessionStorage.setItem(LOST, JSON.stringify(lost));
+  } catch {
+    // Within another site's page there may be no place to keep it.
+  }
 }
 
 function newRequest() {

@@ -49,6 +49,7 @@ export function serveManagePages(app: Hono, service: Service): void {
           type,
           openTimes: await openMinutes(account, type, booking.task_id),
           verb: "Move to",
+          doing: "Moving…",
           hint: html`Now on ${startInWords(account, booking, booking.due_at)}. <a href="?">Leave it there</a>`,
         })
       : about(managed, c.req.path, sendsMail(service, account));

@@ -10,14 +10,16 @@ interface Picker {
   openTimes: number[];
   /** What the button says before day and time: "Book". */
   verb: string;
+  /** And while it is sent: "Booking…". */
+  doing: string;
   fields?: unknown;
   hint: unknown;
 }
 
 export const LONGEST_ANSWER = 5_000;
 
-export const picker = ({ type, openTimes, verb, fields, hint }: Picker) => html`
-<main><form class="card" data-open-times="${JSON.stringify(openTimes)}">
+export const picker = ({ type, openTimes, verb, doing, fields, hint }: Picker) => html`
+<main><form class="card" data-open-times="${JSON.stringify(openTimes)}"><fieldset data-part="all">
   <div class="choosing">
     <section class="about">
       <h1>${type.name}</h1>
@@ -42,9 +44,9 @@ export const picker = ({ type, openTimes, verb, fields, hint }: Picker) => html`
   <div class="foot">
     <span class="problem" data-part="problem" role="alert" hidden></span>
     <span>${hint}</span>
-    <button class="main" data-part="submit" data-verb="${verb}" disabled>${verb}</button>
+    <button class="main" data-part="submit" data-verb="${verb}" data-doing="${doing}" disabled>${verb}</button>
   </div>
-</form></main>`;
+</fieldset></form></main>`;
 
 /** The room of a video call is for those who have booked. */
 const placeBefore = (type: MeetingType) =>
