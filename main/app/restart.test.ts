@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { expect, onTestFinished, test } from "vitest";
 import { newDataDir, processesNaming, signedUpPage, startProgram } from "./testing.ts";
 
@@ -18,13 +19,10 @@ test.runIf(process.platform === "linux")(
     const first = startProgram(dataDir);
     const page = await signedUpPage(first);
 
-    const env = { HV_WORKER_API_URL: "http://127.0.0.1:9" };
-    const further = async () => {
-      const program = startProgram(dataDir, { env });
-      await program.ended;
-      return program.output;
-    };
-    expect(await further()).toContain("Its window offers to start it anew.");
+    const service = `http://127.0.0.1:9/${randomUUID()}`;
+    const further = startProgram(dataDir, { env: { HV_WORKER_API_URL: service } });
+    expect(await further.ended).toBe(0);
+    expect(further.output).toContain("Its window offers to start it anew.");
     await page.evaluate("dispatchEvent(new Event('focus'))");
     await page.getByText("Halvery was started for another account service.").waitFor();
     // The page may be gone before the click is done.
@@ -33,10 +31,10 @@ test.runIf(process.platform === "linux")(
       .click()
       .catch(() => {});
     expect(await first.ended).toBe(0);
-    expect(await further()).toBe("Halvery is open already.\n");
+    await expect.poll(() => processesNaming(service).length).toBeGreaterThan(0);
 
     await end();
-    await startProgram(dataDir, { script: "open.ts" }).page();
-    expect(await further()).toBe("Halvery is open already.\n");
+    const fromMenu = startProgram(dataDir, { script: "open.ts" });
+    await fromMenu.printed(new RegExp(`No account service answers at ${service}`));
   },
 );
