@@ -13,12 +13,14 @@ import { runJob } from "./running.ts";
 import { fireEachJob, fireJob } from "./schedule.ts";
 import { workflowSteps, workflowTables } from "./schema.ts";
 import { startingByEvents } from "./starting.ts";
+import { postJob } from "./steps/posting.ts";
 
 export const workflows: Area = {
   steps: workflowSteps,
   tables: workflowTables,
   jobs: {
     "workflows.run": runJob,
+    "workflows.post": postJob,
     "workflows.fire": fireJob,
     "workflows.fire-each": fireEachJob,
   },

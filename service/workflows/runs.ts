@@ -129,16 +129,21 @@ function forgetOld(tx: Tx, workflowId: string): void {
   );
 }
 
-export type Outcome = Omit<StepResult, "id" | "type"> & { output?: object };
+export type Outcome = Omit<StepResult, "id" | "type"> & {
+  output?: object;
+  /** What is still to be done, while the run goes on. */
+  after?(tx: Tx): void;
+};
 
 /** The step is behind it. `after` is where it goes on, if that isn't what follows. */
 export function keepResult(
   tx: Tx,
   run: Run,
   { id = "", type }: WorkflowStep,
-  { output, ...outcome }: Outcome,
+  { output, after: goOnWith, ...outcome }: Outcome,
   after = id,
 ): void {
+  goOnWith?.(tx);
   // What waited has its line already.
   const others = run.results.filter((one) => one.id !== id);
   run.results = [...others, { id, type, ...outcome }];

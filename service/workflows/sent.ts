@@ -2,9 +2,10 @@
  * What workflows have written may wait for their hours and limits. By then it may be too late for it, or its contact may be
  * gone: it is asked about once more (`sending/again.ts`), and its run says what became of it.
  */
+import type { StepResult } from "../../domain/api/workflows.ts";
 import type { About, Messages } from "../ground/sending/again.ts";
 import { type Tx, update } from "../ground/store/account.ts";
-import { findRun } from "./runs.ts";
+import { findRun, type Run } from "./runs.ts";
 import type { Acting } from "./steps/acting.ts";
 import type { Whom } from "./steps/whom.ts";
 import { recordOf, valuesOf } from "./values.ts";
@@ -35,10 +36,12 @@ export const workflowMessages: Messages = {
   },
   leftOut(tx, about, detail) {
     const { run, step } = writtenBy(tx, about);
-    if (!run) return;
-    const results = run.results.map((one) =>
-      one.id === step ? { ...one, status: "skipped", detail } : one,
-    );
-    update(tx, "workflow_runs", run.id, { results: JSON.stringify(results) });
+    if (run) correct(tx, run, step, { status: "skipped", detail });
   },
 };
+
+/** The run went on, or is over, and only now it is known what became of one of its steps. */
+export function correct(tx: Tx, { id, results }: Run, step: string, now: Partial<StepResult>) {
+  const corrected = results.map((one) => (one.id === step ? { ...one, ...now } : one));
+  update(tx, "workflow_runs", id, { results: JSON.stringify(corrected) });
+}

@@ -149,7 +149,8 @@ test("a post that reached nobody is tried again, unless the run may go on withou
   await close();
   const fire = step("fire_webhook", { url });
   const { id } = await workflows.on("contact.created", fire, note("told"));
-  await workflows.on("contact.created", { ...fire, on_error: "continue" }, note("went on"));
+  const on_error = "continue" as const;
+  const other = await workflows.on("contact.created", { ...fire, on_error }, note("went on"));
   await post("/contacts", { first_name: "Ada" });
   await workflows.settle();
   expect(notes()).toEqual(["went on"]);
@@ -161,5 +162,10 @@ test("a post that reached nobody is tried again, unless the run may go on withou
   on.setTime(60_000);
   await workflows.settle();
   expect(notes()).toEqual(["went on", "told"]);
-  expect([posts.length, again.posts.length]).toEqual([0, 1]);
+  expect([posts.length, again.posts.length]).toEqual([0, 2]);
+  expect((await workflows.runs(other.id))[0]?.step_results[0]).toMatchObject({
+    status: "ok",
+    detail: "HTTP 200",
+    error: null,
+  });
 });

@@ -18,8 +18,8 @@ const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
 /** They are asked every few minutes. What is due for longer than this was due while the program was closed. */
 const OVERDUE = 2 * MINUTE;
-/** Real time: the jobs that fetch them began a moment ago. */
-const PATIENCE = 10_000;
+/** Real time: the jobs that fetch them began a moment ago. Whoever waits here keeps others from beginning theirs. */
+const PATIENCE = 2_000;
 const LOOK_AGAIN = 50;
 
 export const ASKED_AGAIN_AFTER = MINUTE;

@@ -1,7 +1,7 @@
 /** Steps that others carry out, while the run waits for their answer. Each is asked once at most. */
 import { callContact, contactFor } from "../../frontdesk/calls/outgoing.ts";
 import type { Work } from "../../ground/jobs/jobs.ts";
-import { chatBody, plainAt, post, TRIED_AFTER } from "../../ground/providers/webhooks.ts";
+import { chatBody, type Post, plainAt, post } from "../../ground/providers/webhooks.ts";
 import { faulty, Refusal } from "../../ground/refusal.ts";
 import { admit, mayAnswer } from "../../ground/sending/gate.ts";
 import type { Actor, Tx } from "../../ground/store/account.ts";
@@ -19,6 +19,7 @@ import {
   NO_CONTACT,
   skipped,
 } from "./acting.ts";
+import { outcomeOf, postLater, waitAfter } from "./posting.ts";
 
 type Outside = Omit<Acting, "tx"> &
   Pick<Work, "service" | "account" | "handOver"> & {
@@ -53,29 +54,28 @@ export const fireWebhook: ActOutside = async (outside) => {
   const body = config.body
     ? fill(config.body, values, { encode: (value) => JSON.stringify(plain(value)).slice(1, -1) })
     : (chatBody(url, line) ?? JSON.stringify({ trigger, entity }));
+  const wanted = { url, method, body: method === "GET" ? "" : body, causes: run.causes };
   try {
-    const { status, reply } = await handOver(() =>
-      post(service, { url, method, body: method === "GET" ? "" : body, causes: run.causes }),
-    );
-    const output = { url, method, status_code: status, response_body: reply };
-    if (status >= 200 && status < 300) return done(`HTTP ${status}`, output);
-    const error = `${new URL(url).host} answered with HTTP ${status}.`;
-    return { status: "failed", detail: null, error, output };
+    return outcomeOf(wanted, await handOver(() => post(service, wanted)));
   } catch (error) {
-    const again = whenReached(outside, error);
-    if (again) return again;
-    throw error;
+    const wait = waitAfter(error, outside.tries);
+    if (wait === undefined) throw error;
+    return postponed(outside, wanted, wait, (error as Error).message);
   }
 };
 
-/** As with webhooks, where surely nobody got it. */
-function whenReached({ account, step, tries }: Outside, error: unknown): Postponed | undefined {
-  const wait = TRIED_AFTER[tries];
-  const isUnreached = error instanceof Refusal && error.code === "WEBHOOK_FAILED";
-  if (!isUnreached || wait === undefined || step.on_error === "continue") return undefined;
+function postponed(
+  { account, run, step, tries }: Outside,
+  wanted: Post,
+  wait: number,
+  reason: string,
+): Outcome | Postponed {
   const until = timeAfter(account.now().toISOString(), wait);
-  const why = `${error.message} It is tried again at ${clockTime(account, until)}.`;
-  return { until, why, tries: tries + 1 };
+  const why = `${reason} It is tried again at ${clockTime(account, until)}.`;
+  if (step.on_error !== "continue") return { until, why, tries: tries + 1 };
+  const waiting = { run: run.id, step: step.id ?? "", wanted, tries: tries + 1 };
+  const after = (tx: Tx) => postLater(tx, waiting, wait);
+  return { status: "failed", detail: null, error: why, after };
 }
 
 export const callByFrontdesk: ActOutside = async (outside) => {
