@@ -3,7 +3,8 @@
  *
  * Money is whole numbers in the smallest unit of its currency, read and rounded by `domain/money.ts`. What a document
  * comes to is reckoned in one place (`reckoning.ts`), and what is paid follows from its ledger: whoever has taken money
- * calls `recordPayment`, which counts what is told twice once. Of card payments, only what Stripe itself answers counts
+ * calls `recordPayment`, which counts what is told twice once. Whatever else writes into the ledger calls `settle`, which
+ * also ends payment pages that ask for what isn't due any more. Of card payments, only what Stripe itself answers counts
  * (`cards/checkouts.ts`).
  *
  * Papers: `domain/papers.ts` says what stands on an invoice or quote; window, PDF and the page behind the link draw it.

@@ -74,12 +74,15 @@ export async function askStripe(service: Service, account: Account): Promise<boo
   ];
   let isSure = true;
   for (const step of steps) {
-    // One that Stripe refuses stands in nobody's way.
-    await step().catch((error) => {
+    try {
+      await step();
+    } catch (error) {
       if (!(error instanceof Refusal)) throw error;
-      isSure = false;
       console.error("[billing] Stripe:", error.message);
-    });
+      isSure = false;
+      // One that Stripe refuses stands in nobody's way. Where it can't be reached, each further one would wait in vain.
+      if (error.code === "STRIPE_FAILED") break;
+    }
   }
   return isSure;
 }
