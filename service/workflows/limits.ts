@@ -1,4 +1,4 @@
-/** When all workflows together may send, and how much a day. `sending/gate.ts` holds them to it. */
+/** When all workflows together may send, and how much a day. `sending/placing.ts` holds them to it. */
 import { z } from "zod";
 import type { SendCaps } from "../../domain/api/workflows.ts";
 import type { App } from "../ground/area.ts";
@@ -10,7 +10,7 @@ import {
   sentByWorkflows,
   WORKFLOW_CAPS,
   WORKFLOW_WINDOW,
-} from "../ground/sending/gate.ts";
+} from "../ground/sending/placing.ts";
 import { forget, readStored, store } from "../ground/settings/stored.ts";
 import { accountDay } from "../ground/settings/zone.ts";
 import type { Account } from "../ground/store/account.ts";

@@ -3,7 +3,8 @@ import { testService } from "../../testing.ts";
 import { optOut } from "../../texts/opt-outs.ts";
 import { store } from "../settings/stored.ts";
 import type { Actor } from "../store/account.ts";
-import { admit, WORKFLOW_CAPS, WORKFLOW_WINDOW } from "./gate.ts";
+import { admit } from "./gate.ts";
+import { WORKFLOW_CAPS, WORKFLOW_WINDOW } from "./placing.ts";
 import { suspend } from "./suspended.ts";
 
 const workflow: Actor = { kind: "workflow", id: "w", name: "Welcome" };

@@ -6,5 +6,8 @@ import type { Account } from "../store/account.ts";
 
 const HOUR = 3_600_000;
 
-export const isTooLate = (account: Account, plannedFor: string | null, patience = HOUR): boolean =>
-  plannedFor !== null && account.now().getTime() - Date.parse(plannedFor) > patience;
+export const isTooLate = (
+  account: Pick<Account, "now">,
+  plannedFor: string | null,
+  patience = HOUR,
+): boolean => plannedFor !== null && account.now().getTime() - Date.parse(plannedFor) > patience;
