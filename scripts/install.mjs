@@ -115,7 +115,7 @@ function npm(folder, ...args) {
   // It lies beside the Node that runs this, also where a desktop's PATH lacks them.
   const PATH = `${process.env.PATH ?? ""}${delimiter}${dirname(process.execPath)}`;
   const quiet = ["--no-audit", "--no-fund", "--loglevel=error"];
-  return run("npm", [...args, ...quiet, "--prefix", folder], folder, { ...process.env, PATH });
+  return run("npm", [...args, ...quiet], folder, { ...process.env, PATH });
 }
 
 /** Answers how it ended and what it complained of. */
