@@ -87,8 +87,8 @@ export function openDaytimeFor(
   );
 }
 
-/** Each week is like the last one, so what hasn't met by then never does. */
-const MOST_TRIES = 14;
+/** Each week is like the last one, unless the clocks change: nobody waits for that. */
+const LONGEST = 8 * 24 * 3_600_000;
 
 function meeting(
   phone: string,
@@ -98,7 +98,7 @@ function meeting(
   hoursZone: string,
 ): string | undefined {
   let time = from;
-  for (let tries = 0; tries < MOST_TRIES; tries++) {
+  while (Date.parse(time) - Date.parse(from) < LONGEST) {
     const opens = openTime(hours, Date.parse(time), hoursZone);
     const open = opens === Date.parse(time) ? time : new Date(opens).toISOString();
     const day = daytimeFor(phone, open, ownZone);

@@ -27,6 +27,10 @@ type Counted = "totals" | "goes_on_at";
 interface Hidden {
   enrolled_at: string | null;
   is_tracked: 0 | 1;
+  /** Since when nobody takes its messages (`sending/standing.ts`). */
+  stands_since: string | null;
+  /** When its message was last changed since it was planned. */
+  written_at: string | null;
 }
 
 interface Stored extends Omit<Campaign, Json | Counted>, Hidden {
@@ -45,7 +49,8 @@ export interface SentCampaign extends Omit<Campaign, Counted>, Hidden {
 }
 
 const COLUMNS = `id, name, channel, status, send_mode, enrolment_mode, content, steps, ab_test_config,
-  audience_filter, sending_window, scheduled_at, send_started_at, updated_at, problem, enrolled_at, is_tracked, known_steps`;
+  audience_filter, sending_window, scheduled_at, send_started_at, updated_at, problem, enrolled_at, is_tracked, known_steps,
+  stands_since, written_at`;
 
 export function findCampaign(db: Db, id: string): SentCampaign | undefined {
   const row = db.get<Stored>(
@@ -73,7 +78,8 @@ export function campaignById(db: Db, id: string): SentCampaign {
 }
 
 export function shownCampaign(db: Db, id: string): Campaign {
-  const { enrolled_at: _, is_tracked: __, known_steps: ___, ...campaign } = campaignById(db, id);
+  const { enrolled_at, is_tracked, known_steps, stands_since, written_at, ...campaign } =
+    campaignById(db, id);
   const goes_on_at = campaign.status === "sending" ? nextMessageAt(db, id) : null;
   return { ...campaign, totals: totalsOf(db, id), goes_on_at };
 }
@@ -156,7 +162,11 @@ export function updateCampaign(
   keepOthersChanges(campaign, body, began);
   if (body.name) carryName(tx, "campaigns", id, body.name);
   const isMended = body.audience_filter && isLoss(campaign.problem);
-  update(tx, "campaigns", id, { ...columnsOf(body), ...(isMended && { problem: null }) });
+  update(tx, "campaigns", id, {
+    ...columnsOf(body),
+    ...(isMended && { problem: null }),
+    ...(status === "scheduled" && { written_at: tx.now }),
+  });
 }
 
 export function deleteCampaign(tx: Tx, id: string): void {

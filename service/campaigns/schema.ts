@@ -5,6 +5,7 @@ import { recordTable, type Step } from "../ground/store/steps.ts";
 import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
 import { jsonOf, oneOf } from "../ground/store/values.ts";
 import { audienceNames } from "./audience/names.ts";
+import { textAgain } from "./sending/standing.ts";
 
 export const campaignSteps: Step[] = [
   {
@@ -152,6 +153,20 @@ export const campaignSteps: Step[] = [
         WHERE send_started_at IS NOT NULL;
     `,
   },
+  {
+    name: "campaigns:standing",
+    landed: "2027-01-01T10:51",
+    run: `
+      -- Since when nothing has gone out, as who sends it wouldn't take it.
+      ALTER TABLE campaigns ADD COLUMN stands_since TEXT;
+      -- When its message was last changed since it was planned.
+      ALTER TABLE campaigns ADD COLUMN written_at TEXT;
+      -- From which its mails come: they count for the day's limits before they have gone.
+      ALTER TABLE campaign_batches ADD COLUMN domain TEXT;
+      -- The address of the service that Resend tells what becomes of mails.
+      ALTER TABLE resend_accounts ADD COLUMN webhook_base TEXT;
+    `,
+  },
 ];
 
 const RECORDS = { clients: {}, reset: "emptied", backup: "replaced", purged: true } as const;
@@ -195,6 +210,7 @@ export const campaignTables: Tables = {
         `SELECT count(*) AS n FROM campaign_recipients WHERE ${ofThese} AND due_at IS NOT NULL`,
       ["1 person gets no further messages of it.", "# people get no further messages of it."],
     ),
+    messages: { again: textAgain },
     values: { done: jsonOf(z.array(z.string()), "a list of steps") },
   },
   campaign_messages: {

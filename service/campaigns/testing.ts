@@ -1,7 +1,10 @@
 /** An account that can send campaigns: with a business, a Resend account and contacts. */
+import type { CampaignReply } from "../../domain/api/campaigns/campaigns.ts";
 import { changeSettings } from "../billing/settings.ts";
+import { createContact } from "../contacts/contacts.ts";
 import type { ServiceOptions } from "../create-service.ts";
 import { resendStandIn } from "../ground/providers/resend-testing.ts";
+import { fakeTwilio } from "../ground/providers/twilio-testing.ts";
 import { insert } from "../ground/store/account.ts";
 import { testService } from "../testing.ts";
 
@@ -25,6 +28,15 @@ export async function campaignAccount(options: Partial<ServiceOptions> = {}) {
     from_email: "hi@shop.example",
     from_name: "Ada",
   });
+  async function campaign(fields: object = {}): Promise<string> {
+    const { body } = await client.call<CampaignReply>("POST", "/campaigns", {
+      name: "News",
+      content: letter("Hello {{first_name}}", "<p>Hi {{contact.first_name}}</p>"),
+      audience_filter: { all: [{ type: "all_contacts" }] },
+      ...fields,
+    });
+    return body.campaign.id;
+  }
   return {
     ...client,
     get account() {
@@ -40,15 +52,16 @@ export async function campaignAccount(options: Partial<ServiceOptions> = {}) {
         }
       });
     },
-    async campaign(fields: object = {}): Promise<string> {
-      const { body } = await client.call<{ campaign: { id: string } }>("POST", "/campaigns", {
-        name: "News",
-        content: letter("Hello {{first_name}}", "<p>Hi {{contact.first_name}}</p>"),
-        audience_filter: { all: [{ type: "all_contacts" }] },
-        ...fields,
-      });
-      return body.campaign.id;
+    campaign,
+    /** One that is being sent. */
+    async sending(fields?: object): Promise<string> {
+      const id = await campaign(fields);
+      const { status, body } = await client.call("POST", `/campaigns/${id}/send-now`);
+      if (status !== 200) throw new Error(JSON.stringify(body));
+      return id;
     },
+    read: async (id: string) =>
+      (await client.call<CampaignReply>("GET", `/campaigns/${id}`)).body.campaign,
     /** Lives through so many seconds, with the jobs of each. */
     async pass(seconds: number, step = 1_000) {
       for (let second = 0; second < seconds; second++) {
@@ -57,6 +70,22 @@ export async function campaignAccount(options: Partial<ServiceOptions> = {}) {
       }
     },
   };
+}
+
+/** The same with Twilio, and people who have nothing but a number. */
+export async function textingAccount(numbers: Record<string, string>) {
+  let now = () => new Date();
+  const twilio = await fakeTwilio(() => now());
+  const shop = await campaignAccount({ env: twilio.env, publicUrl: () => "http://localhost" });
+  now = shop.on.service.now;
+  const selected_sids = [...twilio.numbers.values()].map(({ sid }) => sid);
+  await shop.call("POST", "/twilio-numbers/connect", { ...twilio.login, selected_sids });
+  shop.account.write((tx) => {
+    for (const [first_name, phone] of Object.entries(numbers)) {
+      createContact(tx, { first_name, phone });
+    }
+  });
+  return { ...shop, twilio };
 }
 
 export const letter = (subject: string, html: string) => ({

@@ -19,7 +19,7 @@ import { typedPhone } from "../ground/settings/country.ts";
 import { type Account, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { unlocked } from "../ground/store/unlocked.ts";
-import { twilioFor } from "../phone/connection.ts";
+import { isLoginRefused, noteAnswer, twilioFor } from "../phone/connection.ts";
 import { lineOf } from "../phone/lines.ts";
 import { NO_NUMBER, numbersOf, senderFor } from "../phone/numbers.ts";
 import { optOut } from "./opt-outs.ts";
@@ -97,6 +97,11 @@ const sending: JobHandler<Waits> = {
     } catch (error) {
       if (!(error instanceof Refusal) || error.code === "MAYBE_SENT") throw error;
       if (PASSING.includes(error.code) && job.tries < MOST_TRIES) throw error;
+      if (isLoginRefused(error) && job.tries < MOST_TRIES) {
+        // Twilio would refuse all others, too. They wait until it takes one again.
+        noteAnswer(account, error);
+        throw refuse(error.code, error.message, { unreached: "Twilio" });
+      }
       return (tx) => notTaken(tx, id, error);
     }
   },

@@ -12,6 +12,10 @@ export type CampaignStatus =
 export const CAMPAIGN_TOO_LATE =
   "Halvery wasn't running when this campaign was to go out, so it waits. Resume it if it is still wanted.";
 
+/** The same, where nobody took its messages: no credit was left, or its sender was signed out. */
+export const CAMPAIGN_STOOD =
+  "Its messages couldn't be sent for half a day, so this campaign waits. Resume it if it is still wanted.";
+
 /** In these it can be changed. */
 export const EDITABLE_STATUSES: readonly CampaignStatus[] = ["draft", "scheduled", "paused"];
 

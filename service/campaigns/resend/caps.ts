@@ -57,15 +57,21 @@ function settingsOf(db: Db, now: Date): SendingSettings {
   };
 }
 
-/** How many more may go out from there today. */
+/** How many more may go out from there today, besides those that any campaign is handing over. */
 export function roomToday(db: Db, now: Date, domain: string): number {
   const { all, domains } = capsOf(db);
   const own = domains[domain];
-  return Math.min(
-    all === null ? Number.POSITIVE_INFINITY : all - sentToday(db, now),
-    own === undefined ? Number.POSITIVE_INFINITY : own - sentToday(db, now, domain),
-  );
+  const left = (most: number | null | undefined, of?: string) =>
+    most == null ? Number.POSITIVE_INFINITY : most - sentToday(db, now, of) - onTheWay(db, of);
+  return Math.min(left(all), left(own, domain));
 }
+
+const onTheWay = (db: Db, domain?: string): number =>
+  db.get<{ count: number }>(
+    `SELECT coalesce(sum(json_array_length(recipients)), 0) AS count FROM campaign_batches
+     WHERE ?1 IS NULL OR domain = ?1`,
+    domain,
+  )?.count ?? 0;
 
 /** When the counts begin anew. */
 export function nextMidnight(db: Db, now: Date): string {

@@ -38,12 +38,15 @@ const HOUR = 3_600_000;
 const REMEMBERED = 23 * HOUR;
 const MAYBE_DELIVERED = "The connection to Resend was cut off, so this may have been delivered.";
 
+/** Of one domain: each has a limit of its own. */
 export function storeBatch(tx: Tx, campaign: string, departures: Departure[]): void {
   const recipients = departures.map(({ recipient }) => recipient);
   tx.run(
-    "INSERT INTO campaign_batches (id, campaign_id, recipients, packed, created_at) VALUES (?, ?, ?, ?, ?)",
+    `INSERT INTO campaign_batches (id, campaign_id, domain, recipients, packed, created_at)
+     VALUES (?, ?, ?, ?, ?, ?)`,
     crypto.randomUUID(),
     campaign,
+    departures[0]?.domain,
     JSON.stringify(recipients),
     zstdCompressSync(JSON.stringify(departures)),
     tx.now,
@@ -88,7 +91,7 @@ export async function handOver(service: Service, account: Account, id: string): 
 
 /**
  * Where somebody in it has left meanwhile, or the campaign was paused, it is handed over only to learn what became of it:
- * if Resend never took it, everybody waits anew.
+ * if Resend never took it, everybody waits anew. So do they where its key is forgotten.
  */
 async function isToBeForgotten(
   account: Account,
@@ -97,27 +100,32 @@ async function isToBeForgotten(
   isSending: boolean,
 ): Promise<boolean> {
   const { created_at, departures } = batch;
-  if (account.now().getTime() - Date.parse(created_at) > REMEMBERED) {
-    account.write((tx) => {
-      for (const { recipient, step } of departures) {
-        const known = recipientById(tx, recipient);
-        if (known) failed(tx, known, step, MAYBE_DELIVERED);
-      }
-      forget(tx, batch);
-    });
-    return true;
-  }
+  const isOld = account.now().getTime() - Date.parse(created_at) > REMEMBERED;
   const stopped = suppressedAddresses(account);
   const hasLeft = departures.some(({ mail }) => stopped.has(mail.to[0]?.toLowerCase() ?? ""));
-  if (isSending && !hasLeft) return false;
+  if (isSending && !hasLeft && !isOld) return false;
+  const isTaken = await isAtResend(resend, batch);
+  if (isTaken && !isOld) return false;
+  account.write((tx) => (isTaken ? giveUp(tx, batch) : release(tx, batch)));
+  return true;
+}
+
+async function isAtResend(resend: Resend, { created_at, departures }: Batch): Promise<boolean> {
   const [first] = departures;
   // The two clocks may differ.
   const since = timeAfter(created_at, -60_000);
   for await (const { to, subject } of resend.mailsSince(since)) {
-    if (to.includes(first?.mail.to[0] ?? "") && subject === first?.mail.subject) return false;
+    if (to.includes(first?.mail.to[0] ?? "") && subject === first?.mail.subject) return true;
   }
-  account.write((tx) => release(tx, batch));
-  return true;
+  return false;
+}
+
+function giveUp(tx: Tx, batch: Batch): void {
+  for (const { recipient, step } of batch.departures) {
+    const known = recipientById(tx, recipient);
+    if (known) failed(tx, known, step, MAYBE_DELIVERED);
+  }
+  forget(tx, batch);
 }
 
 export async function withPictures(account: Account, mails: WrittenMail[]): Promise<ResendMail[]> {
@@ -168,7 +176,8 @@ export function begun(tx: Tx, { id, name, content, send_started_at }: SentCampai
   const own = resendAccount(tx);
   const domain = own && domainNamed(own.domains, content.from_email?.trim() || own.from_email);
   tx.run(
-    `UPDATE campaigns SET send_started_at = coalesce(send_started_at, ?), is_tracked = max(is_tracked, ?), problem = NULL
+    `UPDATE campaigns SET send_started_at = coalesce(send_started_at, ?), is_tracked = max(is_tracked, ?),
+       problem = NULL, stands_since = NULL
      WHERE id = ?`,
     tx.now,
     domain?.open_tracking ? 1n : 0n,

@@ -12,12 +12,14 @@ import { isTooLate } from "../../ground/sending/late.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, type Tx, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
+import { timeAfter } from "../../ground/store/times.ts";
 import { previewAudience } from "../audience/reach.ts";
 import { campaignById, findCampaign, type SentCampaign } from "../campaigns.ts";
 import { countAnew } from "../totals.ts";
 import { pauseBroughtBack, sendSoon } from "./queue.ts";
 import { assertReady } from "./ready.ts";
 import { endForAll, planAnew, type Recipient, recipientById } from "./recipients.ts";
+import { PATIENCE } from "./standing.ts";
 import { firstChannel } from "./steps.ts";
 
 const START = "campaigns.start";
@@ -43,7 +45,7 @@ function begin(tx: Tx, id: string): void {
   if (campaign.status === "sending") return;
   assertOpen(campaign);
   unschedule(tx, START, id);
-  update(tx, "campaigns", id, { status: "sending", problem: null });
+  update(tx, "campaigns", id, { status: "sending", problem: null, stands_since: null });
   planAnew(tx, campaign);
   sendSoon(tx, id);
 }
@@ -83,13 +85,15 @@ export async function plan(
   await assertReady(service, account, campaign);
   account.write((tx) => {
     assertOpen(campaignById(tx, id));
-    update(tx, "campaigns", id, { status: "scheduled", scheduled_at, problem: null });
+    update(tx, "campaigns", id, {
+      status: "scheduled",
+      scheduled_at,
+      problem: null,
+      written_at: null,
+    });
     schedule(tx, { kind: START, key: id, dueAt: scheduled_at, payload: { id } });
   });
 }
-
-/** Many computers are off at night, and a newsletter may come some hours late. */
-const PATIENCE = 12 * 3_600_000;
 
 /** Whatever has become wrong since it was planned stands with the campaign, and nothing is sent. */
 export const startJob: JobHandler<{ id: string }> = {
@@ -98,8 +102,16 @@ export const startJob: JobHandler<{ id: string }> = {
     if (campaign?.status !== "scheduled") return;
     try {
       if (isTooLate(account, job.due_at, PATIENCE)) throw refuse("CONFLICT", CAMPAIGN_TOO_LATE);
+      if (isBeingWritten(account.now().toISOString(), campaign))
+        return (tx) => waitForWriter(tx, id);
       await assertReady(service, account, campaign);
-      return (tx) => findCampaign(tx, id)?.status === "scheduled" && begin(tx, id);
+      return (tx) => {
+        const present = findCampaign(tx, id);
+        if (present?.status !== "scheduled") return;
+        // Somebody may have typed on meanwhile.
+        if (isBeingWritten(tx.now, present)) waitForWriter(tx, id);
+        else begin(tx, id);
+      };
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
       return (tx) => update(tx, "campaigns", id, { status: "paused", problem: error.message });
@@ -107,6 +119,20 @@ export const startJob: JobHandler<{ id: string }> = {
   },
   broughtBack: pauseBroughtBack,
 };
+
+/** The editor saves by itself, also half a sentence. */
+const UNTIL_WRITTEN = 5 * 60_000;
+const BEING_WRITTEN =
+  "Its message was changed after it was scheduled. It goes out once nobody has typed for five minutes.";
+
+const isBeingWritten = (now: string, { written_at }: SentCampaign): boolean =>
+  written_at !== null && timeAfter(written_at, UNTIL_WRITTEN) > now;
+
+function waitForWriter(tx: Tx, id: string): void {
+  update(tx, "campaigns", id, { problem: BEING_WRITTEN });
+  const dueAt = timeAfter(campaignById(tx, id).written_at ?? tx.now, UNTIL_WRITTEN);
+  schedule(tx, { kind: START, key: id, dueAt, payload: { id } });
+}
 
 export function pause(tx: Tx, id: string): void {
   const { status } = campaignById(tx, id);

@@ -1,8 +1,10 @@
 /** Sends a campaign a little at a time: each second the next few, as long as nobody pauses it. */
+import { publicAddress } from "../../ground/http/public-address.ts";
 import type { JobHandler } from "../../ground/jobs/jobs.ts";
 import { Refusal } from "../../ground/refusal.ts";
 import { ASKED_AGAIN_AFTER, hasHeard } from "../../ground/sending/heard.ts";
 import { heldBack } from "../../ground/sending/suspended.ts";
+import type { Service } from "../../ground/service.ts";
 import { type Tx, update } from "../../ground/store/account.ts";
 import { timeAfter } from "../../ground/store/times.ts";
 import { enrol, needsEnrolling } from "../audience/enrol.ts";
@@ -10,6 +12,7 @@ import { findCampaign, type SentCampaign } from "../campaigns.ts";
 import { handOver } from "./batches.ts";
 import { pauseBroughtBack, sendSoon } from "./queue.ts";
 import { halt } from "./recipients.ts";
+import { askFirst, hasStoodLong, standStill, whyNotHeard, whyTextsWait } from "./standing.ts";
 import { stepsOf } from "./steps.ts";
 import { takeSome } from "./taking.ts";
 import { settleTexts } from "./texts.ts";
@@ -29,12 +32,16 @@ export const sendJob: JobHandler<{ id: string }> = {
       campaign?.channel === "sms" ? "text" : "email",
     );
     if (held) return held;
-    if (campaign && !(await hasHeard(account, listenedTo(campaign)))) {
-      return (tx) => sendSoon(tx, id, ASKED_AGAIN_AFTER);
+    const isSending = campaign?.status === "sending";
+    if (isSending && hasStoodLong(account.now, campaign)) return (tx) => askFirst(tx, id);
+    if (campaign && !(await hasHeard(account, listenedTo(service, campaign)))) {
+      return (tx) => standStill(tx, id, whyNotHeard(tx), ASKED_AGAIN_AFTER);
     }
+    const textsWait = whyTextsWait(account, id);
+    if (isSending && textsWait) return (tx) => standStill(tx, id, textsWait, MINUTE);
     try {
       await handOver(service, account, id);
-      if (campaign?.status !== "sending") return;
+      if (!isSending) return;
       const now = account.now().getTime();
       if (needsEnrolling(campaign, now)) await enrol(account, campaign);
       const waits = takeSome(service, account, campaign);
@@ -45,29 +52,34 @@ export const sendJob: JobHandler<{ id: string }> = {
       // It doesn't pass by itself, as when Resend was disconnected.
       if (error.code !== "RESEND_FAILED") return (tx) => halt(tx, id, error.message);
       const { wait = MINUTE, name = "" } = error.details as { wait?: number; name?: string };
-      return (tx) => {
-        update(tx, "campaigns", id, { problem: error.message });
-        sendSoon(tx, id, name.includes("quota") ? 60 * MINUTE : wait);
-      };
+      const lookAgain = name.includes("quota") ? 60 * MINUTE : wait;
+      return (tx) => standStill(tx, id, error.message, lookAgain);
     }
   },
   broughtBack: pauseBroughtBack,
 };
 
-/** Who has replied may be left out, and who has said STOP is. */
-function listenedTo(campaign: SentCampaign): ("text" | "email")[] {
+/** Who has replied may be left out, and who has said STOP is. Where no link reaches the service, people leave by a mail. */
+function listenedTo(service: Service, campaign: SentCampaign): ("text" | "email")[] {
   const steps = stepsOf(campaign);
-  if (steps.some(({ skip }) => skip.reply || skip.status)) return ["text", "email"];
-  return steps.some(({ channel }) => channel === "sms") ? ["text"] : [];
+  const ways = new Set(steps.map(({ channel }) => channel));
+  const countsAnswers = steps.some(({ skip }) => skip.reply || skip.status);
+  const hearsMails = countsAnswers || (ways.has("email") && !publicAddress(service));
+  return [
+    ...(countsAnswers || ways.has("sms") ? (["text"] as const) : []),
+    ...(hearsMails ? (["email"] as const) : []),
+  ];
 }
 
 function goOn(tx: Tx, id: string, waits: string | undefined) {
   const campaign = findCampaign(tx, id);
   if (campaign?.status !== "sending") return;
+  if (campaign.stands_since) update(tx, "campaigns", id, { stands_since: null, problem: null });
   // What has gone says when the next is due.
   const isOnTheWay = settleTexts(tx, campaign);
-  if (waits && !isOnTheWay) return sendSoon(tx, id, waits);
-  const next = waits ?? nextDueAt(tx, id);
+  const due = nextDueAt(tx, id);
+  const next = due && (waits ?? due);
+  if (next && waits && !isOnTheWay) return sendSoon(tx, id, waits);
   if (next && next <= tx.now) return sendSoon(tx, id, PACE);
   const look = isOnTheWay ? MINUTE / 4 : campaign.enrolment_mode === "ongoing" ? 5 * MINUTE : null;
   if (look === null) return next ? sendSoon(tx, id, next) : finish(tx, campaign);

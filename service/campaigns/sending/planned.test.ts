@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { CampaignReply } from "../../../domain/api/campaigns/campaigns.ts";
 import { insert } from "../../ground/store/account.ts";
-import { campaignAccount } from "../testing.ts";
+import { campaignAccount, letter } from "../testing.ts";
 
 const HOUR = 3_600_000;
 
@@ -89,4 +89,37 @@ test("an ongoing campaign takes in who comes to match, until it is stopped or lo
   await pass(7, 60_000);
   expect(reached()).toEqual(["ada@x.example"]);
   expect(await stands()).toMatchObject({ status: "sent", totals: { recipients: 1 } });
+});
+
+test("what is still being written waits until nobody has typed for five minutes", async () => {
+  const shop = await campaignAccount();
+  const { call, resend, pass, on } = shop;
+  shop.addContacts(1);
+  const id = await shop.campaign();
+  const scheduled_at = Math.floor(on.service.now().getTime() / 1_000) + 600;
+  await call("POST", `/campaigns/${id}/schedule`, { scheduled_at });
+  await pass(8, 60_000);
+  await call("PATCH", `/campaigns/${id}`, { content: letter("Hal", "<p>Half a</p>") });
+  await pass(3, 60_000);
+  await call("PATCH", `/campaigns/${id}`, { content: letter("Whole", "<p>A whole one</p>") });
+  await pass(4, 60_000);
+  expect(resend.mails).toHaveLength(0);
+  expect(await shop.read(id)).toMatchObject({
+    status: "scheduled",
+    problem: expect.stringContaining("nobody has typed"),
+  });
+  await pass(4, 60_000);
+  expect(resend.mails.map(({ subject }) => subject)).toEqual(["Whole"]);
+  expect((await shop.read(id)).problem).toBeNull();
+});
+
+test("campaigns that go out at once share the limit of a day", async () => {
+  const shop = await campaignAccount();
+  shop.addContacts(20);
+  await shop.call("PATCH", "/sending-settings", { daily_email_send_cap: 15 });
+  for (let count = 0; count < 3; count++) await shop.sending();
+  await shop.pass(5);
+  expect(shop.resend.mails).toHaveLength(15);
+  await shop.pass(97, HOUR);
+  expect(shop.resend.mails).toHaveLength(60);
 });

@@ -26,6 +26,7 @@ import type { SentCampaign } from "../campaigns.ts";
 import { nextMidnight, roomToday } from "../resend/caps.ts";
 import { wayOut } from "../unsubscribing/links.ts";
 import { type Departure, storeBatch } from "./batches.ts";
+import { assertCanText } from "./ready.ts";
 import {
   cancelled,
   dueRecipients,
@@ -213,11 +214,13 @@ function putText(taking: Taking, recipient: Recipient, step: Step, contact: Cont
   if (!body.trim()) {
     return unreachable(taking, recipient, step, "Nothing is left to say once it is filled in.");
   }
+  assertCanText(tx);
   if (!isAffordable(taking, contact, "text")) {
     return unreachable(taking, recipient, step, ENOUGH_FOR_STRANGERS);
   }
   const by = { kind: "campaign", id: campaign.id, name: campaign.name } as const;
-  const text_id = writeText({ ...tx, by }, { to, body, contact_id: contact.id }, tx.now);
+  const about = { table: "campaign_recipients", id: recipient.id };
+  const text_id = writeText({ ...tx, by }, { to, body, contact_id: contact.id, about }, tx.now);
   insert(tx, "campaign_messages", {
     recipient_id: recipient.id,
     campaign_id: campaign.id,

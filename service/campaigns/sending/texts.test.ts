@@ -1,30 +1,19 @@
 import { expect, test, vi } from "vitest";
-import type { Campaign } from "../../../domain/api/campaigns/campaigns.ts";
+import { CAMPAIGN_STOOD, type Campaign } from "../../../domain/api/campaigns/campaigns.ts";
 import { createContact } from "../../contacts/contacts.ts";
-import { fakeTwilio } from "../../ground/providers/twilio-testing.ts";
 import { insert } from "../../ground/store/account.ts";
-import { campaignAccount, letter } from "../testing.ts";
+import { letter, textingAccount } from "../testing.ts";
 
 test("texts go out by daylight, each to who wants some, and answers are counted", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
-  let now = () => new Date();
-  const twilio = await fakeTwilio(() => now());
-  const shop = await campaignAccount({ env: twilio.env, publicUrl: () => "http://localhost" });
-  const { call, pass, on, account } = shop;
-  now = on.service.now;
+  const shop = await textingAccount({
+    Ada: "+14165550111",
+    Ben: "+14165550112",
+    Cleo: "+14165550113",
+  });
+  const { call, pass, on, account, twilio } = shop;
   // Five in the morning in Toronto.
   on.setTime("2027-03-01T10:00:00Z");
-  const selected_sids = [...twilio.numbers.values()].map(({ sid }) => sid);
-  await call("POST", "/twilio-numbers/connect", { ...twilio.login, selected_sids });
-  account.write((tx) => {
-    for (const [first_name, phone] of [
-      ["Ada", "+14165550111"],
-      ["Ben", "+14165550112"],
-      ["Cleo", "+14165550113"],
-    ]) {
-      createContact(tx, { first_name, phone });
-    }
-  });
   const content = { body: "Hi {{contact.first_name}}, {{user.business_name}} here" };
   const id = await shop.campaign({ channel: "sms", content });
   expect((await call("POST", `/campaigns/${id}/send-now`)).body).toEqual({ queued: 3 });
@@ -101,4 +90,85 @@ test("texts go out by daylight, each to who wants some, and answers are counted"
   expect([shop.resend.mails.length, texts()]).toEqual([3, 1]);
   await pass(24, 3_600_000);
   expect([shop.resend.mails.length, texts()]).toEqual([4, 2]);
+});
+
+const NOON = "2027-03-01T17:00:00Z";
+test("a shop's hours that are at night for a customer count by their clock", async () => {
+  const shop = await textingAccount({ Ada: "+14165550111", Van: "+16045550111" });
+  // The account's clock is that of UTC: from 2 to 4 pm there it is morning in Toronto, and night in Vancouver.
+  shop.on.setTime("2027-03-01T13:00:00Z");
+  const sending_window = { days: [1, 2, 3, 4, 5], start_hour: 14, end_hour: 16 };
+  const id = await shop.sending({ channel: "sms", content: { body: "Hi" }, sending_window });
+  await shop.pass(60, 10 * 60_000);
+  const sent = shop.twilio.texts.map(({ to, date_sent }) => `${to} ${date_sent.slice(17, 19)}`);
+  expect(sent.sort()).toEqual(["+14165550111 14", "+16045550111 22"]);
+  expect((await shop.read(id)).status).toBe("sent");
+});
+
+test("while Twilio takes no texts a campaign waits, and after half a day it asks first", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const people = Array.from({ length: 20 }, (_, n) => [`P${n}`, `+141655501${n + 20}`]);
+  const shop = await textingAccount(Object.fromEntries(people));
+  const { twilio, pass, on, call } = shop;
+  on.setTime(NOON);
+  const id = await shop.sending({ channel: "sms", content: { body: "Hi" } });
+  await pass(4);
+  const before = twilio.texts.length;
+  expect(before).toBeGreaterThan(0);
+  twilio.state = "refused";
+  await pass(30, 60_000);
+  expect(await shop.read(id)).toMatchObject({
+    status: "sending",
+    problem: expect.stringContaining("Auth Token"),
+  });
+  twilio.state = "there";
+  await pass(5, 60_000);
+  const after = twilio.texts.length;
+  expect(after).toBeGreaterThan(before);
+  expect(after).toBeLessThan(20);
+  twilio.state = "refused";
+  await pass(5, 60_000);
+  await pass(1, 13 * 3_600_000);
+  twilio.state = "there";
+  await pass(5, 60_000);
+  expect(twilio.texts).toHaveLength(after);
+  expect(await shop.read(id)).toMatchObject({ status: "paused", problem: CAMPAIGN_STOOD });
+  on.setTime("2027-03-02T17:00:00Z");
+  await call("POST", `/campaigns/${id}/resume`);
+  await pass(60);
+  expect(new Set(twilio.texts.map(({ to }) => to)).size).toBe(20);
+  expect(twilio.texts).toHaveLength(20);
+  expect(await shop.read(id)).toMatchObject({ status: "sent", totals: { sent: 20 } });
+});
+
+test("an undelivered text ends no series, and two contacts with one number get its texts once", async () => {
+  const shop = await textingAccount({ Ada: "+14165550111", Ben: "+14165550112" });
+  const { twilio, pass, on, account } = shop;
+  on.setTime(NOON);
+  account.write((tx) => {
+    insert(tx, "email_accounts", { email_address: "ada@shop.example" });
+    tx.run("UPDATE contacts SET email = first_name || '@x.example'");
+    createContact(tx, { first_name: "Bea", email: "bea@x.example", phone: "+14165550112" });
+  });
+  const step = (channel: string, content_json: object, delay_seconds = 3_600) => ({
+    channel,
+    delay_seconds,
+    content_json,
+  });
+  const id = await shop.sending({
+    send_mode: "drip",
+    steps: [
+      step("email", letter("One", "<p>One</p>")),
+      step("sms", { body: "Two" }),
+      step("email", letter("Three", "<p>Three</p>")),
+    ],
+  });
+  await pass(5);
+  on.setTime(3_600_000);
+  twilio.next = { refuse: 21614 };
+  await pass(10);
+  await pass(10, 600_000);
+  expect(twilio.texts.map(({ to }) => to)).toHaveLength(1);
+  expect(shop.resend.mails.filter(({ subject }) => subject === "Three")).toHaveLength(3);
+  expect((await shop.read(id)).status).toBe("sent");
 });

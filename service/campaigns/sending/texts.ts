@@ -17,9 +17,10 @@ interface OpenText {
   status: string;
   twilio_sid: string | null;
   error_message: string | null;
+  deleted_at: string | null;
 }
 
-const TEXTS = `SELECT m.id, m.recipient_id, m.step_id, m.sent_at, t.status, t.twilio_sid, t.error_message
+const TEXTS = `SELECT m.id, m.recipient_id, m.step_id, m.sent_at, t.status, t.twilio_sid, t.error_message, t.deleted_at
   FROM campaign_messages m JOIN sms_messages t ON t.id = m.text_id`;
 
 /** Answers whether any are still on their way. */
@@ -49,7 +50,13 @@ function settle(tx: Tx, campaignId: string, text: OpenText): boolean {
   const recipient = recipientById(tx, recipient_id);
   const campaign = findCampaign(tx, campaignId);
   if (!recipient || !campaign) return true;
-  if (["failed", "undelivered", "canceled", "local"].includes(status)) {
+  if (status === "canceled" && !text.deleted_at) {
+    // They wait with the others, and it is looked at once more who wants it.
+    tx.run("DELETE FROM campaign_messages WHERE id = ?", id);
+    if (!recipient.ended_at) update(tx, "campaign_recipients", recipient_id, { due_at: tx.now });
+    return true;
+  }
+  if (text.deleted_at || ["failed", "undelivered", "local"].includes(status)) {
     tx.run("DELETE FROM campaign_messages WHERE id = ?", id);
     failed(tx, recipient, step_id, error_message ?? "This text was not delivered.");
     return true;
