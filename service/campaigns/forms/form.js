@@ -5,16 +5,10 @@ const main = document.querySelector("main.form");
 const form = main.querySelector("form");
 const find = (name) => main.querySelector(`[data-part="${name}"]`);
 
-if (window !== top) document.documentElement.dataset.framed = "";
+if (window !== top) main.classList.add("framed");
 if (form) {
   const button = form.querySelector("button.main");
   const label = button.textContent;
-  const rest = () => {
-    button.disabled = false;
-    button.textContent = label;
-  };
-  // Browsers keep the page as it was left, also when it had sent somebody on.
-  addEventListener("pageshow", rest);
 
   form.onsubmit = async (event) => {
     event.preventDefault();
@@ -39,13 +33,13 @@ if (form) {
         main.firstElementChild.focus();
         return;
       }
-      if (told.opened) form.elements.page_opened.value = told.opened;
       showFaults(told.faults || {});
       if (!told.faults) complain(told.message);
     } catch {
       complain("This could not be sent. Check your connection and try again.");
     }
-    rest();
+    button.disabled = false;
+    button.textContent = label;
   };
 
   form.oninput = ({ target }) => {
