@@ -253,3 +253,34 @@ test("a guest reads the time of a meeting by the own clock, as the confirmation 
     `${BOB} See you on Wednesday, March 10, 2027 at 3:30 AM`,
   ]);
 });
+
+mailTest(
+  "a letter that waits for its hours leaves out who is gone or wants none by then",
+  async () => {
+    const { on, client, workflows, post, said } = await shop();
+    await client.call("POST", "/email-accounts", mailServer?.mailbox("hours@letters.test"));
+    const window = { days: [1], start_hour: 14, end_hour: 15 };
+    await client.call("PUT", "/workflows/send-window", { window });
+    const { id } = await workflows.on(
+      "contact.created",
+      step("send_email", { subject: "s", body: "b" }),
+    );
+    const people = ["gone", "moved", "leaves"].map((name) =>
+      post("/contacts", { first_name: name, email: `${name}@far.test` }),
+    );
+    const [gone, moved] = await Promise.all(people);
+    await workflows.settle();
+    await client.call("DELETE", `/contacts/${gone}`);
+    await client.call("PATCH", `/contacts/${moved}`, { email: "new@far.test" });
+    await client.call("POST", "/email-suppressions", { emails: ["leaves@far.test"] });
+    on.setTime("2027-03-01T14:00:01Z");
+    await workflows.settle();
+    expect((await said(id)).sort()).toEqual([
+      expect.stringMatching(/^Left out: .* deleted/),
+      expect.stringContaining("do-not-email list"),
+      expect.stringContaining("To moved@far.test"),
+    ]);
+    const sent = client.account.all("SELECT to_json FROM email_messages WHERE folder = 'sent'");
+    expect(sent).toEqual([{ to_json: '[{"email":"new@far.test"}]' }]);
+  },
+);
