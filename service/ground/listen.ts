@@ -4,8 +4,8 @@ import type { Server } from "node:http";
 import type { AddressInfo, Socket } from "node:net";
 import { join } from "node:path";
 import { createAdaptorServer, type HttpBindings } from "@hono/node-server";
+import { LONGEST_REQUEST } from "./http/arriving.ts";
 import { callerAddress } from "./http/caller.ts";
-import { LONGEST_REQUEST } from "./http/read.ts";
 
 export interface Place {
   dataDir: string;

@@ -1,5 +1,5 @@
 /** What others post, in whichever form, as one value that paths lead into. */
-import { readBytes } from "../../ground/http/read.ts";
+import { readBytes } from "../../ground/http/arriving.ts";
 import { refuse } from "../../ground/refusal.ts";
 
 const LARGEST = 64 * 1_024;

@@ -1,13 +1,11 @@
-/** Reading what comes in: bounded in size, checked against a schema, refused by the name of the faulty field. */
+/** Reading what comes in: checked against a schema, and refused by the name of the faulty field. */
 import type { Context } from "hono";
 import { z } from "zod";
 import { isEmailAddress } from "../../../domain/email-text.ts";
 import { faulty, refuse } from "../refusal.ts";
-import { callerOf } from "./caller.ts";
+import { MEGABYTE, readArriving, USUAL } from "./arriving.ts";
 import { unknownField } from "./unknown-field.ts";
 
-const MEGABYTE = 1024 * 1024;
-const USUAL = 2 * MEGABYTE;
 /** For requests of those who aren't signed in. */
 export const SHORT = { limit: 0.1 * MEGABYTE };
 /** Lists and objects in JSON of the usual size: millions of them would take half a second to read. */
@@ -15,18 +13,6 @@ const MOST_PARTS = 50_000;
 const [LIST, OBJECT] = Buffer.from("[{");
 /** Of a form. A quarter of a million would take as long. */
 const MOST_FIELDS = 1_000;
-/** Of one account: several of the largest uploads. */
-const MOST_ARRIVING = 300 * MEGABYTE;
-/** Of one caller who isn't signed in, who may also take only so long. */
-const MOST_OF_STRANGER = 30 * MEGABYTE;
-const LONGEST_OF_STRANGER = 120_000;
-/** A backup of gigabytes comes in over a home's line. */
-export const LONGEST_REQUEST = 60 * 60_000;
-/** How much of unfinished requests is kept, by whose they are. */
-const arriving = new Map<string, number>();
-/** Beyond it, only requests of the usual size are read. */
-const MOST_OF_ALL = 5 * MOST_ARRIVING;
-let allArriving = 0;
 
 /** A text field: 20,000 characters unless the field needs more. */
 export const text = (longest = 20_000) =>
@@ -142,72 +128,4 @@ function hasManyParts(bytes: Buffer): boolean {
     if ((byte === LIST || byte === OBJECT) && ++count > MOST_PARTS) return true;
   }
   return false;
-}
-
-/** Uploads that are begun and never ended would else fill the memory of everybody. */
-async function readArriving(c: Context, limit: number): Promise<Buffer> {
-  const user = c.get("session")?.userId;
-  const whose = user ?? callerOf(c);
-  const most = user ? MOST_ARRIVING : MOST_OF_STRANGER;
-  let size = 0;
-  const keep = (more: number) => {
-    size += more;
-    allArriving += more;
-    const theirs = (arriving.get(whose) ?? 0) + more;
-    if (theirs > 0) arriving.set(whose, theirs);
-    else arriving.delete(whose);
-    return theirs;
-  };
-  try {
-    const onMore = (more: number) => {
-      const isFull = keep(more) > most || (size > USUAL && allArriving > MOST_OF_ALL);
-      if (isFull) throw refuse("RATE_LIMITED", "Too much is being uploaded. Try again later.");
-    };
-    const longest = user ? LONGEST_REQUEST : LONGEST_OF_STRANGER;
-    const bytes = await readBytes(c.req.raw, limit, { onMore, longest });
-    // Whoever sends slowly may have been signed out meanwhile.
-    c.get("assertSignedIn")?.();
-    return bytes;
-  } finally {
-    keep(-size);
-  }
-}
-
-interface Reading {
-  onMore?: (size: number) => void;
-  /** Whoever isn't signed in may take only so long. */
-  longest?: number;
-}
-
-export async function readBytes(
-  request: Request,
-  limit: number,
-  { onMore, longest = LONGEST_OF_STRANGER }: Reading = {},
-): Promise<Buffer> {
-  const chunks: Uint8Array[] = [];
-  let size = 0;
-  let isLate = false;
-  const body = request.body?.getReader();
-  const timer = setTimeout(() => {
-    isLate = true;
-    void body?.cancel();
-  }, longest);
-  try {
-    for (;;) {
-      const next = await body?.read().catch(() => {
-        throw refuse("INVALID_BODY", "The request broke off.");
-      });
-      if (isLate) throw refuse("STOPPED", "This took too long to arrive. Try again.");
-      if (!next || next.done) return Buffer.concat(chunks);
-      size += next.value.length;
-      onMore?.(next.value.length);
-      if (size > limit) {
-        const most = limit < 100_000 ? `${limit / 1_024} KB` : `${limit / MEGABYTE} MB`;
-        throw refuse("BODY_TOO_LARGE", `The request is larger than ${most}.`);
-      }
-      chunks.push(next.value);
-    }
-  } finally {
-    clearTimeout(timer);
-  }
 }

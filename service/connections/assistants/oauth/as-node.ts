@@ -1,6 +1,6 @@
 /** Requests for a library that knows them only as Node's own server has them. */
 import type { IncomingMessage, ServerResponse } from "node:http";
-import { readBytes } from "../../../ground/http/read.ts";
+import { readBytes } from "../../../ground/http/arriving.ts";
 import type { Service } from "../../../ground/service.ts";
 
 /** What introduces itself is kept for a day. */

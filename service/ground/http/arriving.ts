@@ -1,0 +1,87 @@
+/** The bytes of requests, bounded in size and time, so that uploads keep nobody else from theirs. */
+import type { Context } from "hono";
+import { refuse } from "../refusal.ts";
+import { callerOf } from "./caller.ts";
+
+export const MEGABYTE = 1024 * 1024;
+export const USUAL = 2 * MEGABYTE;
+/** Of one account: several of the largest uploads. */
+const MOST_ARRIVING = 300 * MEGABYTE;
+/** Of one caller who isn't signed in, who may also take only so long. */
+const MOST_OF_STRANGER = 30 * MEGABYTE;
+const LONGEST_OF_STRANGER = 120_000;
+/** A backup of gigabytes comes in over a home's line. */
+export const LONGEST_REQUEST = 60 * 60_000;
+/** How much of unfinished requests is kept, by whose they are. */
+const arriving = new Map<string, number>();
+/** Beyond it, only requests of the usual size are read. */
+const MOST_OF_ALL = 5 * MOST_ARRIVING;
+let allArriving = 0;
+
+/** Uploads that are begun and never ended would else fill the memory of everybody. */
+export async function readArriving(c: Context, limit: number): Promise<Buffer> {
+  const user = c.get("session")?.userId;
+  const whose = user ?? callerOf(c);
+  const most = user ? MOST_ARRIVING : MOST_OF_STRANGER;
+  let size = 0;
+  const keep = (more: number) => {
+    size += more;
+    allArriving += more;
+    const theirs = (arriving.get(whose) ?? 0) + more;
+    if (theirs > 0) arriving.set(whose, theirs);
+    else arriving.delete(whose);
+    return theirs;
+  };
+  try {
+    const onMore = (more: number) => {
+      const isFull = keep(more) > most || (size > USUAL && allArriving > MOST_OF_ALL);
+      if (isFull) throw refuse("RATE_LIMITED", "Too much is being uploaded. Try again later.");
+    };
+    const longest = user ? LONGEST_REQUEST : LONGEST_OF_STRANGER;
+    const bytes = await readBytes(c.req.raw, limit, { onMore, longest });
+    // Whoever sends slowly may have been signed out meanwhile.
+    c.get("assertSignedIn")?.();
+    return bytes;
+  } finally {
+    keep(-size);
+  }
+}
+
+interface Reading {
+  onMore?: (size: number) => void;
+  /** Whoever isn't signed in may take only so long. */
+  longest?: number;
+}
+
+export async function readBytes(
+  request: Request,
+  limit: number,
+  { onMore, longest = LONGEST_OF_STRANGER }: Reading = {},
+): Promise<Buffer> {
+  const chunks: Uint8Array[] = [];
+  let size = 0;
+  let isLate = false;
+  const body = request.body?.getReader();
+  const timer = setTimeout(() => {
+    isLate = true;
+    void body?.cancel();
+  }, longest);
+  try {
+    for (;;) {
+      const next = await body?.read().catch(() => {
+        throw refuse("INVALID_BODY", "The request broke off.");
+      });
+      if (isLate) throw refuse("STOPPED", "This took too long to arrive. Try again.");
+      if (!next || next.done) return Buffer.concat(chunks);
+      size += next.value.length;
+      onMore?.(next.value.length);
+      if (size > limit) {
+        const most = limit < 100_000 ? `${limit / 1_024} KB` : `${limit / MEGABYTE} MB`;
+        throw refuse("BODY_TOO_LARGE", `The request is larger than ${most}.`);
+      }
+      chunks.push(next.value);
+    }
+  } finally {
+    clearTimeout(timer);
+  }
+}
