@@ -174,16 +174,14 @@ export function deleteCampaign(tx: Tx, id: string): void {
   if (!softDelete(tx, "campaigns", id)) campaignById(tx, id);
 }
 
-export function duplicateCampaign(
-  tx: Tx,
-  id: string,
-  changes: Pick<CampaignBody, "name" | "audience_filter"> = {},
-): string {
+/** One that goes on takes over its rules, and not whom a workflow has led into it. */
+export function duplicateCampaign(tx: Tx, id: string, changes: CampaignBody = {}): string {
   const { name, channel, send_mode, enrolment_mode, content, steps, ...more } = campaignById(
     tx,
     id,
   );
   const { ab_test_config, audience_filter, sending_window } = more;
+  const { include_contacts, ...rules } = audience_filter ?? {};
   return createCampaign(tx, {
     name: `${name} (copy)`.slice(0, 200),
     channel,
@@ -192,7 +190,7 @@ export function duplicateCampaign(
     content,
     steps: steps.map(({ id: _, ...step }) => step),
     ab_test_config,
-    audience_filter,
+    audience_filter: audience_filter && enrolment_mode === "ongoing" ? rules : audience_filter,
     sending_window,
     ...changes,
   });

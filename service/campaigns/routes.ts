@@ -91,11 +91,11 @@ export function campaignRoutes(app: App, service: Service): void {
     const { account } = c.var;
     const id = c.req.param("id");
     account.write((tx) => {
-      const { enrolled_at } = campaignById(tx, id);
+      const before = campaignById(tx, id);
       updateCampaign(tx, id, body);
       // Versions are given out with the audience.
       const isOther = body.audience_filter !== undefined || body.channel !== undefined;
-      if (enrolled_at && isOther) enrolAnew(tx, id);
+      if (before.enrolled_at && isOther) enrolAnew(tx, before);
     });
     return c.json({ campaign: shownCampaign(account, id) } satisfies CampaignReply);
   });
@@ -187,6 +187,8 @@ function forNonOpeners(tx: Tx, id: string): string {
   }
   return duplicateCampaign(tx, id, {
     name: `${original} (to non-openers)`.slice(0, 200),
+    // Who joins the original later has only just got it.
+    enrolment_mode: "once",
     audience_filter: { all: [{ type: "campaign", op: "not_opened", value: id }] },
   });
 }

@@ -4,10 +4,10 @@ import { setImmediate } from "node:timers/promises";
 import type { AudienceFilter } from "../../../domain/api/campaigns/audience.ts";
 import { type Account, type Tx, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
-import type { SentCampaign } from "../campaigns.ts";
+import { campaignById, type SentCampaign } from "../campaigns.ts";
 import { firstChannel, variantsOf } from "../sending/steps.ts";
 import { countAnew } from "../totals.ts";
-import { reached } from "./reach.ts";
+import { chosenBy, reached } from "./reach.ts";
 
 interface Newcomer {
   id: string;
@@ -80,12 +80,34 @@ function takeIn(tx: Tx, campaign: SentCampaign, people: Newcomer[]): void {
   countAnew(tx, id);
 }
 
-/** Another audience was chosen: whoever has got nothing yet makes room for it. */
-export function enrolAnew(tx: Tx, id: string): void {
+/**
+ * Another audience was chosen: whoever has got nothing yet makes room for it, and whom it leaves out gets no later steps.
+ * Who has merely lost what the old one asked for, such as a tag, goes on.
+ */
+export function enrolAnew(tx: Tx, { id, audience_filter }: SentCampaign): void {
   tx.run(
     `DELETE FROM campaign_recipients WHERE campaign_id = ? AND status = 'queued' AND due_at IS NOT NULL
        AND done = '[]' AND failed_at IS NULL`,
     id,
+  );
+  const before = chosenBy(audience_filter ?? {});
+  const after = chosenBy(campaignById(tx, id).audience_filter ?? {});
+  const ofThese = (one: typeof before, other: typeof before) => ({
+    sql: `campaign_id = ? AND contact_id IN (
+      SELECT c.id FROM contacts c WHERE (${one.sql}) AND (${other.sql}) IS NOT TRUE)`,
+    values: [id, ...one.values, ...other.values],
+  });
+  const out = ofThese(before, after);
+  tx.run(
+    `UPDATE campaign_recipients SET ended_at = ?, due_at = NULL WHERE ended_at IS NULL AND ${out.sql}`,
+    tx.now,
+    ...out.values,
+  );
+  const back = ofThese(after, before);
+  tx.run(
+    `UPDATE campaign_recipients SET ended_at = NULL
+     WHERE status IN ('sent', 'delivered', 'replied') AND ${back.sql}`,
+    ...back.values,
   );
   update(tx, "campaigns", id, { enrolled_at: null });
   countAnew(tx, id);

@@ -67,7 +67,8 @@ export function previewAudience(
   return { count, sample };
 }
 
-function chosenBy({ all = [], any = [], include_contacts = [] }: AudienceFilter): Condition {
+/** The contacts `c` whom the rules name, whether they can be reached or not. */
+export function chosenBy({ all = [], any = [], include_contacts = [] }: AudienceFilter): Condition {
   const parts = [
     ...(all.length > 0 ? [join(all.map(conditionOf), " AND ")] : []),
     ...(any.length > 0 ? [join(any.map(conditionOf), " OR ")] : []),
@@ -107,7 +108,7 @@ function conditionOf(rule: AudienceRule): Condition {
       return {
         sql: `c.id IN (SELECT r.contact_id FROM campaign_recipients r
           WHERE r.campaign_id = ? AND r.sent_at IS NOT NULL AND r.deleted_at IS NULL
-            AND coalesce(r.opened_at, r.clicked_at, r.bounced_at, r.unsubscribed_at, r.failed_at) IS NULL)`,
+            AND coalesce(r.opened_at, r.clicked_at, r.replied_at, r.bounced_at, r.unsubscribed_at, r.failed_at) IS NULL)`,
         values: [rule.value],
       };
   }

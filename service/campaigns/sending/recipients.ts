@@ -157,7 +157,7 @@ export const halt = (tx: Tx, campaign: string, problem: string): void => {
 export function endForAll(tx: Tx, campaign: string): number {
   countAnew(tx, campaign);
   const waited = tx.run(
-    `UPDATE campaign_recipients SET due_at = NULL, status = iif(sent_at IS NULL, 'cancelled', status), updated_at = ?
+    `UPDATE campaign_recipients SET due_at = NULL, status = iif(status = 'queued' AND sent_at IS NULL, 'cancelled', status), updated_at = ?
      WHERE campaign_id = ? AND due_at IS NOT NULL`,
     tx.now,
     campaign,

@@ -1,0 +1,148 @@
+import { expect, test } from "vitest";
+import type { CampaignReply } from "../../../domain/api/campaigns/campaigns.ts";
+import type { RecipientPage } from "../../../domain/api/campaigns/recipients.ts";
+import { createContact } from "../../contacts/contacts.ts";
+import { findOrCreateTag, linkTag } from "../../tags/tags.ts";
+import { addByName } from "../audience/named.ts";
+import { campaignAccount, letter } from "../testing.ts";
+
+const HOUR = 3_600_000;
+const step = (subject: string, hours = 24) => ({
+  delay_seconds: hours * 3_600,
+  content_json: letter(subject, `<p>${subject}</p>`),
+});
+
+async function series(subjects: string[], fields: object = {}) {
+  const shop = await campaignAccount();
+  const steps = subjects.map((subject) => step(subject));
+  return {
+    ...shop,
+    start: () => shop.sending({ send_mode: "drip", steps, ...fields }),
+    /** What each got, by the first part of their address. */
+    got: (name: string) =>
+      shop.resend.mails
+        .filter(({ to }) => to[0]?.startsWith(`${name}@`))
+        .map(({ subject }) => subject),
+  };
+}
+
+test("of a series that was stopped, only the failed message goes when it is tried again", async () => {
+  const shop = await series(["One", "Two"], { enrolment_mode: "ongoing" });
+  const { call, account, pass, got } = shop;
+  shop.addContacts(2);
+  account.write((tx) =>
+    tx.run("UPDATE contacts SET email = 'bad@x.example' WHERE id = (SELECT min(id) FROM contacts)"),
+  );
+  const id = await shop.start();
+  await pass(4);
+  await call("POST", `/campaigns/${id}/stop`);
+  account.write((tx) =>
+    tx.run("UPDATE contacts SET email = 'good@x.example' WHERE email = 'bad@x.example'"),
+  );
+  const path = `/campaigns/${id}/recipients`;
+  const { recipients } = (await call<RecipientPage>("GET", `${path}?status=failed`)).body;
+  await call("POST", `${path}/${recipients[0]?.id}/retry`);
+  await call("POST", `/campaigns/${id}/pause`);
+  await call("POST", `/campaigns/${id}/resume`);
+  await pass(50, HOUR);
+  expect([got("good"), got("p2")]).toEqual([["One"], ["One"]]);
+  expect((await shop.read(id)).status).toBe("sent");
+});
+
+test("a new first step is for those who join from then on", async () => {
+  const shop = await series(["One", "Two"], { enrolment_mode: "ongoing" });
+  const { call, account, pass, got } = shop;
+  const join = (name: string) =>
+    account.write((tx) => createContact(tx, { first_name: name, email: `${name}@x.example` }));
+  join("done");
+  const id = await shop.start();
+  await pass(30, HOUR);
+  join("midway");
+  await pass(2, HOUR);
+  await call("POST", `/campaigns/${id}/pause`);
+  // As the editor does it: added at the end, and moved up.
+  const { steps } = await shop.read(id);
+  await call("PATCH", `/campaigns/${id}`, { steps: [...steps, step("Welcome")] });
+  const [one, two, welcome] = (await shop.read(id)).steps;
+  await call("PATCH", `/campaigns/${id}`, { steps: [welcome, one, two] });
+  await call("POST", `/campaigns/${id}/resume`);
+  join("new");
+  await pass(60, HOUR);
+  expect(["done", "midway", "new"].map(got)).toEqual([
+    ["One", "Two"],
+    ["One", "Two"],
+    ["Welcome", "One", "Two"],
+  ]);
+});
+
+test("whom a new audience leaves out gets no later steps, and who lost a tag since does", async () => {
+  const tagged = (value: string) => ({ any: [{ type: "tag", value }] });
+  const shop = await series(["One", "Two"], { audience_filter: tagged("lead") });
+  const { call, account, pass, got } = shop;
+  const ids = account.write((tx) =>
+    ["stays", "leaves", "untagged"].map((name) => {
+      const { id } = createContact(tx, { first_name: name, email: `${name}@x.example` });
+      linkTag(tx, "contacts", [id], findOrCreateTag(tx, "lead").id, "applied");
+      if (name === "stays") linkTag(tx, "contacts", [id], findOrCreateTag(tx, "vip").id, "applied");
+      return id;
+    }),
+  );
+  const id = await shop.start();
+  await pass(4);
+  account.write((tx) => tx.run("DELETE FROM contact_tags WHERE contact_id = ?", ids[2]));
+  await call("POST", `/campaigns/${id}/pause`);
+  await call("PATCH", `/campaigns/${id}`, { audience_filter: tagged("vip") });
+  await call("POST", `/campaigns/${id}/resume`);
+  await pass(30, HOUR);
+  expect(["stays", "leaves", "untagged"].map(got)).toEqual([
+    ["One", "Two"],
+    ["One"],
+    ["One", "Two"],
+  ]);
+});
+
+test("deleting a double ends no series for the person", async () => {
+  const shop = await series(["One", "Two"]);
+  const { account, pass, got } = shop;
+  shop.addContacts(1);
+  account.write((tx) => createContact(tx, { first_name: "Again", email: "P1@x.example" }));
+  await shop.start();
+  await pass(4);
+  account.write((tx) =>
+    tx.run("UPDATE contacts SET deleted_at = ? WHERE first_name = 'P1'", tx.now),
+  );
+  await pass(30, HOUR);
+  expect([...got("p1"), ...got("P1")]).toEqual(["One", "Two"]);
+});
+
+test("a copy takes over the rules, not whom a workflow has led in, and goes once to non-openers", async () => {
+  const shop = await series(["One"], {});
+  const { call, account, pass } = shop;
+  shop.addContacts(3);
+  const all = { all: [{ type: "tag", value: "news" }] };
+  const id = await shop.sending({ enrolment_mode: "ongoing", audience_filter: all });
+  const people = account.all<{ id: string }>("SELECT id FROM contacts");
+  account.write((tx) =>
+    addByName(
+      tx,
+      id,
+      people.map((one) => one.id),
+    ),
+  );
+  await pass(4);
+  account.write((tx) => {
+    tx.run("UPDATE campaigns SET is_tracked = 1");
+    tx.run(
+      "UPDATE campaign_recipients SET replied_at = ? WHERE contact_id = ?",
+      tx.now,
+      people[0]?.id,
+    );
+  });
+  const copy = async (body: object) =>
+    (await call<CampaignReply>("POST", `/campaigns/${id}/duplicate`, body)).body.campaign;
+  expect(await copy({})).toMatchObject({ enrolment_mode: "ongoing", audience_filter: all });
+  const again = await copy({ audience: "non_openers" });
+  expect(again.enrolment_mode).toBe("once");
+  const reach = { filter: again.audience_filter, channel: "email" };
+  expect((await call("POST", "/campaigns/preview-audience", reach)).body.count).toBe(2);
+});
