@@ -18,15 +18,22 @@ export interface Guest {
   phone: string | null;
 }
 
+export interface NewGuest extends Guest {
+  /** Where each was asked for by itself. */
+  parts?: { first_name: string; last_name: string | null };
+}
+
 /** A contact that is there already stays as it is: whoever knows an address can give it as theirs. */
 export function contactOfGuest(
   tx: Tx,
-  guest: Guest,
+  guest: NewGuest,
   status: string | null,
 ): { id: string; isNew: boolean } {
   const { email, phone } = guest;
-  const [first_name = "", ...rest] = plainName(guest.name).split(" ");
-  const last_name = rest.join(" ") || null;
+  const [first = "", ...rest] = plainName(guest.name).split(" ");
+  const { parts = { first_name: first, last_name: rest.join(" ") } } = guest;
+  const first_name = plainName(parts.first_name);
+  const last_name = plainName(parts.last_name ?? "") || null;
   const person = personOf(
     { first_name, last_name, email, phone, phone_secondary: null },
     accountCountry(tx),

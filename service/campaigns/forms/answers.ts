@@ -1,18 +1,21 @@
 /** What a visitor has filled in, checked against the form. */
 import type { LeadFormField } from "../../../domain/api/campaigns/forms.ts";
-import type { CountryCode } from "../../../domain/countries.ts";
 import { isEmailAddress } from "../../../domain/email-text.ts";
-import { readPhone } from "../../../domain/phone.ts";
 import { readDay } from "../../../domain/typed.ts";
+import type { NewGuest } from "../../calendar/guests.ts";
+import { type NamePart, nameParts } from "./names.ts";
 
 export type Answers = Record<string, string>;
 
 export const LONGEST_ANSWER = 5_000;
 export const TICKED = "Yes";
 
-/** A few short choices are seen at once. */
-export const isShortChoice = ({ options = [] }: LeadFormField): boolean =>
-  options.length <= 6 && options.every((option) => option.length <= 24);
+/** As browsers send them back: with single blanks, and none around them. */
+export const choicesOf = ({ options = [] }: LeadFormField): string[] => [
+  ...new Set(options.map(squeezed).filter(Boolean)),
+];
+
+const squeezed = (text: string) => text.trim().replace(/\s+/g, " ");
 
 const isAsked = ({ type }: LeadFormField) => type !== "section";
 
@@ -21,26 +24,23 @@ export function readAnswers(fields: LeadFormField[], given: Record<string, strin
     fields.filter(isAsked).map(({ key, type, default: otherwise = "" }) => {
       const answer = (Object.hasOwn(given, key) ? (given[key] ?? "") : "").trim();
       if (type === "checkbox") return [key, answer ? TICKED : ""];
+      if (type === "select") return [key, squeezed(answer)];
       return [key, type === "hidden" ? (answer || otherwise).slice(0, 500) : answer];
     }),
   );
 }
 
 /** By the field's key, in words that stand below it. */
-export function faultsIn(
-  fields: LeadFormField[],
-  answers: Answers,
-  country: CountryCode,
-): Record<string, string> {
+export function faultsIn(fields: LeadFormField[], answers: Answers): Record<string, string> {
   const faults = fields.flatMap((field): [string, string][] => {
-    const fault = isAsked(field) && faultOf(field, answers[field.key] ?? "", country);
+    const fault = isAsked(field) && faultOf(field, answers[field.key] ?? "");
     return fault ? [[field.key, fault]] : [];
   });
   return Object.fromEntries(faults);
 }
 
-function faultOf(field: LeadFormField, answer: string, country: CountryCode): string | undefined {
-  const { type, required, options = [] } = field;
+function faultOf(field: LeadFormField, answer: string): string | undefined {
+  const { type, required } = field;
   if (type === "hidden") return undefined;
   if (!answer) {
     if (!required) return undefined;
@@ -50,27 +50,21 @@ function faultOf(field: LeadFormField, answer: string, country: CountryCode): st
     return `Please keep this below ${LONGEST_ANSWER.toLocaleString("en")} characters.`;
   }
   if (type === "email" && !isEmailAddress(answer)) return "This isn't an email address.";
-  if (type === "phone" && !readPhone(answer, country)) return "This isn't a phone number.";
+  // One that isn't understood is kept as typed.
+  if (type === "phone" && !/\d/.test(answer)) return "This isn't a phone number.";
   if (type === "date" && !readDay(answer)) return "This isn't a date.";
-  if (type === "select" && !options.includes(answer)) return "Please pick one of these.";
+  if (type === "select" && !choicesOf(field).includes(answer)) return "Please pick one of these.";
   return undefined;
 }
 
-export interface Person {
-  name: string;
-  email: string | null;
-  phone: string | null;
-}
-
-/** Who it is; a first and a last name may be asked for each by itself. */
-export function personIn(fields: LeadFormField[], answers: Answers): Person {
+/** Who it is; a first and a last name that were asked for each by itself stay apart. */
+export function personIn(fields: LeadFormField[], answers: Answers): NewGuest {
   const of = (type: LeadFormField["type"]) =>
     fields.flatMap((field) => (field.type === type && answers[field.key]) || [])[0] ?? null;
-  const names = fields.filter(isName).map(({ key }) => answers[key]);
-  return { name: names.filter(Boolean).join(" "), email: of("email"), phone: of("phone") };
+  const told = Object.fromEntries(
+    Array.from(nameParts(fields), ([key, part]) => [part, answers[key]?.trim()]),
+  ) as Partial<Record<NamePart, string>>;
+  const name = told.name || [told.first, told.last].filter(Boolean).join(" ");
+  const parts = told.first ? { first_name: told.first, last_name: told.last || null } : undefined;
+  return { name, parts, email: of("email"), phone: of("phone") };
 }
-
-export const isName = ({ type, label }: LeadFormField): boolean =>
-  type === "text" &&
-  /\bname\b/i.test(label) &&
-  !/\b(company|business|organi[sz]ation|shop|pet|project)\b/i.test(label);

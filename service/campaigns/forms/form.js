@@ -5,10 +5,16 @@ const main = document.querySelector("main.form");
 const form = main.querySelector("form");
 const find = (name) => main.querySelector(`[data-part="${name}"]`);
 
-if (window !== top) main.classList.add("framed");
+if (window !== top) document.documentElement.dataset.framed = "";
 if (form) {
   const button = form.querySelector("button.main");
   const label = button.textContent;
+  const rest = () => {
+    button.disabled = false;
+    button.textContent = label;
+  };
+  // Browsers keep the page as it was left, also when it had sent somebody on.
+  addEventListener("pageshow", rest);
 
   form.onsubmit = async (event) => {
     event.preventDefault();
@@ -33,13 +39,13 @@ if (form) {
         main.firstElementChild.focus();
         return;
       }
+      if (told.opened) form.elements.page_opened.value = told.opened;
       showFaults(told.faults || {});
       if (!told.faults) complain(told.message);
     } catch {
       complain("This could not be sent. Check your connection and try again.");
     }
-    button.disabled = false;
-    button.textContent = label;
+    rest();
   };
 
   form.oninput = ({ target }) => {

@@ -98,9 +98,8 @@ test("what somebody fills in becomes a contact with all that belongs to it, once
 test("the link in a campaign fills in its reader, and tells where they came from", async () => {
   const shop = await campaignAccount();
   const form = await newForm(shop);
-  shop.account.write((tx) =>
-    createContact(tx, { first_name: "Ben", last_name: "Reed", email: "ben@x.example" }),
-  );
+  const ben = { first_name: "Ben", last_name: "Reed", email: "ben@x.example" };
+  shop.account.write((tx) => createContact(tx, { ...ben, phone: "+14165550177" }));
   const id = await shop.campaign({
     name: "Spring",
     content: letter("Hi", `<a href="${form.url}">Ask</a>`),
@@ -109,7 +108,10 @@ test("the link in a campaign fills in its reader, and tells where they came from
   await shop.pass(3);
   const query = /\/f\/[\w-]+(\?r=[\w-]+)"/.exec(shop.resend.mails[0]?.html ?? "")?.[1];
   const { open, send } = visitor(shop, form, query);
+  // Whoever the letter was forwarded to reads no more than stands in it.
   expect(await open()).toContain('value="Ben Reed"');
+  expect(await open()).toContain('value="ben@x.example"');
+  expect(await open()).not.toContain("555");
   expect(
     (await send({ your_name: "Ben Reed", email: "ben@x.example", how_can_we_help: "Hi" })).status,
   ).toBe(200);
@@ -118,6 +120,34 @@ test("the link in a campaign fills in its reader, and tells where they came from
     `/forms/${form.id}/submissions`,
   );
   expect(body.submissions[0]).toMatchObject({ source_campaign_name: "Spring" });
+});
+
+test("whoever can be understood is let through: late, in another language, with odd answers", async () => {
+  const shop = await campaignAccount();
+  const field = (type: string, label: string, more = {}) => ({ key: "", type, label, ...more });
+  const fields = [
+    field("text", "Nom"),
+    field("text", "Prénom"),
+    field("text", "Nom de l'entreprise"),
+    field("phone", "Phone"),
+    field("select", "Room", { options: ["Kitchen ", "Living  room", ""], required: true }),
+  ];
+  const { send } = visitor(shop, await newForm(shop, { fields }));
+  const marie = { nom: "de la Tour", pr_nom: "Marie Anne", phone: "ext. 12, ask for me" };
+  expect((await send({ ...marie, room: "Living room" }, 40 * 24 * 3_600_000)).status).toBe(200);
+  expect((await send({ ...marie, room: "Cellar" })).body).toHaveProperty("faults.room");
+  const contacts = "SELECT first_name, last_name, phone FROM contacts";
+  expect(shop.account.all(contacts)).toEqual([
+    { first_name: "Marie Anne", last_name: "de la Tour", phone: marie.phone },
+  ]);
+  const whole = [field("text", "Nom complet"), field("email", "Email")];
+  const other = visitor(shop, await newForm(shop, { fields: whole }));
+  await other.send({ nom_complet: "Luc Roy", email: "luc@x.example" });
+  expect(shop.account.all(contacts)).toContainEqual({
+    first_name: "Luc",
+    last_name: "Roy",
+    phone: null,
+  });
 });
 
 test("on another site a form has nothing of ours around it, and can restyle nothing", async () => {
@@ -129,7 +159,7 @@ test("on another site a form has nothing of ours around it, and can restyle noth
   expect(page).not.toContain("<script>alert");
   expect(page).toContain("Ada&#39;s shop");
   const framed = await open({ "sec-fetch-dest": "iframe" });
-  expect(framed).toContain('class="card form framed"');
+  expect(framed).toContain('<html lang="en" data-framed>');
   expect(framed).not.toContain('class="shop"');
   const refused = await shop.call("PATCH", `/forms/${form.id}`, {
     redirect_url: "javascript:alert(1)",

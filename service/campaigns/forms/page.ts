@@ -4,8 +4,9 @@ import type { LeadFormField } from "../../../domain/api/campaigns/forms.ts";
 import { formLook, type LightLine, lightText } from "../../../domain/lead-forms.ts";
 import { inOnePiece, pageFile, showGuestPage } from "../../ground/guests/frame.ts";
 import type { Shop } from "../../ground/guests/shop.ts";
-import { type Answers, isName, isShortChoice, LONGEST_ANSWER } from "./answers.ts";
+import { type Answers, choicesOf, LONGEST_ANSWER } from "./answers.ts";
 import type { StoredForm } from "./forms.ts";
+import { type NamePart, nameParts } from "./names.ts";
 
 const FILES = ["form.css", "form.js"].map((name) => pageFile(new URL(name, import.meta.url)));
 
@@ -24,12 +25,13 @@ export const showForm = ({ form, shop, path, isFramed, body, status }: FormPage)
   showGuestPage({
     title: form.title || form.name,
     shop: isFramed ? undefined : shop,
-    body: html`<main class="card form ${isFramed && "framed"}">${body}</main>`,
+    body: html`<main class="card form">${body}</main>`,
     files: [
       ...FILES,
       { address: `${path}/look.css?${Date.parse(form.updated_at)}`, type: "text/css", content: "" },
     ],
     mayBeFramed: true,
+    isFramed,
     made: "Form",
     status,
   });
@@ -43,12 +45,27 @@ export async function previewOf(form: StoredForm, shop: Shop): Promise<string> {
 
 export function lookSheet(form: StoredForm): string {
   const { button, onButton, background, sheet, text, font } = formLook(form.style);
-  return `:root { --form-button: ${button}; --form-on-button: ${onButton}; --form-ground: ${background}; --form-sheet: ${sheet}; --form-ink: ${text}; --form-font: ${font} }`;
+  const colors = {
+    ...{ button, "on-button": onButton, "button-soft": faded(button, 7) },
+    ...{ ground: background, sheet, ink: text, second: faded(text, 80), muted: faded(text, 65) },
+    ...{ edge: faded(text, 22), "edge-strong": faded(text, 45), ring: faded(text, 12), font },
+  };
+  const lines = Object.entries(colors).map(([name, value]) => `--form-${name}: ${value};`);
+  return `:root { ${lines.join(" ")} }`;
 }
+
+/** Mixed here, since older phones can't. */
+const faded = (color: string, percent: number): string =>
+  color +
+  Math.round(percent * 2.55)
+    .toString(16)
+    .padStart(2, "0");
 
 export interface Filled {
   answers: Answers;
   faults?: Record<string, string>;
+  /** Why it came back. */
+  problem?: string;
   /** Says when the page was opened. */
   opened: string;
 }
@@ -68,11 +85,18 @@ function inOwnLine(fields: LeadFormField[]): Set<LeadFormField> {
   return own;
 }
 
-export function questions(form: StoredForm, { answers, faults = {}, opened }: Filled) {
+export function questions(form: StoredForm, { answers, faults = {}, problem, opened }: Filled) {
   const own = inOwnLine(form.fields);
-  const asked = form.fields.map((field) =>
-    question(field, answers[field.key] ?? "", faults[field.key], own.has(field)),
-  );
+  const called = nameParts(form.fields);
+  const asked = form.fields.map((field) => {
+    const { key } = field;
+    return question(field, {
+      answer: answers[key] ?? "",
+      fault: faults[key],
+      isWide: own.has(field),
+      part: called.get(key),
+    });
+  });
   return html`
 <form method="post" novalidate>
   <h1>${form.title || form.name}</h1>
@@ -80,7 +104,7 @@ export function questions(form: StoredForm, { answers, faults = {}, opened }: Fi
   <div class="questions">${asked}</div>
   <div class="trap" aria-hidden="true"><label>Leave this empty<input name="${TRAP}" tabindex="-1" autocomplete="off"></label></div>
   <input type="hidden" name="${OPENED}" value="${opened}">
-  <p class="problem" role="alert" data-part="problem" hidden></p>
+  <p class="problem" role="alert" data-part="problem" ${problem ? "" : "hidden"}>${problem}</p>
   <button class="main">${form.submit_label || "Send"}</button>
 </form>`;
 }
@@ -91,12 +115,16 @@ export const OPENED = "page_opened";
 export const thanks = ({ success_message }: StoredForm) => html`
 <div class="thanks" role="status" tabindex="-1">${formatted(success_message || "Thank you!")}</div>`;
 
-function question(
-  field: LeadFormField,
-  answer: string,
-  fault: string | undefined,
-  isWide: boolean,
-) {
+interface Asked {
+  answer: string;
+  fault: string | undefined;
+  isWide: boolean;
+  /** What it asks for of the visitor's name. */
+  part: NamePart | undefined;
+}
+
+function question(field: LeadFormField, asking: Asked) {
+  const { answer, fault, isWide } = asking;
   const { key, label, type, required } = field;
   if (type === "hidden") return html`<input type="hidden" name="${key}" value="${answer}">`;
   if (type === "section") {
@@ -109,24 +137,33 @@ function question(
   if (type === "checkbox") {
     return html`<div class="wide"><label class="tick"><input type="checkbox" name="${key}" value="yes" ${answer && "checked"} ${state}><span>${asked}</span></label>${told}</div>`;
   }
-  if (type === "select" && isShortChoice(field)) {
-    return html`<fieldset class="wide"><legend class="asked">${asked}</legend><div class="chips">${(field.options ?? []).filter(Boolean).map((option) => html`<label><input type="radio" name="${key}" value="${option}" ${option === answer ? "checked" : ""} ${state}>${option}</label>`)}</div>${told}</fieldset>`;
+  const choices = choicesOf(field);
+  if (type === "select" && isSeenAtOnce(choices)) {
+    return html`<fieldset class="wide"><legend class="asked">${asked}</legend><div class="chips">${choices.map((option) => html`<label><input type="radio" name="${key}" value="${option}" ${option === answer ? "checked" : ""} ${state}><span>${option}</span></label>`)}</div>${told}</fieldset>`;
   }
-  return html`<div class="${isWide ? "wide" : ""}"><label class="asked" for="${id}">${asked}</label>${input(field, id, answer, state)}${told}</div>`;
+  return html`<div class="${isWide ? "wide" : ""}"><label class="asked" for="${id}">${asked}</label>${input(field, id, asking, state)}${told}</div>`;
 }
 
-function input(field: LeadFormField, id: string, answer: string, state: unknown) {
-  const { key, type, options = [] } = field;
+const isSeenAtOnce = (choices: string[]): boolean =>
+  choices.length <= 6 && choices.every((choice) => choice.length <= 24);
+
+function input(field: LeadFormField, id: string, { answer, part }: Asked, state: unknown) {
+  const { key, type } = field;
   if (type === "textarea") {
     return html`<textarea id="${id}" name="${key}" maxlength="${LONGEST_ANSWER}" ${state}>${answer}</textarea>`;
   }
   if (type === "select") {
-    return html`<select id="${id}" name="${key}" ${state}><option value=""></option>${options.filter(Boolean).map((option) => html`<option ${option === answer ? "selected" : ""}>${option}</option>`)}</select>`;
+    return html`<select id="${id}" name="${key}" ${state}><option value=""></option>${choicesOf(field).map((option) => html`<option ${option === answer ? "selected" : ""}>${option}</option>`)}</select>`;
   }
-  const [kind, known] = INPUTS[type] ?? ["text", isName(field) ? "name" : "off"];
+  const [kind, known] = INPUTS[type] ?? ["text", part ? KNOWN[part] : "off"];
   return html`<input id="${id}" name="${key}" type="${kind}" autocomplete="${known}" maxlength="${LONGEST_ANSWER}" value="${answer}" ${state}>`;
 }
 
+const KNOWN: Record<NamePart, string> = {
+  name: "name",
+  first: "given-name",
+  last: "family-name",
+};
 const INPUTS: Partial<Record<LeadFormField["type"], [type: string, autocomplete: string]>> = {
   email: ["email", "email"],
   phone: ["tel", "tel"],

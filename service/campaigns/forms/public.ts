@@ -2,21 +2,20 @@
 import type { Context, Hono } from "hono";
 import { z } from "zod";
 import { shopOf } from "../../billing/shop.ts";
-import { guestFrom } from "../../calendar/guests.ts";
 import { message, showGuestPage } from "../../ground/guests/frame.ts";
 import { openPrivateToken } from "../../ground/guests/private-links.ts";
 import { callerOf } from "../../ground/http/caller.ts";
 import { readForm } from "../../ground/http/read.ts";
 import { countTry } from "../../ground/identity/tries.ts";
-import { refuse } from "../../ground/refusal.ts";
+import { Refusal, refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
-import { accountCountry } from "../../ground/settings/country.ts";
 import type { Account } from "../../ground/store/account.ts";
 import { once } from "../../ground/store/once.ts";
 import { unlocked } from "../../ground/store/unlocked.ts";
 import { recipientById } from "../sending/recipients.ts";
-import { type Answers, faultsIn, isName, readAnswers } from "./answers.ts";
+import { type Answers, faultsIn, readAnswers } from "./answers.ts";
 import { findForm, type StoredForm } from "./forms.ts";
+import { nameParts } from "./names.ts";
 import { type Filled, lookSheet, OPENED, questions, showForm, TRAP, thanks } from "./page.ts";
 import { submit } from "./submitting.ts";
 
@@ -26,7 +25,6 @@ const MOST_OF_ONE_CALLER = 60;
 const MOST_OF_ALL = 5_000;
 /** Nobody fills in a form that fast. */
 const QUICKEST = 2_000;
-const DAY = 24 * 3_600_000;
 
 interface Open {
   account: Account;
@@ -61,28 +59,34 @@ export function serveForms(app: Hono, service: Service): void {
     const open = openForm(service, c);
     if (!open) throw refuse("NOT_FOUND", "This form is no longer there.");
     const { account, form } = open;
-    countTry(service, `form of ${form.id}:${callerOf(c)}`, MOST_OF_ONE_CALLER);
+    const isByScript = c.req.header("accept") === "application/json";
     const given = await readForm(c, z.record(z.string(), z.string()));
     const answers = readAnswers(form.fields, given);
-    const faults = faultsIn(form.fields, answers, accountCountry(account));
     const opened = given[OPENED] ?? "";
-    const isByScript = c.req.header("accept") === "application/json";
-    if (Object.keys(faults).length > 0) {
-      return isByScript
-        ? c.json({ faults }, 400)
-        : show(service, open, { answers, faults, opened }, 400);
-    }
-    assertByHand(service, open, opened);
-    // Who fills in what nobody sees is told that all went well.
-    if (!given[TRAP]) {
-      countTry(service, `form of ${form.id}`, MOST_OF_ALL);
-      const campaign = readerOf(service, account, c.req.query("r"))?.campaign_id ?? null;
-      await unlocked(account);
-      account.write((tx) =>
-        once(tx, `form ${opened} ${service.secrets.hash(JSON.stringify(answers))}`, () => ({
-          id: submit(tx, form, answers, campaign),
-        })),
-      );
+    try {
+      countTry(service, `form of ${form.id}:${callerOf(c)}`, MOST_OF_ONE_CALLER);
+      const faults = faultsIn(form.fields, answers);
+      if (Object.keys(faults).length > 0) {
+        return isByScript
+          ? c.json({ faults }, 400)
+          : show(service, open, { answers, faults, opened }, 400);
+      }
+      assertByHand(service, open, opened);
+      // Who fills in what nobody sees is told that all went well.
+      if (!given[TRAP]) {
+        countTry(service, `form of ${form.id}`, MOST_OF_ALL);
+        const campaign = readerOf(service, account, c.req.query("r"))?.campaign_id ?? null;
+        await unlocked(account);
+        account.write((tx) =>
+          once(tx, `form ${opened} ${service.secrets.hash(JSON.stringify(answers))}`, () => ({
+            id: submit(tx, form, answers, campaign),
+          })),
+        );
+      }
+    } catch (error) {
+      if (isByScript || !(error instanceof Refusal)) throw error;
+      const { message: problem, details } = error;
+      return show(service, open, { answers, problem, opened, ...details }, 409);
     }
     if (form.redirect_url) {
       return isByScript
@@ -119,31 +123,26 @@ function readerOf(service: Service, account: Account, token = "") {
   return found?.account.id === account.id ? recipientById(account, found.id) : undefined;
 }
 
+/** What the letter shows anyway: whoever it was forwarded to comes by the same link. */
 function prefilled(
   { fields }: StoredForm,
   account: Account,
   reader: ReturnType<typeof readerOf>,
 ): Answers {
-  const { contact_id } = reader ?? {};
-  const isThere = account.get(
-    "SELECT 1 FROM contacts WHERE id = ? AND deleted_at IS NULL",
-    contact_id,
+  const contact = account.get<Record<"first_name" | "last_name" | "email", string | null>>(
+    "SELECT first_name, last_name, email FROM contacts WHERE id = ? AND deleted_at IS NULL",
+    reader?.contact_id ?? null,
   );
-  if (!contact_id || !isThere) return {};
-  const { name, email, phone } = guestFrom(account, contact_id);
-  const known = fields.map((field): [string, string] => {
-    const { key, type } = field;
-    const own = type === "email" ? email : type === "phone" ? phone : isName(field) ? name : null;
-    return [key, partOfName(field.label, own ?? "")];
-  });
-  return Object.fromEntries(known);
-}
-
-/** Where first and last name are asked for each by itself. */
-function partOfName(label: string, name: string): string {
-  const [first = "", ...rest] = name.split(" ");
-  if (/\bfirst name\b/i.test(label)) return first;
-  return /\b(last|family) name\b/i.test(label) ? rest.join(" ") : name;
+  if (!contact) return {};
+  const { first_name: first, last_name: last, email } = contact;
+  const names = { name: [first, last].filter(Boolean).join(" "), first, last };
+  const called = nameParts(fields);
+  return Object.fromEntries(
+    fields.map(({ key, type }) => {
+      const part = called.get(key);
+      return [key, (part ? names[part] : type === "email" ? email : null) ?? ""];
+    }),
+  );
 }
 
 const hidden = ({ fields }: StoredForm) => fields.filter(({ type }) => type === "hidden");
@@ -154,15 +153,17 @@ function stamp(service: Service, { form }: Open): string {
   return `${time}.${service.secrets.hash(`form ${form.id} ${time}`)}`;
 }
 
-function assertByHand(service: Service, { form }: Open, opened: string): void {
+/** A page may be open for weeks. Robots get a fresh one whenever they like, so its age says nothing. */
+function assertByHand(service: Service, open: Open, opened: string): void {
   const [time, mark] = opened.split(".");
-  const age = service.now().getTime() - Number(time);
-  if (mark !== service.secrets.hash(`form ${form.id} ${time}`) || age > DAY) {
-    throw refuse("CONFLICT", "This page was open for too long. Reload it and try again.");
+  if (mark !== service.secrets.hash(`form ${open.form.id} ${time}`)) {
+    throw refuse("CONFLICT", ONCE_MORE, { opened: stamp(service, open) });
   }
-  if (age < QUICKEST)
-    throw refuse("CONFLICT", "That was quick! Please press the button once more.");
+  const age = service.now().getTime() - Number(time);
+  if (age < QUICKEST) throw refuse("CONFLICT", `That was quick! ${ONCE_MORE}`);
 }
+
+const ONCE_MORE = "Please press the button once more.";
 
 const notHere = () =>
   showGuestPage({

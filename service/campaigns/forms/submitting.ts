@@ -12,8 +12,9 @@ import { findOrCreateTag, linkTag } from "../../tags/tags.ts";
 import { createNote } from "../../tasks/notes.ts";
 import { createTask } from "../../tasks/tasks.ts";
 import { findCampaign } from "../campaigns.ts";
-import { type Answers, isName, personIn, TICKED } from "./answers.ts";
+import { type Answers, personIn, TICKED } from "./answers.ts";
 import type { StoredForm } from "./forms.ts";
+import { nameParts } from "./names.ts";
 
 const HOUR = 3_600_000;
 
@@ -37,7 +38,8 @@ export function submit(
   const name = person.name || person.email || person.phone || "Somebody";
   // Parents fill in forms for their children, with their own address.
   const isThemselves = foldText(person.name) === foldText(fullName(contactById(tx, contact_id)));
-  const asked = form.fields.filter((field) => !(isThemselves && isName(field)));
+  const called = nameParts(form.fields);
+  const asked = form.fields.filter(({ key }) => !(isThemselves && called.has(key)));
   createNote(tx, { contact_id, body: noteOf(form.name, asked, answers, tx.now, campaign?.name) });
   if (form.create_task) {
     const due_at = timeAfter(tx.now, HOUR);

@@ -22,6 +22,8 @@ interface GuestPage extends Page {
   files?: PageFile[];
   /** Other sites may show it inside their own pages. Where a press binds somebody, they could trick them into it. */
   mayBeFramed?: boolean;
+  /** One does, as its browser says. Older ones don't, so scripts look, too. */
+  isFramed?: boolean;
   /** What the line at the foot says before "by Halvery". */
   made?: string;
 }
@@ -34,10 +36,11 @@ export async function showGuestPage({
   status = 200,
   files = [],
   mayBeFramed = false,
+  isFramed = false,
   made = "Sent",
 }: GuestPage): Promise<Response> {
   const page = await html`<!doctype html>
-<html lang="en">
+<html lang="en" ${isFramed ? "data-framed" : ""}>
 <meta charset="utf-8">
 <meta name="viewport" content="width=device-width">
 <title>${title}${shop && ` – ${shop.name}`}</title>
@@ -78,6 +81,7 @@ export const notHere = () =>
   showGuestPage({
     title: "Nothing to see here",
     status: 404,
+    mayBeFramed: true,
     body: message(
       "Nothing to see here",
       "This link was taken back, or it isn't complete. Ask whoever gave it to you for a new one.",

@@ -70,9 +70,9 @@ const MARK = html`<svg viewBox="0 0 100 100" width="34" height="34" aria-hidden=
 
 const STYLE = html`
 @font-face { font-family: "Hanken Grotesk"; src: url("${FONT}") format("woff2"); font-weight: 100 900 }
-:root { color-scheme: light dark; --ground: #f1ede8; --sheet: #fff; --edge: #d8d1c8; --text: #231e1a; --second: #544c45; --accent: #b91c1c; --strong: #991b1b }
+:root { color-scheme: light dark; --ground: #f1ede8; --sheet: #fff; --edge: #d8d1c8; --text: #231e1a; --second: #544c45; --accent: #b91c1c; --strong: #991b1b; --ring: rgb(35 30 26 / 12%) }
 @media (prefers-color-scheme: dark) {
-  :root { --ground: #131110; --sheet: #1b1917; --edge: #413b36; --text: #f4f0ec; --second: #c6beb6; --accent: #dc2626; --strong: #b91c1c }
+  :root { --ground: #131110; --sheet: #1b1917; --edge: #413b36; --text: #f4f0ec; --second: #c6beb6; --accent: #dc2626; --strong: #b91c1c; --ring: rgb(244 240 236 / 12%) }
 }
 * { box-sizing: border-box }
 body { margin: 0; min-height: 100vh; display: grid; place-items: center; padding: 16px; background: var(--ground); color: var(--text); font: 14px/1.5 "Hanken Grotesk", system-ui, sans-serif }
@@ -82,7 +82,7 @@ p { margin: 0 0 16px; color: var(--second); overflow-wrap: anywhere }
 a { color: inherit }
 label { display: block; margin-bottom: 16px; font-size: 12px; font-weight: 500; color: var(--second) }
 input:not([hidden]) { display: block; width: 100%; height: 40px; margin-top: 4px; padding: 0 12px; border: 1px solid var(--edge); border-radius: 6px; background: var(--sheet); color: var(--text); font: 14px system-ui, sans-serif }
-input:focus { outline: 3px solid color-mix(in srgb, var(--text) 12%, transparent); border-color: var(--text) }
+input:focus { outline: 3px solid var(--ring); border-color: var(--text) }
 button { width: 100%; height: 42px; border: 0; border-radius: 6px; background: var(--accent); color: #fff; font: inherit; font-weight: 600; cursor: pointer }
 button:hover { background: var(--strong) }
 button.quiet { border: 1px solid var(--edge); background: none; color: var(--text) }

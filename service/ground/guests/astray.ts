@@ -1,0 +1,41 @@
+/**
+ * Guests never read program text. What a page refuses is told on a page, unless a script of ours has asked, and links that
+ * are nearly right lead to the page that they mean.
+ */
+import type { Context, Hono } from "hono";
+import type { RefusalBody } from "../../../domain/errors.ts";
+import { message, notHere, showGuestPage } from "./frame.ts";
+
+const BELOW = /^\/(book|f|i|q|s|unsubscribe)(\/|$)/;
+/** The part of an address that opens a page; behind it come its files and what is pressed there. */
+const PAGE = /^\/(book\/[^/]+|f|i|q|s|unsubscribe)\/[^/]+/;
+
+export function guideAstray(app: Hono): void {
+  app.use(async (c, next) => {
+    await next();
+    const { res } = c;
+    if (res.ok || !/json/.test(res.headers.get("content-type") ?? "") || !isForPerson(c)) return;
+    const page = await pageFor(c, res.status, (await res.json()) as RefusalBody);
+    // What was there would leave its headers behind.
+    c.res = undefined;
+    c.res = page;
+  });
+}
+
+function pageFor(c: Context, status: number, { error, message: text }: RefusalBody) {
+  const { pathname, search } = new URL(c.req.url);
+  if (error !== "UNAUTHORIZED" && error !== "NOT_FOUND") {
+    const title = "That didn't work";
+    return showGuestPage({ title, status, mayBeFramed: true, body: message(title, text) });
+  }
+  const [meant = pathname] = PAGE.exec(pathname) ?? [];
+  return c.req.method === "GET" && meant !== pathname ? c.redirect(meant + search) : notHere();
+}
+
+/** Who signs in, or sends and wants JSON, is a program. */
+function isForPerson({ req }: Context): boolean {
+  const accepted = req.header("accept") ?? "";
+  const isProgram = /json/.test(accepted + req.header("content-type"));
+  if (req.header("authorization") || isProgram) return false;
+  return accepted.includes("text/html") || BELOW.test(req.path);
+}
