@@ -11,6 +11,7 @@ import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { onTestFinished } from "vitest";
+import { pressUnhurried } from "../../renderer/testing/unhurried.ts";
 
 const SCRIPTS = join(import.meta.dirname, "../../scripts");
 
@@ -104,6 +105,8 @@ export function startProgram(
       await page.setViewportSize({ width: 1440, height: 900 });
       // Without a graphics card, what moves takes a processor of its own.
       await page.emulateMedia({ reducedMotion: "reduce" });
+      await page.addInitScript(pressUnhurried);
+      await page.evaluate(pressUnhurried);
       return page;
     },
   };

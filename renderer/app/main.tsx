@@ -7,6 +7,7 @@ import { SIGN_OUT_EVENT } from "../api/watch.ts";
 import { useContactPhotoUrl } from "../stores/contact-photos.ts";
 import { setContactPhotos } from "../ui/contact-photo.ts";
 import { loadWhileIdle } from "../ui/on-demand.ts";
+import { guardDoublePresses } from "./double-press.ts";
 import { AppRoot } from "./root.tsx";
 import { findSession, signOut } from "./session.ts";
 
@@ -19,6 +20,7 @@ if (!window.api) (await import("./preview/index.ts")).installPreviewApi();
 // In time for the first line of text, which would be measured twice otherwise, and slowly in a font of the system.
 void document.fonts.load("1em 'Hanken Grotesk Variable'");
 setContactPhotos(useContactPhotoUrl);
+guardDoublePresses();
 initAnalytics();
 window.addEventListener(SIGN_OUT_EVENT, signOut);
 const found = findSession();

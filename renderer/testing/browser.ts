@@ -23,6 +23,7 @@ import { onTestFinished } from "vitest";
 import { builtPage } from "../../scripts/built.ts";
 import { usualFlags } from "../../shell/browser.ts";
 import { findBrowser } from "../../shell/find-browser.ts";
+import { pressUnhurried } from "./unhurried.ts";
 
 // biome-ignore lint/suspicious/noExplicitAny: a stand-in answers whatever its test needs
 type Answer = (...args: any[]) => unknown;
@@ -32,6 +33,8 @@ export interface StubApi {
 
 export interface PageOptions extends BrowserContextOptions {
   api?: StubApi;
+  /** Presses come as fast as the test makes them, as from somebody who double clicks. */
+  isHurried?: boolean;
 }
 
 /**
@@ -44,14 +47,14 @@ export async function openPage(address = "", options: PageOptions = {}): Promise
   if (isTaken) {
     const context = await browser.newContext(windowOptions(options));
     onTestFinished(() => context.close());
-    return show(context, address, options.api);
+    return show(context, address, options);
   }
   isTaken = true;
   onTestFinished(async () => {
     await browser._disconnectFromReusedContext("Its test has ended.");
     isTaken = false;
   });
-  return show(await browser._newContextForReuse(windowOptions(options)), address, options.api);
+  return show(await browser._newContextForReuse(windowOptions(options)), address, options);
 }
 
 export interface Stage {
@@ -65,7 +68,7 @@ export async function openStage(pageName: "index.html" | "gallery.html"): Promis
   return {
     async open(address = "", options = {}) {
       const context = await browser.newContext(windowOptions(options));
-      return show(context, pageName + address, options.api);
+      return show(context, pageName + address, options);
     },
     close: () => browser.close(),
   };
@@ -87,7 +90,7 @@ async function startBrowser(): Promise<ReusingBrowser> {
   return (await chromium.launch({ executablePath, args: usualFlags() })) as ReusingBrowser;
 }
 
-function windowOptions({ api: _, ...options }: PageOptions): BrowserContextOptions {
+function windowOptions({ api: _, isHurried: __, ...options }: PageOptions): BrowserContextOptions {
   return {
     viewport: { width: 1440, height: 900 },
     // The mark's first spin alone would keep a processor busy.
@@ -99,7 +102,11 @@ function windowOptions({ api: _, ...options }: PageOptions): BrowserContextOptio
 /** Looked up once, also while somebody goes on writing the page. */
 const folders: { production?: string; gallery?: string } = {};
 
-async function show(context: BrowserContext, address: string, api?: StubApi): Promise<Page> {
+async function show(
+  context: BrowserContext,
+  address: string,
+  { api, isHurried }: PageOptions,
+): Promise<Page> {
   const url = new URL(address, "http://localhost/index.html");
   const mode = url.pathname === "/gallery.html" ? "gallery" : "production";
   folders[mode] ??= builtPage(mode);
@@ -108,6 +115,7 @@ async function show(context: BrowserContext, address: string, api?: StubApi): Pr
     const path = join(folder, new URL(route.request().url()).pathname);
     return route.fulfill(existsSync(path) ? { path } : { status: 404 });
   });
+  if (!isHurried) await context.addInitScript(pressUnhurried);
   if (api) {
     await context.exposeFunction("answerAsTest", answerFrom(api));
     await context.addInitScript(installApi, operationPaths(api));

@@ -1,0 +1,52 @@
+import type { Locator, Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { openPage } from "../testing/browser.ts";
+
+/** As somebody does who double clicks everything, and slowly. */
+async function pressTwice(page: Page, thing: Locator): Promise<void> {
+  const { x, y, width, height } = (await thing.boundingBox()) ?? expect.fail("It isn't there.");
+  const [atX, atY] = [x + width / 2, y + height / 2];
+  await page.mouse.click(atX, atY);
+  await page.waitForTimeout(350);
+  await page.mouse.click(atX + 2, atY);
+}
+
+test("the second half of a double click doesn't press what has appeared since, or was busy", async () => {
+  const page = await openPage("", { isHurried: true });
+  await page.getByRole("heading", { name: /Good/ }).waitFor();
+  await page.evaluate(() => {
+    document.body.innerHTML = `
+      <p>0</p><button id="count">Next</button><button id="other">Create</button>
+      <button id="busy">Save</button><input value="two words" />`;
+    const did = () => {
+      const count = document.querySelector("p") as HTMLElement;
+      count.textContent = String(Number(count.textContent) + 1);
+    };
+    const [next, create, save] = [...document.querySelectorAll("button")];
+    next?.addEventListener("click", did);
+    create?.addEventListener("click", () => {
+      did();
+      const issue = Object.assign(document.createElement("button"), { textContent: "Issue" });
+      issue.addEventListener("click", did);
+      create.replaceWith(issue);
+    });
+    save?.addEventListener("click", () => {
+      did();
+      save.disabled = true;
+      setTimeout(() => (save.disabled = false), 100);
+    });
+  });
+  const done = async () => Number(await page.locator("p").textContent());
+  // What stays the same may be pressed as fast as one likes.
+  await pressTwice(page, page.getByText("Next"));
+  expect(await done()).toBe(2);
+  await pressTwice(page, page.getByText("Create"));
+  expect(await done()).toBe(3);
+  await page.waitForTimeout(600);
+  await page.getByText("Issue").click();
+  expect(await done()).toBe(4);
+  await pressTwice(page, page.getByText("Save"));
+  expect(await done()).toBe(5);
+  await page.getByRole("textbox").dblclick();
+  expect(await page.evaluate(() => String(getSelection()))).toMatch(/two|words/);
+});

@@ -1,0 +1,13 @@
+/**
+ * Runs in the page. Tests press at once what people have to see first, so that a press would seem the second half of a
+ * double click (`renderer/app/double-press.ts`). Where this has run, a second lies between any two.
+ */
+export function pressUnhurried(): void {
+  const { PointerEvent } = globalThis as unknown as { PointerEvent: { prototype: object } };
+  let now = 0;
+  const get = () => {
+    now += 1000;
+    return now;
+  };
+  Object.defineProperty(PointerEvent.prototype, "timeStamp", { configurable: true, get });
+}
