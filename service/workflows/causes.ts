@@ -6,19 +6,17 @@ import { createHash } from "node:crypto";
 import { phoneKey } from "../../domain/phone.ts";
 import { isStranger } from "../ground/sending/strangers.ts";
 import type { Tx } from "../ground/store/account.ts";
-import { GUEST } from "../ground/store/change.ts";
+import { ANYBODY, doorOf, GUEST } from "../ground/store/change.ts";
 import type { Beginning, Run } from "./runs.ts";
 
 /** Beside it, who is at the other end: there may be a program that answers, too. */
 const MESSAGE = "message";
-/** A post that anybody could have sent. */
-const ANYBODY = "anybody";
 
 export const isMessage = (event: string): boolean => /^(sms|email|call|voicemail)\./.test(event);
 
 export function marksOf(tx: Tx, { triggered_by, payload }: Beginning): string[] {
   if (isMessage(triggered_by)) return [`${MESSAGE} ${markOf(tx, otherEnd(payload as Message))}`];
-  return triggered_by === "webhook" && !tx.by?.isSigned ? [ANYBODY] : [];
+  return triggered_by === "webhook" ? doorOf(tx) : [];
 }
 
 interface Message {
@@ -53,7 +51,9 @@ export function goesBack(tx: Tx, { causes }: Run, person: Person, to: string): b
 }
 
 /** Whether a stranger has caused it (`sending/strangers.ts`). */
-export const isByStranger = (tx: Tx, { causes }: Run, { id }: Person): boolean =>
-  id
-    ? isStranger(tx, String(id))
-    : causes.some((cause) => cause === ANYBODY || cause.startsWith(MESSAGE));
+export function isByStranger(tx: Tx, { causes }: Run, { id }: Person): boolean {
+  const isByDoor = causes.some(
+    (cause) => [GUEST, ANYBODY].includes(cause) || cause.startsWith(MESSAGE),
+  );
+  return id ? isStranger(tx, String(id), isByDoor) : isByDoor;
+}

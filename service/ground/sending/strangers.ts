@@ -28,6 +28,7 @@ const KNOWN = `
     AND action NOT LIKE 'book%'
   LIMIT 1`;
 
-export const isStranger = (tx: Tx, contactId: string): boolean =>
-  tx.get(CAME_IN, contactId, timeAfter(tx.now, -NEW)) !== undefined &&
+/** Who comes back by such a door, `again`, is still none whom the shop knows, however long ago they first came. */
+export const isStranger = (tx: Tx, contactId: string, again = false): boolean =>
+  tx.get(CAME_IN, contactId, again ? "" : timeAfter(tx.now, -NEW)) !== undefined &&
   tx.get(KNOWN, contactId) === undefined;

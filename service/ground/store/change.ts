@@ -6,8 +6,14 @@ import { randomUUIDv7 } from "node:crypto";
 import type { EventPayloads, RecordEvent } from "../../../domain/events.ts";
 import { insert, type Tx } from "./account.ts";
 
-/** Among the causes of what guests do on pages that are open to everybody. */
+/** Among the causes of what comes in by a door that is open to everybody: a guest's page, or an unsigned post. */
 export const GUEST = "guest";
+export const ANYBODY = "anybody";
+
+export function doorOf({ by }: Pick<Tx, "by">): string[] {
+  if (by?.kind === "guest") return [GUEST];
+  return by?.kind === "webhook" && !by.isSigned ? [ANYBODY] : [];
+}
 
 interface Entry {
   /** "contact", "deal", … */
@@ -52,7 +58,7 @@ export function change<Event extends RecordEvent>(
       what.entity,
       what.id,
       JSON.stringify(what.payload),
-      JSON.stringify([...(tx.causes ?? []), ...(tx.by?.kind === "guest" ? [GUEST] : [])]),
+      JSON.stringify([...(tx.causes ?? []), ...doorOf(tx)]),
       tx.now,
     );
   }

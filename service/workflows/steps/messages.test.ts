@@ -93,12 +93,14 @@ test("nobody floods a customer by filling in a form in their name", async () => 
 });
 
 test("who came in by a form is known once somebody at the shop has dealt with them", async () => {
-  const { client, workflows, said, comesBy } = await shop();
+  const { on, client, workflows, said, comesBy } = await shop();
+  const { id } = await workflows.on("contact.updated", step("send_sms", { body: "Hi" }));
+  comesBy(FORM, { first_name: "S", phone: ADA });
+  // However long ago that was.
+  on.setTime(10 * DAY);
   client.account.write((tx) =>
     tx.run("INSERT INTO sending_counts VALUES ('stranger text', ?, 300)", tx.now.slice(0, 10)),
   );
-  const { id } = await workflows.on("contact.updated", step("send_sms", { body: "Hi" }));
-  comesBy(FORM, { first_name: "S", phone: ADA });
   const contact = client.account.get<{ id: string }>("SELECT id FROM contacts");
   const update = (by?: Actor) =>
     client.account.write((tx) =>
