@@ -7,6 +7,7 @@ import { stagesOf } from "../../deals/stages.ts";
 import { typedValue } from "../../deals/typed-value.ts";
 import { withoutLost } from "../../ground/records/links.ts";
 import { faulty, refuse } from "../../ground/refusal.ts";
+import { typedPhone } from "../../ground/settings/country.ts";
 import type { Tx } from "../../ground/store/account.ts";
 import { dayOf, type Fields, textOf, timeOf, type Value } from "./fields.ts";
 import { type Keeping, keep, leave } from "./keeping.ts";
@@ -54,7 +55,7 @@ const ACTIONS: Record<InboundAction, Act> = {
     const email = firstAddress(fields.email);
     if (email && email !== fields.email) leave(keeping, "email", fields.email);
     const person = personOf({ ...fields, ...(email && { email }) }, contactById(tx, id));
-    keep(keeping, "contact.update", person, id);
+    keep(readdressing(keeping, id, person), "contact.update", person, id);
     tagContact(keeping, id, fields);
     return { status: "updated", detail: null, found: { contact_id: id, last: "contact" } };
   },
@@ -113,6 +114,18 @@ const ACTIONS: Record<InboundAction, Act> = {
   "tag.apply": tagging("tag.apply", "applied"),
   "tag.remove": tagging("tag.remove", "removed"),
 };
+
+/** Whoever knows the link could have the shop write to any number in a customer's name. */
+function readdressing(keeping: Keeping, id: string, { email, phone }: Fields): Keeping {
+  const { tx } = keeping;
+  const before = contactById(tx, id);
+  const isSame =
+    (!email || email === before.email) &&
+    (!phone || typedPhone(tx, textOf(phone) ?? "") === before.phone);
+  return isSame || !tx.by
+    ? keeping
+    : { ...keeping, tx: { ...tx, by: { ...tx.by, isReaddressing: true } } };
+}
 
 function createContact(keeping: Keeping, fields: Fields, found: Found): Done {
   const person = withoutLost(keeping.tx, personOf(fields));

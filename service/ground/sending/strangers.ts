@@ -14,21 +14,25 @@ const DAY = 24 * 3_600_000;
 /** By then somebody has seen them among the contacts. */
 const NEW = 7 * DAY;
 
-const CAME_IN = `SELECT 1 FROM activity
-  WHERE entity_type = 'contact' AND entity_id = ?1 AND action = 'created' AND occurred_at > ?2
+const CAME_IN = `SELECT max(occurred_at) AS at FROM activity
+  WHERE entity_type = 'contact' AND entity_id = ?1 AND occurred_at > ?2
+    AND (action = 'created' OR action = 'updated' AND metadata ->> '$.by.isReaddressing')
     AND metadata ->> '$.by.kind' IN ('guest', 'webhook') AND metadata ->> '$.by.isSigned' IS NULL`;
 
 /** What people at the shop have done for them since. */
 const KNOWN = `
-  SELECT 1 FROM activity WHERE entity_type = 'contact' AND entity_id = ?1
+  SELECT 1 FROM activity WHERE entity_type = 'contact' AND entity_id = ?1 AND occurred_at >= ?2
     AND action IN ('updated', 'merged', 'edited_with_others') AND metadata ->> '$.by' IS NULL
   UNION ALL
-  SELECT 1 FROM activity WHERE json_extract(metadata, '$.contact_id') = ?1 AND metadata ->> '$.by' IS NULL
+  SELECT 1 FROM activity WHERE json_extract(metadata, '$.contact_id') = ?1 AND occurred_at >= ?2
+    AND metadata ->> '$.by' IS NULL
     AND entity_type IN ('deal', 'note', 'task', 'invoice', 'quote', 'document', 'time_entry')
     AND action NOT LIKE 'book%'
   LIMIT 1`;
 
 /** Who comes back by such a door, `again`, is still none whom the shop knows, however long ago they first came. */
-export const isStranger = (tx: Tx, contactId: string, again = false): boolean =>
-  tx.get(CAME_IN, contactId, again ? "" : timeAfter(tx.now, -NEW)) !== undefined &&
-  tx.get(KNOWN, contactId) === undefined;
+export function isStranger(tx: Tx, contactId: string, again = false): boolean {
+  const since = again ? "" : timeAfter(tx.now, -NEW);
+  const { at } = tx.get<{ at: string | null }>(CAME_IN, contactId, since) ?? {};
+  return Boolean(at) && tx.get(KNOWN, contactId, at) === undefined;
+}

@@ -49,6 +49,8 @@ export interface Actor {
   name: string;
   /** A webhook's post bore the signature of somebody whom the shop has given its secret. */
   isSigned?: true;
+  /** It gives a known contact another number or mail address, which may be anybody's. */
+  isReaddressing?: true;
 }
 
 export interface Tx extends Db {

@@ -286,3 +286,28 @@ mailTest(
     expect(sent).toEqual([{ to_json: '[{"email":"new@far.test"}]' }]);
   },
 );
+
+test("nobody sends texts to any number by giving it to a customer", async () => {
+  const { client, workflows, post, said } = await shop();
+  client.account.write((tx) =>
+    tx.run("INSERT INTO sending_counts VALUES ('stranger text', ?, 299)", tx.now.slice(0, 10)),
+  );
+  const { id } = await workflows.on("contact.updated", step("send_sms", { body: "Hi" }));
+  await post("/contacts", { first_name: "Ada", email: "ada@x.test", phone: ADA });
+  const link = await client.call<{ url: string }>("POST", "/inbound-webhooks", {
+    name: "L",
+    mapping_mode: "native",
+  });
+  for (const last of [200, 201]) {
+    const data = { email: "ada@x.test", phone: number(last) };
+    await client.call("POST", new URL(link.body.url, "http://service").pathname, {
+      event: "contact.update",
+      data,
+    });
+    await workflows.settle();
+  }
+  expect(await said(id)).toEqual([
+    expect.stringContaining("To"),
+    expect.stringContaining("Left out"),
+  ]);
+});

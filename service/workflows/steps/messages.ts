@@ -45,7 +45,10 @@ const writing =
     const { run, values } = acting;
     const whom = whomFor(acting, channel);
     if (typeof whom === "string") return skipped(whom);
-    const tx = { ...acting.tx, isForStranger: isByStranger(acting.tx, run, values.contact) };
+    const tx = {
+      ...acting.tx,
+      isForStranger: isByStranger(acting.tx, run, whom.isGiven ? {} : values.contact),
+    };
     const isAnswer = goesBack(tx, run, values.contact, whom.to);
     const until = untilFor(tx, run, isAnswer);
     if (until <= tx.now) return skipped(TOO_LATE);

@@ -1,5 +1,6 @@
 /** Whom a message of a workflow goes to. A note for a colleague must never end up with the customer whom it is about. */
 import { isEmailAddress } from "../../../domain/email-text.ts";
+import { emailsIn } from "../../../domain/import/contacts.ts";
 import { smsPhoneOf } from "../../../domain/phone.ts";
 import type { Channel } from "../../ground/sending/suspended.ts";
 import { typedPhone } from "../../ground/settings/country.ts";
@@ -9,6 +10,8 @@ export interface Whom {
   to: string;
   /** Null for somebody else than the contact whom the run is about. */
   contact_id: string | null;
+  /** The event or the post that started the run has given it, and so whoever caused that. */
+  isGiven?: boolean;
 }
 
 /** Also on a deal, whose contact is meant then. */
@@ -31,7 +34,9 @@ export function whomFor(acting: Acting, channel: Exclude<Channel, "call">): Whom
   if (isFilled && channel === "email" && !/@/.test(given)) {
     return `Left out: “${given.slice(0, 80)}” is no email address.`;
   }
-  return { to: given, contact_id: null };
+  if (!/\{\{\s*trigger\./.test(typed)) return { to: given, contact_id: null };
+  const [first = given] = channel === "email" ? emailsIn(given) : [];
+  return { to: first, contact_id: null, isGiven: true };
 }
 
 function contactFor(acting: Acting, channel: "text" | "email", given: string): Whom | string {
