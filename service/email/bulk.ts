@@ -11,6 +11,7 @@ import { suppressedAddresses } from "../ground/sending/unwanted.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { timeAfter } from "../ground/store/times.ts";
+import { examplePeople } from "../onboarding/example-people.ts";
 import { addUnsent, withSignature } from "./compose.ts";
 import { storeHtml } from "./file-message.ts";
 import { mailboxById, mailboxes, senderOf } from "./mailboxes.ts";
@@ -92,8 +93,10 @@ function sortRecipients(db: Db, ids: string[]) {
   );
   const stopped = suppressedAddresses(db);
   const used = new Set<string>();
-  const reasonToSkip = (email: string | undefined): string | null => {
+  const examples = examplePeople(db);
+  const reasonToSkip = (id: string, email: string | undefined): string | null => {
     if (email === undefined) return "No longer there";
+    if (examples.has(id)) return "An example, and no real person";
     if (!email) return "No email address";
     if (!isEmailAddress(email)) return "Not a valid email address";
     if (stopped.has(email.toLowerCase())) return "On the do-not-email list";
@@ -104,7 +107,7 @@ function sortRecipients(db: Db, ids: string[]) {
   const skipped: BulkEmailResult["skipped"] = [];
   for (const contact_id of new Set(ids)) {
     const { email, name = "" } = contacts.get(contact_id) ?? {};
-    const reason = reasonToSkip(email);
+    const reason = reasonToSkip(contact_id, email);
     if (reason) skipped.push({ contact_id, name: name || email || "(no name)", reason });
     else reached.push(contact_id);
     if (email) used.add(email.toLowerCase());

@@ -2,27 +2,17 @@
  * Example records for a first look around. What the user has made use of stays when they are removed; of the rest no
  * trace is left, not even in the log.
  */
-import { z } from "zod";
+import type { z } from "zod";
 import { readStored, store } from "../ground/settings/stored.ts";
 import type { Tx } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { linksTo, partsOf } from "../ground/store/tables.ts";
+import { EXAMPLES } from "./example-people.ts";
 import { createExamples } from "./examples.ts";
 
-const KEY = "example_data";
+type Examples = z.infer<typeof EXAMPLES.schema>;
 
-const ids = z.array(z.string()).default([]);
-const examples = z.object({
-  made_at: z.string(),
-  notes: ids,
-  tasks: ids,
-  deals: ids,
-  contacts: ids,
-  companies: ids,
-  /** How many records went when they were removed; a repeated request gets the same answer. */
-  removed: z.number().default(0),
-});
-type Examples = z.infer<typeof examples>;
+const examplesIn = (db: Db) => readStored(db, EXAMPLES.key, EXAMPLES.schema);
 
 interface ExampleTable {
   table: "notes" | "tasks" | "deals" | "contacts" | "companies";
@@ -44,25 +34,25 @@ const HISTORY = ["activity", "events"];
 
 export function seedExamples(tx: Tx): void {
   if (exampleContacts(tx) > 0) return;
-  store(tx, KEY, { made_at: tx.now, ...createExamples(tx) });
+  store(tx, EXAMPLES.key, { made_at: tx.now, ...createExamples(tx) });
 }
 
 /** How many example contacts are there that the user has not made use of. */
 export function exampleContacts(db: Db): number {
-  const made = readStored(db, KEY, examples);
+  const made = examplesIn(db);
   const contacts = TABLES.find(({ table }) => table === "contacts") as ExampleTable;
   return made?.contacts.filter((id) => isUnused(db, made, contacts, id)).length ?? 0;
 }
 
 /** Of the records that may stand in a stage or have a status. */
 export function exampleIds(db: Db): string[] {
-  const { deals = [], contacts = [] } = readStored(db, KEY, examples) ?? {};
+  const { deals = [], contacts = [] } = examplesIn(db) ?? {};
   return [...deals, ...contacts];
 }
 
 /** Answers how many records went. */
 export function removeExamples(tx: Tx): number {
-  const made = readStored(tx, KEY, examples);
+  const made = examplesIn(tx);
   if (!made || made.contacts.length === 0) return made?.removed ?? 0;
   let removed = 0;
   for (const one of TABLES) {
@@ -79,7 +69,7 @@ export function removeExamples(tx: Tx): number {
       removed += tx.run(`DELETE FROM ${table} WHERE id = ?`, id);
     }
   }
-  store(tx, KEY, { made_at: made.made_at, removed });
+  store(tx, EXAMPLES.key, { made_at: made.made_at, removed });
   return removed;
 }
 

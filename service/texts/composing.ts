@@ -16,6 +16,7 @@ import { typedPhone } from "../ground/settings/country.ts";
 import type { Account, Tx } from "../ground/store/account.ts";
 import { once } from "../ground/store/once.ts";
 import type { Db } from "../ground/store/sqlite.ts";
+import { examplePeople } from "../onboarding/example-people.ts";
 import { mainAccount } from "../phone/connection.ts";
 import { NO_NUMBER, numbersOf, senderFor } from "../phone/numbers.ts";
 import { watchOver } from "./outcome.ts";
@@ -171,6 +172,7 @@ function textMany(tx: Tx, request: ToMany): BulkSmsResult {
   const created_at = ownMoment(tx);
   const result: BulkSmsResult = { queued: 0, skipped: [], waiting_for_morning: 0 };
   const taken = new Set<string>();
+  const examples = examplePeople(tx);
 
   for (const contactId of new Set(request.contact_ids)) {
     const skip = (reason: string) => result.skipped.push({ contact_id: contactId, reason });
@@ -183,6 +185,7 @@ function textMany(tx: Tx, request: ToMany): BulkSmsResult {
     const key = phoneKey(to);
     const body = filled(tx, request.body, contactId);
     if (!to) skip("No phone number that can get texts");
+    else if (examples.has(contactId)) skip("An example, and no real person");
     else if (wantsNoTexts(tx, contactId)) skip("Asked to get no texts");
     else if (taken.has(key)) skip("Same number as another recipient");
     else if (!body.trim()) skip("Nothing to say once it is filled in");

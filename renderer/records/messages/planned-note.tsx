@@ -2,12 +2,12 @@
 import { apiClient } from "../../api/client.ts";
 import { useLoad } from "../../ui/use-load.ts";
 
-export function PlannedNote() {
+export function PlannedNote({ patience = "an hour" }: { patience?: string }) {
   const figures = useLoad(() => apiClient.db.stats(), []);
   if (figures.state !== "there" || !figures.value.folder) return null;
   return (
     <p className="mt-1 text-muted text-small">
-      Halvery must be running then. More than an hour late, it asks you first.
+      Halvery must be running then. More than {patience} late, it asks you first.
     </p>
   );
 }

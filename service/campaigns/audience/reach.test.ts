@@ -3,6 +3,7 @@ import type { AudienceFilter, AudienceRule } from "../../../domain/api/campaigns
 import { createContact } from "../../contacts/contacts.ts";
 import { suppress } from "../../email/suppressions.ts";
 import { insert } from "../../ground/store/account.ts";
+import { seedExamples } from "../../onboarding/example-data.ts";
 import { findOrCreateTag, linkTag } from "../../tags/tags.ts";
 import { testService } from "../../testing.ts";
 import { optOut } from "../../texts/opt-outs.ts";
@@ -22,6 +23,7 @@ test("an audience is whom its rules name, less those who can't or don't want to 
     const ben = add("Ben", "ben@x.example", null, "vip");
     const cleo = add("Cleo", null, "+1 416 555 0102", "Lead");
     add("Dan", "dan@x.example", "+1 416 555 0103", "Lead");
+    add("Eve", null, "extension 12345678");
     tx.run("UPDATE contacts SET status_id = ? WHERE id IN (?, ?)", won, ada, cleo);
     suppress(tx, "Dan@x.example", "unsubscribed");
     optOut(tx, ["+14165550103"], "stop_keyword");
@@ -42,4 +44,19 @@ test("an audience is whom its rules name, less those who can't or don't want to 
   expect(reach({ all: [{ type: "tag", op: "has_not", value: "VIP" }] })).toEqual([1, 2]);
   const { sample } = previewAudience(account, { any: [tag("VIP")] }, "email");
   expect(sample.map(({ first_name }) => first_name)).toEqual(["Ada", "Ben"]);
+});
+
+test("example people get nothing, until somebody makes one of them real", async () => {
+  const halvery = testService();
+  const { account, call } = await halvery.signUp();
+  account.write(seedExamples);
+  const reach = () =>
+    (["email", "sms"] as const).map(
+      (channel) => previewAudience(account, { all: [{ type: "all_contacts" }] }, channel).count,
+    );
+  expect(reach()).toEqual([0, 0]);
+  const elena = account.get<{ id: string }>("SELECT id FROM contacts WHERE first_name = 'Elena'");
+  halvery.setTime(1_000);
+  await call("PATCH", `/contacts/${elena?.id}`, { email: "elena@real.test" });
+  expect(reach()).toEqual([1, 1]);
 });

@@ -12,6 +12,7 @@ import type { CampaignChannel } from "../../../domain/api/campaigns/campaigns.ts
 import { optedOut } from "../../../domain/rows/sql.ts";
 import { stoppedNumbers, suppressedAddresses } from "../../ground/sending/unwanted.ts";
 import type { Db, Value } from "../../ground/store/sqlite.ts";
+import { examplePeople } from "../../onboarding/example-people.ts";
 
 interface Condition {
   sql: string;
@@ -27,7 +28,9 @@ const ADDRESS: Record<CampaignChannel, string> = {
 
 const REACHABLE: Record<CampaignChannel, string> = {
   email: "c.email LIKE '_%@_%._%' AND instr(c.email, ' ') = 0",
-  sms: `length(${ADDRESS.sms}) > 6`,
+  // What could be read as a number begins so (`typedPhone`).
+  sms: `iif(c.primary_phone = 'phone_secondary' AND c.phone_secondary <> '', c.phone_secondary,
+    coalesce(nullif(c.phone, ''), c.phone_secondary)) LIKE '+%'`,
 };
 
 export function hasAudience(filter: AudienceFilter | null): filter is AudienceFilter {
@@ -43,9 +46,14 @@ export function reached(db: Db, filter: AudienceFilter, channel: CampaignChannel
     sql: `SELECT c.id, ${ADDRESS[channel]} AS address FROM contacts c
       WHERE c.deleted_at IS NULL AND (${chosen.sql}) AND ${REACHABLE[channel]}
         AND ${ADDRESS[channel]} NOT IN (SELECT value FROM json_each(?))
+        AND c.id NOT IN (SELECT value FROM json_each(?))
         -- Whoever has said it with one of their numbers.
         AND (${channel === "sms" ? optedOut("c", "sms") : "0"}) IS NOT TRUE`,
-    values: [...chosen.values, JSON.stringify([...stopped])],
+    values: [
+      ...chosen.values,
+      JSON.stringify([...stopped]),
+      JSON.stringify([...examplePeople(db)]),
+    ],
   };
 }
 

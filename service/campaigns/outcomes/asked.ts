@@ -3,11 +3,13 @@
  * more after some days. It knows only the latest of each, so nothing else is claimed.
  */
 import { setImmediate } from "node:timers/promises";
+import { publicAddress } from "../../ground/http/public-address.ts";
 import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
 import { Refusal } from "../../ground/refusal.ts";
+import type { Service } from "../../ground/service.ts";
 import type { Account, Tx } from "../../ground/store/account.ts";
 import { timeAfter } from "../../ground/store/times.ts";
-import { openResend, resendAccount } from "../resend/connection.ts";
+import { enableTracking, isTold, openResend, resendAccount } from "../resend/connection.ts";
 import { noteOutcome } from "./outcome.ts";
 
 const KIND = "campaigns.outcomes";
@@ -16,9 +18,11 @@ const DAY = 24 * 60 * MINUTE;
 const FOLLOWED = 5 * DAY;
 const AT_ONCE = 100;
 
-export function askSoon(tx: Tx): void {
-  if (resendAccount(tx)?.webhook) return;
-  if (tx.get("SELECT 1 FROM jobs WHERE kind = ?", KIND)) return;
+export function askSoon(service: Service, tx: Tx): void {
+  if (isTold(service, resendAccount(tx))) return;
+  // After an earlier campaign it may be planned for hours later.
+  const isPlanned = "SELECT 1 FROM jobs WHERE kind = ? AND due_at <= ?";
+  if (tx.get(isPlanned, KIND, timeAfter(tx.now, MINUTE))) return;
   schedule(tx, { kind: KIND, key: "", dueAt: MINUTE });
 }
 
@@ -37,6 +41,10 @@ export const askingJob: JobHandler = {
     // Resend took the first of them before that was noted here: a day before at most, where its answer was lost.
     const first = timeAfter(sent.first, -DAY);
     try {
+      // It has got a public address since, or another one.
+      if (publicAddress(service) && !isTold(service, resendAccount(account))) {
+        await enableTracking(service, account);
+      }
       await ask(account, openResend(service, account).mailsSince(first));
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;

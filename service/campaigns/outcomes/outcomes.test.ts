@@ -23,9 +23,15 @@ const countsOf = async ({ call }: Shop, id: string) =>
 function newsOf({ on, resend }: Shop) {
   const path = new URL(resend.webhooks[0] ?? "").pathname;
   let number = 0;
-  return async (type: string, mail: number, event = `e${++number}`, secret = WEBHOOK_SECRET) => {
+  return async (
+    type: string,
+    mail: number,
+    event = `e${++number}`,
+    secret = WEBHOOK_SECRET,
+    bounce = "Permanent",
+  ) => {
     const now = on.service.now();
-    const data = { email_id: `m${mail}`, bounce: { message: "No such mailbox" } };
+    const data = { email_id: `m${mail}`, bounce: { type: bounce, message: "No such mailbox" } };
     const body = JSON.stringify({ type: `email.${type}`, created_at: now.toISOString(), data });
     const timestamp = String(Math.floor(now.getTime() / 1_000));
     const key = Buffer.from(secret.replace("whsec_", ""), "base64");
@@ -56,6 +62,40 @@ test("news of a mail whose sending isn't noted yet are told again", async () => 
   await shop.pass(2, 60_000);
   expect(await tell("bounced", 1, "same")).toBe(200);
   expect(await countsOf(shop, id)).toMatchObject({ recipients: 1, bounced: 1 });
+});
+
+test("a service that has moved asks soon what becomes of mails, and is told where it is found again", async () => {
+  let publicUrl = "https://old.halvery.example";
+  const shop = await campaignAccount({ publicUrl: () => publicUrl });
+  const { resend, pass, account } = shop;
+  account.write((tx) => insert(tx, "email_accounts", { email_address: "ada@shop.example" }));
+  publicUrl = "http://localhost:4000";
+  await sentTo(shop, 1);
+  // An earlier campaign is asked about ever more rarely.
+  await pass(40, 3_600_000);
+  const id = await shop.sending();
+  await pass(3);
+  const [, last] = resend.mails;
+  if (last) last.last_event = "opened";
+  await pass(2, 60_000);
+  expect(await countsOf(shop, id)).toMatchObject({ opened_unique: 1 });
+  publicUrl = "https://new.halvery.example";
+  await pass(2, 3_600_000);
+  expect(resend.webhooks.map((url) => new URL(url).host)).toEqual([
+    "old.halvery.example",
+    "new.halvery.example",
+  ]);
+});
+
+test("a full mailbox has room again, and whoever refused for good is spared", async () => {
+  const shop = await campaignAccount();
+  const id = await sentTo(shop, 2);
+  const tell = newsOf(shop);
+  await tell("bounced", 1, undefined, undefined, "Transient");
+  await tell("bounced", 2, undefined, undefined, "Permanent");
+  expect(await countsOf(shop, id)).toMatchObject({ failed: 1, bounced: 1 });
+  const { body } = await shop.call("GET", "/email-suppressions");
+  expect(body.suppressions).toMatchObject([{ email: shop.resend.mails[1]?.to[0] }]);
 });
 
 test("Resend's signed news are noted once each, and a complaint is a goodbye", async () => {

@@ -36,7 +36,7 @@ export function serveMailEvents(app: Hono, service: Service): void {
             mail: email_id,
             what: event.type.replace("email.", ""),
             at: new Date(event.created_at).toISOString(),
-            bounce: bounce?.type,
+            bounce: event.type === "email.bounced" ? bounce?.type : undefined,
             reason: bounce?.message ?? failed?.reason ?? suppressed?.message,
             isCounted: true,
           });

@@ -18,6 +18,8 @@ export interface ResendAccount {
   domains: ResendDomain[];
   webhook: string | null;
   webhook_secret: Uint8Array | null;
+  /** The address of the service at which Resend tells its news. */
+  webhook_base: string | null;
   last_error: string | null;
 }
 
@@ -105,6 +107,10 @@ export const leavingResend: Leave = {
   byHand: () => "At Resend, delete the webhook and the API key that you made for Halvery.",
 };
 
+/** Whether Resend tells what becomes of mails. It doesn't find a service that has moved. */
+export const isTold = (service: Service, own: ResendAccount | undefined): boolean =>
+  Boolean(own?.webhook) && own?.webhook_base === publicAddress(service);
+
 async function stopListening(service: Service, account: Account): Promise<void> {
   try {
     await leavingResend.run(service, account);
@@ -136,16 +142,17 @@ export async function currentDomains(
  */
 export async function enableTracking(service: Service, account: Account): Promise<void> {
   const resend = openResend(service, account);
-  const { webhook, from_email } = connectedResend(account);
+  const own = connectedResend(account);
   const base = publicAddress(service);
-  if (base && !webhook) {
+  if (base && !isTold(service, own)) {
+    await stopListening(service, account);
     const token = privateToken(service, "mail events", account.id, account.id);
     const { id, secret } = await resend.listenAt(`${base}/resend/events/${token}`);
     const webhook_secret = service.secrets.seal(secret, account.id);
-    account.write((tx) => keep(tx, { webhook: id, webhook_secret }));
+    account.write((tx) => keep(tx, { webhook: id, webhook_secret, webhook_base: base }));
   }
   const { domains } = await currentDomains(service, account);
-  const domain = domainNamed(domains, from_email);
+  const domain = domainNamed(domains, own.from_email);
   if (!domain || domain.open_tracking) return;
   await resend.track(domain.id);
   await currentDomains(service, account);

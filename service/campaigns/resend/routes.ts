@@ -22,6 +22,7 @@ import {
   domainNamed,
   domainOf,
   enableTracking,
+  isTold,
   keep,
   openResend,
   resendAccount,
@@ -44,7 +45,7 @@ export function resendRoutes(app: App, service: Service): void {
     const own = resendAccount(c.var.account);
     const domain = own && domainNamed(own.domains, own.from_email);
     // Where Resend can't tell what happens, it is asked.
-    const isHeard = own && (own.webhook !== null || !publicAddress(service));
+    const isHeard = own && (isTold(service, own) || !publicAddress(service));
     return c.json({
       connected: own !== undefined,
       tracking_enabled: domain && domain.open_tracking === true && isHeard,

@@ -81,7 +81,7 @@ export async function handOver(service: Service, account: Account, id: string): 
       );
       const ids = await resend.send(mails, batch.id);
       await unlocked(account);
-      account.write((tx) => accepted(tx, id, batch, ids));
+      account.write((tx) => accepted(service, tx, id, batch, ids));
     } catch (error) {
       if (!(error instanceof Refusal) || error.code !== "RESEND_REFUSED") throw error;
       account.write((tx) => refused(tx, id, batch, error));
@@ -148,7 +148,7 @@ export async function withPictures(account: Account, mails: WrittenMail[]): Prom
   );
 }
 
-function accepted(tx: Tx, id: string, batch: Batch, ids: string[]): void {
+function accepted(service: Service, tx: Tx, id: string, batch: Batch, ids: string[]): void {
   const campaign = findCampaign(tx, id);
   const steps = campaign && stepsOf(campaign);
   for (const [place, { recipient, step, domain, mail }] of batch.departures.entries()) {
@@ -168,7 +168,7 @@ function accepted(tx: Tx, id: string, batch: Batch, ids: string[]): void {
     if (campaign && sent) went(tx, campaign, known, sent, mail.subject);
   }
   if (campaign) begun(tx, campaign);
-  askSoon(tx);
+  askSoon(service, tx);
   forget(tx, batch);
 }
 
