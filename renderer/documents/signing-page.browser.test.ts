@@ -71,3 +71,67 @@ test("what the client fills in while the owner's page is open is seen before it 
   await press("Sign");
   await page.getByText("You have signed").waitFor();
 });
+
+test("what a signer has written stays on the device until it is signed, and nobody signs a page unseen", async () => {
+  const { halvery, account, send, links } = await signingAccount();
+  const { id } = await send({
+    fields: [
+      field({ id: "wood", type: "text", label: "Timber", y: 0.1 }),
+      field({ id: "note", type: "text", label: "Note", y: 0.3, required: false }),
+      field({ id: "sign", y: 0.6 }),
+    ],
+  });
+  const [path] = await links(id);
+  let page = await guestWindow(halvery.service);
+  let press = (name: string) => page.getByRole("button", { name, exact: true }).click();
+  // The line is gone while the page opens.
+  await page.route("**/pages/0", (route) => route.abort(), { times: 2 });
+  await page.goto(`https://sign.test${path}`);
+  await page.getByText("Page 1 didn't come.").waitFor();
+  await press("Load it now");
+  await page.getByText("2 fields left").waitFor();
+
+  await press("Timber");
+  await page.getByRole("textbox", { name: "Timber" }).fill("Oak");
+  await press("Note");
+  await page.getByRole("textbox", { name: "Note" }).fill("Left door");
+  await press("Cancel");
+  // A signature that is merely proposed is none yet.
+  await press("Signature");
+  await press("Note");
+  await page.getByRole("textbox", { name: "Note" }).fill("Right door");
+  await page.reload();
+  await page.getByText("1 field left").waitFor();
+  // The link in the mail opens another window.
+  page = await page.context().newPage();
+  press = (name) => page.getByRole("button", { name, exact: true }).click();
+  await page.goto(`https://sign.test${path}`);
+  await press("Note: Right door");
+  await press("Next");
+  await page.getByRole("textbox", { name: "Signature" }).waitFor();
+  await press("Next");
+  await page.getByText("By pressing Sign you sign this as Ada Tessier.").waitFor();
+
+  // It was signed, and the answer was lost: what is changed since isn't in it.
+  await page.route(
+    "**/sign",
+    async (route) => {
+      const body = route.request().postData();
+      const headers = { "content-type": "application/json" };
+      await halvery.service.fetch(
+        new Request(route.request().url(), { method: "POST", headers, body }),
+      );
+      await route.abort();
+    },
+    { times: 1 },
+  );
+  await press("Sign");
+  await page.getByText("That didn't get through.").waitFor();
+  await press("Timber: Oak");
+  await page.getByRole("textbox", { name: "Timber" }).fill("Ash");
+  await press("Sign");
+  await page.getByText("your last change came too late").waitFor();
+  const stored = account.get<{ answers: string }>("SELECT answers FROM signing_signers");
+  const signed = { wood: "Oak", note: "Right door", sign: "Ada Tessier" };
+  expect(JSON.parse(stored?.answers ?? "")).toEqual(signed);
+});

@@ -1,5 +1,6 @@
 /** What a signer does, and what follows: the next one's invitation, or the signed copy. */
-
+import { isDeepStrictEqual } from "node:util";
+import type { SigningField } from "../../domain/api/documents.ts";
 import { type JobHandler, schedule } from "../ground/jobs/jobs.ts";
 import { refuse } from "../ground/refusal.ts";
 import { accountDay } from "../ground/settings/zone.ts";
@@ -42,14 +43,21 @@ export function assertSeen(tx: Tx, { id, request_id }: SignerKey, seen: number):
   throw refuse("CONFLICT", message, { filled });
 }
 
-/** A second press changes nothing. */
+/** A second press changes nothing, and says so to whom it matters. */
 export function sign(tx: Tx, { request_id, id }: SignerKey, given: Answers, ip: string): void {
   const signer = signerById(tx, request_id, id);
-  if (signer.status === "signed") return;
-  assertTurn(tx, signer);
   const request = requestById(tx, request_id);
   const fields = request.fields.filter(({ role }) => role === signer.role);
-  const answers = readAnswers(fields, given, { name: signer.name, today: accountDay(tx) });
+  const read = () => readAnswers(fields, given, { name: signer.name, today: accountDay(tx) });
+  if (signer.status === "signed") {
+    const same = (field: SigningField, [was, is]: Answers[]) =>
+      field.type === "date" || isDeepStrictEqual(was?.[field.id], is?.[field.id]);
+    if (fields.every((field) => same(field, [signer.answers ?? {}, read()]))) return;
+    const late = "You have signed this already, and your last change came too late for it.";
+    throw refuse("CONFLICT", `${late} Open the link again to see where it stands.`);
+  }
+  assertTurn(tx, signer);
+  const answers = read();
   const signed = { status: "signed", signed_at: tx.now, answers: JSON.stringify(answers) };
   update(tx, "signing_signers", id, signed);
   takeBackMails(tx, "signer_id", id);

@@ -26,9 +26,15 @@ import { inTurn, type SignerRow } from "../rows.ts";
 import { assertSeen, decline, noteSeen, sign } from "../signing.ts";
 import { copyFor, showClosed } from "./closed.ts";
 
-const FILES = ["signing.css", "signature-pad.js", "signing.js"].map((name) =>
-  pageFile(new URL(name, import.meta.url)),
-);
+const FILES = [
+  "signing.css",
+  "signing-fields.js",
+  "signing-kept.js",
+  "signing-pictures.js",
+  "signature-pad.js",
+  "signature-input.js",
+  "signing.js",
+].map((name) => pageFile(new URL(name, import.meta.url)));
 
 /** Typed signatures look the same here and on the signed copy. */
 const HANDWRITING = new URL(

@@ -1,4 +1,5 @@
-// <signature-pad>: a place to draw on with a finger, a pen or the mouse. `strokes` holds the lines, each as x and y in turn.
+// <signature-pad>: a place to draw on with a finger, a pen or the mouse. `strokes` holds the lines, each as x and y in turn;
+// an "input" event tells of each new one.
 
 const PEN = { lineWidth: 2.5, lineCap: "round", lineJoin: "round", strokeStyle: "#14213d" };
 
@@ -16,6 +17,7 @@ class SignaturePad extends HTMLElement {
     this.onpointermove = (event) => this.line && this.add(event);
     this.onpointerup = this.onpointercancel = () => {
       this.line = undefined;
+      this.tell();
     };
   }
 
@@ -27,8 +29,13 @@ class SignaturePad extends HTMLElement {
   }
 
   clear() {
-    this.strokes.length = 0;
+    this.strokes = [];
     this.draw();
+    this.tell();
+  }
+
+  tell() {
+    this.dispatchEvent(new Event("input", { bubbles: true }));
   }
 
   draw() {

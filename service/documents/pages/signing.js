@@ -1,29 +1,17 @@
 // Lays a signer's fields over the pages, asks for what goes into each, and hands it in. Signers come with phones that are a
 // few years old, so it keeps to what these know.
 
+import { draw, element, fit, isSigned, labelOf, place } from "./signing-fields.js";
+import { forget, keep, kept } from "./signing-kept.js";
+import { broken, isOnItsWay, loadBroken, watch } from "./signing-pictures.js";
+
 const find = (name) => document.querySelector(`[data-part="${name}"]`);
 const pages = document.querySelector("[data-signing]");
 const { fields, others, name, today, color, filled } = JSON.parse(pages.dataset.signing);
 const figures = Array.from(pages.querySelectorAll("figure"));
+const pictures = figures.map((figure) => figure.querySelector("img"));
 const path = location.pathname;
-const KEPT = `signing ${path}`;
-const NAMES = {
-  signature: "Signature",
-  initials: "Initials",
-  name: "Name",
-  date: "Date",
-  text: "Text",
-  checkbox: "Please tick",
-  answer_date: "Date",
-  long_text: "Answer",
-  choice: "Choice",
-};
-const isSigned = ({ type }) => type === "signature" || type === "initials";
-const labelOf = ({ type, label }) => label || NAMES[type];
-const SVG = "http://www.w3.org/2000/svg";
-const TICK = [[3, 10.5, 8, 15.5, 17, 4.5]];
 
-/** A phone may load the page anew while its owner looks something up. */
 const answers = kept();
 for (const field of fields) {
   if (field.type === "name" && !answers[field.id]) answers[field.id] = name;
@@ -35,38 +23,29 @@ pages.style.setProperty("--signer-soft", `${color}22`);
 for (const box of others) {
   figures[box.page].append(place(element("span", { className: "other" }), box));
 }
-const buttons = new Map(fields.map((field) => [field.id, buttonFor(field)]));
+const buttons = new Map(fields.map((field) => [field, buttonFor(field)]));
 const sheet = element("form", { className: "answer", hidden: true, noValidate: true });
-let leave = () => {};
+/** What the sheet is open for: `finish` takes over what it shows, `leave` what was written. */
+let asked;
+let isReady = false;
+let isSending = false;
 let seen = filled;
 
-fields.forEach(draw);
-fit();
-count();
-addEventListener("resize", fit);
-for (const figure of figures) watch(figure.querySelector("img"));
+for (const [field, button] of buttons) draw(button, field, answers[field.id]);
+show();
+addEventListener("resize", show);
+for (const [page, picture] of pictures.entries()) watch(picture, page, show);
 find("next").hidden = false;
-find("next").onclick = next;
+find("next").onclick = press;
 find("decline").onsubmit = (event) => {
   event.preventDefault();
-  hand("decline", { reason: event.target.reason.value });
+  const { reason } = event.target;
+  hand("decline", { reason: reason.value }, event.target.querySelector("button"), "Declining…");
 };
 document.addEventListener("keydown", (event) => {
-  if (event.key === "Escape" && !sheet.hidden) close();
+  if (event.key === "Escape" && asked) asked.leave();
 });
 fetch(`${path}/seen`, posted({}));
-
-/** On a train, a page may need several tries. */
-function watch(picture) {
-  let tries = 5;
-  function failed() {
-    if (tries-- > 0)
-      setTimeout(() => picture.setAttribute("src", picture.getAttribute("src")), 2000);
-  }
-  picture.addEventListener("load", fit);
-  picture.addEventListener("error", failed);
-  if (picture.complete && picture.naturalWidth === 0) failed();
-}
 
 function buttonFor(field) {
   const button = element("button", { type: "button", className: "field" });
@@ -80,107 +59,96 @@ function buttonFor(field) {
   return button;
 }
 
-function place(part, { x, y, w, h }) {
-  Object.assign(part.style, { left: per(x), top: per(y), width: per(w), height: per(h) });
-  return part;
-}
-
-/** Writing is as large as it will stand on the paper: it shrinks until its box holds it. */
-function fit() {
-  let open = fields.map((field) => {
-    const button = buttons.get(field.id);
-    const figure = figures[field.page];
-    const point = figure.clientWidth / figure.querySelector("img").getAttribute("width");
-    const most = isSigned(field) && answers[field.id] ? 26 : 10.5;
-    const share = field.type === "long_text" ? 1 : 0.72;
-    return { button, size: Math.min(most * point, button.clientHeight * share) };
-  });
-  for (let tries = 0; tries < 5; tries++) {
-    for (const { button, size } of open) button.style.fontSize = `${size}px`;
-    open = open.flatMap(({ button, size }) => {
-      const words = button.querySelector("span");
-      if (!words || button.dataset.done === undefined) return [];
-      const width = words.clientWidth / words.scrollWidth;
-      const part = Math.min(width, Math.sqrt(button.clientHeight / words.offsetHeight));
-      return part < 1 ? [{ button, size: size * part }] : [];
-    });
-  }
-}
-
-function draw(field) {
-  const button = buttons.get(field.id);
-  const value = answers[field.id];
-  button.textContent = "";
-  button.classList.toggle("written", isSigned(field) && typeof value === "string");
-  if (value === undefined) delete button.dataset.done;
-  else button.dataset.done = "";
-  const said = value === undefined ? "" : typeof value === "string" ? `: ${value}` : ": done";
-  button.setAttribute("aria-label", labelOf(field) + said);
-  if (value === true) button.append(drawing(TICK, 20, 20, 2.4));
-  else if (value?.strokes) button.append(cropped(value.strokes));
-  else if (field.type !== "checkbox") {
-    button.append(element("span", { textContent: value || labelOf(field) }));
-  }
-}
-
 function answer(field, value) {
-  if (value === undefined || value === "") delete answers[field.id];
-  else answers[field.id] = value;
-  keep();
-  draw(field);
-  fit();
-  count();
+  write(field, value);
+  draw(buttons.get(field), field, answers[field.id]);
+  show();
+}
+
+function write({ id }, value) {
+  if (value === undefined || value === "") delete answers[id];
+  else answers[id] = value;
+  keep(answers);
 }
 
 function left() {
   return fields.filter(({ id, required }) => required && answers[id] === undefined);
 }
 
-function count() {
+function show() {
+  fit(buttons, answers);
+  if (isSending) return;
   const open = left().length;
-  const button = find("next");
-  find("left").textContent = open
-    ? `${open} ${open === 1 ? "field" : "fields"} left`
-    : `By pressing Sign you sign this as ${name}.`;
-  button.textContent = open ? "Next" : "Sign";
+  const [page] = broken.keys();
+  isReady = open === 0 && page === undefined;
+  const [told, label] =
+    page !== undefined
+      ? [`Page ${page + 1} didn't come. It is asked for again until it does.`, "Load it now"]
+      : open > 0
+        ? [`${open} ${open === 1 ? "field" : "fields"} left`, "Next"]
+        : [`By pressing Sign you sign this as ${name}.`, "Sign"];
+  find("left").textContent = told;
+  find("next").textContent = label;
 }
 
-function next() {
+/** It does what it says, and first takes over what stands in the open field. */
+function press() {
+  const isSigning = isReady;
   say("");
+  if (asked) asked.finish();
+  if (broken.size > 0) return loadBroken();
   const [field] = left();
-  if (!field) return hand("sign", { answers, filled: seen });
-  buttons.get(field.id).scrollIntoView({ block: "center" });
-  ask(field);
+  if (field) {
+    buttons.get(field).scrollIntoView({ block: "center" });
+    return ask(field);
+  }
+  if (!isSigning) return;
+  if (pictures.some(isOnItsWay)) return say("This page is still on its way. Sign once you see it.");
+  hand("sign", { answers, filled: seen }, find("next"), "Signing…");
 }
 
 /** On a phone it comes from below, elsewhere it stands under the field. */
 function ask(field) {
-  close();
+  if (asked) asked.leave();
+  const before = answers[field.id];
   const body = isSigned(field) ? signature(field) : question(field);
+  const button = buttons.get(field);
+  const leave = () => {
+    asked = undefined;
+    sheet.hidden = true;
+    delete button.dataset.asked;
+    answer(field, answers[field.id]);
+    button.focus();
+  };
+  const finish = () => {
+    write(field, body.read());
+    leave();
+  };
+  const cancel = () => {
+    write(field, before);
+    leave();
+  };
+  asked = { leave, finish };
   const ends = element("div", { className: "ends" });
   ends.append(
     element("button", {
       type: "button",
       className: "plain",
       textContent: "Cancel",
-      onclick: close,
+      onclick: cancel,
     }),
     element("button", { className: "main", textContent: "Done" }),
   );
   sheet.textContent = "";
-  sheet.append(...body.parts, ends);
+  sheet.append(body.part, ends);
+  // What the page merely proposes is nobody's signature yet.
+  sheet.oninput = () => write(field, body.read());
   sheet.onsubmit = (event) => {
     event.preventDefault();
-    answer(field, body.read());
-    close();
+    finish();
     find("next").focus();
   };
-  const button = buttons.get(field.id);
   button.dataset.asked = "";
-  leave = () => {
-    delete button.dataset.asked;
-    button.focus();
-  };
   const figure = figures[field.page];
   figure.append(sheet);
   sheet.hidden = false;
@@ -191,12 +159,6 @@ function ask(field) {
   );
   sheet.style.setProperty("--top", `${(field.y + field.h) * figure.clientHeight + 8}px`);
   body.begin();
-}
-
-function close() {
-  if (sheet.hidden) return;
-  sheet.hidden = true;
-  leave();
 }
 
 function question(field) {
@@ -215,54 +177,21 @@ function question(field) {
   const label = element("label", { className: isTick ? "tick" : "" });
   label.append(...(isTick ? [input, labelOf(field)] : [labelOf(field), input]));
   return {
-    parts: [label],
+    part: label,
     read: () => (isTick ? input.checked || undefined : input.value.trim()),
     begin: () => input.focus(),
   };
 }
 
-/** Typed or drawn. What was signed with before is there again. */
+/** What was signed with before is there again. */
 function signature(field) {
-  const before = answers[field.id] || lastOf(field.type);
-  const typed = element("input", { className: "written", maxLength: 100, autocomplete: "off" });
-  typed.value = typeof before === "string" ? before : usual(field.type);
-  typed.setAttribute("aria-label", labelOf(field));
-  const pad = element("signature-pad", { strokes: before?.strokes?.slice() ?? [] });
-  const ways = element("div", { className: "ways" });
-  const wipe = element("button", {
-    type: "button",
-    className: "plain",
-    textContent: "Clear",
-    onclick: () => pad.clear(),
+  const value = answers[field.id] || lastOf(field.type) || usual(field.type);
+  const input = element("signature-input", {
+    value,
+    label: labelOf(field),
+    usual: usual(field.type),
   });
-  let isDrawn = Boolean(before?.strokes);
-  const tabs = ["Type", "Draw"].map((textContent, at) =>
-    element("button", {
-      type: "button",
-      className: "plain",
-      textContent,
-      onclick: () => choose(at === 1),
-    }),
-  );
-  ways.append(...tabs, wipe);
-
-  function choose(drawn) {
-    isDrawn = drawn;
-    typed.hidden = drawn;
-    pad.hidden = !drawn;
-    wipe.hidden = !drawn;
-    for (const [at, tab] of tabs.entries()) tab.setAttribute("aria-pressed", drawn === (at === 1));
-    if (drawn) pad.draw();
-    else typed.focus();
-  }
-  return {
-    parts: [ways, typed, pad],
-    read: () => {
-      if (!isDrawn) return typed.value.trim();
-      return pad.strokes.length > 0 ? { strokes: pad.strokes } : undefined;
-    },
-    begin: () => choose(isDrawn),
-  };
+  return { part: input, read: () => input.value, begin: () => input.begin() };
 }
 
 function lastOf(type) {
@@ -278,57 +207,42 @@ function usual(type) {
     .join("");
 }
 
-function cropped(strokes) {
-  const xs = strokes.flatMap((line) => line.filter((_, at) => at % 2 === 0));
-  const ys = strokes.flatMap((line) => line.filter((_, at) => at % 2 === 1));
-  const [x, y] = [Math.min(...xs) - 2.5, Math.min(...ys) - 2.5];
-  const moved = strokes.map((line) => line.map((one, at) => one - (at % 2 ? y : x)));
-  return drawing(moved, Math.max(...xs) - x + 2.5, Math.max(...ys) - y + 2.5, 2.5);
-}
-
-function drawing(strokes, width, height, pen) {
-  const svg = document.createElementNS(SVG, "svg");
-  svg.setAttribute("viewBox", `0 0 ${width} ${height}`);
-  for (const points of strokes) {
-    const line = document.createElementNS(SVG, "polyline");
-    const look = {
-      points,
-      fill: "none",
-      stroke: "#14213d",
-      "stroke-width": pen,
-      "stroke-linecap": "round",
-    };
-    for (const [key, value] of Object.entries(look)) line.setAttribute(key, value);
-    svg.append(line);
-  }
-  return svg;
-}
-
-async function hand(what, body) {
-  const button = find("next");
-  button.disabled = true;
+async function hand(what, body, button, doing) {
+  const label = button.textContent;
+  hold(true);
+  button.textContent = doing;
+  button.classList.add("busy");
   try {
     const reply = await fetch(`${path}/${what}`, posted(body));
     if (reply.ok) {
       forget();
       return location.reload();
     }
-    const { message, field, filled } = await reply.json();
-    say(message);
-    if (filled !== undefined) showFilled(filled);
-    if (buttons.has(field)) buttons.get(field).scrollIntoView({ block: "center" });
+    const told = await reply.json();
+    say(told.message);
+    if (told.filled !== undefined) showFilled(told.filled);
+    const wrong = fields.find(({ id }) => id === told.field);
+    if (wrong) buttons.get(wrong).scrollIntoView({ block: "center" });
   } catch {
     say("That didn't get through. Check your connection and press the button again.");
   }
-  button.disabled = false;
+  button.classList.remove("busy");
+  button.textContent = label;
+  hold(false);
+}
+
+/** Nothing is changed while it is being sent. */
+function hold(isHeld) {
+  isSending = isHeld;
+  for (const [{ type }, button] of buttons) button.disabled = isHeld || type === "date";
+  for (const button of document.querySelectorAll(".counter button")) button.disabled = isHeld;
+  show();
 }
 
 /** What others have filled in since stands on the pages. */
 function showFilled(count) {
   seen = count;
-  for (const [at, figure] of figures.entries()) {
-    figure.querySelector("img").src = `${path}/pages/${at}?${count}`;
-  }
+  for (const [page, picture] of pictures.entries()) picture.src = `${path}/pages/${page}?${count}`;
 }
 
 function say(text) {
@@ -339,32 +253,4 @@ function say(text) {
 function posted(body) {
   const headers = { "content-type": "application/json" };
   return { method: "POST", headers, body: JSON.stringify(body) };
-}
-
-function kept() {
-  try {
-    return JSON.parse(sessionStorage.getItem(KEPT)) || {};
-  } catch {
-    return {};
-  }
-}
-
-function keep() {
-  try {
-    sessionStorage.setItem(KEPT, JSON.stringify(answers));
-  } catch {}
-}
-
-function forget() {
-  try {
-    sessionStorage.removeItem(KEPT);
-  } catch {}
-}
-
-function element(tag, properties) {
-  return Object.assign(document.createElement(tag), properties);
-}
-
-function per(part) {
-  return `${part * 100}%`;
 }

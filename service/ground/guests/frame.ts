@@ -98,11 +98,17 @@ export interface PageFile {
 const TYPES: Record<string, string> = { ".css": "text/css", ".js": "text/javascript" };
 const known = new Map<string, PageFile>();
 
-/** A style sheet or a script of pages; its name stands for it among those of all areas. */
+/**
+ * A style sheet or a script of pages; its name stands for it among those of all areas. A script may import others that
+ * were given here before it.
+ */
 export function pageFile(file: URL): PageFile {
   const path = fileURLToPath(file);
   const name = basename(path);
-  const content = readFileSync(path, "utf8");
+  const content = readFileSync(path, "utf8").replace(
+    /(?<=\bfrom ")\.\/([\w-]+\.js)/g,
+    (_, imported: string) => known.get(imported)?.address ?? "",
+  );
   const version = createHash("sha256").update(content).digest("hex").slice(0, 12);
   const type = TYPES[extname(name)] as string;
   const served = { address: `/assets/${name}?${version}`, content, type };
