@@ -14,7 +14,7 @@ import type {
   TimeBillingReply,
 } from "../../../domain/api/billing/settings.ts";
 import type { App } from "../../ground/area.ts";
-import { line, name, prose, readBody, readQuery, text } from "../../ground/http/read.ts";
+import { line, name, prose, readBody, readQuery, text, unused } from "../../ground/http/read.ts";
 import { changing, withOthersChanges } from "../../ground/records/changes.ts";
 import type { Service } from "../../ground/service.ts";
 import { store } from "../../ground/settings/stored.ts";
@@ -54,6 +54,7 @@ const settingsPatch = z.object({
   email_subject: line(200),
   email_message: prose(),
   // Nothing typed leaves it as it is.
+  default_currency_is_guess: unused,
   default_currency: z.union([noAmount.transform(() => undefined), currency]).nullish(),
   default_terms_days: terms.nullish(),
   default_notes: prose(),

@@ -2,7 +2,7 @@
 import type { z } from "zod";
 import type { IlvyConfig, IlvyPlaybook } from "../../../domain/api/frontdesk.ts";
 import type { App } from "../../ground/area.ts";
-import { readBody, text } from "../../ground/http/read.ts";
+import { readBody, text, unused } from "../../ground/http/read.ts";
 import { changing, withOthersChanges } from "../../ground/records/changes.ts";
 import { refuse } from "../../ground/refusal.ts";
 import { insert, type Tx, update } from "../../ground/store/account.ts";
@@ -22,13 +22,14 @@ import {
 
 export const playbookBody = playbookSchema.extend({
   key: text(100).regex(/^[\w-]+$/, "takes letters, digits, - and _"),
+  elevenlabs_agent_id: unused,
 });
 
 export function scriptRoutes(app: App): void {
   app.get("/ilvy-config", (c) => c.json({ config: configOf(c.var.account) }));
 
   app.put("/ilvy-config", async (c) => {
-    const config = await readBody(c, configSchema);
+    const config = await readBody(c, configSchema.extend({ inbound_enabled: unused }));
     const { account } = c.var;
     account.write((tx) => {
       saveConfig(tx, config);

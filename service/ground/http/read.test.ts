@@ -99,6 +99,11 @@ test("what a stranger never ends is given up", async () => {
 test.each([
   ["/contacts", { first_name: "Ada", emial: "ada@tessier.test" }, "emial"],
   ["/import/contacts", { custom_name: "A file", rows: [{ emial: "a@b.test" }] }, "rows.0.emial"],
+  [
+    "/playbooks",
+    { key: "a", name: "A", id: "b", created_at: "", elevenlabs_agent_id: null },
+    undefined,
+  ],
   // Desktops have always sent it.
   ["/import/contacts", { custom_name: "A file", rows: [], batch: { last: true } }, undefined],
 ])("of what is sent to %s, a field that nobody knows is named", async (path, sent, field) => {

@@ -14,6 +14,9 @@ interface Definition {
   innerType?: z.ZodType;
 }
 
+/** Who sends a record back as it was read changes nothing by these. */
+const OF_EVERY_RECORD = ["id", "user_id", "created_at", "updated_at", "deleted_at"];
+
 /** The path of the first such field, or null. The value has passed the schema. */
 export function unknownField(schema: z.ZodType, value: unknown): string | null {
   if (typeof value !== "object" || value === null) return null;
@@ -22,6 +25,7 @@ export function unknownField(schema: z.ZodType, value: unknown): string | null {
   if (type === "object" || type === "record" || type === "array") {
     for (const [name, inner] of Object.entries(value)) {
       const part = partOf(definition, name);
+      if (!part && OF_EVERY_RECORD.includes(name)) continue;
       if (!part) return name;
       const found = unknownField(part, inner);
       if (found) return `${name}.${found}`;
