@@ -291,7 +291,7 @@ test("a booking gets its Meet link from Google Calendar, also where that takes a
   service.setTime(5 * 60_000);
   await service.service.tick();
   expect(maya.account.get("SELECT location, description FROM tasks")).toEqual({
-    location: "https://meet.test/abc",
+    location: expect.stringMatching(/^https:..meet.test.hv/),
     description: expect.not.stringContaining("Send"),
   });
 });

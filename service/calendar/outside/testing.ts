@@ -131,7 +131,7 @@ export async function fakeGoogle(now: () => Date): Promise<FakeGoogle> {
     const changes = (await request.json()) as Partial<FakeEvent>;
     if (changes.conferenceData) {
       // A link takes a moment.
-      if (before.conferenceData) changes.hangoutLink = "https://meet.test/abc";
+      if (before.conferenceData) changes.hangoutLink = `https://meet.test/${id}`;
       else changes.conferenceData = { createRequest: { status: { statusCode: "pending" } } };
     }
     const start = { ...before.start, ...changes.start };

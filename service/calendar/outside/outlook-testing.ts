@@ -1,0 +1,72 @@
+/** An Outlook calendar that remembers, for tests. */
+import type { AddressInfo } from "node:net";
+import { serve } from "@hono/node-server";
+import { Hono } from "hono";
+import { onTestFinished } from "vitest";
+
+interface Time {
+  dateTime: string;
+}
+
+export interface OutlookEvent {
+  id: string;
+  subject: string;
+  start: Time;
+  end: Time;
+  isAllDay?: boolean;
+  location?: { displayName: string };
+  transactionId?: string;
+}
+
+type Known = OutlookEvent & { version: number; isGone?: boolean; lastModifiedDateTime: string };
+
+export async function fakeOutlook(now: () => Date) {
+  let version = 0;
+  const events = new Map<string, Known>();
+  /** Somebody changes the calendar there. */
+  const put = (event: OutlookEvent & { isGone?: boolean }) => {
+    const known = { ...event, lastModifiedDateTime: now().toISOString(), version: ++version };
+    events.set(event.id, known);
+    return known;
+  };
+  const app = new Hono();
+  app.post("/token", (c) => c.json({ access_token: "open", refresh_token: "again" }));
+  const me = "/v1.0/me";
+  app.get(`${me}/calendars`, (c) => c.json({ value: [] }));
+  app.get(`${me}/calendarView/delta`, (c) => {
+    const since = Number(c.req.query("since") ?? 0);
+    const changed = [...events.values()].filter((event) => event.version > since);
+    const { origin } = new URL(c.req.url);
+    return c.json({
+      value: changed
+        .filter(({ isGone }) => since || !isGone)
+        .map((event) => (event.isGone ? { id: event.id, "@removed": {} } : event)),
+      "@odata.deltaLink": `${origin}${me}/calendarView/delta?since=${version}`,
+    });
+  });
+  app.post(`${me}/events`, async (c) => {
+    const event = await c.req.json<OutlookEvent>();
+    return c.json(put({ ...event, id: `event${events.size}` }), 201);
+  });
+  app.all(`${me}/events/:id`, async (c) => {
+    const event = events.get(c.req.param("id"));
+    if (!event || event.isGone) return c.json({}, 404);
+    if (c.req.method === "GET") return c.json(event);
+    if (c.req.method === "PATCH") return c.json(put({ ...event, ...(await c.req.json()) }));
+    put({ ...event, isGone: true });
+    return c.body(null, 204);
+  });
+  const server = serve({ fetch: app.fetch, port: 0, hostname: "127.0.0.1" });
+  onTestFinished(() => void server.close());
+  await new Promise((resolve) => server.once("listening", resolve));
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  return {
+    events,
+    put,
+    env: {
+      MICROSOFT_CLIENT_ID: "halvery",
+      MICROSOFT_LOGIN_URL: address,
+      MICROSOFT_GRAPH_URL: address,
+    },
+  };
+}
