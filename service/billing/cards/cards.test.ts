@@ -276,6 +276,47 @@ test("a quote is accepted by paying its deposit, which counts on the invoice mad
   expect(await invoice(next)).toMatchObject({ status: "void", amount_paid: { minor: 0 } });
 });
 
+test("nobody is asked to pay again while Stripe can't say whether they have", async () => {
+  const env: Record<string, string> = {};
+  const { issued, link, page, stripe } = await cardShop(undefined, env);
+  const path = await link("invoices", (await issued()).id);
+  await page(`${path}/pay`, {});
+  stripe.pay();
+  env.STRIPE_API_URL = "http://127.0.0.1:1";
+  for (const address of [`${path}?back`, path]) {
+    const { text } = await page(address);
+    expect(text).toContain("Your payment is being checked.");
+    expect(text).not.toContain("Pay USD");
+  }
+  Object.assign(env, stripe.env);
+  expect((await page(path)).text).toContain("This invoice is paid.");
+});
+
+test("who declines a quote ends the page on which somebody else would accept it", async () => {
+  const env: Record<string, string> = {};
+  const { quoted, quote, link, page, stripe } = await cardShop(undefined, env);
+  const begun = async () => {
+    const { id } = await quoted({ deposit_percent: "25" });
+    const path = await link("quotes", id);
+    await page(`${path}/accept`, { name: "Ada" });
+    return { id, decline: () => page(`${path}/decline`, { reason: "" }) };
+  };
+  const open = await begun();
+  await open.decline();
+  expect((await quote(open.id)).status).toBe("declined");
+  expect(() => stripe.pay()).toThrow("over");
+
+  const paid = await begun();
+  stripe.pay();
+  expect((await paid.decline()).text).toContain("This quote was accepted already.");
+  expect(await quote(paid.id)).toMatchObject({ status: "accepted", accepted_by_name: "Ada" });
+
+  const cutOff = await begun();
+  env.STRIPE_API_URL = "http://127.0.0.1:1";
+  await cutOff.decline();
+  expect((await quote(cutOff.id)).status).toBe("declined");
+});
+
 test("a deposit that comes once the invoice is settled is too much, and somebody hears of it", async () => {
   const { service, account, call, quoted, invoice, link, page, pay, stripe } = await cardShop();
   const { id } = await quoted({ deposit_percent: "25" });

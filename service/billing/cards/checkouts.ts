@@ -7,7 +7,7 @@ import type { Leave } from "../../ground/area.ts";
 import { type Checkout, toStripeAmount } from "../../ground/providers/stripe.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
-import { type Account, insert, type Tx } from "../../ground/store/account.ts";
+import { type Account, insert, type Tx, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { connect, disconnect, lookSoon, openCards, stripeOf } from "./connection.ts";
 import { dueOn, type Paid, payableByCard, titleOf } from "./payable.ts";
@@ -83,10 +83,27 @@ export async function endOutdated(
   for (const row of openOn(account, on)) {
     const isTheirs = name === undefined || name === row.accepted_by_name;
     if (isTheirs && row.amount_minor === payableByCard(account, on)) continue;
-    const ended = row.session && (await openCards(service, account).endCheckout(row.session));
-    account.write((tx) => settleCheckout(tx, row.id, ended || OVER));
+    await end(service, account, row);
   }
 }
+
+/** Nobody pays there any more, and what was paid until now counts. */
+export async function endPages(service: Service, account: Account, on: Paid): Promise<void> {
+  for (const row of openOn(account, on)) await end(service, account, row);
+}
+
+async function end(service: Service, account: Account, { id, session }: CheckoutRow) {
+  const ended = session && (await openCards(service, account).endCheckout(session));
+  account.write((tx) => settleCheckout(tx, id, ended || OVER));
+}
+
+/** Until Stripe says whether they have paid, nobody is asked to pay again. */
+export function noteBack(tx: Tx, on: Paid): void {
+  for (const { id } of openOn(tx, on)) update(tx, "card_checkouts", id, { back_at: tx.now });
+}
+
+export const isBeingChecked = (db: Db, on: Paid): boolean =>
+  openOn(db, on).some(({ back_at }) => back_at !== null);
 
 const OVER: Checkout = { session: "", url: null, state: "over", intent: null };
 
@@ -144,8 +161,7 @@ async function endAll(service: Service, account: Account): Promise<CheckoutRow[]
   const left: CheckoutRow[] = [];
   for (const row of openCheckouts(account)) {
     try {
-      const ended = row.session && (await openCards(service, account).endCheckout(row.session));
-      account.write((tx) => settleCheckout(tx, row.id, ended || OVER));
+      await end(service, account, row);
     } catch (error) {
       if (!isRefused(error)) throw error;
       left.push(row);

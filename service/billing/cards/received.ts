@@ -26,6 +26,7 @@ export interface CheckoutRow {
   session: string | null;
   url: string | null;
   intent: string | null;
+  back_at: string | null;
   created_at: string;
 }
 
@@ -41,7 +42,8 @@ export function settleCheckout(
 ): boolean {
   const row = tx.get<CheckoutRow>("SELECT * FROM card_checkouts WHERE id = ?", id);
   if (!row || row.state === "paid" || (row.state === "over" && state !== "paid")) return false;
-  update(tx, "card_checkouts", id, { session: session || row.session, url, state, intent });
+  const known = { session: session || row.session, url, state, intent, back_at: null };
+  update(tx, "card_checkouts", id, known);
   if (state === "paid") notePayment(tx, row, session, time);
   return true;
 }

@@ -57,6 +57,12 @@ export const cardSteps: Step[] = [
     // The last one that the owner was told of.
     run: "ALTER TABLE card_checkouts ADD COLUMN dispute TEXT",
   },
+  {
+    name: "billing-cards:back",
+    landed: "2027-01-01T10:59",
+    // Somebody came back from there, and Stripe hasn't said yet whether they have paid.
+    run: "ALTER TABLE card_checkouts ADD COLUMN back_at TEXT",
+  },
 ];
 
 const OWN = { clients: "hidden", reset: "emptied", backup: "stays", purged: false } as const;

@@ -3,6 +3,7 @@ import { html } from "hono/html";
 import { priced } from "../../../domain/papers.ts";
 import { settled } from "../../ground/guests/paper-page.ts";
 import type { Account } from "../../ground/store/account.ts";
+import { isBeingChecked } from "../cards/checkouts.ts";
 import { payableByCard } from "../cards/payable.ts";
 import { invoiceById, invoiceOf, receivedOn } from "../invoices.ts";
 import { businessIn } from "../papers.ts";
@@ -13,6 +14,9 @@ export interface Counter {
   /** It says how to pay, so the paper needn't. */
   tellsHowToPay?: boolean;
 }
+
+const CHECKED = html`<meta http-equiv="refresh" content="30">
+  ${settled("late", "Your payment is being checked. You don't have to pay again: this page tells you as soon as it is known.")}`;
 
 export function invoiceCounter(account: Account, id: string, address: string): Counter {
   const row = invoiceById(account, id);
@@ -26,6 +30,7 @@ export function invoiceCounter(account: Account, id: string, address: string): C
     const told = isPaid ? "This invoice is paid. Thank you." : "Nothing is owed on this invoice.";
     return { content: settled("good", told) };
   }
+  if (isBeingChecked(account, { invoice_id: id })) return { content: CHECKED };
   if (payableByCard(account, { invoice_id: id }) === 0) {
     const how =
       payment_instructions ?? `Ask ${name} how to pay ${priced(invoice, invoice.balance)}.`;
@@ -56,6 +61,7 @@ export function quoteCounter(account: Account, id: string, address: string): Cou
     draft: "",
   };
   if (status !== "open") return { content: closed[status] };
+  if (isBeingChecked(account, { quote_id: id })) return { content: CHECKED };
   const deposit = priced(quote, quote.deposit);
   const price = quote.deposit.minor > 0 ? ` and pay ${deposit}` : "";
   const isPayable = !price || payableByCard(account, { quote_id: id }) > 0;

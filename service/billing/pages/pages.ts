@@ -13,7 +13,7 @@ import { Refusal } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Account, Tx } from "../../ground/store/account.ts";
 import { unlocked } from "../../ground/store/unlocked.ts";
-import { checkoutFor } from "../cards/checkouts.ts";
+import { checkoutFor, endPages, isBeingChecked, noteBack } from "../cards/checkouts.ts";
 import { lookBack } from "../cards/events.ts";
 import type { Paid } from "../cards/payable.ts";
 import { type Shared, sharedBy } from "../links.ts";
@@ -61,7 +61,10 @@ export function serveDocumentPages(app: Hono, service: Service): void {
     app.get(place, async (c) => {
       const opened = open(c);
       if (!opened) return notHere();
-      if (c.req.query("back") !== undefined) await comeBack(service, opened, callerOf(c));
+      const isBack = c.req.query("back") !== undefined;
+      if (isBack || isBeingChecked(opened.account, paidOn(opened))) {
+        await comeBack(service, opened, callerOf(c));
+      }
       return show(opened);
     });
 
@@ -108,6 +111,8 @@ export function serveDocumentPages(app: Hono, service: Service): void {
       );
       press("decline", z.object({ reason: prose(1_000) }), async (opened, { reason = null }) => {
         const { account, id, path } = opened;
+        // Somebody else may be paying just now. Where Stripe can't be reached, the page ends later.
+        await endPages(service, account, { quote_id: id }).catch(unlessRefused);
         account.write((tx) => {
           const { customer } = quoteById(tx, id);
           declineQuote(guest(tx, id, customer.name), id, reason);
@@ -156,15 +161,24 @@ async function pay(service: Service, account: Account, on: Paid, path: string, w
   return next === back ? path : next;
 }
 
-/** Who comes back from Stripe sees at once that they have paid. */
-async function comeBack(service: Service, { account, kind, id }: Opened, caller: string) {
+/** Who comes back from Stripe sees at once that they have paid, or that it is being checked. */
+async function comeBack(service: Service, opened: Opened, caller: string) {
+  const { account } = opened;
   try {
     countTry(service, `press:${caller}`, MOST_PRESSES);
-    await lookBack(service, account, kind === "invoice" ? { invoice_id: id } : { quote_id: id });
+    await lookBack(service, account, paidOn(opened));
   } catch (error) {
-    // The service asks again by itself.
-    if (!(error instanceof Refusal)) throw error;
+    unlessRefused(error);
+    account.write((tx) => noteBack(tx, paidOn(opened)));
   }
+}
+
+const paidOn = ({ kind, id }: Opened): Paid =>
+  kind === "invoice" ? { invoice_id: id } : { quote_id: id };
+
+/** The service asks Stripe again by itself. */
+function unlessRefused(error: unknown): void {
+  if (!(error instanceof Refusal)) throw error;
 }
 
 function show({ account, id, kind, path }: Opened, problem?: string): Promise<Response> {
