@@ -166,3 +166,14 @@ test.each<[name: string, run: () => unknown]>([
 ])("a letter of nothing but %s keeps nobody waiting", async (_, run) => {
   expect(await workFor(run)).toBeLessThan(1_000);
 });
+
+test.each([
+  [
+    "Arabic",
+    "<p>{{first_name}}, \u0645\u0631\u062d\u0628\u0627 Ada</p>",
+    'align="right" dir="rtl"',
+  ],
+  ["English", "<p>Hi \u0645\u0631\u062d\u0628\u0627</p>", 'align="left" style'],
+])("a text in %s begins on its own side", (_, html, expected) => {
+  expect(draw({ type: "text", props: { html, align: "left" } })).toContain(expected);
+});

@@ -23,9 +23,8 @@ export function fillLetter(
   const held = html
     .replaceAll(HELD, "")
     .replace(FILLED_ADDRESS, (_, name: string, address: string) => {
-      const whole = filledAddress(address.replaceAll("&amp;", "&"), contact, options);
-      const safe = name === "src" ? safePicture(whole) : safeLink(whole);
-      if (!safe || safe.startsWith("{{")) return "";
+      const safe = fillAddress(address.replaceAll("&amp;", "&"), contact, options, name === "src");
+      if (!safe) return "";
       addresses.push(` ${name}="${escapeHtml(safe)}"`);
       // Filled no second time.
       return HELD;
@@ -39,6 +38,18 @@ export function fillLetter(
 
 /** Stands for an address that is filled in already. It is no letter of any language. */
 const HELD = "\uFFFF";
+
+/** An address with what it is about; empty for one that leads nowhere. */
+export function fillAddress(
+  address: string,
+  contact: TemplateContact,
+  options: TemplateOptions,
+  isPicture = false,
+): string {
+  const whole = filledAddress(address, contact, options);
+  const safe = (isPicture ? safePicture(whole) : safeLink(whole)) ?? "";
+  return safe.startsWith("{{") ? "" : safe;
+}
 
 /** A value is the whole address, or stands for itself within one. */
 function filledAddress(

@@ -82,6 +82,7 @@ export function fileMessage(tx: Tx, found: Found, files: (string | null)[] = [])
     bcc_json: JSON.stringify(mail.bcc),
     reply_to_json: JSON.stringify(mail.replyTo),
     subject: mail.subject,
+    is_automatic: mail.isAutomatic ?? false,
     contact_id,
     has_attachments: attachments.some((one) => one.disposition === "attachment"),
     sent_at: mail.sentAt,

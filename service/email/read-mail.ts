@@ -20,6 +20,8 @@ export interface ReceivedMail {
   replyTo: EmailAddress[];
   subject: string | null;
   sentAt: string | null;
+  /** A program wrote it, such as "I am away until Monday". */
+  isAutomatic?: boolean;
   text: string | null;
   html: string | null;
   attachments: ReceivedAttachment[];
@@ -62,6 +64,7 @@ export async function readMail(raw: Uint8Array): Promise<ReceivedMail> {
     replyTo: addresses(mail.replyTo),
     subject: line(mail.subject) || null,
     sentAt: timeOf(mail.date),
+    isAutomatic: isAutomatic(mail),
     text: text.trim() ? text : null,
     html,
     attachments: mail.attachments.map(attachmentOf),
@@ -105,6 +108,11 @@ function idsOf(header = ""): string[] {
 
 const headerOf = ({ headers }: Email, name: string) =>
   headers.find(({ key }) => key === name)?.value;
+
+const isAutomatic = (mail: Email): boolean =>
+  !/^(no\b|$)/i.test(headerOf(mail, "auto-submitted")?.trim() ?? "") ||
+  /^auto_reply/i.test(headerOf(mail, "precedence")?.trim() ?? "") ||
+  ["x-autoreply", "x-autorespond"].some((name) => headerOf(mail, name) !== undefined);
 
 function madeUpId({ headerLines }: Email): string {
   const headers = headerLines

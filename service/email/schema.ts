@@ -191,6 +191,11 @@ export const emailSteps: Step[] = [
       WHERE folder = 'scheduled';
     `,
   },
+  {
+    name: "email:automatic",
+    landed: "2027-01-01T10:59",
+    run: "ALTER TABLE email_messages ADD COLUMN is_automatic INTEGER NOT NULL DEFAULT 0",
+  },
 ];
 
 /** One statement for each column, as SQLite wants it. */

@@ -55,15 +55,28 @@ interface Box {
   padding: string;
   align?: string;
   style?: string;
+  /** Holds other blocks, each of which has a direction of its own. */
+  isFrame?: boolean;
 }
 
 /** Each block stands in one. Font and colour are said again, since old programs forget them at every table. */
-export const box = (
+export function box(
   { look }: Drawing,
-  { padding, align = "left", style = "" }: Box,
+  { padding, align: given = "left", style = "", isFrame = false }: Box,
   html: string,
-) =>
-  `${TABLE}><tr><td align="${align}" style="padding:${padding};font-family:${look.font};font-size:15px;line-height:1.55;color:${look.text};text-align:${align};${style}">${html}</td></tr></table>`;
+): string {
+  const isFromRight = !isFrame && readsFromRight(html);
+  const align = isFromRight && given === "left" ? "right" : given;
+  return `${TABLE}><tr><td align="${align}"${isFromRight ? ' dir="rtl"' : ""} style="padding:${padding};font-family:${look.font};font-size:15px;line-height:1.55;color:${look.text};text-align:${align};${style}">${html}</td></tr></table>`;
+}
+
+/** By its first letter, as in Arabic or Hebrew. */
+function readsFromRight(html: string): boolean {
+  const said = html.replace(/<[^<>]*>|\{\{[^{}]*\}\}|&#?\w+;/g, "");
+  return /^[^\p{L}]*[\p{Script=Arabic}\p{Script=Hebrew}\p{Script=Syriac}\p{Script=Thaana}]/u.test(
+    said,
+  );
+}
 
 /** What it holds as a link, or bare where the address leads nowhere. */
 export function linked(url: unknown, html: string, style = ""): string {

@@ -85,7 +85,7 @@ function layout(block: StoredBlock, drawing: Drawing): string {
   if (block.type === "container") {
     const { background, padding, radius } = boxLook(block.props);
     const inner = `${TABLE} bgcolor="${background}" style="background-color:${background};border-radius:${radius}px"><tr><td style="padding:${padding}">${within[0]}</td></tr></table>`;
-    return box(drawing, { padding: "8px 24px" }, inner);
+    return box(drawing, { padding: "8px 24px", isFrame: true }, inner);
   }
   // Programs that know no inline blocks read the table in the comments, the others never do.
   const columns = zones.map(({ width }, at) => {
@@ -94,7 +94,11 @@ function layout(block: StoredBlock, drawing: Drawing): string {
     return `<!--[if mso]><td width="${width + (isLast ? 0 : gap)}" valign="top"><![endif]--><div style="display:inline-block;width:100%;max-width:${width}px;vertical-align:top${space}">${within[at]}</div><!--[if mso]></td><![endif]-->`;
   });
   const row = `<!--[if mso]><table role="presentation" cellspacing="0" cellpadding="0" border="0"><tr><![endif]-->${columns.join("")}<!--[if mso]></tr></table><![endif]-->`;
-  return box(drawing, { padding: "8px 24px", style: "font-size:0;line-height:0" }, row);
+  return box(
+    drawing,
+    { padding: "8px 24px", style: "font-size:0;line-height:0", isFrame: true },
+    row,
+  );
 }
 
 /** What is known of who sends it. */

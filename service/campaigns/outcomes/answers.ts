@@ -24,6 +24,8 @@ export const hearingMails = listen(["email.received"], ({ payload }, { service }
     tx.run("DELETE FROM activity WHERE entity_type = 'email' AND entity_id = ?", id);
     return;
   }
+  // "I am away until Monday" is no answer.
+  if (tx.get("SELECT 1 FROM email_messages WHERE id = ? AND is_automatic", id)) return;
   // Resend gives its mails names of its own, so an answer is known by what it is about.
   const about = (subject ?? "").replace(/^(\s*[\p{L}]{1,4}\s*(\[\d+\])?:)+/u, "").trim();
   if (contact_id && about !== (subject ?? "").trim()) {

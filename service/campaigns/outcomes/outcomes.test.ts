@@ -190,3 +190,24 @@ test("where nobody reaches the service, it asks, reads who leaves, and puts pict
     { folder: "archive", is_read: 1 },
   ]);
 });
+
+test("an automatic reply is no answer", async () => {
+  const shop = await campaignAccount({ env: { HALVERY_TEST: "1" } });
+  shop.account.write((tx) => insert(tx, "email_accounts", { email_address: "ada@shop.example" }));
+  const id = await sentTo(shop, 1);
+  const [owner] = shop.on.service.directory.all<{ email: string }>("SELECT email FROM identities");
+  const replied = async (header: string) => {
+    const lines = ["From: p1@x.example", "To: ada@shop.example", "Subject: Re: Hello P1", header];
+    const raw = [...lines, `Message-ID: <${header.length}@x.example>`, "", "Away"].join("\r\n");
+    await shop.on.call("POST", "/test/inbound", {
+      kind: "email",
+      account: owner?.email,
+      to: "ada@shop.example",
+      raw,
+    });
+    await shop.pass(2);
+    return countsOf(shop, id);
+  };
+  expect(await replied("Auto-Submitted: auto-replied")).toMatchObject({ replied: 0 });
+  expect(await replied("Auto-Submitted: no")).toMatchObject({ replied: 1 });
+});

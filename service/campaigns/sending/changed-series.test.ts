@@ -31,7 +31,7 @@ test("of a series that was stopped, only the failed message goes when it is trie
   const { call, account, pass, got } = shop;
   shop.addContacts(2);
   account.write((tx) =>
-    tx.run("UPDATE contacts SET email = 'bad@x.example' WHERE id = (SELECT min(id) FROM contacts)"),
+    tx.run("UPDATE contacts SET email = 'bad@x.example' WHERE email = 'p1@x.example'"),
   );
   const id = await shop.start();
   await pass(4);

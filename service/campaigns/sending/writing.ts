@@ -2,7 +2,7 @@
 import type { MessageContent } from "../../../domain/api/campaigns/campaigns.ts";
 import { oneLineAddress } from "../../../domain/letter/defaults.ts";
 import { letterHtml } from "../../../domain/letter/html/page.ts";
-import { fillLetter } from "../../../domain/letter/merge.ts";
+import { fillAddress, fillLetter } from "../../../domain/letter/merge.ts";
 import {
   fillTemplateVariables,
   type TemplateContact,
@@ -62,6 +62,10 @@ export function templateOf(service: Service, db: Db, letter: MessageContent): Te
   return { letter, html, text: textOf(html), pictures: [...pictures] };
 }
 
+/** Around an address whose fields are written as addresses want it. It is no letter of any language. */
+const TO_FILL = "\uE000";
+const ADDRESSES_TO_FILL = new RegExp(`${TO_FILL}([^${TO_FILL}]*)${TO_FILL}`, "g");
+
 /** With the addresses of its links behind their words, but for those that are their own words. */
 const textOf = (html: string): string =>
   htmlToText(
@@ -71,7 +75,9 @@ const textOf = (html: string): string =>
         (_, address: string, words: string) =>
           address.replace(/^(tel:|mailto:|https?:\/\/)/, "") === words
             ? words
-            : `${words} (${address})`,
+            : address.includes("{{")
+              ? `${words}${TO_FILL}${address}${TO_FILL}`
+              : `${words} (${address})`,
       )
       .replace(/(&#847;|&zwnj;|&nbsp;)+/g, " "),
   );
@@ -102,7 +108,14 @@ export function writeMail(
       .replace(/\s+/g, " ")
       .trim(),
     html: fillLetter(html, contact, options),
-    text: fillTemplateVariables(text, contact, options),
+    text: fillTemplateVariables(
+      text.replace(ADDRESSES_TO_FILL, (_, address) => {
+        const filled = fillAddress(address, contact, options);
+        return filled && ` (${filled})`;
+      }),
+      contact,
+      options,
+    ),
     ...(reply && { reply_to: [reply] }),
     headers: wayOut.headers,
     pictures,
