@@ -177,3 +177,13 @@ test.each([
 ])("a text in %s begins on its own side", (_, html, expected) => {
   expect(draw({ type: "text", props: { html, align: "left" } })).toContain(expected);
 });
+
+test("whoever designs a letter finds each block again, also one without entries", () => {
+  const bare = { logos: [], links: [], stats: [], height: 0, html: "", src: "", url: "", text: "" };
+  const leaves = BLOCK_TYPES.filter(({ zones }) => zones.length === 0);
+  const unseen = leaves.filter(
+    ({ type }) => draw({ type, props: bare } as StoredBlock, true) === "",
+  );
+  expect(unseen).toEqual([]);
+  expect(draw({ type: "logo_bar", props: bare })).toBe("");
+});

@@ -4,20 +4,35 @@
  */
 import { escapeHtml } from "../../email-text.ts";
 import type { Block, BlockProps, Letter, StoredBlock } from "../letter.ts";
-import { zonesOf } from "../letter.ts";
+import { BLOCK_TYPES, zonesOf } from "../letter.ts";
 import { lookOf } from "../look.ts";
 import { everyBlock } from "../tree.ts";
 import { DRAWINGS, type LayoutType, type LeafType } from "./blocks.ts";
-import { box, colorOr, type Drawing, pixels, plain, spacing, TABLE } from "./markup.ts";
+import {
+  box,
+  colorOr,
+  type Drawing,
+  emptyPicture,
+  pixels,
+  plain,
+  spacing,
+  TABLE,
+} from "./markup.ts";
 
 export type { Drawing };
 
-/** Of one that holds no others; nothing where it has nothing to show. */
+/**
+ * Of one that holds no others; nothing where it has nothing to show. Who designs the letter sees it all the same, since
+ * they have to find it again.
+ */
 export function blockHtml(block: StoredBlock | Block, drawing: Drawing): string {
   const draw = DRAWINGS[block.type as LeafType] as
     | ((props: object, drawing: Drawing) => string)
     | undefined;
-  return draw?.(block.props ?? {}, drawing) ?? "";
+  const html = draw?.(block.props ?? {}, drawing) ?? "";
+  if (html || !draw || !drawing.isDraft) return html;
+  const label = BLOCK_TYPES.find(({ type }) => type === block.type)?.label;
+  return box(drawing, { padding: "8px 24px" }, emptyPicture(`${label} (empty)`, 12));
 }
 
 const SHARES: Record<Exclude<LayoutType, "container">, readonly number[]> = {

@@ -35,6 +35,20 @@ const failed = () => {
   throw new Error(NOT_HERE);
 };
 
+/** What is written is taken and forgotten: the reply is as if it had been stored. */
+const changedIn =
+  <T extends { id: string }>(list: T[]) =>
+  (id: string, changes: object): T => ({ ...(byId(list, id) ?? failed()), ...changes });
+const madeLike =
+  <T>(list: T[]) =>
+  (fields: object): T => ({ ...(list[0] ?? failed()), ...fields });
+
+const sendCaps = {
+  caps: { email: null, sms: null },
+  today: { email: 3, sms: 1 },
+  defaults: { email: 400, sms: 200 },
+};
+
 export const answers: Answers<Bridge> = {
   auth: {
     waysIn: () => ({ google: true, isNew: false }),
@@ -180,7 +194,11 @@ export const answers: Answers<Bridge> = {
     uploadMedia: () => refused("MMS_UNAVAILABLE"),
     bulk: failed,
     media: failed,
-    templates: { list: () => texts.templates, create: failed, update: failed },
+    templates: {
+      list: () => texts.templates,
+      create: madeLike(texts.templates),
+      update: changedIn(texts.templates),
+    },
   },
   smsOptOuts: {
     list: () => ({ optouts: texts.optouts }),
@@ -222,7 +240,11 @@ export const answers: Answers<Bridge> = {
     sendAsRemove: failed,
     sendAs: { list: () => mail.aliases },
   },
-  emailTemplates: { list: () => mail.templates, create: failed, update: failed },
+  emailTemplates: {
+    list: () => mail.templates,
+    create: madeLike(mail.templates),
+    update: changedIn(mail.templates),
+  },
   emailSuppressions: {
     list: () => ({ suppressions: mail.suppressions }),
     add: () => ({ invalid: [], message: NOT_HERE }),
@@ -336,10 +358,14 @@ export const answers: Answers<Bridge> = {
     }),
     get: (id) => byId(billing.quotes, id) ?? failed(),
   },
-  invoiceItems: { list: () => billing.items, create: failed, update: failed },
+  invoiceItems: {
+    list: () => billing.items,
+    create: madeLike(billing.items),
+    update: changedIn(billing.items),
+  },
   invoiceSettings: {
     get: () => billing.settings,
-    update: failed,
+    update: (changes) => ({ ...billing.settings, ...changes }),
     refreshRates: failed,
     latestRate: failed,
     uploadLogo: failed,
@@ -382,15 +408,17 @@ export const answers: Answers<Bridge> = {
     summary: time.summarizeTime,
     start: time.startTime,
     stop: time.stopTime,
-    create: failed,
-    update: failed,
-    delete: failed,
+    create: (fields) => ({ entry: madeLike(time.listTime().entries)(fields) }),
+    update: (id, changes) => ({ entry: changedIn(time.listTime().entries)(id, changes) }),
+    delete: done,
   },
   recordFiles: {
     list: () => ({ files: business.files, used_bytes: 984_320, quota_bytes: 2 ** 30 }),
     image: drawPlaceholderImage,
-    add: failed,
-    rename: failed,
+    add: ({ name }) => ({ file: madeLike(business.files)({ name }) }),
+    rename: (id, name) => ({
+      file: changedIn(business.files)(id, { name: /\.\w+$/.test(name) ? name : `${name}.jpg` }),
+    }),
     bytes: () => new Uint8Array(),
   },
   contactPhotos: { list: () => ({ photos: {} }) },
@@ -402,8 +430,8 @@ export const answers: Answers<Bridge> = {
     previewAudience: campaigns.previewAudience,
     listTemplates: () => ({ templates: campaigns.templates }),
     recipients: () => ({ recipients: [], total: 0, has_more: false, next_offset: null }),
-    create: failed,
-    update: failed,
+    create: () => campaigns.getCampaign(campaigns.listCampaigns().campaigns[0]?.id ?? ""),
+    update: campaigns.getCampaign,
   },
   forms: {
     list: () => ({ forms: campaigns.forms }),
@@ -411,8 +439,8 @@ export const answers: Answers<Bridge> = {
     templates: () => ({ templates: campaigns.formTemplates }),
     submissions: (id) => ({ form: byId(campaigns.forms, id) ?? failed(), submissions: [] }),
     preview: () => ({ html: NOT_HERE }),
-    create: failed,
-    update: failed,
+    create: () => ({ form: campaigns.forms[0] ?? failed() }),
+    update: (id) => ({ form: byId(campaigns.forms, id) ?? failed() }),
   },
   sendingSettings: nothing,
   resend: {
@@ -430,17 +458,13 @@ export const answers: Answers<Bridge> = {
     list: () => workflows.workflows,
     get: workflows.getWorkflow,
     runs: workflows.runsOf,
-    getSendCaps: () => ({
-      caps: { email: null, sms: null },
-      today: { email: 3, sms: 1 },
-      defaults: { email: 400, sms: 200 },
-    }),
+    getSendCaps: () => sendCaps,
     getSendWindow: () => ({ days: [1, 2, 3, 4, 5], start_hour: 9, end_hour: 17 }),
-    setSendCaps: failed,
-    setSendWindow: failed,
+    setSendCaps: (changes) => ({ ...sendCaps, caps: { ...sendCaps.caps, ...changes } }),
+    setSendWindow: ({ window }) => window,
     previewSchedule: failed,
-    create: failed,
-    update: failed,
+    create: madeLike(workflows.workflows),
+    update: changedIn(workflows.workflows),
     run: failed,
   },
   webhooks: { create: failed, test: failed },

@@ -20,3 +20,14 @@ test("a plain browser gets example data, and a failure for what the preview lack
   expect(await api.tags.create({ name: "New" })).toBeUndefined();
   expect(() => api.nav.layoutGet()).toThrow();
 });
+
+test("what is written is taken and forgotten", async () => {
+  vi.stubGlobal("window", {});
+  installPreviewApi();
+  const api = window.api as Bridge;
+  expect(await api.recordFiles.rename("f1", "Kitchen")).toMatchObject({
+    file: { id: "f1", name: "Kitchen.jpg" },
+  });
+  const { files } = await api.recordFiles.list("contact", "c1");
+  expect(files.map(({ name }) => name)).not.toContain("Kitchen.jpg");
+});
