@@ -6,6 +6,7 @@ import { type JobHandler, type JobHandlers, schedule } from "../ground/jobs/jobs
 import { type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { timeAfter } from "../ground/store/times.ts";
+import { expectedAt } from "./expected.ts";
 import { presentGuest } from "./guests.ts";
 import { datesMessage, newsMessage, reminderMessage } from "./messages.ts";
 import { followMeeting, makeLink } from "./outside/links.ts";
@@ -134,12 +135,11 @@ const reminding: JobHandler<Reminder> = {
     const found = bookingById(account, id);
     if (!found) return;
     const booking = presentGuest(account, found);
-    const date = nextDate(account, booking, timeAfter(start_at, -1));
-    const isExpected = date?.start === start_at && date.rsvp_status !== "no";
+    const date = expectedAt(account, booking, start_at);
     const next = dateOf(booking, date);
     const message = reminderMessage(work.service, account, next);
     const about = { topic: `${hours}`, start_at, until: start_at };
-    const finish = isExpected && (await send(work, next, message, about));
+    const finish = date && (await send(work, next, message, about));
     return (tx) => {
       if (finish) finish(tx);
       if (booking.repeats && booking.told && booking.start_at) {

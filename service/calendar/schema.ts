@@ -3,6 +3,7 @@ import { isZone } from "../../domain/zones.ts";
 import { recordTable, type Step } from "../ground/store/steps.ts";
 import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
 import { instant, jsonOf, listOfTexts } from "../ground/store/values.ts";
+import { bookingMessages } from "./expected.ts";
 import {
   availability,
   buffer_min,
@@ -159,6 +160,7 @@ export const calendarTables: Tables = {
     },
   },
   bookings: {
+    messages: bookingMessages,
     clients: "hidden",
     reset: "emptied",
     backup: "replaced",

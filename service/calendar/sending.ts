@@ -32,8 +32,11 @@ export async function send(
     if (isMailed) {
       writeOnce(tx, about, "email_id", () => {
         const contact_id = reachedContact(tx, booking, "email");
-        const letter = { to: [{ email: to }], subject, body, contact_id, from: chosenSender(tx) };
-        const email_id = writeToCustomer(service, tx, { ...letter, isUrgent: true });
+        const email_id = writeToCustomer(service, tx, {
+          ...{ to: [{ email: to }], subject, body, contact_id, from: chosenSender(tx) },
+          about: askedAgain(about),
+          isUrgent: true,
+        });
         watchMail(tx, { id: booking.id, email_id });
         return email_id;
       });
@@ -42,6 +45,10 @@ export async function send(
     if (isMailed || isTexted) sent(tx);
   };
 }
+
+/** News go out also of a booking that is gone, and take back what waits. A reminder may have waited too long. */
+const askedAgain = ({ booking_id, topic, start_at, until }: About) =>
+  topic === "news" ? undefined : { table: "bookings", id: booking_id, as: start_at, until };
 
 /** Whoever booked may have given somebody else's address and number. */
 const isAnybodys = ({ follows_contact }: Booking, { topic }: About): boolean =>
@@ -70,7 +77,7 @@ function textGuest(tx: Tx, booking: Booking, about: About, body: string): boolea
         throw refuse("RATE_LIMITED", "Strangers had enough texts sent today.");
       }
       const contact_id = reachedContact(tx, booking, "phone");
-      return writeText(tx, { to: phone, body, contact_id }, tx.now);
+      return writeText(tx, { to: phone, body, contact_id, about: askedAgain(about) }, tx.now);
     });
     return true;
   } catch (error) {

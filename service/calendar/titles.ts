@@ -2,7 +2,6 @@
 import type { MeetingType } from "../../domain/api/calendar.ts";
 import { type Tx, update } from "../ground/store/account.ts";
 import { replaceAhead } from "../tasks/replacing.ts";
-import { updateTask } from "../tasks/tasks.ts";
 
 /** Where the contact's name stands beside it, screens leave the end out. */
 export const titleOf = (type: string, name: string): string =>
@@ -32,7 +31,8 @@ export function renameGuest(tx: Tx, contactId: string, before: string, after: st
   // On a phone, people write their names as it comes.
   const ahead = tx.all<{ id: string; title: string; booking_id: string; name: string }>(
     `SELECT t.id, t.title, b.id AS booking_id, b.name FROM bookings b JOIN tasks t ON t.id = b.task_id
-     WHERE b.contact_id = ? AND folded(b.name) = folded(?) AND t.due_at > ? AND t.deleted_at IS NULL`,
+     WHERE b.contact_id = ? AND folded(b.name) = folded(?)
+       AND (t.due_at > ? OR t.recurrence_root IS NOT NULL) AND t.deleted_at IS NULL`,
     contactId,
     before,
     tx.now,
@@ -41,6 +41,6 @@ export function renameGuest(tx: Tx, contactId: string, before: string, after: st
     update(tx, "bookings", booking_id, { name: after });
     const end = titleOf("", name);
     if (!title.endsWith(end)) continue;
-    updateTask(tx, id, { title: titleOf(title.slice(0, -end.length), after) });
+    replaceAhead(tx, id, "title", title, titleOf(title.slice(0, -end.length), after));
   }
 }

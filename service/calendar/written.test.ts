@@ -9,7 +9,7 @@ const DOWN = "127.0.0.1";
 
 test("mails that wait for a server make way for news, and are dropped when the meeting begins", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
-  const { service, maya, book, meetings } = await shop({ reminder_sms_hours: [1] });
+  const { service, maya, book, open, meetings } = await shop({ reminder_sms_hours: [1] });
   maya.account.write((tx) =>
     insert(tx, "email_accounts", { email_address: "maya@joinery.test", smtp_host: DOWN }),
   );
@@ -25,7 +25,7 @@ test("mails that wait for a server make way for news, and are dropped when the m
       )
       .map(({ subject }) => subject.replace(/:.*/, ""));
 
-  await book("2027-03-02T15:00:00.000Z");
+  const { url } = (await book("2027-03-02T15:00:00.000Z")).body;
   await pass(0);
   expect(waiting()).toEqual(["Confirmed"]);
   await maya.call("PATCH", `/tasks/${meetings()[0]?.id}`, { due_at: "2027-03-02T16:00:00.000Z" });
@@ -35,6 +35,9 @@ test("mails that wait for a server make way for news, and are dropped when the m
   service.setTime("2027-03-02T15:00:30.000Z");
   await pass(0);
   expect(waiting()).toEqual(["New time", "Reminder"]);
+  await open(`${url}/no`, { method: "POST" });
+  for (let tries = 0; tries < 4; tries++) await pass(10);
+  expect(waiting()).toEqual(["New time"]);
   await pass(60);
   expect(waiting()).toEqual([]);
 });

@@ -1,0 +1,25 @@
+/** Whether the guest of a meeting is still expected, asked when a reminder is written and once more when it leaves. */
+import type { Messages } from "../ground/sending/again.ts";
+import { typedPhone } from "../ground/settings/country.ts";
+import type { Db } from "../ground/store/sqlite.ts";
+import { timeAfter } from "../ground/store/times.ts";
+import { presentGuest } from "./guests.ts";
+import { type Booking, bookingById } from "./rows.ts";
+import { type MeetingDate, nextDate } from "./series-dates.ts";
+
+/** The meeting that begins then, unless its guest has said no. */
+export function expectedAt(db: Db, booking: Booking, start: string): MeetingDate | undefined {
+  const date = nextDate(db, booking, timeAfter(start, -1));
+  return date?.start === start && date.rsvp_status !== "no" ? date : undefined;
+}
+
+export const bookingMessages: Messages = {
+  again(tx, { id, as: start = "" }, to) {
+    const booking = bookingById(tx, id);
+    if (!booking || !expectedAt(tx, booking, start)) {
+      return { leftOut: "Left out: the guest isn't expected at this time any more." };
+    }
+    const { email, phone } = presentGuest(tx, booking);
+    return { to: (to.includes("@") ? email : typedPhone(tx, phone ?? "")) || to };
+  },
+};
