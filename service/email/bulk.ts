@@ -137,7 +137,7 @@ function makeSome(tx: Tx, id: string): boolean {
       reply_to: bulk.reply_to,
       scheduled_send_at: dueAt,
     });
-    queue(tx, { id: message, dueAt, isBulk: true, isPlanned: dueAt > bulk.created_at });
+    queue(tx, { id: message, dueAt, isBulk: true, isPlanned: true });
   }
   // Its last change is when one of them last went out (`isLate`).
   const rest = JSON.stringify(left);
@@ -181,7 +181,6 @@ export function fillAgain(tx: Tx, message: Outgoing): Outgoing | string {
   if (hasIt) return "Not sent: the same address has got it already.";
 
   update(tx, "email_messages", id, { to_json: JSON.stringify([{ email }]) });
-  if (bulk_id) update(tx, "email_bulks", bulk_id, {});
   const text = tx.get<Text>(
     "SELECT subject, body_text, body_html FROM email_bulks WHERE id = ?",
     bulk_id,

@@ -429,3 +429,47 @@ mailTest(
     expect(await mail.arrived("Sail 7")).toHaveLength(2);
   },
 );
+
+mailTest(
+  "a mail to many goes on when its mailbox can send again, and asks first after an hour",
+  async () => {
+    vi.spyOn(console, "error").mockImplementation(() => {});
+    const { client, halvery, mailbox, threads } = await mailAccount({ clock: "moved" });
+    let room = 2;
+    const full = "454 4.7.0 Daily sending limit exceeded";
+    const reply = () => (room-- > 0 ? "235 ok" : full);
+    const smtp_port = await smtpServer([[/^AUTH/, reply]]);
+    await client.call("POST", "/email-accounts", { ...mailbox, smtp_port });
+    const contact_ids = [];
+    for (let n = 0; n < 8; n++) {
+      contact_ids.push(await contact(client, { first_name: `P${n}`, email: `p${n}@far.test` }));
+    }
+    const news = { subject: "News", body_text: "Hi", contact_ids };
+    await client.call("POST", "/email-messages/bulk", news);
+    const wait = async (minutes: number) => {
+      for (; minutes > 0; minutes--) {
+        halvery.setTime(60_000);
+        await halvery.service.tick();
+      }
+    };
+    const stand = async () => {
+      const all = (await threads()).map(({ folder }) => folder);
+      return ["sent", "scheduled", "outbox-failed"].map(
+        (name) => all.filter((folder) => folder === name).length,
+      );
+    };
+    await wait(10);
+    expect(await stand()).toEqual([2, 6, 0]);
+    room = 2;
+    await wait(40);
+    expect(await stand()).toEqual([4, 4, 0]);
+    await wait(90);
+    room = 10;
+    await wait(60);
+    expect(await stand()).toEqual([4, 0, 4]);
+    const late = (await threads()).find(({ folder }) => folder === "outbox-failed");
+    await client.call("POST", `/email-messages/${late?.latest_message_id}/send`);
+    await wait(2);
+    expect(await stand()).toEqual([8, 0, 0]);
+  },
+);

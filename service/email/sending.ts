@@ -124,6 +124,8 @@ function markSent(tx: Tx, message: Outgoing, refused: Refused[]): void {
   const people: EmailAddress[] = [...partners, ...JSON.parse(message.cc_json)];
   if (message.via === "service") countHosted(tx);
   else sendsAgain(tx, account_id);
+  // So long as some of a bulk send go, the others aren't late (`isLate`).
+  if (message.bulk_id) update(tx, "email_bulks", message.bulk_id, {});
   update(tx, "email_messages", id, {
     folder: "sent",
     send_error: null,
