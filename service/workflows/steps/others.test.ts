@@ -33,6 +33,15 @@ test("the receptionist calls in the hours of workflows, by day where it rings, a
   const ada = { entity_type: "contact", entity_id: contact?.id };
   await client.call("POST", `/workflows/${id}/run`, ada);
   expect(called()).toBe(2);
+  // What her calls may cost is spent for today.
+  await client.call("PUT", "/frontdesk-spending", {
+    daily_spend_cap_cents: 0,
+    monthly_spend_cap_cents: 100,
+  });
+  await client.call("POST", `/workflows/${id}/run`, ada);
+  const [run] = await workflows.runs(id);
+  expect([called(), run?.status]).toEqual([2, "paused"]);
+  expect(run?.error).toContain("waits until 2027-03-09 00:00");
 });
 
 test("a contact joins an ongoing campaign once, and none that stands still", async () => {

@@ -1,5 +1,6 @@
 /** Steps that others carry out, while the run waits for their answer. Each is asked once at most. */
 import { callContact, contactFor } from "../../frontdesk/calls/outgoing.ts";
+import { SPENT, spentUntil } from "../../frontdesk/calls/spending.ts";
 import type { Work } from "../../ground/jobs/jobs.ts";
 import { chatBody, type Post, plainAt, post } from "../../ground/providers/webhooks.ts";
 import { faulty, Refusal } from "../../ground/refusal.ts";
@@ -106,6 +107,9 @@ function whyNotNow(
   const isAnswer = goesBack(tx, run, values.contact, to);
   const last = untilFor(tx, run, isAnswer);
   if (last <= tx.now) return skipped(TOO_LATE);
+  const spent = spentUntil(tx, new Date(tx.now));
+  if (spent && spent >= last) return skipped(SPENT);
+  if (spent) return { until: spent, why: `${SPENT} The call waits until ${clockTime(tx, spent)}.` };
   const isForStranger = isByStranger(tx, run, values.contact);
   // Whoever has just pressed "Run now" wants it now.
   const isAwaited =
