@@ -144,7 +144,11 @@ function unreachable({ tx, campaign }: Taking, recipient: Recipient, step: Step,
 }
 
 /** Who was there when the campaign began was chosen by its user. The others let themselves in. */
-function isAffordable({ tx, campaign }: Taking, contact: ContactRecord, channel: "text" | "email") {
+function isAffordable(
+  { tx, campaign }: Taking,
+  contact: ContactRecord,
+  channel: "text" | "campaign email",
+) {
   const { send_started_at: began } = campaign;
   const hasComeSince = began !== null && contact.created_at > began;
   return !hasComeSince || !isStranger(tx, contact.id) || mayWriteToStranger(tx, channel);
@@ -179,7 +183,7 @@ function putMail(taking: Taking, recipient: Recipient, step: Step, contact: Cont
     taking.mailsFrom = nextMidnight(tx, new Date(tx.now));
     return;
   }
-  if (!isAffordable(taking, contact, "email")) {
+  if (!isAffordable(taking, contact, "campaign email")) {
     return unreachable(taking, recipient, step, ENOUGH_FOR_STRANGERS);
   }
   room.set(domain, left - 1);

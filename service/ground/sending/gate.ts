@@ -101,9 +101,9 @@ export function assertFewHostedToday(account: Account, who: keyof typeof MOST_HO
 /** What its server has taken. */
 export const countHosted = (tx: Tx): number => count(tx, HOSTED, tx.now.slice(0, 10));
 
-/** Providers close the mailbox that writes to thousands, and a call costs by the minute. */
-const MOST_FOR_STRANGERS = { text: 300, email: 1_000, call: 30 };
-const IN_WORDS = { text: "texts", email: "emails", call: "calls" };
+/** A mailbox takes some five hundred mails a day, and has to have room for customers. A call costs by the minute. */
+const MOST_FOR_STRANGERS = { text: 300, email: 300, "campaign email": 1_000, call: 30 };
+type ToStranger = keyof typeof MOST_FOR_STRANGERS;
 
 export const ENOUGH_FOR_STRANGERS =
   "Left out: people whom you know only from a form, a booking or the like had enough messages today.";
@@ -112,12 +112,12 @@ export const ENOUGH_FOR_STRANGERS =
  * For what anybody can have sent to anyone at the shop's cost (`strangers.ts`): by booking from ever new addresses, or by
  * calls that show somebody else's number. The shop is told once a day.
  */
-export function mayWriteToStranger(tx: Tx, channel: Channel): boolean {
+export function mayWriteToStranger(tx: Tx, channel: ToStranger): boolean {
   const most = MOST_FOR_STRANGERS[channel];
   const today = tx.now.slice(0, 10);
   if (countOf(tx, `stranger ${channel}`, today) >= most) return false;
   if (count(tx, `stranger ${channel}`, today) === most) {
-    const what = IN_WORDS[channel];
+    const what = `${channel}s`;
     writeToOwner(tx, {
       subject: `Strangers had ${most} ${what} sent today`,
       text: [
