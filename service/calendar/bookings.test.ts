@@ -250,7 +250,7 @@ test("however many strangers book and cancel, the shop has an end to its booking
   directory.run("INSERT INTO tries VALUES (?, 198, ?)", bookings, now().toISOString());
   maya.account.write((tx) =>
     tx.run(
-      "INSERT INTO sending_counts VALUES ('stranger text', ?1, 299), ('stranger email', ?1, 999)",
+      "INSERT INTO sending_counts VALUES ('stranger text', ?1, 299), ('stranger email', ?1, 299)",
       tx.now.slice(0, 10),
     ),
   );
