@@ -402,3 +402,35 @@ test("a task begun by the search is for whom the page shows, and shows there", a
   await page.evaluate("dispatchEvent(new Event('focus'))");
   await page.getByRole("tab", { name: "Tasks 2" }).waitFor();
 });
+
+test("a range of rows begins at the contact that was ticked, wherever a new order has put them", async () => {
+  const five = everyone.slice(0, 5);
+  const { page } = await openContacts({
+    contacts: {
+      list: ({ orderDir }: { orderDir: string }) => (orderDir === "asc" ? five : five.toReversed()),
+    },
+  });
+  await page.getByLabel("Select Person 3").check();
+  await page.getByTitle("Sorted ascending").click();
+  await page.getByRole("row").nth(1).getByText("Person 4").waitFor();
+  await page.getByLabel("Select Person 1").click({ modifiers: ["Shift"] });
+  const ticked = page.locator("tbody input:checked");
+  const names = () => ticked.evaluateAll((all) => all.map((one) => one.ariaLabel));
+  await expect.poll(names).toEqual([3, 2, 1].map((i) => `Select Person ${i}`));
+});
+
+test("a list is narrowed by a no as by a yes, once one is chosen", async () => {
+  const housed = { ...person("h", "Housed"), addresses: [{ city: "Oslo" }] };
+  const { page } = await openContacts({ contacts: { list: () => [everyone[0], housed] } });
+  await page.getByRole("button", { name: "Filter", exact: true }).click();
+  await page.getByRole("button", { name: "Add condition" }).click();
+  await page.getByLabel("Field", { exact: true }).selectOption("Has any address");
+  const shown = () => page.locator("tbody tr").allTextContents();
+  const answer = page.getByLabel("Value");
+  expect(await answer.inputValue()).toBe("");
+  expect(await shown()).toHaveLength(2);
+  await answer.selectOption("no");
+  await expect.poll(shown).toEqual([expect.stringContaining("Person 0")]);
+  await answer.selectOption("yes");
+  await expect.poll(shown).toEqual([expect.stringContaining("Housed")]);
+});

@@ -54,6 +54,12 @@ async function openBoard(
     tasks: { overdueCount: () => 0 },
     notes: { list: () => [] },
     activity: { list: () => [] },
+    contacts: {
+      pick: (name: string) => [
+        { id: name, first_name: name, company_id: `${name}'s`, company_name: `${name} Ltd` },
+      ],
+    },
+    companies: { pick: (name: string) => [{ id: name, name }] },
     deals: {
       list: ({ perStage }: DealListOptions = {}) =>
         perStage ? [stored] : rest.then(() => [stored, ...others]),
@@ -221,4 +227,22 @@ test("a deal stays in its drawer on the way to another pipeline, and Escape keep
   await page.keyboard.press("Escape");
   await drawer.waitFor({ state: "hidden" });
   expect(stored).toEqual([["deal", "d1", { wood: "Ash" }, { wood: "" }]]);
+});
+
+test("a contact's company goes with them from a new deal, and one that was chosen stays", async () => {
+  const { page } = await openBoard(() => wardrobe);
+  const button = (name: string) => page.getByRole("button", { name, exact: true });
+  const choose = async (field: "contacts" | "companies", text: string) => {
+    await page.getByPlaceholder(`Search ${field}`).fill(text);
+    await page.getByRole("button", { name: text }).click();
+  };
+  await button("New deal").click();
+  await choose("contacts", "Ada");
+  await button("Remove Ada").click();
+  await choose("contacts", "Bea");
+  await button("Remove Bea Ltd").click();
+  await choose("companies", "Quay");
+  await button("Remove Bea").click();
+  await choose("contacts", "Ada");
+  await button("Remove Quay").waitFor();
 });

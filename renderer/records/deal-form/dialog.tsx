@@ -13,11 +13,17 @@ import { useLoad } from "../../ui/use-load.ts";
 import { changedMeanwhile } from "../form/changed-meanwhile.ts";
 import { useForm } from "../form/use-form.ts";
 import { addTagByName } from "../new-tags.ts";
-import { madeCompany, madeContact, type PickedContact, pickedContact } from "../picks.ts";
+import { madeCompany, madeContact, pickedContact } from "../picks.ts";
 import { isOpen, stagesOf } from "../pipelines.ts";
-import type { PickedRecord } from "../record-picker.tsx";
 import { DealFormFields } from "./fields.tsx";
-import { type DealValues, dealFields, dealValues, NO_DEAL, typedCents } from "./values.ts";
+import {
+  type DealValues,
+  dealFields,
+  dealValues,
+  NO_DEAL,
+  typedCents,
+  withContact,
+} from "./values.ts";
 
 interface DealFormDialogProps {
   open: boolean;
@@ -33,11 +39,9 @@ interface DealFormDialogProps {
 }
 
 /** What a deal can be put into and linked to, known before the form shows. */
-export interface DealChoices {
+export interface DealChoices extends Pick<DealValues, "contact" | "company"> {
   stages: readonly DealStageRecord[];
   pipelines: readonly PipelineRecord[];
-  contact: PickedContact | null;
-  company: PickedRecord | null;
 }
 
 type OpenProps = Omit<DealFormDialogProps, "open">;
@@ -67,13 +71,8 @@ async function loadChoices(props: OpenProps): Promise<DealChoices> {
     initialContactId ? apiClient.contacts.get(initialContactId) : null,
     initialCompanyId ? apiClient.companies.get(initialCompanyId) : null,
   ]);
-  const known = contact && pickedContact(contact);
-  return {
-    stages,
-    pipelines,
-    contact: known,
-    company: company ? { id: company.id, name: company.name } : (known?.company ?? null),
-  };
+  const chosen = company && { id: company.id, name: company.name };
+  return { stages, pipelines, ...withContact(contact && pickedContact(contact), chosen) };
 }
 
 function firstStage(choices: DealChoices, initialStageId?: string, pipelineId?: string): string {

@@ -12,7 +12,7 @@ import { stagesOf } from "../pipelines.ts";
 import { RecordPicker } from "../record-picker.tsx";
 import { TagInput } from "../tag-input.tsx";
 import type { DealChoices } from "./dialog.tsx";
-import { type DealValues, typedCents } from "./values.ts";
+import { type DealValues, typedCents, withContact } from "./values.ts";
 
 interface DealFormFieldsProps {
   form: Pick<Form<DealValues>, "values" | "set" | "origin">;
@@ -77,12 +77,7 @@ export function DealFormFields(props: DealFormFieldsProps) {
       >
         <RecordPicker
           value={values.contact}
-          onChange={(contact) =>
-            set({
-              contact,
-              ...(!values.company && contact?.company && { company: contact.company }),
-            })
-          }
+          onChange={(contact) => set(withContact(contact, values.company))}
           find={findContacts}
           onAdd={(name) => set({ contact: { id: "", name } })}
           placeholder="Search contacts…"

@@ -3,6 +3,7 @@ import type { Deal, DealFields } from "../../../domain/api/deals.ts";
 import type { RecordTag } from "../../../domain/api/tags.ts";
 import { readAmount } from "../../../domain/typed.ts";
 import { homeCurrencyCode, writesCommaFractions } from "../../ui/money.ts";
+import type { PickedContact } from "../picks.ts";
 import type { PickedRecord } from "../record-picker.tsx";
 
 export interface DealValues {
@@ -11,12 +12,26 @@ export interface DealValues {
   /** In the home currency, as typed. */
   value: string;
   contact: PickedRecord | null;
-  company: PickedRecord | null;
+  company: DealCompany | null;
   close_date: string;
   notes: string;
   tags: RecordTag[];
   /** A tag that was typed and not yet added. */
   typedTag: string;
+}
+
+export interface DealCompany extends PickedRecord {
+  /** Nobody chose it: it came with the contact, and goes with it. */
+  isContacts?: boolean;
+}
+
+/** With the contact's company, unless another one was chosen. */
+export function withContact(
+  contact: PickedContact | null,
+  company: DealCompany | null,
+): Pick<DealValues, "contact" | "company"> {
+  const own = contact?.company ? { ...contact.company, isContacts: true } : null;
+  return { contact, company: company && !company.isContacts ? company : own };
 }
 
 export const NO_DEAL: DealValues = {

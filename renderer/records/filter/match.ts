@@ -7,8 +7,10 @@ import {
   type FilterField,
   type FilterFieldType,
   type FilterOperator,
+  type FilterValue,
   GONE,
   isConditionComplete,
+  isYes,
   type RecordFilter,
 } from "./model.ts";
 
@@ -69,8 +71,7 @@ const COMPARE: Record<FilterFieldType, Compare> = {
     );
     return names.length === 0 || (operator === "not_in" ? !has : operator === "in" && has);
   },
-  boolean: (found, wanted) =>
-    (Number(found) === 1) === (wanted === true || wanted === "true" || Number(wanted) === 1),
+  boolean: (found, wanted) => (Number(found) === 1) === isYes(wanted as FilterValue),
 };
 
 const lower = (value: unknown) => (value == null ? "" : String(value).toLowerCase());
@@ -144,8 +145,7 @@ function matchesAddress(record: FilteredRecord, condition: FilterCondition): boo
   const addresses = recordAddresses(record);
   const column = ADDRESS_FILTER_COLUMNS.get(fieldKey);
   if (!column) {
-    const wanted = [true, "true", "yes"].includes(value as string) || Number(value) === 1;
-    return addresses.length > 0 === wanted;
+    return addresses.length > 0 === isYes(value);
   }
   const parts = addresses.map((address) => lower(address[column]));
   const sought = lower(value);

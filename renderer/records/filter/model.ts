@@ -85,6 +85,10 @@ export function newConditionId(): string {
   return Array.from(random, (byte) => (byte % 36).toString(36)).join("");
 }
 
+/** Saved views hold it in several ways. */
+export const isYes = (value: FilterValue) =>
+  value === "true" || value === "yes" || Number(value) === 1;
+
 /** The filter with other conditions; everything else that a page keeps in it stays. */
 export function withConditions<F extends RecordFilter>(
   filter: F,
@@ -104,7 +108,7 @@ export function describeCondition(
   if (isValuelessOperator(operator)) return { text };
   if (Array.isArray(value)) return { text, value: value.join(", ") };
   if (value === "" || value == null) return { text, value: "?" };
-  if (field?.type === "boolean") return { text, value: value ? "yes" : "no" };
+  if (field?.type === "boolean") return { text, value: isYes(value) ? "yes" : "no" };
   return { text, value: String(value) };
 }
 

@@ -1,7 +1,7 @@
 /** What a condition compares with, typed or chosen as its field asks. */
 import { DateField } from "../../ui/date-time-field.tsx";
 import { SelectInput, TextInput } from "../../ui/input.tsx";
-import type { FilterCondition, FilterField, FilterValue } from "./model.ts";
+import { type FilterCondition, type FilterField, type FilterValue, isYes } from "./model.ts";
 import { TagMultiPicker } from "./tag-multi-picker.tsx";
 
 interface ConditionValueInputProps {
@@ -18,13 +18,13 @@ export function ConditionValueInput({ condition, field, onChange }: ConditionVal
     return <TagMultiPicker value={Array.isArray(value) ? value : []} onChange={onChange} />;
   }
   if (field.type === "boolean") {
-    const yes = value === true || value === "1";
     return (
       <SelectInput
         {...common}
-        value={yes ? "yes" : "no"}
-        onChange={({ target }) => onChange(target.value === "yes")}
+        value={value === "" ? "" : isYes(value) ? "yes" : "no"}
+        onChange={({ target }) => onChange(target.value && target.value === "yes")}
       >
+        <option value="">—</option>
         <option value="yes">yes</option>
         <option value="no">no</option>
       </SelectInput>

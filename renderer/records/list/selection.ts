@@ -16,7 +16,8 @@ export interface Selection {
 
 export function useSelection(rows: readonly { id: string }[], isWhole = true): Selection {
   const [ids, setIds] = useState<ReadonlySet<string>>(new Set());
-  const anchor = useRef<number | null>(null);
+  // By its record, since a new order or filter moves it.
+  const anchor = useRef<{ id: string; index: number } | null>(null);
   // Rows that somebody has deleted are ticked no longer.
   useEffect(() => setIds((now) => stillThere(now, rows)), [rows]);
   return {
@@ -25,9 +26,9 @@ export function useSelection(rows: readonly { id: string }[], isWhole = true): S
     selectAt(index, shift) {
       const row = rows[index];
       if (!row) return;
-      const from = anchor.current;
-      const range = shift && from !== null && from !== index && rows[from];
-      if (!range) anchor.current = index;
+      const from = shift ? placeOf(anchor.current, rows) : -1;
+      const range = from >= 0 && from !== index;
+      if (!range) anchor.current = { id: row.id, index };
       const changed = range
         ? rows.slice(Math.min(from, index), Math.max(from, index) + 1).map(({ id }) => id)
         : [row.id];
@@ -38,6 +39,15 @@ export function useSelection(rows: readonly { id: string }[], isWhole = true): S
     isWhole,
     clear: () => setIds((now) => (now.size === 0 ? now : new Set())),
   };
+}
+
+/** A record can have several rows, so its place counts as long as it is there. */
+function placeOf(
+  row: { id: string; index: number } | null,
+  rows: readonly { id: string }[],
+): number {
+  if (!row) return -1;
+  return rows[row.index]?.id === row.id ? row.index : rows.findIndex(({ id }) => id === row.id);
 }
 
 function stillThere(
