@@ -9,12 +9,16 @@ import type { Run } from "./runs.ts";
 /** What is held for longer than this past its time is better not done at all. */
 export const LONGEST_HELD = 7 * 86_400_000;
 
+/** What is due shortly before midnight, for hundreds of people, takes a while. */
+const JUST_AFTER = 3_600_000;
+
 /** Until when messages may go that were due at that time. What belongs to a day would mislead on the next one. */
 export function lastMoment(tx: Tx, due: string, isForDay: boolean): string {
   if (!isForDay) return timeAfter(due, LONGEST_HELD);
   const zone = accountZone(tx);
   const day = Temporal.Instant.from(due).toZonedDateTimeISO(zone).toPlainDate();
-  return new Date(zonedTimeToInstant(`${day.add({ days: 1 })}`, "00:00", zone)).toISOString();
+  const midnight = zonedTimeToInstant(`${day.add({ days: 1 })}`, "00:00", zone);
+  return new Date(Math.max(midnight, Date.parse(due) + JUST_AFTER)).toISOString();
 }
 
 /** An answer is as old as the letter that it answers, while others want to hear of each that comes in late. */

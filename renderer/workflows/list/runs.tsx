@@ -65,7 +65,7 @@ export const RunHistory = ({ workflow }: { workflow: WorkflowSummary }) => (
 function reasonOf({ status, error, step_results: steps }: WorkflowRun) {
   if (error) {
     const isTold = steps.some((step) => step.error === error);
-    const tone = status === "paused" ? "text-second" : "text-danger";
+    const tone = status === "failed" ? "text-danger" : "text-second";
     return !isTold && <p className={`mt-0.5 text-small ${tone}`}>{error}</p>;
   }
   const isIdle = status === "skipped" && steps.length === 0;
