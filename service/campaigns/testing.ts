@@ -85,7 +85,7 @@ export async function textingAccount(numbers: Record<string, string>) {
       createContact(tx, { first_name, phone });
     }
   });
-  return { ...shop, twilio };
+  return Object.assign(shop, { twilio });
 }
 
 export const letter = (subject: string, html: string) => ({
