@@ -365,7 +365,7 @@ export const answers: Answers<Bridge> = {
   },
   invoiceSettings: {
     get: () => billing.settings,
-    update: (changes) => ({ ...billing.settings, ...changes }),
+    update: ({ currencies: _, ...changes }) => ({ ...billing.settings, ...changes }),
     refreshRates: failed,
     latestRate: failed,
     uploadLogo: failed,
