@@ -1,0 +1,36 @@
+import { expect, test } from "vitest";
+import type { RecipientPage } from "../../../domain/api/campaigns/recipients.ts";
+import { act } from "../../actions.ts";
+import type { Actor } from "../../ground/store/account.ts";
+import { campaignAccount } from "../testing.ts";
+
+const FORM: Actor = { kind: "guest", id: "f", name: "Newsletter" };
+
+test("who lets themselves into a campaign that goes on has a limit, and who was there or was added has none", async () => {
+  const shop = await campaignAccount();
+  const { call, account, pass, resend } = shop;
+  const joins = (name: string, by?: Actor) =>
+    account.write((tx) =>
+      act({ ...tx, by }, "contact.create", { first_name: name, email: `${name}@x.example` }),
+    );
+  joins("before", FORM);
+  const id = await shop.campaign({ enrolment_mode: "ongoing" });
+  await call("POST", `/campaigns/${id}/send-now`);
+  await pass(4);
+  account.write((tx) => {
+    const today = tx.now.slice(0, 10);
+    tx.run("INSERT INTO sending_counts VALUES ('stranger campaign email', ?, 999)", today);
+  });
+  for (const name of ["first", "second"]) {
+    joins(name, FORM);
+    await pass(6, 60_000);
+  }
+  joins("customer");
+  await pass(10, 60_000);
+  const got = resend.mails.map(({ to }) => to[0]?.split("@")[0]);
+  expect(got.sort()).toEqual(["before", "customer", "first"]);
+  const path = `/campaigns/${id}/recipients?status=failed`;
+  expect((await call<RecipientPage>("GET", path)).body.recipients).toMatchObject([
+    { failure_reason: expect.stringContaining("Left out") },
+  ]);
+});
