@@ -24,7 +24,7 @@ const LACKING_METHODS = {
   window: "structuredClone",
 };
 const LACKING_STYLES =
-  /color-mix(?=\()|(?<=:)has(?=\()|(?<=:)focus-visible|(?<=@)container|(?<=\d)[dsl]vh|accent-color|aspect-ratio|clip(?=;)/g;
+  /color-mix(?=\()|(?<=:)has(?=\()|(?<=:)focus-visible|(?<=@)container|(?<=\d)[dsl]vh|accent-color|aspect-ratio|(?<=overflow: )clip/g;
 
 const LOSE = `for (const [place, names] of Object.entries(${JSON.stringify(LACKING_METHODS)})) {
   const owner = place.split(".").reduce((at, name) => at?.[name], window);

@@ -8,7 +8,8 @@ import { businessOf, imageAddress } from "./settings.ts";
 
 export function shopOf(service: Service, account: Account | Tx): Shop {
   const id = "userId" in account ? account.userId : account.id;
-  const { email } = identityById(service.directory, id);
-  const { name, logo } = businessOf(account);
-  return { name: name || email.replace(/@.*$/, ""), email, logo: imageAddress(id, logo) };
+  const { email: replyTo } = identityById(service.directory, id);
+  const { name, logo, phone, email } = businessOf(account);
+  const shown = name || replyTo.replace(/@.*$/, "");
+  return { name: shown, replyTo, phone, email, logo: imageAddress(id, logo) };
 }

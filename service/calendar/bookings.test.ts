@@ -122,6 +122,10 @@ test("a guest hears of the booking in the own zone, of every change once, and is
     service.setTime(120_000);
   }
   expect(mails.subjects().slice(4)).toEqual(["Cancelled: Site visit with Maya's"]);
+  const anew = "https://crm.test/book/maya/site-visit";
+  expect([mails.last(), (await open(url)).text]).toEqual(
+    Array(2).fill(expect.stringContaining(anew)),
+  );
   expect(meetings()).toEqual([]);
   expect(
     maya.account.all("SELECT action FROM activity WHERE entity_type = 'task'").map(Object.values),
@@ -329,7 +333,10 @@ test("a contact whom the owner meets every week is told once, and reminded of ea
   await service.service.tick();
   await service.passDays(16);
   const title = "Weekly talk with Maya's";
-  expect(mails.subjects()).toEqual([`Confirmed: ${title}`, ...Array(3).fill(`Reminder: ${title}`)]);
+  expect(mails.subjects()).toEqual([
+    `Invitation: ${title}`,
+    ...Array(3).fill(`Reminder: ${title}`),
+  ]);
   expect(mails.last()).toContain("Tuesday, March 16, 2027 at 10:00 AM");
 });
 

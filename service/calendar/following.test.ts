@@ -97,7 +97,7 @@ test.each([
     reminder_sms_hours: [24],
     ...more,
   });
-  expect(await found.news()).toEqual(["Confirmed: Fair"]);
+  expect(await found.news()).toEqual(["Invitation: Fair"]);
   expect(found.last()).toContain("\nFriday, March 5, 2027 to Saturday, March 6, 2027\n");
 });
 
@@ -112,11 +112,11 @@ test("a meeting that is given to another contact reminds that one, where it can 
   });
   const give = (contact_id?: string) =>
     maya.call("PATCH", `/tasks/${body.task.id}`, { contact_id });
-  expect(await news()).toEqual(["Confirmed: Talk"]);
+  expect(await news()).toEqual(["Invitation: Talk"]);
   await give(twin);
   expect(await news()).toEqual([]);
   await give(ben);
-  expect((await news()).sort()).toEqual(["Cancelled: Meeting", "Confirmed: Talk"]);
+  expect((await news()).sort()).toEqual(["Cancelled: Meeting", "Invitation: Talk"]);
   await maya.call("PATCH", `/contacts/${ben}`, { email: "ben@new.test" });
   await maya.call("PATCH", `/tasks/${body.task.id}`, { due_at: "2027-03-02T15:00:00.000Z" });
   await news();
@@ -135,7 +135,7 @@ test("of a meeting that repeats, its guest hears when a date moves or goes, and 
     const due_at = `2027-03-${day}T15:00:00.000Z`;
     return (await maya.call<TaskReply>("POST", `${path}/materialize`, { due_at })).body.task.id;
   };
-  expect(await news()).toEqual(["Confirmed: Talk"]);
+  expect(await news()).toEqual(["Invitation: Talk"]);
   await maya.call("PATCH", `${path}?scope=future`, { title: "Long talk" });
   await maya.call("PATCH", `/tasks/${await open("10")}`, { notes: "Bring samples" });
   expect(await news()).toEqual([]);
@@ -170,7 +170,7 @@ test("each date of a series is where it stands, and its guest hears once when th
     ...{ due_at: "2027-03-02T15:00:00.000Z", location: "1 Old St" },
     ...{ recurrence: "weekly", reminder_sms_hours: [24] },
   });
-  expect(await news()).toEqual(["Confirmed: Talk"]);
+  expect(await news()).toEqual(["Invitation: Talk"]);
   const path = `/tasks/${body.task.id}`;
   const open = async (day: string) => {
     const due_at = `2027-03-${day}T15:00:00.000Z`;
@@ -219,7 +219,7 @@ test("who gets an address after the meeting was made hears of it from then on", 
   await addEvent(maya, { ...meeting, title: "Talk", due_at: "2027-03-04T15:00:00.000Z" });
   expect(await news()).toEqual([]);
   await maya.call("PATCH", `/contacts/${id}`, { email: "ana@b.test" });
-  expect(await news()).toEqual(["Confirmed: Talk"]);
+  expect(await news()).toEqual(["Invitation: Talk"]);
   await maya.call("PATCH", `/contacts/${id}`, { email: "ana@c.test" });
   expect(await news()).toEqual([]);
   service.setTime("2027-03-03T15:00:10.000Z");

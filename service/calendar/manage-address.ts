@@ -1,9 +1,28 @@
 import { privateToken } from "../ground/guests/private-links.ts";
 import { siteAddress } from "../ground/guests/shop.ts";
+import { identityById } from "../ground/identity/directory.ts";
 import type { Service } from "../ground/service.ts";
+import type { Account } from "../ground/store/account.ts";
+import type { Booking } from "./rows.ts";
 
 /** Where the guest of a booking can move or cancel it. */
 export function manageAddress(service: Service, accountId: string, bookingId: string): string {
   const token = privateToken(service, "booking", accountId, bookingId);
   return `${siteAddress(service)}/book/manage/${token}`;
+}
+
+/** Where the same can be booked anew, as long as it can. */
+export function bookingAddress(
+  service: Service,
+  account: Account,
+  { is_booked, meeting_type_id }: Pick<Booking, "is_booked" | "meeting_type_id">,
+): string | undefined {
+  const { slug: shop } = identityById(service.directory, account.id);
+  const type = account.get<{ slug: string }>(
+    "SELECT slug FROM meeting_types WHERE id = ? AND is_active = 1 AND deleted_at IS NULL",
+    meeting_type_id,
+  );
+  return is_booked && shop && type
+    ? `${siteAddress(service)}/book/${shop}/${type.slug}`
+    : undefined;
 }

@@ -6,7 +6,7 @@ import type { OwnMail } from "../ground/mail/mail.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
 import { subjectFor } from "./guests.ts";
-import { manageAddress } from "./manage-address.ts";
+import { bookingAddress, manageAddress } from "./manage-address.ts";
 import type { Booking } from "./rows.ts";
 import type { MovedDate } from "./series-dates.ts";
 import { startInWords } from "./times.ts";
@@ -27,11 +27,13 @@ export function newsMessage(service: Service, account: Account, booking: Booking
     ]);
   }
   const [title, words] =
-    !told || told === "cancelled"
-      ? ["Confirmed", "is booked."]
-      : told === start_at
+    told && told !== "cancelled"
+      ? told === start_at
         ? ["New place", ELSEWHERE]
-        : ["New time", "has moved. The new time is:"];
+        : ["New time", "has moved. The new time is:"]
+      : booking.is_booked
+        ? ["Confirmed", "is booked."]
+        : ["Invitation", "is planned. Will you come?"];
   return message(service, account, booking, title, (what) => [
     `${what} ${words}`,
     ...details(account, booking),
@@ -83,17 +85,15 @@ function message(
   const shop = shopOf(service, account);
   const what = `${subjectFor(account, booking)} with ${shop.name}`;
   const lines = linesOn(what);
-  const url = manageLink(service, account, booking);
-  const label = booking.is_booked ? "Move or cancel it" : "Say whether you'll come";
+  const link = linkFor(service, account, booking);
   return {
     mail: {
       to: booking.email ?? "",
-      behalf: shop,
       subject: `${title}: ${what}`,
       text: [...lines, `Reply to this mail to reach ${shop.name}.`],
-      link: url ? { label, url } : undefined,
+      link,
     },
-    text: [...lines, ...(url ? [`${label}: ${url}`] : [])].join("\n"),
+    text: [...lines, ...(link ? [`${link.label}: ${link.url}`] : [])].join("\n"),
   };
 }
 
@@ -102,9 +102,15 @@ const details = (account: Account, booking: Booking): string[] => [
   ...(booking.location ? [`Where: ${booking.location}`] : []),
 ];
 
-/** Of a meeting that is still to come, where its guest can open it. Of a series, the page would show the first date. */
-function manageLink(service: Service, account: Account, booking: Booking): string | undefined {
-  const isAhead = booking.start_at && booking.start_at > account.now().toISOString();
-  if (!isAhead || booking.repeats || reachOf(service) === "this computer") return undefined;
-  return manageAddress(service, account.id, booking.id);
+/** Of a series, the page would show the first date. */
+function linkFor(service: Service, account: Account, booking: Booking): OwnMail["link"] {
+  const { start_at, is_booked, repeats } = booking;
+  if (repeats || reachOf(service) === "this computer") return undefined;
+  if (!start_at) {
+    const url = bookingAddress(service, account, booking);
+    return url ? { label: "Book another time", url } : undefined;
+  }
+  if (start_at <= account.now().toISOString()) return undefined;
+  const label = is_booked ? "Move or cancel it" : "Say whether you'll come";
+  return { label, url: manageAddress(service, account.id, booking.id) };
 }

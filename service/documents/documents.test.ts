@@ -233,9 +233,12 @@ test("a link that is texted counts once the provider has taken it", async () => 
   await call("POST", "/twilio-numbers/connect", { ...twilio.login, selected_sids });
   expect((await text()).status).toBe(200);
   const [path] = await links(id);
-  expect(twilio.texts).toMatchObject([
-    { to: "+14165550111", body: expect.stringContaining(`${path}`) },
-  ]);
+  const [texted] = twilio.texts;
+  expect([twilio.texts.length, texted?.to]).toEqual([1, "+14165550111"]);
+  expect(texted?.body).toContain(
+    "joinery asks you to read and sign “Lease” by Friday, April 30, 2027",
+  );
+  expect(texted?.body).toContain(path);
   expect((await detail(id)).signers[0]?.notified_at).not.toBeNull();
 });
 
@@ -306,6 +309,17 @@ test("documents that move to another account are sealed there, and expire", asyn
   ]);
   const signed = await other.call<SigningRequestReply>("GET", `/documents/requests/${id}`);
   expect(signed.body.request.has_signed_file).toBe(true);
+});
+
+test("who comes too late reads so, before and after the document was closed for it", async () => {
+  const { halvery, send, links, guest } = await signingAccount();
+  const [path = ""] = await links((await send()).id);
+  expect((await guest(path)).text).toContain("to be signed by Friday, April 30, 2027");
+  halvery.setTime("2027-05-01T12:00:00Z");
+  const late = async () => expect((await guest(path)).text).toContain("Too late to sign");
+  await late();
+  await halvery.passDays(1);
+  await late();
 });
 
 test("documents are found by words of their titles and signers", async () => {

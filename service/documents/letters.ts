@@ -15,13 +15,17 @@ import { bodyOf } from "../ground/mail/mail.ts";
 import { Refusal, refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import { type Account, insert, type Tx } from "../ground/store/account.ts";
+import { lastDay } from "./last-day.ts";
 import { signingAddress } from "./links.ts";
 import { atPresentAddress } from "./people.ts";
 import { note, type RequestRow, type SignerRow } from "./rows.ts";
 
 export type LetterKind = "invitation" | "reminder" | "copy";
 type To = Pick<SignerRow, "id" | "name" | "email" | "is_sender" | "contact_id" | "link_key">;
-type About = Pick<RequestRow, "id" | "title" | "message" | "send_via" | "from_email">;
+type About = Pick<
+  RequestRow,
+  "id" | "title" | "message" | "send_via" | "from_email" | "expires_at"
+>;
 
 /** Puts the mail down; answers its id, or nothing where nobody would take it. The history then says why. */
 export type Write = (tx: Tx, files?: KeptFile[]) => string | undefined;
@@ -39,7 +43,8 @@ export async function letterTo(
   request: About,
   to: To,
 ): Promise<Write> {
-  const { subject, text, hasLink } = wordsFor(kind, request, to, shopOf(service, account).name);
+  const shop = shopOf(service, account).name;
+  const { subject, text, hasLink } = wordsFor(kind, request, to, shop, lastDay(account, request));
   const url = signingAddress(service, account.id, to);
   const body = await bodyOf({ text, ...(hasLink && { link: { label: "Read and sign", url } }) });
   return (tx, files) => {
@@ -84,7 +89,13 @@ export const lettersTo = (
     }),
   );
 
-function wordsFor(kind: LetterKind, { title, message }: About, to: To, shop: string) {
+function wordsFor(
+  kind: LetterKind,
+  { title, message }: About,
+  to: To,
+  shop: string,
+  until: string,
+) {
   const hello = `Hi ${to.name},`;
   if (kind === "copy") {
     const text = [hello, `Everybody has signed “${title}”. The signed copy is attached.`, shop];
@@ -94,7 +105,7 @@ function wordsFor(kind: LetterKind, { title, message }: About, to: To, shop: str
     ? `It is your turn to sign “${title}”.`
     : `${shop} asks you to read and sign “${title}”.`;
   const own = to.is_sender ? [] : (message?.split(/\n+/) ?? []);
-  const foot = "The link signs as you, so keep it to yourself.";
+  const foot = `It can be signed until ${until}. The link signs as you, so keep it to yourself.`;
   return {
     subject: `${kind === "reminder" ? "Reminder: please" : "Please"} sign ${title}`,
     text: [hello, asks, ...own, foot],

@@ -77,8 +77,8 @@ export function signersFor(
 }
 
 function sender(service: Service, account: Account) {
-  const { name, email } = shopOf(service, account);
-  return { name: ownName(account) || name, email, contact_id: null };
+  const { name, replyTo } = shopOf(service, account);
+  return { name: ownName(account) || name, email: replyTo, contact_id: null };
 }
 
 /**

@@ -1,6 +1,7 @@
 /** When the user reminds signers, or texts one the link. */
 import { MAYBE_SENT } from "../../domain/api/texts.ts";
 import { smsPhoneOf } from "../../domain/phone.ts";
+import { shopOf } from "../billing/shop.ts";
 import { contactById } from "../contacts/contacts.ts";
 import { MAYBE_SENT as MAYBE_MAILED } from "../email/sending.ts";
 import { publicAddress } from "../ground/http/public-address.ts";
@@ -10,6 +11,7 @@ import type { Account } from "../ground/store/account.ts";
 import { writeText } from "../texts/composing.ts";
 import { sendNow } from "../texts/sending.ts";
 import { textById } from "../texts/texts.ts";
+import { lastDay } from "./last-day.ts";
 import { lettersTo } from "./letters.ts";
 import { signingAddress } from "./links.ts";
 import { mailed, reached, takeBackMails } from "./mailed.ts";
@@ -75,8 +77,10 @@ export async function textLink(
   const { contact_id } = signer;
   const to = phone ?? (contact_id && smsPhoneOf(contactById(account, contact_id)));
   if (!to) throw refuse("CONFLICT", `There is no phone number of ${signer.name}.`);
-  const { title } = requestById(account, id);
-  const body = `Please sign “${title}”: ${signingAddress(service, account.id, signer)}`;
+  const request = requestById(account, id);
+  const asks = `${shopOf(service, account).name} asks you to read and sign “${request.title}”`;
+  const url = signingAddress(service, account.id, signer);
+  const body = `${asks} by ${lastDay(account, request)}: ${url}`;
   const textId = account.write((tx) => {
     assertTurn(tx, signer);
     return writeText(tx, { to, body, contact_id });

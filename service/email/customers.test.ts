@@ -2,6 +2,7 @@ import { expect, test, vi } from "vitest";
 import { campaignAccount } from "../campaigns/testing.ts";
 import { bodyOf } from "../ground/mail/mail.ts";
 import { mailSink } from "../ground/mail/testing.ts";
+import { insert } from "../ground/store/account.ts";
 import { testService } from "../testing.ts";
 import { keepFile, writeToCustomer } from "./customers.ts";
 import { sent } from "./sending.ts";
@@ -133,4 +134,27 @@ test("through the user's Resend account it comes from their address there, once"
   expect(account.get("SELECT folder FROM email_messages WHERE id = ?", id)).toEqual({
     folder: "sent",
   });
+});
+
+test("mails to customers open with the shop's name, and with its logo where they can see it", async () => {
+  let publicUrl = "http://localhost:4000";
+  const halvery = testService({ publicUrl: () => publicUrl });
+  const { account, call } = await halvery.signUp("joinery@shop.test");
+  const pixel =
+    "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
+  const { body } = await call<{ url: string }>("POST", "/campaigns/upload-image", {
+    data_b64: pixel,
+  });
+  const settings = { business_name: "Ott & Sons", logo_url: body.url };
+  expect((await call("PATCH", "/invoice-settings", settings)).status).toBe(200);
+  account.write((tx) => insert(tx, "email_accounts", { email_address: "me@shop.test" }));
+  const written = async () => {
+    const letter = await bodyOf({ text: ["Here it is."] });
+    const mail = { to, subject: "Invoice 7", body: letter };
+    const id = account.write((tx) => writeToCustomer(halvery.service, tx, mail));
+    return (await call<{ body_html: string }>("POST", `/email-messages/${id}/body`)).body.body_html;
+  };
+  expect(await written()).toMatch(/Ott &amp; Sons.*Here it is/s);
+  publicUrl = "https://crm.test";
+  expect(await written()).toContain(`https://crm.test${body.url}`);
 });

@@ -23,6 +23,7 @@ import type { Db } from "../ground/store/sqlite.ts";
 import { timeAfter } from "../ground/store/times.ts";
 import { addUnsent } from "./compose.ts";
 import { addAttachment } from "./file-message.ts";
+import { underHead } from "./head.ts";
 import { type Mailbox, mailboxes, senderOf } from "./mailboxes.ts";
 import type { Outgoing } from "./outgoing.ts";
 import { queue } from "./queue.ts";
@@ -71,12 +72,13 @@ export function writeToCustomer(
   const own = mailboxFor(tx, from, isUrgent);
   if (!own) assertHasServer(service);
   const sender = own?.mailbox ?? onBehalf(service, tx);
+  const shop = shopOf(service, tx);
   const written = {
     ...mail,
     body_text: body.text,
-    body_html: body.html,
+    body_html: underHead(service, shop, body.html),
     from_email: own?.address,
-    reply_to: own ? undefined : shopOf(service, tx).email,
+    reply_to: own ? undefined : shop.replyTo,
     scheduled_send_at: dueAt,
   };
   const id = addUnsent(tx, sender, "scheduled", written, files.length > 0);
@@ -114,7 +116,7 @@ export function insteadOfMailbox(
       account_id: null,
       from_address: email_address,
       from_name: display_name,
-      reply_to_json: JSON.stringify([{ email: shop.email }]),
+      reply_to_json: JSON.stringify([{ email: shop.replyTo }]),
     });
     queue(tx, { id, dueAt: tx.now });
   };

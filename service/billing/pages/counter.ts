@@ -1,6 +1,7 @@
 /** What a customer can do at the foot of an invoice or a quote. */
 import { html } from "hono/html";
 import { priced } from "../../../domain/papers.ts";
+import { ask } from "../../ground/guests/ask.ts";
 import { settled } from "../../ground/guests/paper-page.ts";
 import type { Account } from "../../ground/store/account.ts";
 import { isBeingChecked } from "../cards/checkouts.ts";
@@ -20,7 +21,8 @@ const CHECKED = html`<meta http-equiv="refresh" content="30">
 
 export function invoiceCounter(account: Account, id: string, address: string): Counter {
   const row = invoiceById(account, id);
-  const { name, payment_instructions } = businessIn(account, row);
+  const business = businessIn(account, row);
+  const { name, payment_instructions } = business;
   const invoice = invoiceOf(account, row);
   if (row.status === "void") {
     return { content: settled("over", "This invoice was withdrawn. Nothing is owed on it.") };
@@ -33,7 +35,7 @@ export function invoiceCounter(account: Account, id: string, address: string): C
   if (isBeingChecked(account, { invoice_id: id })) return { content: CHECKED };
   if (payableByCard(account, { invoice_id: id }) === 0) {
     const how =
-      payment_instructions ?? `Ask ${name} how to pay ${priced(invoice, invoice.balance)}.`;
+      payment_instructions ?? ask(business, `how to pay ${priced(invoice, invoice.balance)}`);
     return { content: html`<p><strong>How to pay</strong>\n${how}</p>`, tellsHowToPay: true };
   }
   return {
@@ -45,7 +47,7 @@ export function invoiceCounter(account: Account, id: string, address: string): C
 export function quoteCounter(account: Account, id: string, address: string): Counter {
   const row = quoteById(account, id);
   const quote = quoteOf(account, row);
-  const shop = businessIn(account, row).name;
+  const shop = businessIn(account, row);
   const { effective_status: status, valid_until, accepted_by_name, deposit_paid } = quote;
   const by = accepted_by_name ? ` by ${accepted_by_name.replace(/\.$/, "")}` : "";
   const paid =
@@ -56,7 +58,7 @@ export function quoteCounter(account: Account, id: string, address: string): Cou
     void: settled("over", "This quote was withdrawn."),
     expired: settled(
       "late",
-      `This quote was valid until ${valid_until}. Ask ${shop} for a new one.`,
+      html`This quote was valid until ${valid_until}. ${ask(shop, "for a new one")}`,
     ),
     draft: "",
   };
@@ -70,7 +72,7 @@ export function quoteCounter(account: Account, id: string, address: string): Cou
         <label>Your name <input name="name" value="${row.contact_id ? quote.customer_name : ""}" required maxlength="200" autocomplete="name"></label>
         <button class="main">Accept${price}</button>
       </form>`
-    : html`<p>This quote is accepted with a deposit of ${deposit}, which can't be paid by card at the moment. Ask ${shop} how to pay it.</p>`;
+    : html`<p>This quote is accepted with a deposit of ${deposit}, which can't be paid by card at the moment. ${ask(shop, "how to pay it")}</p>`;
   return {
     content: html`${accepting}
       <details>

@@ -2,6 +2,7 @@
 import type { Context, Hono } from "hono";
 import { html } from "hono/html";
 import { z } from "zod";
+import { ask } from "../../ground/guests/ask.ts";
 import { notHere, pageFile, showGuestPage } from "../../ground/guests/frame.ts";
 import { showPaperPage } from "../../ground/guests/paper-page.ts";
 import { siteAddress } from "../../ground/guests/shop.ts";
@@ -97,7 +98,7 @@ export function serveDocumentPages(app: Hono, service: Service): void {
           return next === opened.path ? c.redirect(next, 303) : leadTo(next);
         } catch (error) {
           if (!(error instanceof Refusal)) throw error;
-          return show(begun, wordsFor(error));
+          return show(begun, wordsFor(begun, error));
         }
       });
 
@@ -124,10 +125,11 @@ export function serveDocumentPages(app: Hono, service: Service): void {
 }
 
 /** What is wrong between the shop and Stripe is for the shop alone. */
-function wordsFor({ code, message }: Refusal): string {
+function wordsFor({ account, kind, id }: Opened, { code, message }: Refusal) {
   if (!code.startsWith("STRIPE") && code !== "KEY_LOST") return message;
   console.error("[billing] A customer can't pay by card:", message);
-  return "Card payments don't work at the moment. Try again later, or ask how else you can pay.";
+  const shop = businessIn(account, billedBy(account, kind, id));
+  return html`Card payments don't work at the moment. Try again later. ${ask(shop, "how else you can pay")}`;
 }
 
 async function accept(
@@ -181,7 +183,7 @@ function unlessRefused(error: unknown): void {
   if (!(error instanceof Refusal)) throw error;
 }
 
-function show({ account, id, kind, path }: Opened, problem?: string): Promise<Response> {
+function show({ account, id, kind, path }: Opened, problem?: unknown): Promise<Response> {
   const counter = (kind === "invoice" ? invoiceCounter : quoteCounter)(account, id, path);
   const paper = paperOf(account, kind, id);
   const business = businessIn(account, billedBy(account, kind, id));

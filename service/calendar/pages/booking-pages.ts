@@ -63,11 +63,13 @@ export function serveBookingPages(app: Hono, service: Service): void {
     const found = bookable(service, c);
     if (!found) return notHere();
     const { account, type } = found;
+    const shop = shopOf(service, account);
     return showBookingPage({
       title: type.name,
-      shop: shopOf(service, account),
+      shop,
       body: picker({
         type,
+        shop,
         openTimes: await openMinutes(account, type),
         verb: "Book",
         doing: "Booking…",

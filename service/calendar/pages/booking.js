@@ -112,6 +112,7 @@ function showOpenTimes(minutes) {
 
   function drawTimes() {
     find("day").classList.toggle("chosen", Boolean(day));
+    find("ask").hidden = Boolean(day);
     find("day").textContent = day
       ? longDay(new Date(`${day}T00:00`))
       : "There are no open times at the moment.";

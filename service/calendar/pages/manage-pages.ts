@@ -5,6 +5,7 @@ import { z } from "zod";
 import type { MeetingType } from "../../../domain/api/calendar.ts";
 import { isZone } from "../../../domain/zones.ts";
 import { shopOf } from "../../billing/shop.ts";
+import { type Asked, askFreely, askInWords } from "../../ground/guests/ask.ts";
 import { openPrivateToken } from "../../ground/guests/private-links.ts";
 import { callerOf } from "../../ground/http/caller.ts";
 import { readBody, SHORT, text } from "../../ground/http/read.ts";
@@ -16,7 +17,7 @@ import { type Account, update } from "../../ground/store/account.ts";
 import { unlocked } from "../../ground/store/unlocked.ts";
 import { answer, asLongAs, cancelBooking, moveBooking } from "../bookings.ts";
 import { subjectFor } from "../guests.ts";
-import { manageAddress } from "../manage-address.ts";
+import { bookingAddress, manageAddress } from "../manage-address.ts";
 import { meetingTypes } from "../meeting-types.ts";
 import { planNotices } from "../notices.ts";
 import { type Answer, type Booking, bookingById } from "../rows.ts";
@@ -47,12 +48,18 @@ export function serveManagePages(app: Hono, service: Service): void {
     const body = isMoving
       ? picker({
           type,
+          shop,
           openTimes: await openMinutes(account, type, booking.task_id),
           verb: "Move to",
           doing: "Moving…",
           hint: html`Now on ${startInWords(account, booking, booking.due_at)}. <a href="?">Leave it there</a>`,
         })
-      : about(managed, c.req.path, sendsMail(service, account));
+      : about(managed, {
+          shop,
+          address: c.req.path,
+          anew: bookingAddress(service, account, booking),
+          sendsMail: sendsMail(service, account),
+        });
     return showBookingPage({ title: booking.subject, shop, body });
   });
 
@@ -119,8 +126,8 @@ function countMove(
     task_id,
   );
   if (!moves || moves.count < MOST_EVER) return;
-  const { name } = shopOf(service, account);
-  throw refuse("RATE_LIMITED", `This meeting was moved too often. Ask ${name} for another time.`);
+  const asks = askInWords(shopOf(service, account), "for another time");
+  throw refuse("RATE_LIMITED", `This meeting was moved too often. ${asks}`);
 }
 
 function managedBy(service: Service, c: Context): Managed | undefined {
@@ -157,7 +164,16 @@ function ahead(managed: Managed | undefined): Managed {
   return managed;
 }
 
-function about(managed: Managed, address: string, sendsMail: boolean) {
+interface Around {
+  shop: Asked;
+  /** Of this page. */
+  address: string;
+  /** Where the same can be booked once more. */
+  anew: string | undefined;
+  sendsMail: boolean;
+}
+
+function about(managed: Managed, { shop, address, anew, sendsMail }: Around) {
   const { account, booking, type, zone } = managed;
   const { due_at, start_at, location, email, rsvp_status } = booking;
   const canChange = isAhead(managed);
@@ -174,6 +190,8 @@ function about(managed: Managed, address: string, sendsMail: boolean) {
     ${facts(subjectFor(account, booking), start_at && location, zone)}
     ${isAsked && question(address, rsvp_status)}
     ${canChange && html`<p>${isInvited ? "Who invited you sees your answer." : note}</p>`}
+    <p>${askFreely(shop, "if you have a question")}</p>
+    ${!start_at && anew && html`<p class="actions"><a class="plain" href="${anew}">Book another time</a></p>`}
     ${
       canChange &&
       !isInvited &&

@@ -2,10 +2,12 @@
 import { html } from "hono/html";
 import type { IntakeQuestion, MeetingType } from "../../../domain/api/calendar.ts";
 import { MEETING_LOCATIONS } from "../../../domain/meetings.ts";
+import { type Asked, ask } from "../../ground/guests/ask.ts";
 import { placeOf } from "../places.ts";
 
 interface Picker {
   type: MeetingType;
+  shop: Asked;
   /** In minutes since 1970. */
   openTimes: number[];
   /** What the button says before day and time: "Book". */
@@ -18,7 +20,7 @@ interface Picker {
 
 export const LONGEST_ANSWER = 5_000;
 
-export const picker = ({ type, openTimes, verb, doing, fields, hint }: Picker) => html`
+export const picker = ({ type, shop, openTimes, verb, doing, fields, hint }: Picker) => html`
 <main><form class="card" data-open-times="${JSON.stringify(openTimes)}"><fieldset data-part="all">
   <div class="choosing">
     <section class="about">
@@ -37,6 +39,7 @@ export const picker = ({ type, openTimes, verb, doing, fields, hint }: Picker) =
     </section>
     <section class="when" aria-label="Time">
       <h2 data-part="day" aria-live="polite">Open times need JavaScript.</h2>
+      <p data-part="ask">${ask(shop, "for a time")}</p>
       <div class="times" data-part="times"></div>
     </section>
   </div>

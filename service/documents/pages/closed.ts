@@ -2,11 +2,13 @@
 import { html } from "hono/html";
 import { shopOf } from "../../billing/shop.ts";
 import { canWriteToCustomers } from "../../email/customers.ts";
+import { ask } from "../../ground/guests/ask.ts";
 import { message, showGuestPage } from "../../ground/guests/frame.ts";
+import type { Shop } from "../../ground/guests/shop.ts";
 import { publicAddress } from "../../ground/http/public-address.ts";
 import type { Service } from "../../ground/service.ts";
+import { isTooLate, lastDay } from "../last-day.ts";
 import type { Opened } from "../links.ts";
-import { isOpen } from "../rows.ts";
 
 const DAY = 24 * 3_600_000;
 const DAYS_WITH_COPY = 60;
@@ -21,26 +23,32 @@ export function copyFor({ account, request, signer }: Opened): string | null {
 
 export function showClosed(service: Service, opened: Opened, path: string): Promise<Response> {
   const shop = shopOf(service, opened.account);
-  const [title, text, more] = words(service, opened, shop.name, path);
+  const [title, text, more] = words(service, opened, shop, path);
   return showGuestPage({ title, shop, body: message(title, text, more) });
 }
 
 function words(
   service: Service,
   opened: Opened,
-  shop: string,
+  shop: Shop,
   path: string,
-): [title: string, text: string, more?: unknown] {
+): [title: string, text: unknown, more?: unknown] {
   const { account, request, signer } = opened;
-  const ask = `Ask ${shop} if you have a question.`;
+  const question = ask(shop, "if you have a question");
   const isMailed = signer.email !== "" && canWriteToCustomers(service, account);
   const isReached = publicAddress(service) !== null;
-  const gives = `${shop} gives you the signed copy`;
+  const gives = `${shop.name} gives you the signed copy`;
+  if (signer.status === "pending" && isTooLate(request, account.now().toISOString())) {
+    return [
+      "Too late to sign",
+      html`The time to sign this ran out on ${lastDay(account, request)}. ${ask(shop, "for a new link")}`,
+    ];
+  }
   if (request.status === "voided") {
-    return ["Nothing to sign", `This document is no longer open. ${ask}`];
+    return ["Nothing to sign", html`This document is no longer open. ${question}`];
   }
   if (request.status === "declined") {
-    return ["Nothing to sign", `It was declined, so nobody has to sign any more. ${ask}`];
+    return ["Nothing to sign", html`It was declined, so nobody has to sign any more. ${question}`];
   }
   if (copyFor(opened)) {
     const copy = html`<p class="actions"><a class="plain" href="${path}/signed" download>Download the signed copy</a></p>`;
@@ -57,9 +65,6 @@ function words(
     const where = [isMailed && "by email", isReached && "behind this link"].filter(Boolean);
     const copy = where.length > 0 ? `you find the signed copy ${where.join(" and ")}` : gives;
     return ["You have signed", `Thank you. Once everybody has, ${copy}.`];
-  }
-  if (!isOpen(request, account.now().toISOString())) {
-    return ["Too late to sign", `The time to sign this has run out. Ask ${shop} for a new link.`];
   }
   return [
     "Not yet",

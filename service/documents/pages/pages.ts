@@ -7,6 +7,7 @@ import type { SigningField } from "../../../domain/api/documents.ts";
 import { fileName } from "../../../domain/file-name.ts";
 import { SIGNER_COLORS } from "../../../domain/signing.ts";
 import { shopOf } from "../../billing/shop.ts";
+import { askFreely } from "../../ground/guests/ask.ts";
 import { notHere, pageFile } from "../../ground/guests/frame.ts";
 import { showPaperPage } from "../../ground/guests/paper-page.ts";
 import { inGuestsTurn } from "../../ground/guests/turns.ts";
@@ -20,6 +21,7 @@ import type { Tx } from "../../ground/store/account.ts";
 import { unlocked } from "../../ground/store/unlocked.ts";
 import { answerList } from "../answers.ts";
 import { countFilledIn, marksSoFar } from "../filled.ts";
+import { lastDay } from "../last-day.ts";
 import { type Opened, openedBy } from "../links.ts";
 import { signedName, unchangedFile, unchangedStream } from "../pdfs.ts";
 import { inTurn, type SignerRow } from "../rows.ts";
@@ -184,7 +186,7 @@ function show(service: Service, { account, request, signer, signers }: Opened, p
     files: FILES,
     paper: html`<div class="about">
         <h1>${title}</h1>
-        <p>for ${signer.name}</p>
+        <p>for ${signer.name}, to be signed by ${lastDay(account, request)}</p>
         <a href="${path}/pdf" download>Download PDF</a>
       </div>
       <div data-signing="${JSON.stringify(signing)}">${pages.map(
@@ -200,6 +202,7 @@ function show(service: Service, { account, request, signer, signers }: Opened, p
           <label>What speaks against it? <textarea name="reason" maxlength="1000" placeholder="You can leave this empty"></textarea></label>
           <button class="plain">Decline to sign</button>
         </form>
+        <p>${askFreely(shop, "first, if something is unclear")}</p>
       </details>`,
   });
 }

@@ -73,7 +73,7 @@ const HEADERS = {
 };
 
 /** For pages that only say something. */
-export const message = (title: string, text: string, more?: unknown) =>
+export const message = (title: string, text: unknown, more?: unknown) =>
   html`<main class="card small told"><h1>${title}</h1><p>${text}</p>${more}</main>`;
 
 /** The same for whatever isn't there, so that nobody learns what there was. */

@@ -30,5 +30,5 @@ export const showPaperPage = ({
   });
 
 /** How the counter says that nothing is left to do. */
-export const settled = (tone: "good" | "late" | "over", text: string) =>
+export const settled = (tone: "good" | "late" | "over", text: unknown) =>
   html`<p class="settled ${tone}">${text}</p>`;

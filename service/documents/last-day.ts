@@ -1,0 +1,14 @@
+/** By when a document has to be signed, as its signers read it: "Thursday, May 21, 2026". */
+import { dayInWords } from "../calendar/times.ts";
+import { accountZone } from "../ground/settings/zone.ts";
+import type { Db } from "../ground/store/sqlite.ts";
+import type { RequestRow } from "./rows.ts";
+
+type Ending = Pick<RequestRow, "expires_at" | "status" | "voided_at">;
+
+/** It ends with the midnight after that day. */
+export const lastDay = (db: Db, { expires_at }: Pick<Ending, "expires_at">): string =>
+  dayInWords(new Date(Date.parse(expires_at) - 1).toISOString(), accountZone(db));
+
+export const isTooLate = ({ status, expires_at, voided_at }: Ending, now: string): boolean =>
+  (status === "sent" ? now : status === "voided" ? (voided_at ?? "") : "") >= expires_at;

@@ -1,0 +1,26 @@
+/**
+ * "Ask Ott Joinery for a new one: (289) 555-0100 · hello@ott.example", by the phone number and the email of its business
+ * details. Whatever sends guests to the shop says so this way, since phones show them nowhere else.
+ */
+import { html } from "hono/html";
+import type { Shop } from "./shop.ts";
+
+export type Asked = Pick<Shop, "name" | "phone" | "email">;
+
+export function ask({ name, phone, email }: Asked, what: string) {
+  const ways = [
+    phone && html`<a href="tel:${phone.replace(/[^\d+]/g, "")}">${phone}</a>`,
+    email && html`<a href="mailto:${email}">${email}</a>`,
+  ].filter(Boolean);
+  return html`Ask ${name} ${what}${ways.length > 0 ? ": " : "."}${ways[0]}${ways[1] && html` · ${ways[1]}`}`;
+}
+
+/** Where there is nothing else to say than how. */
+export const askFreely = (shop: Asked, what: string) =>
+  (shop.phone || shop.email) && ask(shop, what);
+
+/** For scripts. */
+export function askInWords({ name, phone, email }: Asked, what: string): string {
+  const ways = [phone, email].filter(Boolean).join(" · ");
+  return `Ask ${name} ${what}${ways ? `: ${ways}` : "."}`;
+}
