@@ -51,8 +51,9 @@ export const BlockFrame = memo(function BlockFrame({ block, width }: BlockFrameP
         aria-label={[labelOf(type), words.slice(0, 60)].filter(Boolean).join(": ")}
         aria-pressed={isSelected}
         onClick={({ detail }) => {
-          view.setState({ selected: id });
-          if (detail === BY_KEY) focusFields();
+          const choose = () => view.setState({ selected: id });
+          if (detail === BY_KEY) focusFields(choose);
+          else choose();
         }}
         className="pointer-events-auto absolute inset-0 rounded-none -outline-offset-2"
       />

@@ -6,6 +6,7 @@ import { duplicateBlock, removeBlock } from "../../../domain/letter/tree.ts";
 import { IconButton } from "../../ui/button.tsx";
 import { showUndoToast } from "../../ui/toast.tsx";
 import { carry } from "./carry.ts";
+import { focusHandle } from "./focus.ts";
 import { labelOf } from "./kinds.ts";
 import { placed, placeOf, placesFor } from "./places.ts";
 import { useBuilder } from "./view.ts";
@@ -58,11 +59,8 @@ function useCarryingKeys(block: Block) {
     const step = STEPS[event.key];
     if (event.key === " " || (event.key === "Enter" && carried)) {
       event.preventDefault();
-      if (carried) {
-        drop();
-        // It may stand in another zone now, and its handle be another one.
-        requestAnimationFrame(() => handleOf(block.id)?.focus());
-      } else view.setState({ carried: block, place: placeOf(block.id, blocks()) });
+      if (carried) focusHandle(block.id, drop);
+      else view.setState({ carried: block, place: placeOf(block.id, blocks()) });
     } else if (carried && step) {
       event.preventDefault();
       const places = [...placesFor(block.id, blocks())];
@@ -77,6 +75,3 @@ function useCarryingKeys(block: Block) {
     }
   };
 }
-
-const handleOf = (id: string) =>
-  document.querySelector<HTMLElement>(`[data-block="${id}"] > * > [data-handle]`);

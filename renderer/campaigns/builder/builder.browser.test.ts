@@ -68,6 +68,11 @@ test("blocks are dragged into a column, carried by keyboard, and a late picture 
     { uploadImage: () => uploaded.then(() => ({ url: "/images/shop/oak" })) },
   );
   const saved = () => outline(stored.content.blocks);
+  // As on a busy computer: keys that follow at once find their field all the same.
+  await page.evaluate(`{
+    const draw = requestAnimationFrame;
+    window.requestAnimationFrame = (next) => draw(() => setTimeout(next, 50, performance.now()));
+  }`);
 
   const button = page.getByRole("complementary", { name: "Blocks" }).getByText("Button");
   await button.hover();

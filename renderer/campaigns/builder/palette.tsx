@@ -40,8 +40,8 @@ function PaletteItem({ type, label, onAdd }: PaletteItemProps) {
       title={label}
       disabled={!builder.editable}
       onClick={({ detail }) => {
-        onAdd();
-        if (detail === BY_KEY) focusFields();
+        if (detail === BY_KEY) focusFields(onAdd);
+        else onAdd();
       }}
       onPointerDown={(event) => carry(event, { type }, builder)}
       className={classes(
