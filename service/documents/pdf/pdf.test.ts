@@ -171,6 +171,27 @@ test("notes stay where their program left it to others to draw them", async () =
   }
 });
 
+/** A page with a layer, and what the file says of it. */
+async function layered(layer: object, all = {}, condition = {}): Promise<Uint8Array> {
+  const document = await PDFDocument.create();
+  const { context } = document;
+  const group = context.register(context.obj({ Type: "OCG", Name: "Amount", ...layer }));
+  const told = { OCGs: [group], D: context.obj({ ...all, ...("OFF" in all && { OFF: [group] }) }) };
+  document.catalog.set(PDFName.of("OCProperties"), context.obj(told));
+  const member = context.obj({ Type: "OCMD", OCGs: [group], ...condition });
+  document
+    .addPage()
+    .node.set(PDFName.of("Resources"), context.obj({ Properties: { MC0: member } }));
+  return document.save();
+}
+
+test("a file whose layers are all shown is taken, and they are none any more", async () => {
+  const usage = { View: { ViewState: "ON" }, Print: { PrintState: "ON" } };
+  const { pdf } = await readPdf(await layered({ Usage: usage }, {}, { P: "AnyOn" }));
+  const read = await PDFDocument.load(pdf);
+  expect(read.catalog.has(PDFName.of("OCProperties"))).toBe(false);
+});
+
 async function locked(userPassword: string): Promise<Uint8Array> {
   const document = await PDFDocument.create();
   const font = await document.embedFont(StandardFonts.Helvetica);
@@ -185,6 +206,14 @@ test.each([
   ["half of one", whole.subarray(0, whole.length / 2), "damaged"],
   ["one with a password", await locked("1234"), "protected with a password"],
   ["one that opens, but may not be changed", await locked(""), "protected against changes"],
+  ["one that hides a layer", await layered({}, { OFF: true }), "hides a layer"],
+  ["one that shows none at first", await layered({}, { BaseState: "OFF" }), "hides a layer"],
+  [
+    "one that prints another text",
+    await layered({ Usage: { Print: { PrintState: "OFF" } } }),
+    "hides a layer",
+  ],
+  ["one that shows a text instead of a layer", await layered({}, {}, { P: "AllOff" }), "hides"],
   ["a book", await drawn(Array(501).fill({})), "501 pages"],
 ])("%s is refused in words", async (_, content, words) => {
   await expect(readPdf(content)).rejects.toThrow(words);

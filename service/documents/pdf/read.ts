@@ -9,6 +9,7 @@ import { Refusal, refuse } from "../../ground/refusal.ts";
 import { closeContent, PLAINLY, partPages } from "./content.ts";
 import { drawnPages } from "./draw.ts";
 import { flatten, withAppearances } from "./flatten.ts";
+import { mergeLayers } from "./layers.ts";
 import { shownPage } from "./shown.ts";
 import type { Mark } from "./stamp.ts";
 
@@ -56,6 +57,11 @@ async function tidied(content: Uint8Array): Promise<ReadPdf> {
   if (pages.length === 0) throw unreadable("This PDF has no pages.");
   if (pages.length > MAX_PDF_PAGES) {
     throw unreadable(`This PDF has ${pages.length} pages. At most ${MAX_PDF_PAGES} can be signed.`);
+  }
+  if (!mergeLayers(document)) {
+    throw unreadable(
+      "This PDF hides a layer, on the screen or on paper, so not everybody would read the same. Print it into a new PDF, and upload that.",
+    );
   }
   const texts = withAppearances(document);
   const marks: Mark[] = [];
