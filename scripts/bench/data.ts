@@ -130,7 +130,7 @@ export async function addOneOfEach(
   };
   await post("/documents/templates", { ...paper, name: "Lease" });
   const signers = [{ role: "client", name: "Ben Okafor", email: "ben@okafor.test" }];
-  await post("/documents/requests", { ...paper, name: "Lease", ordered: false, signers });
+  await post("/documents/requests", { ...paper, ordered: false, signers });
 }
 
 function addCompany(tx: Tx, i: number): string {
