@@ -1,5 +1,5 @@
 import { setTimeout as pause } from "node:timers/promises";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { openFiles, testService } from "../../testing.ts";
 
 const contacts = (first_name: string) => ({
@@ -24,6 +24,24 @@ test("who sends or fetches without end keeps nobody from importing", async () =>
   const reply = await maya.call("POST", "/import/contacts", contacts("Ana"));
   expect(reply).toMatchObject({ status: 200, body: { created: 1 } });
   expect(maya.account.all("SELECT first_name FROM contacts")).toEqual([{ first_name: "Ana" }]);
+});
+
+test("a backup whose user has left before it began isn't kept", async () => {
+  const { signUp, service } = testService({ ownComputer: false, now: () => new Date() });
+  const { token } = await signUp();
+  const cancel = vi.fn();
+  const asked = vi.spyOn(globalThis, "fetch").mockImplementation(async () => {
+    await pause(100);
+    return new Response(new ReadableStream({ pull: (to) => to.enqueue(Buffer.from("x")), cancel }));
+  });
+  const leaving = new AbortController();
+  const init = { headers: { authorization: `Bearer ${token}` }, signal: leaving.signal };
+  const reply = service.fetch(new Request("http://service/backup/export", init));
+  await expect.poll(() => asked.mock.calls.length, { timeout: 20_000 }).toBe(1);
+  leaving.abort();
+  await reply;
+  await expect.poll(() => cancel.mock.calls.length).toBe(1);
+  vi.restoreAllMocks();
 });
 
 const isLinux = process.platform === "linux";

@@ -90,6 +90,8 @@ function hire(dataDir: string, done: () => void): Worker<Task> {
       body,
       duplex: "half",
     });
+    // Whoever asked has left. The connection would keep what nobody reads, megabytes each time.
+    if (request.signal.aborted) return reply.body?.cancel();
     const headers = named(reply.headers, ["content-type", "connection"]);
     const { stream, taken } = ahead(reply.body);
     resolve(new Response(stream, { status: reply.status, headers }));
