@@ -121,7 +121,7 @@ export async function bodyOf({
   link,
 }: Pick<OwnMail, "text" | "link">): Promise<{ text: string; html: string }> {
   const page =
-    await html`<div style="max-width:480px;font:15px/1.5 system-ui,sans-serif;color:#231e1a">
+    await html`<div style="max-width:560px;font:15px/1.5 system-ui,sans-serif;color:#231e1a">
     ${text.map((line) => html`<p>${line}</p>`)}
     ${link && html`<p><a href="${link.url}" style="${BUTTON}">${link.label}</a></p>`}
   </div>`;
