@@ -58,14 +58,12 @@ export async function takeIn(
   connection: Connection,
   news: News,
 ): Promise<Counts> {
-  const { provider, last_sync_at } = connection;
+  const { provider } = connection;
   const counts: Counts = { inserted: 0, updated: 0, deleted: 0, ignored: 0 };
   const changes = [...news.gone, ...news.events];
   for (let at = 0; at < changes.length; at += AT_ONCE) {
-    account.write((loud) => {
-      assertConnected(loud, connection);
-      // What stands there when it is connected is no news, as with imports.
-      const tx = last_sync_at ? loud : { ...loud, quiet: true };
+    account.write((tx) => {
+      assertConnected(tx, connection);
       const zone = accountZone(tx);
       for (const one of changes.slice(at, at + AT_ONCE)) {
         const { id, token } = typeof one === "string" ? { id: one, token: tokenIn(one) } : one;
@@ -76,7 +74,7 @@ export async function takeIn(
           unseenId(token ?? ""),
         );
         const outcome =
-          typeof one === "string" ? letGo(tx, known) : takeEvent(tx, provider, one, known, zone);
+          typeof one === "string" ? letGo(tx, known) : takeEvent(tx, connection, one, known, zone);
         if (outcome) counts[outcome]++;
       }
     });
@@ -105,7 +103,7 @@ function letGo(tx: Tx, known: KnownEvent | undefined): Outcome {
 
 function takeEvent(
   tx: Tx,
-  provider: Provider,
+  { provider, last_sync_at }: Connection,
   event: OutsideEvent,
   known: KnownEvent | undefined,
   zone: string,
@@ -142,7 +140,8 @@ function takeEvent(
     return "ignored";
   }
   const task = createTask(
-    tx,
+    // What stands there when it is connected is no news, as with imports.
+    last_sync_at ? tx : { ...tx, quiet: true },
     {
       kind: "event",
       title: event.title,

@@ -506,6 +506,16 @@ test("connecting a calendar starts nothing for what stands in it, and what is ad
   google.put({ id: "lunch", summary: "Lunch", ...hour });
   expect(await created()).toBe(1);
   expect(account.all("SELECT id FROM tasks")).toHaveLength(2);
+  // What has moved there until it is connected again may have a guest here.
+  google.put({
+    id: "theirs",
+    summary: "Dentist",
+    start: hour.end,
+    end: at("2027-03-03T12:00:00Z"),
+  });
+  await connectGoogle(service, token);
+  await created();
+  expect(account.all("SELECT id FROM events WHERE name = 'task.updated'")).toHaveLength(1);
 });
 
 test("copies of a series move along to another weekday, with what was added to them there", async () => {
