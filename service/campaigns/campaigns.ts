@@ -165,9 +165,12 @@ export function updateCampaign(
   update(tx, "campaigns", id, {
     ...columnsOf(body),
     ...(isMended && { problem: null }),
-    ...(status === "scheduled" && { written_at: tx.now }),
+    ...(status === "scheduled" && isMessage(body) && { written_at: tx.now }),
   });
 }
+
+const isMessage = ({ content, steps, ab_test_config }: CampaignBody): boolean =>
+  [content, steps, ab_test_config].some((part) => part !== undefined);
 
 export function deleteCampaign(tx: Tx, id: string): void {
   loseThing(tx, "campaigns", id);

@@ -92,11 +92,12 @@ test("nobody is asked again for what they have answered, and nothing that came i
     chance = (chance * 48_271) % 2_147_483_647;
     return chance % below;
   };
-  for (let at = start; at < start + 16 * DAY; at += 30 * MINUTE) {
+  for (let at = start; at < start + 17 * DAY; at += 30 * MINUTE) {
     const now = new Date(at);
     on.setTime(now.toISOString());
     // At any hour, somebody writes who hasn't yet, and somebody asks for the shop elsewhere.
-    if (random(20) === 0) {
+    const isOver = at > start + 15 * DAY;
+    if (random(20) === 0 && !isOver) {
       const known = twilio.texts.filter(({ direction }) => direction !== "inbound");
       const from = known[random(known.length || 1)]?.to;
       if (from && !answers.has(from)) {
@@ -132,6 +133,14 @@ test("nobody is asked again for what they have answered, and nothing that came i
   expect(answers.size).toBeGreaterThan(10);
   const again = asked.filter(({ to, at }) => (answers.get(to) ?? Number.POSITIVE_INFINITY) < at);
   expect(again).toEqual([]);
+  const silent = Array.from({ length: PEOPLE }, (_, n) => numberOf(n)).filter(
+    (number) => !answers.has(number),
+  );
+  const reached = new Set(asked.map(({ to, said }) => `${to} ${said}`));
+  const missed = silent.flatMap((number) =>
+    ["One last?", "Two last?", "Three again?"].filter((said) => !reached.has(`${number} ${said}`)),
+  );
+  expect(missed).toEqual([]);
   const twice = Map.groupBy(asked, ({ to, said }) => `${to} ${said}`);
   expect([...twice.values()].filter((same) => same.length > 1)).toEqual([]);
 

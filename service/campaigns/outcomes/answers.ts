@@ -16,7 +16,7 @@ const DAYS = 60 * 24 * 3_600_000;
 
 export const hearingMails = listen(["email.received"], ({ payload }, { service }) => (tx) => {
   const { id, subject, contact_id, received_at, thread_id } = payload;
-  const leaving = leaverIn(service, tx.userId, subject);
+  const leaving = leaverIn(service, tx.userId, payload);
   if (leaving) {
     leave(tx, leaving);
     // A mail program wrote it: nobody waits for a reply, and the goodbye stands in the history in plain words.

@@ -74,3 +74,21 @@ test("the links of older letters, which name a recipient alone, go on working af
   });
   expect(body.count).toBe(0);
 });
+
+test("a mail that asks to leave counts for who wrote it where its link is another computer's", async () => {
+  const shop = await campaignAccount({ env: { HALVERY_TEST: "1" } });
+  shop.account.write((tx) => insert(tx, "email_accounts", { email_address: "ada@shop.example" }));
+  shop.addContacts(1);
+  const [owner] = shop.on.service.directory.all<{ email: string }>("SELECT email FROM identities");
+  await shop.on.call("POST", "/test/inbound", {
+    kind: "email",
+    account: owner?.email,
+    to: "ada@shop.example",
+    from: "P1 <P1@x.example>",
+    subject: `Unsubscribe ${"x".repeat(90)}`,
+    text: "",
+  });
+  await shop.pass(2);
+  const { body } = await shop.call("GET", "/email-suppressions");
+  expect(body.suppressions).toMatchObject([{ email: "p1@x.example", source: "unsubscribed" }]);
+});

@@ -3,6 +3,7 @@
  * by a mail to the user's own mailbox, which the service reads.
  */
 
+import type { EmailEvent } from "../../../domain/events.ts";
 import { mailboxes } from "../../email/mailboxes.ts";
 import { openPrivateToken, privateToken } from "../../ground/guests/private-links.ts";
 import { publicAddress } from "../../ground/http/public-address.ts";
@@ -44,14 +45,20 @@ export function wayOut(
 const WORD = "Unsubscribe";
 const ASKED = new RegExp(`\\b${WORD}\\s+([\\w-]{60,})`, "i");
 
-/** Whom a mail's subject names, where it asks for that. */
+/**
+ * Whom a mail's subject names, where it asks for that. What can't be read comes from before the account moved to another
+ * computer: then it is who wrote it.
+ */
 export function leaverIn(
   service: Service,
   accountId: string,
-  subject: string | null,
+  { subject, from_address }: Pick<EmailEvent, "subject" | "from_address">,
 ): Leaver | undefined {
-  const found = openWayOut(service, ASKED.exec(subject ?? "")?.[1] ?? "");
-  return found?.account.id === accountId ? found.leaver : undefined;
+  const token = ASKED.exec(subject ?? "")?.[1];
+  if (!token) return undefined;
+  const found = openWayOut(service, token);
+  if (found?.account.id === accountId && found.leaver) return found.leaver;
+  return from_address ? { id: "", address: from_address } : undefined;
 }
 
 /** The leaver is missing for a test message, and where a letter of an older version names a row that is gone. */
