@@ -180,7 +180,7 @@ test("each date of a series is where it stands, and its guest hears once when th
     maya.call("PATCH", `/tasks/${await open(day)}${scope}`, { location });
   await move("16", "2 New St", "?scope=future");
   expect(await news()).toEqual(["New place: Talk"]);
-  expect(last()).toMatch(/March 16, 2027 .*elsewhere now\.\n+Where: 2 New St/);
+  expect(last()).toMatch(/March 16, 2027 .*has a new place\.\n+Where: 2 New St/);
   await move("23", "3 Park");
   expect(await news()).toEqual(["New place: Talk"]);
   const places = [];

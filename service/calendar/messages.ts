@@ -29,7 +29,7 @@ export function newsMessage(service: Service, account: Account, booking: Booking
   const [title, words] =
     told && told !== "cancelled"
       ? told === start_at
-        ? ["New place", ELSEWHERE]
+        ? ["New place", HAS_NEW_PLACE]
         : ["New time", "has moved. The new time is:"]
       : booking.is_booked
         ? ["Confirmed", "is booked."]
@@ -40,7 +40,7 @@ export function newsMessage(service: Service, account: Account, booking: Booking
   ]);
 }
 
-const ELSEWHERE = "takes place elsewhere now.";
+const HAS_NEW_PLACE = "has a new place.";
 const MOST_DATES = 3;
 
 /** Of a meeting that repeats: what became of single dates. */
@@ -62,7 +62,7 @@ export function datesMessage(
       const on = `${what} on ${when(from)}`;
       if (!to) return [`${on} is cancelled.`];
       const where = place ? [`Where: ${place}`] : [];
-      if (to === from) return [`${on} ${ELSEWHERE}`, ...where];
+      if (to === from) return [`${on} ${HAS_NEW_PLACE}`, ...where];
       return [`${on} has moved. The new time is:`, when(to), ...where];
     }),
     ...(further > 0 ? [`So it is with ${further} later ${further === 1 ? "date" : "dates"}.`] : []),
