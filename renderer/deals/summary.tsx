@@ -39,7 +39,7 @@ export function SummaryStrip(props: SummaryStripProps) {
         </span>
       )}
       {/* Without buttons of its own: the browser lets the keyboard scroll it where the window is too narrow. */}
-      <div className="flex gap-4.5 overflow-x-auto [scrollbar-width:none] [&>*+*]:border-edge [&>*+*]:border-l [&>*+*]:pl-4.5">
+      <div className="hv-more-aside [--gap:1.125rem] [scrollbar-width:none] [&>*+*]:border-edge [&>*+*]:border-l [&>*+*]:pl-4.5">
         <SummaryStat label="Open" value={formatCents(sumOf(shown.filter(isOpen), "value_cents"))} />
         {weighted !== null && (
           <SummaryStat

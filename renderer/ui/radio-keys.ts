@@ -8,10 +8,11 @@ const STEPS: Record<string, number | undefined> = {
   ArrowUp: -1,
 };
 
-/** For the `onKeyDown` of the radio group; it goes round at the ends. */
+/** For the `onKeyDown` of the radio group or tab list; it goes round at the ends. */
 export function chooseByArrows(event: KeyboardEvent<HTMLElement>): void {
   const step = STEPS[event.key];
-  const choices = [...event.currentTarget.querySelectorAll<HTMLElement>('[role="radio"]')];
+  const all = event.currentTarget.querySelectorAll<HTMLElement>('[role="radio"], [role="tab"]');
+  const choices = [...all].filter((choice) => choice.checkVisibility());
   const at = choices.indexOf(event.target as HTMLElement);
   if (!step || at < 0) return;
   event.preventDefault();

@@ -26,12 +26,12 @@ export function LinkTabs({ label, tabs, active, className }: LinkTabsProps) {
     open?.scrollIntoView({ block: "nearest", inline: "nearest" });
   }, [active]);
   return (
-    <div className={classes("shadow-[inset_0_-1px_var(--line)]", className)}>
+    <div className={classes("flow-root shadow-[inset_0_-1px_var(--line)]", className)}>
       {/* Room for the ring of the focus, which would be cut off. */}
       <nav
         ref={row}
         aria-label={label}
-        className="-mx-1 -mb-1 flex gap-6 overflow-x-auto whitespace-nowrap p-1 [scrollbar-width:none]"
+        className="hv-more-aside -mx-1 -mb-1 whitespace-nowrap p-1 [--gap:1.5rem] [scrollbar-width:none]"
       >
         {tabs.map(({ to, label, count }) => (
           <Link

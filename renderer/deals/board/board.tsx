@@ -88,7 +88,7 @@ export function DealsBoard(props: DealsBoardProps) {
       onDragEnd={drop}
       onDragCancel={() => setDragged(null)}
     >
-      <div className="flex min-h-0 flex-1 overflow-x-auto border-line border-t px-[calc(var(--content-inset)-0.75rem)]">
+      <div className="hv-more-aside min-h-0 flex-1 border-line border-t px-[calc(var(--content-inset)-0.75rem)]">
         {stages.map((stage) => (
           <StageColumn
             key={stage.id}

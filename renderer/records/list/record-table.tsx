@@ -134,13 +134,13 @@ export function RecordTable<Row extends { id: string }>(props: RecordTableProps<
         scrolled.current = currentTarget.scrollTop;
         currentTarget.toggleAttribute("data-aside", currentTarget.scrollLeft > 0);
       }}
-      className="min-h-0 flex-1 overflow-auto border-line border-t"
+      className="hv-more-aside min-h-0 flex-1 items-start overflow-y-auto border-line border-t"
     >
       <table
         aria-label={props.label}
         aria-rowcount={rows.length + 1}
         style={{ minWidth: width }}
-        className="w-full table-fixed border-separate border-spacing-0 text-left"
+        className="w-full shrink-0 table-fixed border-separate border-spacing-0 text-left"
       >
         <colgroup>
           {selection && <col style={{ width: boxWidth }} />}

@@ -2,6 +2,7 @@
 import { type ReactNode, useState } from "react";
 import { classes } from "../../ui/classes.ts";
 import type { IconType, TileColour } from "../../ui/icon.tsx";
+import { chooseByArrows } from "../../ui/radio-keys.ts";
 
 export interface RecordTab {
   id: string;
@@ -30,7 +31,7 @@ interface RecordBodyProps {
 }
 
 const ABOUT = "about";
-/** So that the tabs beside a third column keep to one line. */
+/** So that more of the tabs is in sight. */
 const ONLY_ICON =
   "@max-[600px]:*:w-7 @max-[600px]:*:gap-0 @max-[600px]:*:p-0 @max-[600px]:*:text-[0px]";
 
@@ -49,7 +50,8 @@ export function RecordBody({ active, onTab, rail, side, ...props }: RecordBodyPr
           <div
             role="tablist"
             aria-label="Related records"
-            className="flex min-w-0 flex-1 flex-wrap items-center gap-0.5 max-md:flex-nowrap max-md:overflow-x-auto max-md:[scrollbar-width:none]"
+            onKeyDown={chooseByArrows}
+            className="hv-more-aside min-w-0 flex-1 items-center [--focus-gap:-2px] [--gap:0.125rem] [scrollbar-width:none]"
           >
             {tabs.map((one) => (
               <TabPill
@@ -71,7 +73,7 @@ export function RecordBody({ active, onTab, rail, side, ...props }: RecordBodyPr
             />
           </div>
           {!showsRail && tab?.action && (
-            <span className={classes("contents", side && ONLY_ICON)}>{tab.action}</span>
+            <span className={classes("contents", ONLY_ICON)}>{tab.action}</span>
           )}
         </div>
         <div
@@ -113,9 +115,10 @@ function TabPill(props: TabPillProps) {
       type="button"
       role="tab"
       aria-selected={active}
+      tabIndex={active ? 0 : -1}
       onClick={onClick}
       className={classes(
-        "flex h-7 shrink-0 items-center gap-1.5 whitespace-nowrap rounded-full px-2.5 font-medium transition-colors",
+        "flex h-7 shrink-0 items-center gap-1.5 whitespace-nowrap rounded-full px-2 font-medium transition-colors",
         active ? "bg-ink text-sheet" : "text-second hover:bg-fill hover:text-ink",
         className,
       )}
@@ -124,7 +127,7 @@ function TabPill(props: TabPillProps) {
         <Icon
           size={14}
           style={active ? undefined : { color: `var(--tile-${tile})` }}
-          className="max-xl:hidden"
+          className="@max-[820px]:hidden"
         />
       )}
       {label}

@@ -28,7 +28,7 @@ export function ThreadTabs({ threads, scheduled, tab, onTab, search, onSearch }:
         value={search}
         onChange={(event) => onSearch(event.target.value)}
       />
-      <ThreadTabList label="Conversation filter" className="flex-wrap gap-0.5">
+      <ThreadTabList label="Conversation filter" className="flex-wrap [--gap:0.125rem]">
         <Tab {...own("conversations")} count={countIn(threads, "conversations")}>
           Conversations
         </Tab>

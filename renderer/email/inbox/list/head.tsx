@@ -112,7 +112,7 @@ interface FolderChipsProps {
 }
 
 export const FolderChips = ({ threads, view, onView }: FolderChipsProps) => (
-  <ThreadTabList label="Folders" className="gap-0">
+  <ThreadTabList label="Folders">
     {INBOX_FOLDERS.map(({ id, label }) => (
       <ThreadTab
         key={id}

@@ -1,6 +1,7 @@
 /** The tabs over a list of conversations. */
 import type { ReactNode } from "react";
 import { classes } from "../../../ui/classes.ts";
+import { chooseByArrows } from "../../../ui/radio-keys.ts";
 
 interface ThreadTabListProps {
   label: string;
@@ -12,9 +13,10 @@ export const ThreadTabList = ({ label, className, children }: ThreadTabListProps
   <div
     role="tablist"
     aria-label={label}
+    onKeyDown={chooseByArrows}
     className={classes(
-      "-ml-1.75 flex items-center overflow-x-auto [--focus-gap:-2px] [scrollbar-width:none]",
-      className ?? "gap-0.5",
+      "hv-more-aside -ml-1.75 items-center [--focus-gap:-2px] [scrollbar-width:none]",
+      className,
     )}
   >
     {children}
