@@ -1,5 +1,6 @@
 /** An address or number that was mistyped when somebody booked, and was put right at their contact. */
-import type { Tx } from "../ground/store/account.ts";
+import { typedPhone } from "../ground/settings/country.ts";
+import { type Tx, update } from "../ground/store/account.ts";
 
 interface Reached {
   id: string;
@@ -7,21 +8,28 @@ interface Reached {
   phone: string | null;
 }
 
+const UNTOLD = { told: null, told_dates: null, told_places: null };
+
 /** Where the booking had the same one, it follows. What went to the wrong address is told again. */
 export function readdressGuest(tx: Tx, before: Reached, after: Reached): void {
-  const ahead = `contact_id = ? AND deleted_at IS NULL AND task_id IN (
-    SELECT id FROM tasks WHERE deleted_at IS NULL AND (due_at > ? OR recurrence_root IS NOT NULL))`;
-  if (after.email && before.email && after.email !== before.email) {
-    tx.run(
-      `UPDATE bookings SET email = ?, told = NULL, told_dates = NULL, told_places = NULL
-       WHERE lower(email) = lower(?) AND follows_contact = 0 AND import_key IS NULL AND ${ahead}`,
-      ...[after.email, before.email, after.id, tx.now],
-    );
-  }
-  if (after.phone && before.phone && after.phone !== before.phone) {
-    tx.run(
-      `UPDATE bookings SET phone = ? WHERE phone = ? AND follows_contact = 0 AND ${ahead}`,
-      ...[after.phone, before.phone, after.id, tx.now],
-    );
+  const { email, phone } = after;
+  const isReaddressed = email && before.email && email !== before.email;
+  const isRenumbered = phone && before.phone && phone !== before.phone;
+  if (!isReaddressed && !isRenumbered) return;
+  const ahead = tx.all<Reached>(
+    `SELECT b.id, b.email, b.phone FROM bookings b JOIN tasks t ON t.id = b.task_id
+     WHERE b.contact_id = ? AND b.follows_contact = 0 AND b.import_key IS NULL AND b.deleted_at IS NULL
+       AND t.deleted_at IS NULL AND (t.due_at > ? OR t.recurrence_root IS NOT NULL)`,
+    after.id,
+    tx.now,
+  );
+  const numberOf = (typed: string | null) => typedPhone(tx, typed ?? "") || typed;
+  for (const booked of ahead) {
+    const hadAddress = booked.email?.toLowerCase() === before.email?.toLowerCase();
+    const hadNumber = numberOf(booked.phone) === numberOf(before.phone);
+    update(tx, "bookings", booked.id, {
+      ...(isReaddressed && hadAddress && { email, ...UNTOLD }),
+      ...(isRenumbered && hadNumber && { phone }),
+    });
   }
 }

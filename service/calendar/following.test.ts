@@ -233,7 +233,9 @@ test("a booking follows its guest's mistyped address, and who answered no isn't 
   const { url } = (await book("2027-03-04T15:00:00.000Z", { email: "ruth@typo.test" })).body;
   await news();
   const ruth = maya.account.get<{ id: string }>("SELECT id FROM contacts");
-  await maya.call("PATCH", `/contacts/${ruth?.id}`, { email: "ruth@castellan.test" });
+  const right = { email: "ruth@castellan.test", phone: "+14165550199" };
+  await maya.call("PATCH", `/contacts/${ruth?.id}`, right);
+  expect(maya.account.get("SELECT email, phone FROM bookings")).toEqual(right);
   expect(await news()).toEqual(["Confirmed: Site visit"]);
   expect(last()).toContain("To: ruth@castellan.test");
   service.setTime("2027-03-02T15:00:10.000Z");
