@@ -31,6 +31,8 @@ interface Hidden {
   stands_since: string | null;
   /** When its message was last changed since it was planned. */
   written_at: string | null;
+  /** It was stopped, or has come to its end: only what is tried again still goes. */
+  is_over: 0 | 1;
 }
 
 interface Stored extends Omit<Campaign, Json | Counted>, Hidden {
@@ -50,7 +52,7 @@ export interface SentCampaign extends Omit<Campaign, Counted>, Hidden {
 
 const COLUMNS = `id, name, channel, status, send_mode, enrolment_mode, content, steps, ab_test_config,
   audience_filter, sending_window, scheduled_at, send_started_at, updated_at, problem, enrolled_at, is_tracked, known_steps,
-  stands_since, written_at`;
+  stands_since, written_at, is_over`;
 
 export function findCampaign(db: Db, id: string): SentCampaign | undefined {
   const row = db.get<Stored>(
@@ -78,7 +80,7 @@ export function campaignById(db: Db, id: string): SentCampaign {
 }
 
 export function shownCampaign(db: Db, id: string): Campaign {
-  const { enrolled_at, is_tracked, known_steps, stands_since, written_at, ...campaign } =
+  const { enrolled_at, is_tracked, known_steps, stands_since, written_at, is_over, ...campaign } =
     campaignById(db, id);
   const goes_on_at = campaign.status === "sending" ? nextMessageAt(db, id) : null;
   return { ...campaign, totals: totalsOf(db, id), goes_on_at };

@@ -167,6 +167,15 @@ export const campaignSteps: Step[] = [
       ALTER TABLE resend_accounts ADD COLUMN webhook_base TEXT;
     `,
   },
+  {
+    name: "campaigns:over",
+    landed: "2027-01-01T11:10",
+    run: `
+      -- It was stopped, or has come to its end: only what is tried again still goes.
+      ALTER TABLE campaigns ADD COLUMN is_over INTEGER NOT NULL DEFAULT 0;
+      UPDATE campaigns SET is_over = 1 WHERE status = 'sent';
+    `,
+  },
 ];
 
 const RECORDS = { clients: {}, reset: "emptied", backup: "replaced", purged: true } as const;

@@ -19,9 +19,10 @@ const FRESH = 5 * 60_000;
 
 /** Of one that goes on, the audience is read again every few minutes. */
 export function needsEnrolling(
-  { enrolled_at, enrolment_mode }: SentCampaign,
+  { enrolled_at, enrolment_mode, is_over }: SentCampaign,
   now: number,
 ): boolean {
+  if (is_over) return false;
   if (!enrolled_at) return true;
   return enrolment_mode === "ongoing" && now - Date.parse(enrolled_at) >= FRESH;
 }

@@ -16,7 +16,7 @@ import { findCampaign, type SentCampaign } from "../campaigns.ts";
 import { askSoon } from "../outcomes/asked.ts";
 import { domainNamed, openResend, resendAccount } from "../resend/connection.ts";
 import { totalsOf } from "../totals.ts";
-import { endForAll, failed, halt, recipientById, went } from "./recipients.ts";
+import { dropWaiting, failed, halt, recipientById, went } from "./recipients.ts";
 import { stepsOf } from "./steps.ts";
 import type { WrittenMail } from "./writing.ts";
 
@@ -211,13 +211,14 @@ function refused(tx: Tx, id: string, batch: Batch, { message, details }: Refusal
 function release(tx: Tx, batch: Batch): void {
   const recipients = batch.departures.map(({ recipient }) => recipient);
   tx.run(
-    "UPDATE campaign_recipients SET due_at = ? WHERE id IN (SELECT value FROM json_each(?))",
+    `UPDATE campaign_recipients SET due_at = ? WHERE id IN (SELECT value FROM json_each(?))
+       AND (ended_at IS NULL OR status = 'queued')`,
     tx.now,
     JSON.stringify(recipients),
   );
   // Of one that was stopped meanwhile, nobody waits any more.
   const campaign = recipientById(tx, recipients[0] ?? "")?.campaign_id ?? "";
-  if (findCampaign(tx, campaign)?.status === "sent") endForAll(tx, campaign);
+  if (findCampaign(tx, campaign)?.status === "sent") dropWaiting(tx, campaign);
   forget(tx, batch);
 }
 

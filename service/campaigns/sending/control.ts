@@ -18,7 +18,7 @@ import { campaignById, findCampaign, type SentCampaign } from "../campaigns.ts";
 import { countAnew } from "../totals.ts";
 import { pauseBroughtBack, sendSoon } from "./queue.ts";
 import { assertReady } from "./ready.ts";
-import { endForAll, planAnew, type Recipient, recipientById } from "./recipients.ts";
+import { dropWaiting, planAnew, type Recipient, recipientById } from "./recipients.ts";
 import { PATIENCE } from "./standing.ts";
 import { firstChannel } from "./steps.ts";
 
@@ -165,9 +165,14 @@ export function stop(tx: Tx, id: string): StopReply {
   if (!["sending", "paused"].includes(campaignById(tx, id).status)) {
     throw refuse("CONFLICT", "This campaign isn't being sent.");
   }
-  const cancelled = endForAll(tx, id);
+  const cancelled = dropWaiting(tx, id);
   // Nobody joins it any more, also when one of its messages is tried again.
-  update(tx, "campaigns", id, { status: "sent", enrolment_mode: "once", problem: null });
+  update(tx, "campaigns", id, {
+    status: "sent",
+    enrolment_mode: "once",
+    problem: null,
+    is_over: 1,
+  });
   return { cancelled };
 }
 
@@ -179,7 +184,6 @@ export function retry(tx: Tx, id: string, recipientId: string): RetryReply {
     throw refuse("NOT_FOUND", "This recipient is no longer there.");
   }
   if (recipient.status !== "failed") throw refuse("CONFLICT", "This message hasn't failed.");
-  if (campaign.status === "sent") endForAll(tx, id);
   if (recipient.failed_step) asIfNeverGone(tx, recipient, recipient.failed_step);
   update(tx, "campaign_recipients", recipientId, {
     status: "queued",

@@ -94,4 +94,4 @@ const nextDueAt = (tx: Tx, id: string): string | null | undefined =>
   )?.due_at;
 
 const finish = (tx: Tx, { id }: SentCampaign) =>
-  update(tx, "campaigns", id, { status: "sent", problem: null });
+  update(tx, "campaigns", id, { status: "sent", problem: null, is_over: 1 });

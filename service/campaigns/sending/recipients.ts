@@ -127,7 +127,7 @@ function goOn(
     ...(isNews && {
       done: JSON.stringify(done),
       last_at: tx.now,
-      due_at: ended_at ? null : nextDue(stepsOf(campaign), done, tx.now),
+      due_at: ended_at || campaign.is_over ? null : nextDue(stepsOf(campaign), done, tx.now),
     }),
   });
 }
@@ -153,21 +153,16 @@ export const halt = (tx: Tx, campaign: string, problem: string): void => {
   );
 };
 
-/** Nobody gets anything more, also who is just getting a message. Answers how many still waited for something. */
-export function endForAll(tx: Tx, campaign: string): number {
+/** Answers how many still waited for something. */
+export function dropWaiting(tx: Tx, campaign: string): number {
   countAnew(tx, campaign);
-  const waited = tx.run(
-    `UPDATE campaign_recipients SET due_at = NULL, status = iif(status = 'queued' AND sent_at IS NULL, 'cancelled', status), updated_at = ?
+  return tx.run(
+    `UPDATE campaign_recipients SET due_at = NULL, updated_at = ?,
+       status = iif(status = 'queued' AND sent_at IS NULL, 'cancelled', status)
      WHERE campaign_id = ? AND due_at IS NOT NULL`,
     tx.now,
     campaign,
   );
-  tx.run(
-    "UPDATE campaign_recipients SET ended_at = ? WHERE campaign_id = ? AND ended_at IS NULL",
-    tx.now,
-    campaign,
-  );
-  return waited;
 }
 
 /** What is on its way isn't due a second time. */
@@ -176,6 +171,7 @@ const ON_THE_WAY = `SELECT recipient_id FROM campaign_messages WHERE campaign_id
 
 /** Steps were changed while it stood still: those who wait follow the new ones. */
 export function planAnew(tx: Tx, campaign: SentCampaign): void {
+  if (campaign.is_over) return;
   const steps = stepsOf(campaign);
   // What is tried again goes at once.
   const waiting = "campaign_id = ?2 AND ended_at IS NULL AND status <> 'queued'";
