@@ -7,7 +7,12 @@ import { fakeService, type Received, signedInAs } from "../account/testing.ts";
 import { initDb } from "../store/db.ts";
 import { setSetting } from "../store/settings.ts";
 import { notifyIncomingCall } from "./notices.ts";
-import { notifyDailyTasksSummary, notifyDueTasks, notifyNewMessages } from "./timers.ts";
+import {
+  notifyDailyTasksSummary,
+  notifyDueTasks,
+  notifyNewMessages,
+  notifyOfNewDay,
+} from "./timers.ts";
 import { onCloseWindow } from "./tray.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "halvery-timers-"));
@@ -91,6 +96,39 @@ test("what is due on a day is announced in its morning here, wherever the accoun
   await notifyDueTasks(shell);
   await notifyDailyTasksSummary(shell);
   expect(texts()).toEqual(["Paint: Due today", "Halvery — tasks waiting: 1 overdue · 1 due today"]);
+});
+
+test("a computer that wakes later hears of its day then, once, and not of what is added meanwhile", async () => {
+  signedInAs("u7");
+  vi.useFakeTimers({ toFake: ["Date"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const at = (day: number, hour: number) => new Date(2027, 2, day, hour);
+  const midnight = at(6, 0).toISOString();
+  const tasks = [
+    { id: "a", title: "Paint", due_at: midnight, created_at: at(5, 15).toISOString() },
+  ];
+  const { timeZone: timezone } = Intl.DateTimeFormat().resolvedOptions();
+  const pass = async (time: Date) => {
+    vi.setSystemTime(time);
+    await notifyOfNewDay(shell);
+    await notifyDueTasks(shell);
+  };
+  const due = (query: URLSearchParams) => (query.get("due") === "today" ? tasks : []);
+  await service({ "/tasks": (query) => ({ tasks: due(query), timezone }) });
+  vi.setSystemTime(at(5, 10));
+  await notifyDailyTasksSummary(shell);
+  shown = [];
+  await pass(at(6, 8));
+  expect(texts()).toEqual([]);
+  await fakeService(() => [503, {}]);
+  // Its network is there a moment later.
+  await expect(pass(at(6, 11))).rejects.toThrow();
+  await service({ "/tasks": (query) => ({ tasks: due(query), timezone }) });
+  await pass(at(6, 11));
+  tasks.push({ id: "b", title: "Sand", due_at: midnight, created_at: at(6, 12).toISOString() });
+  await pass(at(6, 14));
+  await pass(at(6, 23));
+  expect(texts()).toEqual(["Halvery — tasks waiting: 1 due today", "Paint: Due today"]);
 });
 
 test("what waits is summed up at the start", async () => {

@@ -20,7 +20,7 @@ import {
 
 const MINUTE = 60_000;
 const TWILIO_REFRESH_MS = 60 * MINUTE;
-/** The hour at which tasks are announced that are due on a day without a time: not at its midnight. */
+/** The hour from which on a day's own tasks are announced, and what waits: not at its midnight. */
 const MORNING = 9;
 
 /** Answers how to stop them. A pass that fails is silent; the next one comes soon. */
@@ -32,6 +32,7 @@ export function startBackgroundTimers(shell: Shell): () => void {
   const intervals = [
     setInterval(askTwilio, TWILIO_REFRESH_MS),
     setInterval(run(notifyDueTasks), MINUTE),
+    setInterval(run(notifyOfNewDay), MINUTE),
     setInterval(run(notifyNewMessages), MINUTE),
     setInterval(run(notifyLateMessages), MINUTE),
   ];
@@ -52,20 +53,22 @@ export async function notifyDueTasks(shell: Shell): Promise<void> {
   const key = `notified_tasks:${await resolveUserId()}`;
   const now = Date.now();
   const morning = new Date(now).setHours(MORNING, 0, 0, 0);
-  const isMorning = now >= morning && now < morning + REMINDER_LOOKBACK_MS;
   const [timed, today] = await Promise.all([
     fetchOpenDueTasks({
       from: new Date(now - REMINDER_LOOKBACK_MS).toISOString(),
       to: new Date(now + reminderAdvance() * MINUTE).toISOString(),
       limit: 50,
     }),
-    isMorning ? fetchOpenDueTasks({ due: "today", limit: 50 }) : [],
+    now >= morning ? fetchOpenDueTasks({ due: "today", limit: 50 }) : [],
   ]);
+  // Remembered as announced until the day is over.
+  const due_at = new Date(new Date(now).setHours(24, 0, 0, 0)).toISOString();
   const tasks = [
     ...timed.filter((task) => !task.isWholeDay),
+    // Whoever writes one down for the same day knows of it.
     ...today
-      .filter((task) => task.isWholeDay)
-      .map((task) => ({ ...task, due_at: new Date(morning).toISOString() })),
+      .filter((task) => task.isWholeDay && !(Date.parse(task.created_at) >= morning))
+      .map((task) => ({ ...task, due_at })),
   ];
   const announced = announcedKeys(key);
   const { fire, kept } = pickRemindersToFire(tasks, announced, now);
@@ -76,13 +79,24 @@ export async function notifyDueTasks(shell: Shell): Promise<void> {
   if (fire.length > 0 || kept.length < announced.length) setSetting(key, JSON.stringify(kept));
 }
 
-/** Once a start: what has waited while the program was closed. */
+/** The day on which was told last what waits. */
+let summedUpOn = "";
+
+/** A computer that only sleeps at night starts nothing in the morning. */
+export async function notifyOfNewDay(shell: Shell): Promise<void> {
+  const now = new Date();
+  if (now.getHours() < MORNING || now.toDateString() === summedUpOn) return;
+  await notifyDailyTasksSummary(shell);
+}
+
+/** What has waited while the program was closed or the computer asleep. */
 export async function notifyDailyTasksSummary(shell: Shell): Promise<void> {
   if (!(await remindersWanted(shell))) return;
   const [overdue, today] = await Promise.all([
     fetchOpenDueTasks({ due: "overdue", limit: 1000 }),
     fetchOpenDueTasks({ due: "today", limit: 1000 }),
   ]);
+  summedUpOn = new Date().toDateString();
   const stillToCome = today.filter(
     (task) => task.isWholeDay || Date.parse(task.due_at) >= Date.now(),
   );
@@ -132,11 +146,9 @@ function reminderAdvance(): number {
 
 type DueTask = Task & { due_at: string; isWholeDay: boolean };
 
-/** None when the service can't be asked. */
 async function fetchOpenDueTasks(query: WorkerOptions["query"]): Promise<DueTask[]> {
   const asked = { query: { ...query, status: "open" } };
-  const reply = await workerApi<TasksReply>("/tasks", asked).catch(() => null);
-  if (!reply) return [];
+  const reply = await workerApi<TasksReply>("/tasks", asked);
   return reply.tasks
     .map((task) => ({ ...task, isWholeDay: wholeDaysOf(task, reply.timezone) !== null }))
     .filter((task): task is DueTask => Boolean(task.due_at) && !task.is_done);

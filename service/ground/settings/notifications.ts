@@ -49,12 +49,15 @@ export function messagesSince(account: Account, since: Partial<MessageCursor>): 
          c.status = 'voicemail' AS left_message
        FROM calls c LEFT JOIN contacts p ON p.id = c.contact_id
        WHERE c.direction = 'inbound' AND c.status IN ('missed', 'voicemail') AND c.deleted_at IS NULL
+         AND c.voicemail_read_at IS NULL
          AND c.created_at >= ? AND c.created_at < ? ORDER BY c.created_at`,
     ),
+    // Those that the user makes name nobody else.
     bookings: newIn(
       since.calls,
       `SELECT action, metadata ->> '$.name' AS name FROM activity
        WHERE action IN ('booked', 'booking_rescheduled', 'booking_cancelled') AND deleted_at IS NULL
+         AND (action <> 'booked' OR metadata ->> '$.by' IS NOT NULL)
          AND occurred_at >= ? AND occurred_at < ? ORDER BY occurred_at`,
     ),
     answered: newIn(

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { testService } from "../../testing.ts";
 import { insert } from "../store/account.ts";
+import { change } from "../store/change.ts";
 
 const card = { key: "tasks", x: 0, y: 0, w: 4, h: 3 };
 
@@ -122,6 +123,26 @@ test("each new text is told once, and none from before the first question", asyn
     { from: "Sam", preview: "in the same millisecond as the question", thread_key: "c:1" },
   ]);
   expect(await ask()).toEqual([]);
+});
+
+test("nobody is told what they did themselves: booked a meeting, or heard a voicemail", async () => {
+  const service = testService();
+  const { call, account } = await service.signUp();
+  const guest = { kind: "guest", id: "t", name: "Site visit" } as const;
+  const voicemail = { direction: "inbound", status: "voicemail" };
+  account.write((tx) => {
+    for (const [by, name] of [[undefined, "My own"] as const, [guest, "A guest's"] as const]) {
+      change({ ...tx, by }, { entity: "task", id: "t", action: "booked", metadata: { name } });
+    }
+    insert(tx, "calls", { ...voicemail, from_number: "new" });
+    insert(tx, "calls", { ...voicemail, from_number: "heard", voicemail_read_at: tx.now });
+  });
+  service.setTime(1);
+  const { body } = await call("GET", "/notifications/since?calls=2020-01-01T09:00:00Z");
+  expect(body).toMatchObject({
+    bookings: [{ action: "booked", name: "A guest's" }],
+    calls: [{ from: "new", left_message: 1 }],
+  });
 });
 
 test("a full disk refuses the write, says so, and takes later ones", async () => {
