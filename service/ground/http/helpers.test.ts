@@ -32,7 +32,9 @@ test("a backup whose user has left before it began isn't kept", async () => {
   const cancel = vi.fn();
   const asked = vi.spyOn(globalThis, "fetch").mockImplementation(async () => {
     await pause(100);
-    return new Response(new ReadableStream({ pull: (to) => to.enqueue(Buffer.from("x")), cancel }));
+    return new Response(
+      new ReadableStream({ pull: (to) => to.enqueue(Buffer.alloc(1_000_000)), cancel }),
+    );
   });
   const leaving = new AbortController();
   const init = { headers: { authorization: `Bearer ${token}` }, signal: leaving.signal };
