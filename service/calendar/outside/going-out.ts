@@ -76,8 +76,9 @@ function isAgreed(entry: OwnEntry, event: KnownEvent): boolean {
   return agreedText({ ...entry, title }) === agreed && areNotesThere;
 }
 
-/** They follow those here as long as nobody changes them there. */
-const areNotesOurs = ({ token, notes }: KnownEvent): boolean => token !== null && notes !== null;
+/** They follow those here as long as nobody changes them there, or is invited there and would read them. */
+const areNotesOurs = ({ token, notes, guests }: KnownEvent): boolean =>
+  token !== null && notes !== null && guests === 0;
 
 function newCopy(account: Account, provider: Provider, entry: OwnEntry, token: string): KnownEvent {
   return account.write((tx) => {

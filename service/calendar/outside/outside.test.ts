@@ -547,7 +547,9 @@ test("copies of a series move along to another weekday, with what was added to t
   expect(on("2027-03-25")).toMatchObject({ id: third.id, description: "Lee comes, too" });
   await call("PATCH", path, { notes: "Bring cake" });
   await sync();
-  expect(on("2027-03-18")?.description).toBe("Bring cake");
+  expect(on("2027-04-01")?.description).toBe("Bring cake");
+  // Whoever is invited there would read it.
+  expect(on("2027-03-18")?.description).toBe("Bring samples");
   expect(on("2027-03-25")?.description).toBe("Lee comes, too");
   const dates = copies().map(({ start }) => start.dateTime?.slice(0, 10));
   expect(new Set(dates).size).toBe(dates.length);

@@ -67,6 +67,7 @@ const video = z.object({
 /** With all that Google says of each guest. */
 const former = z.object({
   status: z.string().optional(),
+  description: z.string().optional(),
   attendees: z.array(z.unknown()).optional(),
 });
 const page = z.object({
@@ -134,9 +135,9 @@ export function googleCalendar(env: Env, accessToken: () => Promise<string>): Ou
         return token;
       }
       // Made before, and the answer was lost, or deleted since: then its guests are invited anew.
-      const there = former.parse(await read(await call("GET", `/${token}`)));
-      const again = { ...body, attendees: there.attendees, status: "confirmed" };
-      await read(await write("PUT", `/${token}`, again, there.status === "cancelled"));
+      const { status, ...there } = former.parse(await read(await call("GET", `/${token}`)));
+      const again = { ...body, ...(there.attendees && there), status: "confirmed" };
+      await read(await write("PUT", `/${token}`, again, status === "cancelled"));
       return token;
     },
 
