@@ -92,6 +92,8 @@ export interface SendAsAddress {
 }
 
 export interface EmailToSend {
+  /** The same for a second try of the same letter. `wasTaken` tells of it, whatever became of the answer. */
+  request_id?: string;
   account_id?: string | null;
   /** Addresses separated by commas. */
   to: string;
@@ -175,6 +177,8 @@ export const email = {
       (signature: { account_id: string } & Change<Partial<SignatureFields>>) => EmailAccount
     >({ channel: "email:set_signature" }),
     send: request<(message: EmailToSend) => EmailSent>(),
+    /** Whether a letter that was asked for has gone, or goes by itself. */
+    wasTaken: passed<(requestId: string) => boolean>("GET /email-messages/taken/:id", "taken"),
     bulk: request<(message: BulkEmailBody) => BulkEmailResult>(),
     /** Also deletes drafts and failed sends. */
     cancelScheduled: request<(messageId: string) => void>(),

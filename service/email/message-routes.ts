@@ -8,7 +8,7 @@ import { refuse } from "../ground/refusal.ts";
 import { admitEmail } from "../ground/sending/gate.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
-import { once } from "../ground/store/once.ts";
+import { once, replyTo } from "../ground/store/once.ts";
 import { bulk, draftPatch, message } from "./bodies.ts";
 import { sendBulk } from "./bulk.ts";
 import {
@@ -40,6 +40,13 @@ export function messageRoutes(app: App, service: Service): void {
       ? { id: keepDraft(account, mailbox, body), message_id: null }
       : await send(service, account, mailbox, body);
     return c.json(reply satisfies SentReply, 201);
+  });
+
+  app.get("/email-messages/taken/:id", (c) => {
+    const { account } = c.var;
+    const { id } = JSON.parse(replyTo(account, c.req.param("id")) ?? "{}") as { id?: string };
+    // What was refused is erased.
+    return c.json({ taken: id !== undefined && outgoingById(account, id) !== undefined });
   });
 
   app.post("/email-messages/bulk", async (c) => {

@@ -100,6 +100,14 @@ mailTest("who asks again after a lost reply is answered, and nothing is sent twi
   client.account.write((tx) => tx.run("UPDATE email_accounts SET smtp_host = 'evil.test'"));
   for (let n = 0; n < 2; n++) expect(await send("two")).toMatchObject({ error: "MAIL_NOT_SENT" });
   expect(await threads()).toHaveLength(1);
+  // Whose window has ended meanwhile asks only that.
+  const taken = async (id: string) =>
+    (await client.call("GET", `/email-messages/taken/${id}`)).body;
+  expect([await taken("one"), await taken("two"), await taken("three")]).toEqual([
+    { taken: true },
+    { taken: false },
+    { taken: false },
+  ]);
 });
 
 /** Says what `replies` tell, or hangs up where that is nothing. */

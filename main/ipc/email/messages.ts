@@ -67,6 +67,7 @@ export async function patchThread(id: string, { is_read, folder }: ThreadPatch):
 export async function sendEmail(message: EmailToSend): Promise<EmailSent> {
   const { body, cc = [], bcc = [], attachments = [], from_name } = message;
   const request: NewMessage = {
+    ...(message.request_id && { request_id: message.request_id }),
     account_id: message.account_id ?? undefined,
     to: message.to,
     cc: cc.join(", ") || undefined,

@@ -227,3 +227,32 @@ test("what another computer has made of a draft is shown before it is saved or s
   await expect.poll(() => saved).toHaveLength(2);
   expect(saved[1]).toMatchObject({ body: "Mine, too", before: { body_text: "Theirs" } });
 });
+
+test("a letter that was on its way when the window ended is there again only if it hasn't gone", async () => {
+  const asked: unknown[] = [];
+  const gone = new Set<unknown>();
+  const page = await compose({
+    send: ({ request_id }: EmailToSend) => {
+      asked.push(request_id);
+      return new Promise(() => {});
+    },
+    wasTaken: (id: string) => gone.has(id),
+  });
+  const dialog = page.getByRole("dialog");
+  const subject = dialog.getByLabel("Subject");
+  const again = async () => {
+    await page.reload();
+    await page.getByRole("heading", { level: 1 }).waitFor();
+    await page.evaluate('location.hash = "#/contacts/ada"');
+    await page.locator("header").getByRole("button", { name: "Email" }).click();
+    return subject.inputValue();
+  };
+  await subject.fill("Your quote");
+  await dialog.getByLabel("Message").fill("Here it is.");
+  for (const n of [1, 2]) {
+    await dialog.getByRole("button", { name: "Send", exact: true }).click();
+    await expect.poll(() => asked.length).toBe(n);
+    if (n === 2) gone.add(asked[1]);
+    expect(await again()).toBe(n === 1 ? "Your quote" : "");
+  }
+});

@@ -13,10 +13,11 @@ import { Modal } from "../../ui/modal.tsx";
 import { useFileDrop } from "../../ui/use-file-drop.ts";
 import { AttachButton, AttachmentChips, DropOverlay, pasteInto } from "./attachments.tsx";
 import { FollowUpLine } from "./follow-up.tsx";
+import { useWhetherGone } from "./letter.ts";
 import { LetterFields } from "./letter-fields.tsx";
 import type { KnownReader } from "./reader.ts";
 import { ScheduleButton } from "./schedule.tsx";
-import { useCompose } from "./use-compose.ts";
+import { letterName, useCompose } from "./use-compose.ts";
 
 export interface ComposeEmailDialogProps {
   open: boolean;
@@ -49,6 +50,7 @@ export const ComposeEmailDialog = (props: ComposeEmailDialogProps) =>
 
 function OpenDialog(props: ComposeEmailDialogProps) {
   const capabilities = useSetupCapabilities();
+  const isKnown = useWhetherGone(letterName(props));
   if (capabilities?.email === false) {
     return (
       <Modal open onClose={props.onClose} title={titleOf(props)} icon={Mail}>
@@ -56,7 +58,7 @@ function OpenDialog(props: ComposeEmailDialogProps) {
       </Modal>
     );
   }
-  return <Writing {...props} />;
+  return isKnown && <Writing {...props} />;
 }
 
 const titleOf = ({ inReplyTo }: ComposeEmailDialogProps) => (inReplyTo ? "Reply" : "New email");

@@ -1,5 +1,6 @@
 /** What is typed into a letter. It outlives the dialog, the window and a crash, until it is sent. */
 import { useEffect, useRef, useState } from "react";
+import { apiClient } from "../../api/client.ts";
 import type { Filled } from "../../records/messages/filled-template.tsx";
 import { readDraft, writeDraft } from "../../stores/drafts.ts";
 
@@ -18,6 +19,8 @@ interface Typed {
   letter: Letter;
   /** What it began from, by which a save finds what others have changed since. */
   from: Letter;
+  /** It was on its way under this id when the window ended, unless somebody has gone on writing. */
+  asked?: string;
 }
 
 export interface Kept {
@@ -25,6 +28,8 @@ export interface Kept {
   set: (change: Partial<Letter>) => void;
   /** What is stored, as far as this page knows. */
   stored: () => Letter;
+  /** It is being sent under this id. */
+  noteAsked: (id: string) => void;
   /** Somebody else has stored this meanwhile. */
   rebase: (theirs: Partial<Letter>) => void;
   /** It lies safe elsewhere. What is typed from now on is kept under this name. */
@@ -52,6 +57,10 @@ export function useLetter(name: string, start: Letter): Kept {
     letter,
     set: (change) => setLetter((now) => ({ ...now, ...change })),
     stored: () => base.current.start,
+    noteAsked(asked) {
+      const { name, start } = base.current;
+      writeDraft(name, { letter, from: start, asked });
+    },
     rebase(theirs) {
       base.current.start = { ...base.current.start, ...theirs };
     },
@@ -63,6 +72,22 @@ export function useLetter(name: string, start: Letter): Kept {
     },
     forget,
   };
+}
+
+/** False while the service is asked whether the letter that was kept under this name has gone since. */
+export function useWhetherGone(name: string): boolean {
+  const [asked] = useState(() => readDraft<Typed>(name)?.asked);
+  const [isKnown, setKnown] = useState(!asked);
+  useEffect(() => {
+    if (!asked) return;
+    apiClient.email
+      .wasTaken(asked)
+      .then((wasTaken) => wasTaken && writeDraft(name, null))
+      // Then it shows: better twice before their eyes than lost.
+      .catch(() => {})
+      .finally(() => setKnown(true));
+  }, [name, asked]);
+  return isKnown;
 }
 
 const isSame = (one: Letter, other: Letter) =>

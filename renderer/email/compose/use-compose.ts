@@ -7,6 +7,7 @@ import { addressesIn } from "../../../domain/email-text.ts";
 import { holdBraces, releaseBraces } from "../../../domain/placeholders.ts";
 import { apiClient } from "../../api/client.ts";
 import { changedMeanwhile } from "../../records/form/changed-meanwhile.ts";
+import { useRepeatable } from "../../records/form/repeatable.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { useAttachments } from "./attachments.tsx";
 import type { ComposeEmailDialogProps } from "./dialog.tsx";
@@ -21,7 +22,7 @@ import { useTemplate } from "./use-template.ts";
 export function useCompose(props: ComposeEmailDialogProps) {
   const { inReplyTo, recipientContact, accountId, onSent, onClose } = props;
   const start = useRef(startOf(props)).current;
-  const kept = useLetter(nameOf(props), start);
+  const kept = useLetter(letterName(props), start);
   const { letter, set, settle, forget } = kept;
   const attachments = useAttachments(props.initialAttachments);
   const { senders, sender, pickSender, isOtherSender } = useSender({
@@ -41,6 +42,8 @@ export function useCompose(props: ComposeEmailDialogProps) {
   const isFor = recipientContact && includesAddress(letter.to, recipientContact.email);
   const reader = isFor ? recipientContact : linked;
   const quoted = props.draftId ? "" : start.body;
+  const repeatable = useRepeatable();
+  const attempt = useRef(0);
   const template = useTemplate({ letter, set, reader, quoted });
 
   function setTo(to: string) {
@@ -68,8 +71,12 @@ export function useCompose(props: ComposeEmailDialogProps) {
     const { subject: about, body } = template.refilled(found);
     const filled = found.fill({ subject: about.trim(), body });
     const subject = releaseBraces(filled.subject);
+    const files = attachments.items.map(({ filename, size }) => [filename, size]);
+    const { request_id } = repeatable({ ...letter, sendAt, files }, attempt.current);
+    kept.noteAsked(request_id);
     try {
       await apiClient.email.send({
+        request_id,
         account_id: sender?.accountId ?? accountId ?? undefined,
         to: letter.to.trim(),
         cc: partsOf(letter.cc),
@@ -93,6 +100,8 @@ export function useCompose(props: ComposeEmailDialogProps) {
         draft: draftId ? { id: draftId, before: storedAs(kept.stored()) } : undefined,
       });
     } catch (failure) {
+      // Only what had no answer may be on its way.
+      if (Object(failure).code !== "NETWORK") attempt.current++;
       if (!findOut(failure)) toast.error(describeSendFailure(failure));
       setBusy(null);
       return;
@@ -197,7 +206,7 @@ function startOf(props: ComposeEmailDialogProps): Letter {
 const draftName = (id: string) => `email draft ${id}`;
 
 /** A blank letter is the same whenever it is opened. */
-function nameOf(props: ComposeEmailDialogProps): string {
+export function letterName(props: ComposeEmailDialogProps): string {
   if (props.draftId) return draftName(props.draftId);
   const { inReplyTo, initialTo, initialCc, initialSubject } = props;
   return ["email", inReplyTo, initialTo, initialCc, initialSubject].filter(Boolean).join(" ");
