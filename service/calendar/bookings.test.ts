@@ -370,6 +370,17 @@ test("who is invited answers by the link in the mail, and is asked again after a
   expect(answers()).toEqual(["yes", null]);
 });
 
+test("where the chosen mailbox is gone another one writes to guests", async () => {
+  const { service, maya, book } = await shop();
+  await maya.call("POST", "/email-accounts", silentMailbox("maya@joinery.test"));
+  await maya.call("PUT", "/meeting-types/email-sender", { sender: "smtp:gone@joinery.test" });
+  await book("2027-03-02T15:00:00.000Z");
+  await service.service.tick();
+  expect(maya.account.get("SELECT from_address FROM email_messages")).toEqual({
+    from_address: "maya@joinery.test",
+  });
+});
+
 test("a connected mailbox writes to guests, until the user chooses Halvery's address", async () => {
   const mails = await mailServer();
   const { service, maya, book } = await shop({}, { HALVERY_SMTP_URL: mails.url });

@@ -1,10 +1,10 @@
 /**
  * Who writes to guests: the user's own mailbox, if one is connected, else the service's mail server. The user may also
- * choose one of the addresses for good; when that stops working, the service writes.
+ * choose one of the addresses for good; when that stops working, the service writes, or else another mailbox.
  */
 import { z } from "zod";
 import { resendAccount } from "../campaigns/resend/connection.ts";
-import type { ChosenSender } from "../email/customers.ts";
+import { type ChosenSender, presentSender } from "../email/customers.ts";
 import { mailboxes } from "../email/mailboxes.ts";
 import type { App } from "../ground/area.ts";
 import { readBody, text } from "../ground/http/read.ts";
@@ -43,9 +43,10 @@ export const sendsTexts = (db: Db): boolean =>
 
 const chosenName = (db: Db): string => readStored(db, KEY, choice)?.sender ?? "auto";
 
-export function chosenSender(db: Db): ChosenSender {
+export function chosenSender(service: Service, db: Db): ChosenSender {
   const name = chosenName(db);
   if (name === "auto") return {};
   if (name === "halvery" || name === "resend") return { send_via: name };
-  return { send_via: "smtp", from_email: name.replace("smtp:", "") };
+  const chosen: ChosenSender = { send_via: "smtp", from_email: name.replace("smtp:", "") };
+  return withoutMailServer(service) ? presentSender(service, db, chosen) : chosen;
 }

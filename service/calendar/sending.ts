@@ -33,7 +33,7 @@ export async function send(
       writeOnce(tx, about, "email_id", () => {
         const contact_id = reachedContact(tx, booking, "email");
         const email_id = writeToCustomer(service, tx, {
-          ...{ to: [{ email: to }], subject, body, contact_id, from: chosenSender(tx) },
+          ...{ to: [{ email: to }], subject, body, contact_id, from: chosenSender(service, tx) },
           about: askedAgain(about),
           isUrgent: true,
         });
