@@ -6,6 +6,7 @@ import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
 import { jsonOf, oneOf } from "../ground/store/values.ts";
 import { audienceNames } from "./audience/names.ts";
 import { textAgain } from "./sending/standing.ts";
+import { listUnsubscribed } from "./unsubscribing/listed.ts";
 
 export const campaignSteps: Step[] = [
   {
@@ -175,6 +176,11 @@ export const campaignSteps: Step[] = [
       ALTER TABLE campaigns ADD COLUMN is_over INTEGER NOT NULL DEFAULT 0;
       UPDATE campaigns SET is_over = 1 WHERE status = 'sent';
     `,
+  },
+  {
+    name: "campaigns:unsubscribed",
+    landed: "2027-01-01T11:12",
+    run: listUnsubscribed,
   },
 ];
 

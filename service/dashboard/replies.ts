@@ -51,7 +51,7 @@ function waitingEmails(db: Db): WaitingReply[] {
        SELECT DISTINCT thread_id FROM email_messages
        WHERE is_read = 0 AND folder = 'inbox' AND direction = 'inbound' AND deleted_at IS NULL) t
      JOIN email_messages m ON m.id = (
-       SELECT id FROM email_messages WHERE thread_id = t.thread_id AND deleted_at IS NULL
+       SELECT id FROM email_messages WHERE thread_id = t.thread_id AND deleted_at IS NULL AND NOT is_automatic
        ORDER BY received_at DESC, id DESC LIMIT 1)
      WHERE m.direction = 'inbound' AND EXISTS (SELECT 1 FROM email_accounts WHERE deleted_at IS NULL)
      ORDER BY EXISTS (SELECT 1 FROM contacts WHERE id = m.contact_id AND deleted_at IS NULL) DESC, m.received_at DESC

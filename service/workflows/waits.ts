@@ -142,4 +142,4 @@ function whyStop(db: Tx, run: Run, { reply, meeting, optout }: StopIf): string |
 }
 
 const MAILED = `SELECT 1 FROM email_messages
-  WHERE contact_id = ? AND direction = 'inbound' AND received_at > ? LIMIT 1`;
+  WHERE contact_id = ? AND direction = 'inbound' AND received_at > ? AND NOT is_automatic LIMIT 1`;

@@ -9,9 +9,9 @@ import { enrolNamed } from "./enrol.ts";
 
 export function addByName(tx: Tx, id: string, contactIds: string[]): RecipientsAdded {
   const campaign = campaignById(tx, id);
-  const { status, enrolment_mode, audience_filter, enrolled_at } = campaign;
+  const { status, enrolment_mode, audience_filter, enrolled_at, is_over } = campaign;
   const isOngoing = status === "sending" && enrolment_mode === "ongoing";
-  if (!EDITABLE_STATUSES.includes(status) && !isOngoing) {
+  if (is_over || (!EDITABLE_STATUSES.includes(status) && !isOngoing)) {
     throw refuse(
       "CONFLICT",
       "This campaign has gone out and takes nobody in. Duplicate it instead.",

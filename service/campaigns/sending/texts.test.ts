@@ -2,6 +2,7 @@ import { expect, test, vi } from "vitest";
 import { CAMPAIGN_STOOD, type Campaign } from "../../../domain/api/campaigns/campaigns.ts";
 import { createContact } from "../../contacts/contacts.ts";
 import { insert } from "../../ground/store/account.ts";
+import { noteOutcome } from "../outcomes/outcome.ts";
 import { letter, textingAccount } from "../testing.ts";
 
 test("texts go out by daylight, each to who wants some, and answers are counted", async () => {
@@ -141,7 +142,7 @@ test("while Twilio takes no texts a campaign waits, and after half a day it asks
   expect(await shop.read(id)).toMatchObject({ status: "sent", totals: { sent: 20 } });
 });
 
-test("an undelivered text ends no series, and two contacts with one number get its texts once", async () => {
+test("an undelivered text or a bounced mail ends no series, and two contacts with one number get its texts once", async () => {
   const shop = await textingAccount({ Ada: "+14165550111", Ben: "+14165550112" });
   const { twilio, pass, on, account } = shop;
   on.setTime(NOON);
@@ -164,11 +165,17 @@ test("an undelivered text ends no series, and two contacts with one number get i
     ],
   });
   await pass(5);
+  const bens = shop.resend.mails.find(({ to }) => to[0] === "Ben@x.example")?.id ?? "";
+  account.write((tx) =>
+    noteOutcome(tx, { mail: bens, what: "bounced", bounce: "Permanent", at: tx.now }),
+  );
   on.setTime(3_600_000);
   twilio.next = { refuse: 21614 };
   await pass(10);
   await pass(10, 600_000);
-  expect(twilio.texts.map(({ to }) => to)).toHaveLength(1);
-  expect(shop.resend.mails.filter(({ subject }) => subject === "Three")).toHaveLength(3);
+  // One of two numbers took it.
+  expect(twilio.texts).toHaveLength(1);
+  const last = shop.resend.mails.filter(({ subject }) => subject === "Three");
+  expect(last.flatMap(({ to }) => to).sort()).toEqual(["Ada@x.example", "bea@x.example"]);
   expect((await shop.read(id)).status).toBe("sent");
 });

@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { privateToken } from "../../ground/guests/private-links.ts";
 import { insert } from "../../ground/store/account.ts";
 import { campaignAccount } from "../testing.ts";
+import { listUnsubscribed } from "./listed.ts";
 
 type Shop = Awaited<ReturnType<typeof campaignAccount>>;
 
@@ -91,4 +92,25 @@ test("a mail that asks to leave counts for who wrote it where its link is anothe
   await shop.pass(2);
   const { body } = await shop.call("GET", "/email-suppressions");
   expect(body.suppressions).toMatchObject([{ email: "p1@x.example", source: "unsubscribed" }]);
+});
+
+test("opt-outs that stood with their contact alone are put on the lists, each once", async () => {
+  const { account, call } = await campaignAccount();
+  account.write((tx) => {
+    const contact_id = insert(tx, "contacts", {
+      first_name: "Ada",
+      email: "Ada@x.example",
+      phone: "+14165550111",
+    });
+    for (const channel of ["email", "sms"])
+      insert(tx, "campaign_unsubscribes", { contact_id, channel });
+    for (let times = 0; times < 2; times++) listUnsubscribed(tx);
+    tx.run("DELETE FROM contacts");
+  });
+  expect((await call("GET", "/email-suppressions")).body.suppressions).toMatchObject([
+    { email: "ada@x.example" },
+  ]);
+  expect((await call("GET", "/sms-optouts")).body.optouts).toMatchObject([
+    { phone_number: "+14165550111" },
+  ]);
 });

@@ -1,0 +1,38 @@
+/** Opt-outs that stood with their contact alone, as imports left them until now. A landed step stands on this. */
+import { randomUUID } from "node:crypto";
+import type { Db } from "../../ground/store/sqlite.ts";
+
+const LISTS = {
+  email: { of: "json_array(c.email)", table: "email_suppressions", column: "email" },
+  sms: {
+    of: "json_array(c.phone, c.phone_secondary)",
+    table: "comm_optout_contacts",
+    column: "phone_number",
+  },
+};
+
+/** Puts them on the lists of addresses and numbers, which hold when the contact is deleted, and added anew. */
+export function listUnsubscribed(db: Db): void {
+  for (const [channel, { of, table, column }] of Object.entries(LISTS)) {
+    const people = db.all<{ user_id: string; created_at: string; said: string }>(
+      `SELECT u.user_id, u.created_at, lower(p.value) AS said FROM campaign_unsubscribes u
+       JOIN contacts c ON c.id = u.contact_id JOIN json_each(${of}) p
+       WHERE u.channel = ? AND u.deleted_at IS NULL AND p.value <> ''`,
+      channel,
+    );
+    const listed = `SELECT lower(${column}) AS said FROM ${table} WHERE deleted_at IS NULL`;
+    const known = new Set(db.all<{ said: string }>(listed).map(({ said }) => said));
+    for (const { user_id, created_at, said } of people) {
+      if (known.has(said)) continue;
+      known.add(said);
+      db.run(
+        `INSERT INTO ${table} (id, user_id, created_at, updated_at, ${column}, source)
+         VALUES (?1, ?2, ?3, ?3, ?4, 'imported')`,
+        randomUUID(),
+        user_id,
+        created_at,
+        said,
+      );
+    }
+  }
+}
