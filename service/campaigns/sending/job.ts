@@ -35,10 +35,10 @@ export const sendJob: JobHandler<{ id: string }> = {
     const isSending = campaign?.status === "sending";
     if (isSending && hasStoodLong(account.now, campaign)) return (tx) => askFirst(tx, id);
     if (campaign && !(await hasHeard(account, listenedTo(service, campaign)))) {
-      return (tx) => standStill(tx, id, whyNotHeard(tx), ASKED_AGAIN_AFTER);
+      return (tx) => standStill(tx, id, whyNotHeard(tx), { lookAgain: ASKED_AGAIN_AFTER });
     }
     const textsWait = whyTextsWait(account, id);
-    if (isSending && textsWait) return (tx) => standStill(tx, id, textsWait, MINUTE);
+    if (isSending && textsWait) return (tx) => standStill(tx, id, textsWait, { lookAgain: MINUTE });
     try {
       await handOver(service, account, id);
       if (!isSending) return;
@@ -53,7 +53,9 @@ export const sendJob: JobHandler<{ id: string }> = {
       if (error.code !== "RESEND_FAILED") return (tx) => halt(tx, id, error.message);
       const { wait = MINUTE, name = "" } = error.details as { wait?: number; name?: string };
       const lookAgain = name.includes("quota") ? 60 * MINUTE : wait;
-      return (tx) => standStill(tx, id, error.message, lookAgain);
+      // Over the day's limit there, the others go on following days, as over the user's own.
+      const goesTomorrow = name === "daily_quota_exceeded";
+      return (tx) => standStill(tx, id, error.message, { lookAgain, goesTomorrow });
     }
   },
   broughtBack: pauseBroughtBack,

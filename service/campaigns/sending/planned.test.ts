@@ -123,3 +123,20 @@ test("campaigns that go out at once share the limit of a day", async () => {
   await shop.pass(97, HOUR);
   expect(shop.resend.mails).toHaveLength(60);
 });
+
+test.each([
+  ["whose limit of the day is reached at Resend goes on the next day", "daily_quota_exceeded", 2],
+  ["that Resend hasn't taken for half a day asks first", "internal_server_error", 0],
+])("a campaign %s", async (_, name, sent) => {
+  const shop = await campaignAccount();
+  shop.addContacts(2);
+  const statusCode = name.includes("quota") ? 429 : 500;
+  shop.resend.refuseMails({ statusCode, name, message: "Not now" });
+  const id = await shop.sending();
+  await shop.pass(15, HOUR);
+  expect((await shop.read(id)).problem).toMatch(/Not now|half a day/);
+  shop.resend.refuseMails();
+  await shop.pass(10, HOUR);
+  expect(shop.resend.mails).toHaveLength(sent);
+  expect((await shop.read(id)).status).toBe(sent ? "sent" : "paused");
+});

@@ -16,10 +16,22 @@ import { halt, recipientById } from "./recipients.ts";
 /** Many computers are off at night, and a newsletter may come some hours late. */
 export const PATIENCE = 12 * 3_600_000;
 
-export function standStill(tx: Tx, id: string, problem: string, lookAgain: number): void {
+interface Stand {
+  lookAgain: number;
+  /** It is no fault, and nobody needs to be asked. */
+  goesTomorrow?: boolean;
+}
+
+export function standStill(
+  tx: Tx,
+  id: string,
+  problem: string,
+  { lookAgain, goesTomorrow }: Stand,
+): void {
   tx.run(
-    "UPDATE campaigns SET problem = ?, stands_since = coalesce(stands_since, ?) WHERE id = ?",
+    "UPDATE campaigns SET problem = ?, stands_since = iif(?, NULL, coalesce(stands_since, ?)) WHERE id = ?",
     problem,
+    goesTomorrow ? 1n : 0n,
     tx.now,
     id,
   );
