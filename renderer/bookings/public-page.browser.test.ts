@@ -88,7 +88,7 @@ test("who comes too late keeps what was entered, and sees the other times", asyn
 });
 
 test("whatever the line does, the page ends with what the shop has", async () => {
-  const { page, press, fill, meetings, service } = await visit("America/Toronto");
+  const { page, press, fill, book, meetings, service } = await visit("America/Toronto");
   const starts = () => meetings().map(({ due_at }) => due_at.slice(5, 13));
   const failed = page.getByText("That didn't get through.", { exact: false });
   /** Whether the shop gets what is sent next; the answer is lost, or comes when the test wants it. */
@@ -118,6 +118,11 @@ test("whatever the line does, the page ends with what the shop has", async () =>
   await press("Book Monday, March 15 at 9:00 AM");
   await failed.waitFor();
   expect(starts()).toEqual(["03-15T13"]);
+  // Another guest is quicker, and the first booking stands.
+  await press("11:00 AM");
+  expect((await book("2027-03-15T15:00:00.000Z")).status).toBe(201);
+  await press("Book Monday, March 15 at 11:00 AM");
+  await page.getByText("Until then you are booked on Monday, March 15, 2027 at 9:00 AM").waitFor();
   await page.reload();
   await press("Tuesday, March 16");
   await press("9:00 AM");
@@ -134,7 +139,7 @@ test("whatever the line does, the page ends with what the shop has", async () =>
   goOn();
   await page.getByText("You're booked").waitFor();
   await page.getByText("Tuesday, March 16 at 9:00 AM").waitFor();
-  expect(starts()).toEqual(["03-16T13"]);
+  expect(starts()).toEqual(["03-15T15", "03-16T13"]);
 });
 
 test("who goes back after a booking makes a second one", async () => {

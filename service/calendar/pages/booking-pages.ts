@@ -14,18 +14,17 @@ import { Refusal, refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { typedPhone } from "../../ground/settings/country.ts";
 import { accountCalled } from "../../ground/settings/page-names.ts";
-import type { Account, Tx } from "../../ground/store/account.ts";
-import { once, replyTo } from "../../ground/store/once.ts";
+import type { Account } from "../../ground/store/account.ts";
 import { unlocked } from "../../ground/store/unlocked.ts";
-import { type Answered, answer, assertOpen, book, cancelBooking } from "../bookings.ts";
+import { type Answered, answer, assertOpen, book } from "../bookings.ts";
 import { manageAddress } from "../manage-address.ts";
 import { openMeetingType } from "../meeting-types.ts";
 import { planNotices } from "../notices.ts";
 import { offeredTimes } from "../offered.ts";
 import { lastDay } from "../open-times.ts";
-import { bookingById } from "../rows.ts";
 import { sendsMail } from "../sender.ts";
 import { showBookingPage } from "./frame.ts";
+import { bookOnce, inPlaceOf } from "./lost.ts";
 import { guestFields, LONGEST_ANSWER, picker } from "./picker.ts";
 
 /** Of one shop in a quarter of an hour, from one address. */
@@ -93,10 +92,9 @@ export function serveBookingPages(app: Hono, service: Service): void {
     await unlocked(account);
     const { id } = await withOpenTimes(account, type, () =>
       account.write((tx) =>
-        once(tx, requestName(request_id), () => {
+        bookOnce(tx, request_id, instead_of, () => {
           const start = Date.parse(start_at);
-          for (const lost of instead_of) takeBack(tx, lost, type);
-          assertOpen(tx, type, start);
+          inPlaceOf(tx, instead_of, type, () => assertOpen(tx, type, start));
           // Only what is booked tells them anything: with tries alone, nobody can keep somebody else from booking.
           const phone = typedPhone(tx, guest.phone) || guest.phone;
           for (const reached of [guest.email.toLowerCase(), phone]) {
@@ -108,25 +106,12 @@ export function serveBookingPages(app: Hono, service: Service): void {
           const { id, task_id } = book({ ...tx, by }, wanted);
           answer(tx, { task_id }, "yes");
           planNotices(tx, id);
-          // One that is still on its way comes to nothing.
-          for (const lost of instead_of) once(tx, requestName(lost), () => ({ id }));
           return { id };
         }),
       ),
     );
     return c.json({ url: manageAddress(service, account.id, id) }, 201);
   });
-}
-
-const requestName = (id: string) => `book ${id}`;
-
-/** The booking that a request has made, if it came through. */
-function takeBack(tx: Tx, request: string, type: MeetingType): void {
-  const reply = replyTo(tx, requestName(request));
-  const made = reply && bookingById(tx, JSON.parse(reply).id);
-  if (!made) return;
-  cancelBooking(tx, made, type);
-  planNotices(tx, made.id);
 }
 
 /** What the page needs to offer other times where one is gone. */

@@ -20,8 +20,10 @@ const weekday = inWords({ weekday: "short" });
 const shortDay = inWords({ month: "short", day: "numeric" });
 const month = inWords({ month: "long" });
 
-// Bookings whose answers never came: they may have been made, so the next one says that it takes their place.
+// Bookings whose answers never came: they may have been made, so the next one says that it takes their place. After an hour
+// the mail has told of them, and another one is a second one.
 const LOST = `lost ${location.pathname}`;
+const HOUR = 3_600_000;
 let lost = keptLost();
 
 if (window !== top) document.documentElement.dataset.framed = "";
@@ -152,7 +154,7 @@ function showOpenTimes(minutes) {
         keepLost([]);
         return location.assign(told.url);
       }
-      keepLost(lost.filter((id) => id !== sent.id));
+      keepLost(lost.ids.filter((id) => id !== sent.id));
       say(told.message);
       if (told.open_times) offer(told.open_times);
     } catch {
@@ -174,7 +176,8 @@ function showOpenTimes(minutes) {
     };
     const content = JSON.stringify(wanted);
     if (content !== sent.content) sent = { content, id: newRequest() };
-    const instead_of = lost.filter((id) => id !== sent.id);
+    const recent = Date.now() - lost.at < HOUR ? lost.ids : [];
+    const instead_of = recent.filter((id) => id !== sent.id);
     // Until it is answered. The page may be loaded anew meanwhile.
     keepLost([...instead_of, sent.id]);
     return { ...wanted, request_id: sent.id, instead_of };
@@ -256,15 +259,16 @@ function weekOf(date) {
 }
 
 function keptLost() {
+  const none = { ids: [], at: 0 };
   try {
-    return JSON.parse(sessionStorage.getItem(LOST)) || [];
+    return JSON.parse(sessionStorage.getItem(LOST)) || none;
   } catch {
-    return [];
+    return none;
   }
 }
 
 function keepLost(ids) {
-  lost = ids.slice(-20);
+  lost = { ids: ids.slice(-20), at: Date.now() };
   try {
     sessionStorage.setItem(LOST, JSON.stringify(lost));
   } catch {

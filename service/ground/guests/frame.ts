@@ -4,6 +4,8 @@
  *
  *   const STYLES = pageFile(new URL("booking.css", import.meta.url));
  *   showGuestPage({ title, shop, body: html`<main class="card small told">…</main>`, files: [STYLES] });
+ *
+ * Guests come with phones that are some years old: `renderer/testing/guests.ts` says which browsers these pages run in.
  */
 import { createHash } from "node:crypto";
 import { readFileSync } from "node:fs";
