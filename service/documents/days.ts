@@ -97,10 +97,15 @@ function isDue(db: Db, { id, email, notified_at }: SignerRow, now: string): bool
 function isUnasked(db: Db, { created_at }: RequestRow, signer: SignerRow): boolean {
   const email = presentAddress(db, signer);
   if (!email || signer.notified_at || created_at < (restoredAt(db) ?? "")) return false;
-  return email !== signer.email || !db.get(`${MAILS} LIMIT 1`, signer.id);
+  const of = "WHERE signer_id = ? AND deleted_at IS NULL";
+  // Where links opened on this computer only, it wasn't even tried, and they sign there.
+  const hasFailed = db.get(
+    `SELECT 1 FROM signing_events ${of} AND event = 'email_failed'`,
+    signer.id,
+  );
+  const isWritten = db.get(`SELECT 1 FROM signing_mails ${of}`, signer.id);
+  return hasFailed !== undefined && (email !== signer.email || !isWritten);
 }
-
-const MAILS = "SELECT id FROM signing_mails WHERE signer_id = ? AND deleted_at IS NULL";
 
 /** Who can be reached from now on doesn't have to wait for the morning. */
 export const reachingSigners = listen(
