@@ -279,3 +279,30 @@ test("a theme and sidebar chosen on another computer show when the window comes 
   await page.locator("[data-theme=dark]").waitFor();
   await first.getByText("Contacts").waitFor();
 });
+
+test("Ctrl+N leaves no menu over the dialog that it opens", async () => {
+  const page = await openPage("", { viewport: { width: 1024, height: 700 } });
+  await page.getByText("Customize").waitFor();
+  await page.evaluate("location.hash = '#/contacts'");
+  await page.getByRole("button", { name: "More" }).click();
+  await page.getByRole("menu").waitFor();
+  await page.keyboard.press("Control+n");
+  const dialog = page.getByRole("dialog", { name: "New contact" });
+  await dialog.waitFor();
+  expect(await page.getByRole("menu").count()).toBe(0);
+  await page.keyboard.type("Ada");
+  expect(await dialog.getByLabel("First name").inputValue()).toBe("Ada");
+});
+
+test("settings say that they are saved until something is changed again", async () => {
+  const page = await openPage("");
+  await page.getByText("Customize").waitFor();
+  await page.evaluate("location.hash = '#/settings/business'");
+  const name = page.getByLabel("Business name");
+  await name.fill("Quay");
+  await page.getByRole("button", { name: "Save changes" }).click();
+  const saved = page.getByRole("status").getByText("Saved", { exact: true });
+  await saved.waitFor();
+  await name.fill("Quay Joinery");
+  await saved.waitFor({ state: "detached" });
+});

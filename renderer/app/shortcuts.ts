@@ -43,6 +43,7 @@ function run(shortcut: Shortcut): boolean {
     useAppearanceStore.getState().toggleTheme();
     return true;
   }
+  closeMenu();
   if (shortcut === "palette") {
     // A question wants its answer first.
     if (useConfirmStore.getState().pending) return true;
@@ -63,6 +64,12 @@ function run(shortcut: Shortcut): boolean {
     if (target instanceof HTMLInputElement) target.select();
   } else target.click();
   return true;
+}
+
+/** It would lie over the dialog that comes. */
+function closeMenu(): void {
+  const menu = document.querySelector('[role="menu"]');
+  menu?.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", bubbles: true }));
 }
 
 const NOT_TEXT = ["checkbox", "radio", "button", "submit", "range", "color", "file"];

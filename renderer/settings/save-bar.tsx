@@ -1,4 +1,6 @@
 /** At the foot of settings that are saved together. It stays in sight while they scroll. */
+import { Check } from "lucide-react";
+import { useEffect, useRef, useState } from "react";
 import { PrimaryButton, SecondaryButton } from "../ui/button.tsx";
 
 interface SaveBarProps {
@@ -11,6 +13,7 @@ interface SaveBarProps {
 
 /** Its form saves. */
 export function SaveBar({ isChanged, saving, onDiscard, disabled = !isChanged }: SaveBarProps) {
+  const isSaved = useIsSaved(saving, disabled && !isChanged);
   return (
     <footer className="sticky bottom-0 -mb-5 flex items-center gap-2 border-line border-t bg-sheet py-3">
       <PrimaryButton disabled={disabled} loading={saving}>
@@ -18,6 +21,25 @@ export function SaveBar({ isChanged, saving, onDiscard, disabled = !isChanged }:
       </PrimaryButton>
       {isChanged && !saving && <SecondaryButton onClick={onDiscard}>Discard</SecondaryButton>}
       {isChanged && <span className="ml-2 text-muted">You have unsaved changes.</span>}
+      <span role="status" className="ml-2 text-muted">
+        {isSaved && (
+          <>
+            <Check size={14} className="-mt-0.5 mr-1 inline" />
+            Saved
+          </>
+        )}
+      </span>
     </footer>
   );
+}
+
+/** From a save that left nothing to be saved until something is changed again. */
+function useIsSaved(saving: boolean, isSettled: boolean): boolean {
+  const wasSaving = useRef(false);
+  const [isSaved, setSaved] = useState(false);
+  useEffect(() => {
+    if (!saving) setSaved((before) => isSettled && (before || wasSaving.current));
+    wasSaving.current = saving;
+  }, [saving, isSettled]);
+  return isSaved;
 }
