@@ -1,7 +1,9 @@
 /** Shops show their booking pages inside their own, wherever those are. */
 import { pageFile, showGuestPage } from "../../ground/guests/frame.ts";
 
-const files = ["booking.css", "booking.js"].map((name) => pageFile(new URL(name, import.meta.url)));
+const files = ["booking.css", "booking-clock.js", "booking-request.js", "booking.js"].map((name) =>
+  pageFile(new URL(name, import.meta.url)),
+);
 
 export const showBookingPage = (
   page: Omit<Parameters<typeof showGuestPage>[0], "files" | "mayBeFramed" | "made">,

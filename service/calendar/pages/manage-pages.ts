@@ -2,10 +2,9 @@
 import type { Context, Hono } from "hono";
 import { html } from "hono/html";
 import { z } from "zod";
-import type { MeetingType } from "../../../domain/api/calendar.ts";
 import { isZone } from "../../../domain/zones.ts";
 import { shopOf } from "../../billing/shop.ts";
-import { type Asked, askFreely, askInWords } from "../../ground/guests/ask.ts";
+import { askInWords } from "../../ground/guests/ask.ts";
 import { openPrivateToken } from "../../ground/guests/private-links.ts";
 import { callerOf } from "../../ground/http/caller.ts";
 import { readBody, SHORT, text } from "../../ground/http/read.ts";
@@ -16,27 +15,18 @@ import type { Service } from "../../ground/service.ts";
 import { type Account, update } from "../../ground/store/account.ts";
 import { unlocked } from "../../ground/store/unlocked.ts";
 import { answer, asLongAs, cancelBooking, moveBooking } from "../bookings.ts";
-import { subjectFor } from "../guests.ts";
 import { bookingAddress, manageAddress } from "../manage-address.ts";
 import { meetingTypes } from "../meeting-types.ts";
 import { planNotices } from "../notices.ts";
 import { type Answer, type Booking, bookingById } from "../rows.ts";
 import { sendsMail } from "../sender.ts";
 import { startInWords } from "../times.ts";
+import { about, isAhead, isBooked, type Managed } from "./booked.ts";
 import { notHere, openMinutes, withOpenTimes } from "./booking-pages.ts";
 import { showBookingPage } from "./frame.ts";
-import { facts, picker, zoneOfPlace } from "./picker.ts";
+import { picker, zoneOfPlace } from "./picker.ts";
 
 const PATH = "/book/manage/:token";
-
-interface Managed {
-  account: Account;
-  booking: Booking;
-  /** While it can be booked. */
-  type: MeetingType | undefined;
-  /** By whose clock it is told; the visitor's without one. */
-  zone: string | undefined;
-}
 
 export function serveManagePages(app: Hono, service: Service): void {
   app.get(PATH, async (c) => {
@@ -151,71 +141,9 @@ async function unlockedBy(service: Service, c: Context): Promise<Managed | undef
   return managedBy(service, c);
 }
 
-const isAhead = ({ account, booking }: Managed): boolean =>
-  booking.start_at !== null && booking.start_at > account.now().toISOString();
-
-/** Others were made by their owner, who alone moves and cancels them. */
-const isBooked = ({ booking }: Managed): boolean => booking.is_booked === 1;
-
 function ahead(managed: Managed | undefined): Managed {
   if (!managed) throw refuse("NOT_FOUND", "This booking is no longer there.");
   if (!managed.booking.start_at) throw refuse("NOT_FOUND", "This meeting was cancelled.");
   if (!isAhead(managed)) throw refuse("CONFLICT", "This meeting has begun already.");
   return managed;
 }
-
-interface Around {
-  shop: Asked;
-  /** Of this page. */
-  address: string;
-  /** Where the same can be booked once more. */
-  anew: string | undefined;
-  sendsMail: boolean;
-}
-
-function about(managed: Managed, { shop, address, anew, sendsMail }: Around) {
-  const { account, booking, type, zone } = managed;
-  const { due_at, start_at, location, email, rsvp_status } = booking;
-  const canChange = isAhead(managed);
-  const isInvited = canChange && !isBooked(managed);
-  const isAsked = canChange && (isInvited || !rsvp_status);
-  const title = !start_at ? "This is cancelled" : canChange ? "You're booked" : "This was booked";
-  const note =
-    sendsMail && email
-      ? `${email} gets an email about every change.`
-      : "No email was sent. Keep the address of this page: it's the way to move or cancel the meeting.";
-  return html`<main class="card small told">
-    <h1>${isInvited ? "You're invited" : title}</h1>
-    ${due_at && html`<time datetime="${due_at}">${startInWords(account, booking, due_at)}</time>`}
-    ${facts(subjectFor(account, booking), start_at && location, zone)}
-    ${isAsked && question(address, rsvp_status)}
-    ${canChange && html`<p>${isInvited ? "Who invited you sees your answer." : note}</p>`}
-    <p>${askFreely(shop, "if you have a question")}</p>
-    ${!start_at && anew && html`<p class="actions"><a class="plain" href="${anew}">Book another time</a></p>`}
-    ${
-      canChange &&
-      !isInvited &&
-      html`<div class="actions">
-        ${type && html`<a class="plain" href="?move">Pick another time</a>`}
-        <details>
-          <summary class="plain">Cancel it…</summary>
-          <form method="post" action="${address}/cancel">
-            <span>The time becomes free for others.</span>
-            <button class="main">Cancel the meeting</button>
-          </form>
-        </details>
-      </div>`
-    }
-  </main>`;
-}
-
-const ANSWERS: Record<Answer, string> = { yes: "Yes", maybe: "Maybe", no: "No, I can't" };
-
-const question = (address: string, given: Answer | null) => html`
-<form method="post" class="answers">
-  <h2>Will you come?</h2>
-  ${Object.entries(ANSWERS).map(
-    ([answer, words]) =>
-      html`<button class="plain" formaction="${address}/${answer}" aria-pressed="${String(answer === given)}">${words}</button>`,
-  )}
-</form>`;

@@ -1,0 +1,70 @@
+// Days and times of the booking pages, by the clock that counts for the visitor.
+
+// Who comes to a place goes by its clock, whatever the phone says.
+const placeZone = knownZone(document.querySelector('[data-part="zone"]')?.dataset.zone);
+export const zone = placeZone || Intl.DateTimeFormat().resolvedOptions().timeZone;
+// The page speaks English, so its days do; whether one counts to 12 or to 24 is the visitor's own custom.
+const language = /^en\b/i.test(navigator.language) ? undefined : "en";
+const { hourCycle } = new Intl.DateTimeFormat(undefined, { hour: "numeric" }).resolvedOptions();
+const inWords = (options) => (date) => date.toLocaleString(language, options);
+
+export const clock = inWords({ hour: "numeric", minute: "2-digit", hourCycle, timeZone: zone });
+export const dayOf = inWords({ weekday: "long", month: "long", day: "numeric", timeZone: zone });
+export const longDay = inWords({ weekday: "long", month: "long", day: "numeric" });
+export const weekday = inWords({ weekday: "short" });
+export const shortDay = inWords({ month: "short", day: "numeric" });
+export const month = inWords({ month: "long" });
+
+/** By the key of their day: "2027-03-15". */
+export function byDay(minutes) {
+  const times = minutes.map((minute) => new Date(minute * 60_000));
+  return groupBy(times, (time) => keyOf(onTheWall(time)));
+}
+
+export function byPartOfDay(times) {
+  return groupBy(times, (time) => {
+    const hour = onTheWall(time).getHours();
+    return hour < 12 ? "Morning" : hour < 17 ? "Afternoon" : "Evening";
+  });
+}
+
+export function dateOf(key) {
+  return new Date(`${key}T00:00`);
+}
+
+export function keyOf(date) {
+  const two = (number) => String(number).padStart(2, "0");
+  return `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`;
+}
+
+export function addDays(date, count) {
+  return new Date(date.getFullYear(), date.getMonth(), date.getDate() + count);
+}
+
+export function weekOf(date) {
+  return addDays(date, -date.getDay());
+}
+
+/** A date whose day and hour are those that the clock in `zone` shows. */
+function onTheWall(time) {
+  if (!placeZone) return time;
+  return new Date(time.toLocaleString("en-US", { timeZone: placeZone, hourCycle: "h23" }));
+}
+
+/** Old phones lack some, and fail with them. */
+function knownZone(name) {
+  try {
+    return name && new Intl.DateTimeFormat("en", { timeZone: name }) && name;
+  } catch {
+    return undefined;
+  }
+}
+
+function groupBy(list, nameOf) {
+  const groups = new Map();
+  for (const one of list) {
+    const name = nameOf(one);
+    groups.set(name, [...(groups.get(name) ?? []), one]);
+  }
+  return groups;
+}
