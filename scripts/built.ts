@@ -20,10 +20,15 @@ const PAGE_SOURCES = ["renderer", "bridge", "domain", "vite.config.ts", "package
 const SERVICE_SOURCES = ["service", "domain", "vite.service.ts", "package-lock.json"];
 const DAY = 24 * 60 * 60_000;
 const LONGEST_BUILD = 120_000;
+/** The folders that were answered first. */
+const began = new Map<string, string>();
 
-/** What is built of them names the state of the sources. */
-export const versionOfSources = (): string =>
-  stateOf(["main", "shell", ...PAGE_SOURCES, "service"]);
+/** Names the state of the sources. To look at all of them takes long, so what this process began with says most of it. */
+export function versionOfSources(): string {
+  const page = began.get("production") ?? folderOf("production", PAGE_SOURCES);
+  const service = began.get("service") ?? folderOf("service", SERVICE_SOURCES);
+  return [page, service, stateOf(["main", "shell"])].join();
+}
 
 /** Whether a start has nothing to build. */
 export const isBuilt = (): boolean =>
@@ -44,6 +49,7 @@ export function builtService(): string {
 /** Answers their folder; builds them first when a source has changed. */
 function built(what: string, name: string, sources: string[], args: string[]): string {
   const folder = folderOf(name, sources);
+  if (!began.has(name)) began.set(name, folder);
   if (existsSync(folder)) return folder;
   try {
     mkdirSync(DIST, { recursive: true });

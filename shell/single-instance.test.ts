@@ -8,13 +8,13 @@ test("a start that can't write its key, as on a full disk, still goes on and can
   const folder = mkdtempSync(join(tmpdir(), "halvery-instance-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   mkdirSync(join(folder, "instance-key"));
-  expect(await claimInstance(folder, () => [])).toMatchObject({ first: true });
+  expect(await claimInstance(folder, async () => [])).toMatchObject({ first: true });
 });
 
 test("a further start that gets no answer asks again, until the first one is ready or gone", async () => {
   const folder = mkdtempSync(join(tmpdir(), "halvery-instance-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
-  const first = await claimInstance(folder, () => []);
+  const first = await claimInstance(folder, async () => []);
   if (!first.first) throw new Error("Somebody else holds a new folder.");
   const heard: string[][] = [];
   first.onFurtherStart(async (args) => {
@@ -23,6 +23,9 @@ test("a further start that gets no answer asks again, until the first one is rea
     if (heard.length === 2) throw new Error("The window has just been closed.");
     return "Here.";
   });
-  expect(await claimInstance(folder, () => ["a link"])).toEqual({ first: false, answer: "Here." });
+  expect(await claimInstance(folder, async () => ["a link"])).toEqual({
+    first: false,
+    answer: "Here.",
+  });
   expect(heard).toEqual([["a link"], ["a link"], ["a link"]]);
 });

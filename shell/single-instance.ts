@@ -21,7 +21,10 @@ export type Instance =
 const PATIENCE_MS = 12_000;
 
 /** `args` is asked only when there is a first instance to be told. */
-export async function claimInstance(dataDir: string, args: () => string[]): Promise<Instance> {
+export async function claimInstance(
+  dataDir: string,
+  args: () => Promise<string[]>,
+): Promise<Instance> {
   try {
     mkdirSync(dataDir, { recursive: true, mode: 0o700 });
   } catch {
@@ -32,7 +35,7 @@ export async function claimInstance(dataDir: string, args: () => string[]): Prom
   for (const giveUpAt = Date.now() + PATIENCE_MS; ; ) {
     const server = await listen(name);
     if (server) return firstInstance(server, keyFile);
-    const answer = await handOver(name, keyFile, args());
+    const answer = await handOver(name, keyFile, await args());
     if (answer !== null) return { first: false, answer };
     if (Date.now() > giveUpAt) throw new Error("Halvery is running already, but doesn't answer.");
     await sleep(100);

@@ -29,7 +29,6 @@ import { claimInstance } from "../../shell/single-instance.ts";
 import { openWithSystem } from "../../shell/system-open.ts";
 import { dataFolder } from "./data-folder.ts";
 import { installFatalGuards } from "./fatal-guard.ts";
-import { compareStart, markOfStart } from "./restart.ts";
 import { WINDOW_PERMISSIONS } from "./window-policy.ts";
 
 export interface RunOptions {
@@ -75,15 +74,18 @@ async function start({
 }: RunOptions): Promise<void> {
   if (development && existsSync(".env")) process.loadEnvFile();
   const folder = dataFolder();
-  const instance = await claimInstance(folder, () => [markOfStart(version()), ...args]);
+  const instance = await claimInstance(folder, async () => {
+    const { markOfStart } = await import("./restart.ts");
+    return [markOfStart(version()), ...args];
+  });
   if (!instance.first) return console.log(instance.answer);
   installFatalGuards();
   prepare();
   const drawing = await startDrawing({ dataDir: folder, permissions: WINDOW_PERMISSIONS });
-  // Done while the browser starts, which takes longest.
-  const mark = markOfStart(version());
+  // Loaded while the browser starts, which takes longest.
   const { ICONS, startProgram } = await import("./program.ts");
   const { callOffQuitting } = await import("./last-work.ts");
+  const { compareStart, markOfStart } = await import("./restart.ts");
   // A test must not change the user's desktop.
   if (!process.env.HALVERY_DATA_DIR) {
     const icon = join(ICONS, "icon-256.png");
@@ -99,6 +101,7 @@ async function start({
     service,
   });
   const { window } = program;
+  const mark = markOfStart(version());
   const place = whereToLook(window);
   if (place) console.log(place);
   instance.onFurtherStart(async (given) => {
