@@ -15,16 +15,17 @@ import { addByName } from "./audience/named.ts";
 import { previewAudience } from "./audience/reach.ts";
 import { listRecipients, RECIPIENT_FILTERS } from "./audience/recipient-list.ts";
 import { audience, campaignBody, campaignChanges } from "./body.ts";
+import { listCampaigns } from "./campaign-list.ts";
 import {
   campaignById,
   createCampaign,
   deleteCampaign,
   duplicateCampaign,
-  listCampaigns,
   shownCampaign,
   updateCampaign,
 } from "./campaigns.ts";
-import { pause, plan, resume, retry, sendNow, stop } from "./sending/control.ts";
+import { pause, plan, resume, sendNow, stop } from "./sending/control.ts";
+import { retry } from "./sending/retrying.ts";
 import { sendTest } from "./sending/test-message.ts";
 import { templatesFor } from "./templates/templates.ts";
 import { analyticsOf, keepCounted } from "./totals.ts";

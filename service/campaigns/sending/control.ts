@@ -5,7 +5,6 @@ import {
   type SendNowReply,
   type StopReply,
 } from "../../../domain/api/campaigns/campaigns.ts";
-import type { RetryReply } from "../../../domain/api/campaigns/recipients.ts";
 import { type JobHandler, schedule, unschedule } from "../../ground/jobs/jobs.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
 import { isTooLate } from "../../ground/sending/late.ts";
@@ -15,10 +14,10 @@ import type { Db } from "../../ground/store/sqlite.ts";
 import { timeAfter } from "../../ground/store/times.ts";
 import { previewAudience } from "../audience/reach.ts";
 import { campaignById, findCampaign, type SentCampaign } from "../campaigns.ts";
-import { countAnew } from "../totals.ts";
 import { pauseBroughtBack, sendSoon } from "./queue.ts";
 import { assertReady } from "./ready.ts";
-import { dropWaiting, planAnew, type Recipient, recipientById } from "./recipients.ts";
+import { dropWaiting } from "./recipients.ts";
+import { planAnew } from "./replanning.ts";
 import { PATIENCE } from "./standing.ts";
 import { firstChannel } from "./steps.ts";
 
@@ -129,7 +128,7 @@ const isBeingWritten = (now: string, { written_at }: SentCampaign): boolean =>
   written_at !== null && timeAfter(written_at, UNTIL_WRITTEN) > now;
 
 function waitForWriter(tx: Tx, id: string): void {
-  update(tx, "campaigns", id, { problem: BEING_WRITTEN });
+  tx.run("UPDATE campaigns SET problem = ? WHERE id = ?", BEING_WRITTEN, id);
   const dueAt = timeAfter(campaignById(tx, id).written_at ?? tx.now, UNTIL_WRITTEN);
   schedule(tx, { kind: START, key: id, dueAt, payload: { id } });
 }
@@ -174,33 +173,6 @@ export function stop(tx: Tx, id: string): StopReply {
     is_over: 1,
   });
   return { cancelled };
-}
-
-/** Their failed message goes out once more. Of a finished campaign, nothing else does. */
-export function retry(tx: Tx, id: string, recipientId: string): RetryReply {
-  const campaign = campaignById(tx, id);
-  const recipient = recipientById(tx, recipientId);
-  if (!recipient || recipient.campaign_id !== id) {
-    throw refuse("NOT_FOUND", "This recipient is no longer there.");
-  }
-  if (recipient.status !== "failed") throw refuse("CONFLICT", "This message hasn't failed.");
-  if (recipient.failed_step) asIfNeverGone(tx, recipient, recipient.failed_step);
-  update(tx, "campaign_recipients", recipientId, {
-    status: "queued",
-    due_at: tx.now,
-    failed_at: null,
-    failure_reason: null,
-  });
-  countAnew(tx, id);
-  if (campaign.status === "sent") update(tx, "campaigns", id, { status: "sending" });
-  if (campaign.status !== "paused") sendSoon(tx, id);
-  return { waits_for_resume: campaign.status === "paused" };
-}
-
-function asIfNeverGone(tx: Tx, { id, done }: Recipient, step: string): void {
-  tx.run("DELETE FROM campaign_messages WHERE recipient_id = ? AND step_id = ?", id, step);
-  const others = done.filter((one) => one !== step);
-  update(tx, "campaign_recipients", id, { done: JSON.stringify(others) });
 }
 
 function assertOpen({ status }: SentCampaign): void {

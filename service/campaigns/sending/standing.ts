@@ -2,7 +2,6 @@
  * Where a provider stops in the middle (no credit left, signed out, its limit reached), that is no fault of the people who
  * are left: they wait until it goes on. After half a day the campaign asks first.
  */
-
 import { CAMPAIGN_STOOD } from "../../../domain/api/campaigns/campaigns.ts";
 import type { About, Again } from "../../ground/sending/again.ts";
 import { isTooLate } from "../../ground/sending/late.ts";

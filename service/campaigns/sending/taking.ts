@@ -1,63 +1,23 @@
-/** Who is next: decides for each of a few recipients what they get now, and puts it down. */
-
+/** Who is next: a few recipients at a time, as the campaign's hours and the day's limits allow. */
 import type { ContactRecord } from "../../../domain/api/contacts.ts";
 import { openTime } from "../../../domain/due-times.ts";
-import { isEmailAddress } from "../../../domain/email-text.ts";
-import { phoneKey, smsPhoneOf } from "../../../domain/phone.ts";
-import { fillTemplateVariables } from "../../../domain/placeholders.ts";
-import { openDaytimeFor } from "../../../domain/quiet-hours.ts";
 import { contactById } from "../../contacts/contacts.ts";
-import { privateToken } from "../../ground/guests/private-links.ts";
-import { ENOUGH_FOR_STRANGERS, mayWriteToStranger } from "../../ground/sending/gate.ts";
-import { isStranger } from "../../ground/sending/strangers.ts";
-import {
-  stoppedNumbers,
-  suppressedAddresses,
-  wantsNoTexts,
-} from "../../ground/sending/unwanted.ts";
+import { suppressedAddresses } from "../../ground/sending/unwanted.ts";
 import type { Service } from "../../ground/service.ts";
-import { typedPhone } from "../../ground/settings/country.ts";
 import { accountZone } from "../../ground/settings/zone.ts";
-import { type Account, insert, type Tx } from "../../ground/store/account.ts";
-import { writeText } from "../../texts/composing.ts";
-import { ownZone } from "../../texts/wording.ts";
-import { handToTwin, hasTwinHadIt } from "../audience/twins.ts";
+import type { Account, Tx } from "../../ground/store/account.ts";
+import { handToTwin } from "../audience/twins.ts";
 import type { SentCampaign } from "../campaigns.ts";
-import { nextMidnight, roomToday } from "../resend/caps.ts";
-import { wayOut } from "../unsubscribing/links.ts";
-import { type Departure, storeBatch } from "./batches.ts";
-import { assertCanText } from "./ready.ts";
-import {
-  cancelled,
-  dueRecipients,
-  failed,
-  leaveOut,
-  nextForText,
-  type Recipient,
-} from "./recipients.ts";
+import { storeBatch } from "./batches.ts";
+import { putMail, putText, type Taking } from "./putting.ts";
+import { cancelled, dueRecipients, leaveOut, nextForText, type Recipient } from "./recipients.ts";
 import { hasAnswered } from "./skipping.ts";
-import { contentFor, nextStep, type Step, stepsOf } from "./steps.ts";
-import { contactToFill, templateOf, valuesOf, writeMail } from "./writing.ts";
+import { nextStep, type Step, stepsOf } from "./steps.ts";
 
 /** Of one second, so that a pause leaves most of them where they are. */
 const MAILS = 20;
 const MAILS_WITH_PICTURES = 4;
 const TEXTS = 1;
-
-interface Taking {
-  tx: Tx;
-  service: Service;
-  campaign: SentCampaign;
-  departures: Departure[];
-  texts: number;
-  /** Addresses that nothing may go to. */
-  stopped: Set<string>;
-  /** Of today's limits. */
-  room: Map<string, number>;
-  /** The campaign's hours or the day's limit keep mails back until then. */
-  mailsFrom?: string;
-  templates: Map<string, ReturnType<typeof templateOf>>;
-}
 
 /** Answers when somebody is next, where the mails are kept back. */
 export function takeSome(
@@ -126,112 +86,4 @@ function presentContact(tx: Tx, recipient: Recipient): ContactRecord | undefined
   const isThere = tx.get("SELECT 1 FROM contacts WHERE id = ? AND deleted_at IS NULL", id);
   const present = isThere ? id : handToTwin(tx, recipient);
   return present ? contactById(tx, present) : undefined;
-}
-
-/** Of a series they may still want the rest: who wants no texts may want mails, and the other way round. */
-function skip({ tx, campaign }: Taking, recipient: Recipient, step: Step, why: string) {
-  if (stepsOf(campaign).length > 1) leaveOut(tx, campaign, recipient, step);
-  else cancelled(tx, recipient, why);
-}
-
-const UNWANTED = "They asked to get no more of these.";
-const SAME_PERSON = "Another contact with the same address got it.";
-
-/** A series in both ways goes on with the other one. */
-function unreachable({ tx, campaign }: Taking, recipient: Recipient, step: Step, why: string) {
-  if (stepsOf(campaign).length > 1) leaveOut(tx, campaign, recipient, step);
-  else failed(tx, recipient, step.id, why);
-}
-
-/** Who was there when the campaign began was chosen by its user. The others let themselves in. */
-function isAffordable(
-  { tx, campaign }: Taking,
-  contact: ContactRecord,
-  channel: "text" | "campaign email",
-) {
-  const { send_started_at: began } = campaign;
-  const hasComeSince = began !== null && contact.created_at > began;
-  return !hasComeSince || !isStranger(tx, contact.id) || mayWriteToStranger(tx, channel);
-}
-
-function putMail(taking: Taking, recipient: Recipient, step: Step, contact: ContactRecord) {
-  const { tx, service, campaign, departures, stopped, room, templates } = taking;
-  const email = contact.email?.trim() ?? "";
-  if (!isEmailAddress(email)) {
-    return unreachable(taking, recipient, step, "The contact has no email address any more.");
-  }
-  if (stopped.has(email.toLowerCase())) return skip(taking, recipient, step, UNWANTED);
-  const isTaken = departures.some((one) => one.step === step.id && isTo(one.mail, email));
-  if (isTaken || hasTwinHadIt(tx, recipient, step.id, "email", email)) {
-    return skip(taking, recipient, step, SAME_PERSON);
-  }
-
-  const key = `${step.id} ${step.index === 0 ? recipient.variant_id : ""}`;
-  const template =
-    templates.get(key) ?? templateOf(service, tx, contentFor(campaign, step, recipient.variant_id));
-  templates.set(key, template);
-  const way = wayOut(service, tx, tx.userId, { id: recipient.id, address: email });
-  if (!way) return unreachable(taking, recipient, step, "There is no way to unsubscribe.");
-  const { mail, domain } = writeMail(tx, template, {
-    email,
-    contact: contactToFill(tx, contact.id),
-    wayOut: way,
-    reader: privateToken(service, "form", tx.userId, recipient.id),
-  });
-  const left = room.get(domain) ?? roomToday(tx, new Date(tx.now), domain);
-  if (left <= 0) {
-    taking.mailsFrom = nextMidnight(tx, new Date(tx.now));
-    return;
-  }
-  if (!isAffordable(taking, contact, "campaign email")) {
-    return unreachable(taking, recipient, step, ENOUGH_FOR_STRANGERS);
-  }
-  room.set(domain, left - 1);
-  departures.push({ recipient: recipient.id, step: step.id, domain, mail });
-}
-
-const isTo = ({ to }: { to: string[] }, email: string) =>
-  to.some((one) => one.toLowerCase() === email.toLowerCase());
-
-function putText(taking: Taking, recipient: Recipient, step: Step, contact: ContactRecord) {
-  const { tx, campaign } = taking;
-  const to = typedPhone(tx, smsPhoneOf(contact) ?? "");
-  if (!to)
-    return unreachable(taking, recipient, step, "The contact has no phone number for texts.");
-  if (stoppedNumbers(tx).has(phoneKey(to)) || wantsNoTexts(tx, contact.id)) {
-    return skip(taking, recipient, step, UNWANTED);
-  }
-  if (hasTwinHadIt(tx, recipient, step.id, "sms", to)) {
-    return skip(taking, recipient, step, SAME_PERSON);
-  }
-  const time = openDaytimeFor(to, tx.now, ownZone(tx), campaign.sending_window);
-  if (time !== tx.now) {
-    tx.run("UPDATE campaign_recipients SET due_at = ? WHERE id = ?", time, recipient.id);
-    return;
-  }
-  const content = contentFor(campaign, step, recipient.variant_id);
-  const body = fillTemplateVariables(
-    content.body ?? "",
-    contactToFill(tx, contact.id),
-    valuesOf(tx),
-  );
-  if (!body.trim()) {
-    return unreachable(taking, recipient, step, "Nothing is left to say once it is filled in.");
-  }
-  assertCanText(tx);
-  if (!isAffordable(taking, contact, "text")) {
-    return unreachable(taking, recipient, step, ENOUGH_FOR_STRANGERS);
-  }
-  const by = { kind: "campaign", id: campaign.id, name: campaign.name } as const;
-  const about = { table: "campaign_recipients", id: recipient.id };
-  const text_id = writeText({ ...tx, by }, { to, body, contact_id: contact.id, about }, tx.now);
-  insert(tx, "campaign_messages", {
-    recipient_id: recipient.id,
-    campaign_id: campaign.id,
-    step_id: step.id,
-    channel: "sms",
-    text_id,
-  });
-  tx.run("UPDATE campaign_recipients SET due_at = NULL WHERE id = ?", recipient.id);
-  taking.texts++;
 }

@@ -50,13 +50,15 @@ function settle(tx: Tx, campaignId: string, text: OpenText): boolean {
   const recipient = recipientById(tx, recipient_id);
   const campaign = findCampaign(tx, campaignId);
   if (!recipient || !campaign) return true;
-  if (status === "canceled" && !text.deleted_at) {
+  if (status === "canceled" && text.deleted_at === null) {
     // They wait with the others, and it is looked at once more who wants it.
     tx.run("DELETE FROM campaign_messages WHERE id = ?", id);
     if (!recipient.ended_at) update(tx, "campaign_recipients", recipient_id, { due_at: tx.now });
     return true;
   }
-  if (text.deleted_at || ["failed", "undelivered", "local"].includes(status)) {
+  // Taken back by hand, or gone with its contact.
+  const isGone = text.deleted_at !== null && !twilio_sid;
+  if (isGone || ["failed", "undelivered", "local"].includes(status)) {
     tx.run("DELETE FROM campaign_messages WHERE id = ?", id);
     failed(tx, recipient, step_id, error_message ?? "This text was not delivered.");
     return true;

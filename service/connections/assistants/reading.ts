@@ -4,7 +4,7 @@ import { foldText } from "../../../domain/text.ts";
 import { listInvoices } from "../../billing/list.ts";
 import { anyList } from "../../billing/payload.ts";
 import { listQuotes } from "../../billing/quotes/list.ts";
-import { listCampaigns } from "../../campaigns/campaigns.ts";
+import { listCampaigns } from "../../campaigns/campaign-list.ts";
 import { shownCompany } from "../../companies/companies.ts";
 import { shownContact } from "../../contacts/contacts.ts";
 import { shownDeal } from "../../deals/deals.ts";
