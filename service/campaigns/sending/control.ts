@@ -139,7 +139,9 @@ export function pause(tx: Tx, id: string): void {
   if (!["sending", "scheduled"].includes(status)) {
     throw refuse("CONFLICT", "This campaign isn't being sent.");
   }
-  update(tx, "campaigns", id, { status: "paused" });
+  // That it waited for its writer is over.
+  const problem = status === "scheduled" ? { problem: null } : {};
+  update(tx, "campaigns", id, { status: "paused", ...problem });
 }
 
 export async function resume(service: Service, account: Account, id: string): Promise<ResumeReply> {

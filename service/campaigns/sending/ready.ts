@@ -10,6 +10,7 @@ import { admitBulk } from "../../ground/sending/gate.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Account } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
+import { examplePeople } from "../../onboarding/example-people.ts";
 import { mainAccount } from "../../phone/connection.ts";
 import { NO_NUMBER, senderFor } from "../../phone/numbers.ts";
 import { assertNamed } from "../audience/names.ts";
@@ -31,7 +32,10 @@ export async function assertReady(
   assertNamed(account, audience_filter);
   const isAlone = enrolment_mode === "once" && !enrolled_at;
   if (isAlone && previewAudience(account, audience_filter, firstChannel(campaign)).count === 0) {
-    throw no("This audience reaches nobody, so nothing would be sent.");
+    const hasExamples = examplePeople(account).size > 0;
+    throw no(
+      `This audience reaches nobody, so nothing would be sent.${hasExamples ? " Example people get no campaigns." : ""}`,
+    );
   }
   assertWritten(campaign);
   const ways = new Set(stepsOf(campaign).map((step) => step.channel));
