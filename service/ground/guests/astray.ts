@@ -15,7 +15,10 @@ export function guideAstray(app: Hono): void {
     await next();
     const { res } = c;
     if (res.ok || !/json/.test(res.headers.get("content-type") ?? "") || !isForPerson(c)) return;
-    const page = await pageFor(c, res.status, (await res.json()) as RefusalBody);
+    const refusal = (await res.clone().json()) as Partial<RefusalBody>;
+    // Others have words of their own for what goes wrong.
+    if (!refusal.message) return;
+    const page = await pageFor(c, res.status, refusal as RefusalBody);
     // What was there would leave its headers behind.
     c.res = undefined;
     c.res = page;
