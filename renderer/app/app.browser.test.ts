@@ -306,3 +306,16 @@ test("settings say that they are saved until something is changed again", async 
   await name.fill("Quay Joinery");
   await saved.waitFor({ state: "detached" });
 });
+
+test("a choice stays under the pointer, whatever it adds to its dialog", async () => {
+  const page = await openPage("", { viewport: { width: 1280, height: 768 } });
+  await page.getByText("Customize").waitFor();
+  await page.evaluate("location.hash = '#/tasks/calendar'");
+  await page.getByRole("button", { name: "Task", exact: true }).click();
+  const dialog = page.getByRole("dialog");
+  const meeting = dialog.getByRole("button", { name: "Meeting", exact: true });
+  const before = await meeting.boundingBox();
+  await meeting.click();
+  await dialog.getByText("Location").waitFor();
+  expect(await meeting.boundingBox()).toEqual(before);
+});

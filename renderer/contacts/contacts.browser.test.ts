@@ -434,3 +434,18 @@ test("a list is narrowed by a no as by a yes, once one is chosen", async () => {
   await answer.selectOption("yes");
   await expect.poll(shown).toEqual([expect.stringContaining("Housed")]);
 });
+
+test("deleting many, which takes its time, says what it does", async () => {
+  let end = (_: object) => {};
+  const { page } = await openContacts({
+    contacts: { bulkDelete: () => new Promise((resolve) => (end = resolve)) },
+  });
+  await page.getByLabel("Select all").check();
+  await page.getByRole("button", { name: "Delete", exact: true }).click();
+  await page.getByRole("dialog").getByRole("button", { name: "Delete 300 contacts" }).click();
+  const sign = page.getByText("Deleting 300 contacts…");
+  await sign.waitFor();
+  end({ deleted: 300 });
+  await page.getByText("Deleted 300 contacts.").waitFor();
+  await sign.waitFor({ state: "detached" });
+});

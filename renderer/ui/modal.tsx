@@ -4,7 +4,7 @@
  */
 import { X } from "lucide-react";
 import { Dialog } from "radix-ui";
-import type { ReactNode } from "react";
+import type { PointerEvent, ReactNode } from "react";
 import { classes } from "./classes.ts";
 import { focusFirst, useFocusReturn } from "./focus.ts";
 import { IconTile, type IconType } from "./icon.tsx";
@@ -65,6 +65,7 @@ function ModalPanel(props: ModalProps) {
         focusFirst(event.currentTarget as HTMLElement);
       }}
       onCloseAutoFocus={returnFocus}
+      onPointerDownCapture={holdTop}
       onEscapeKeyDown={(event) => {
         if (!dismissable) event.preventDefault();
       }}
@@ -91,6 +92,18 @@ function ModalPanel(props: ModalProps) {
       )}
     </Dialog.Content>
   );
+}
+
+const CHOICE = '[role="radio"], [aria-pressed], label, select';
+
+/** What a choice adds to a dialog comes below: the choice stays under the pointer, though nothing is centred then. */
+function holdTop({ currentTarget: panel, target }: PointerEvent<HTMLElement>): void {
+  const { top } = panel.getBoundingClientRect();
+  // In a narrow window it fills all.
+  if (top <= 0 || !(target as Element).closest(CHOICE)) return;
+  const held = `min(${top}px, max(24px, 100dvh - 664px))`;
+  panel.style.marginTop = held;
+  panel.style.maxHeight = `min(720px, 100dvh - 24px - ${held})`;
 }
 
 function ModalHeader(props: ModalProps & { dismissable: boolean }) {

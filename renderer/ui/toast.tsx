@@ -43,6 +43,23 @@ export function tellLeft(left: string | null): void {
   if (left) toast.warning(left, { duration: Number.POSITIVE_INFINITY, closeButton: true });
 }
 
+/** Milliseconds after which people wonder whether anything happens. */
+const WONDERING = 500;
+
+/** Says what goes on, if it takes long. */
+export async function tellWhile<T>(message: string, work: Promise<T>): Promise<T> {
+  let notice: string | number | undefined;
+  const timer = setTimeout(() => {
+    notice = toast.loading(message);
+  }, WONDERING);
+  try {
+    return await work;
+  } finally {
+    clearTimeout(timer);
+    if (notice !== undefined) toast.dismiss(notice);
+  }
+}
+
 export const RESTORE_HINT = "You can restore it from Settings → Recently deleted for 30 days.";
 
 export function showUndoToast(
@@ -53,7 +70,7 @@ export function showUndoToast(
 ): void {
   const undo = async () => {
     try {
-      await restore();
+      await tellWhile("Restoring…", restore());
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Could not restore"));
       return;
