@@ -7,7 +7,8 @@ import type { Step } from "./steps.ts";
 export function hasAnswered(db: Db, recipient: Recipient, { skip }: Step): boolean {
   const { id, contact_id, replied_at, joined_in, created_at, sent_at } = recipient;
   const mail = db.get<{ opened_at: string | null; clicked_at: string | null }>(
-    `SELECT opened_at, clicked_at FROM campaign_messages WHERE recipient_id = ? AND channel = 'email'
+    // By the recipient: their channel is that of all the mails there have ever been.
+    `SELECT opened_at, clicked_at FROM campaign_messages WHERE recipient_id = ? AND +channel = 'email'
      ORDER BY sent_at DESC, rowid DESC LIMIT 1`,
     id,
   );

@@ -18,6 +18,26 @@ const DAYS_KEPT = 30;
 const RECORDS_AT_ONCE = 50;
 const ROWS_AT_ONCE = 500;
 
+/** What was deleted is found without a look at all the rest; and so is what names it. */
+const FOUND = `
+  ${[
+    "contact_addresses contact_tags contact_consents contact_photos company_addresses company_tags",
+    "custom_field_values deals deal_tags tasks task_series notes record_files time_entries",
+    "bookings booking_messages sms_messages sms_media calls ai_calls called_people missed_call_texts",
+    "invoices quotes credit_notes invoice_payments invoice_reminders document_mails",
+    "campaign_recipients campaign_messages form_submissions workflow_runs",
+    "signing_requests signing_signers signing_events signing_mails",
+  ]
+    .flatMap((tables) => tables.split(" "))
+    .map((t) => `CREATE INDEX ${t}_deleted ON ${t} (deleted_at) WHERE deleted_at IS NOT NULL;`)
+    .join("\n")}
+  CREATE INDEX workflow_runs_about ON workflow_runs (entity_id);
+  CREATE INDEX called_people_contact ON called_people (contact_id);
+  CREATE INDEX booking_messages_text ON booking_messages (text_id);
+  CREATE INDEX booking_messages_email ON booking_messages (email_id);
+  CREATE INDEX document_mails_invoice ON document_mails (invoice_id);
+`;
+
 interface Seen extends CountedDay {
   /** The last thing that had been deleted then. All that was deleted before it lay there already. */
   newest: string;
@@ -32,6 +52,7 @@ export const purging: Area = {
       run: `INSERT INTO jobs (id, kind, key, due_at, payload, created_at)
             VALUES ('purge', 'purge', '', '', '{}', '')`,
     },
+    { name: "purge:found", landed: "2027-01-01T11:15", run: FOUND },
   ],
   jobs: {
     purge: {
@@ -86,6 +107,12 @@ function everything(tables: Tables): ((tx: Tx, until: string) => number)[] {
   ];
 }
 
+/** Apart, since many an index holds the living only. */
+function livingAndDeleted(db: Db, table: string): string[] {
+  const isMarked = db.get("SELECT 1 FROM pragma_table_info(?) WHERE name = 'deleted_at'", table);
+  return isMarked ? ["AND deleted_at IS NULL", "AND deleted_at IS NOT NULL"] : [""];
+}
+
 function newestDeletion(db: Db): string {
   const row = db.get<{ value: string }>("SELECT value FROM meta WHERE key = 'deletion_stamp'");
   return row?.value ?? "";
@@ -111,13 +138,14 @@ function purgeRecords(tx: Tx, table: string, until: string): number {
   for (const link of linksTo(tx.tables, table)) {
     const { column } = link;
     const ofKind = link.kind ? `${link.kind} = '${entityOf(table)}' AND` : "";
-    const ofThese = `WHERE ${ofKind} ${column} IN (SELECT value FROM json_each(?2))`;
-    if (link.forgotten || isRequired(tx, link)) {
-      const others = `${ofThese} AND NOT (${link.spared ?? "0"})`;
-      tx.run(`DELETE FROM ${link.table} ${others}`, tx.now, ids);
-    }
+    const goes = link.forgotten || isRequired(tx, link);
     const emptied = [column, ...(link.says ?? [])].map((name) => `${name} = NULL`);
-    tx.run(`UPDATE ${link.table} SET ${emptied.join(", ")} ${ofThese}`, tx.now, ids);
+    for (const some of livingAndDeleted(tx, link.table)) {
+      const ofThese = `WHERE ${ofKind} ${column} IN (SELECT value FROM json_each(?2)) ${some}`;
+      const others = `${ofThese} AND NOT (${link.spared ?? "0"})`;
+      if (goes) tx.run(`DELETE FROM ${link.table} ${others}`, tx.now, ids);
+      tx.run(`UPDATE ${link.table} SET ${emptied.join(", ")} ${ofThese}`, tx.now, ids);
+    }
   }
   tx.run(`DELETE FROM ${table} WHERE id ${named}`, ids);
   if (table === "contacts") {

@@ -212,12 +212,13 @@ export function restamp(
   stamp: { from: string | null; to: string | null },
   spared = "0",
 ): boolean {
+  // "IS ?" would use no index that holds the living only.
   const rows = tx.all<{ id: string }>(
     `UPDATE ${table} SET deleted_at = ?1 WHERE ${column} IN (SELECT value FROM json_each(?2))
-       AND deleted_at IS ?3 ${stamp.to ? `AND NOT (${spared})` : ""} RETURNING id`,
+       AND deleted_at ${stamp.from ? "= ?3" : "IS NULL"} ${stamp.to ? `AND NOT (${spared})` : ""} RETURNING id`,
     stamp.to,
     JSON.stringify(values),
-    stamp.from,
+    ...(stamp.from ? [stamp.from] : []),
   );
   if (rows.length === 0) return false;
   const ids = rows.map((row) => row.id);

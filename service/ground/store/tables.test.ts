@@ -1,6 +1,13 @@
 import { expect, test } from "vitest";
 import { testService } from "../../testing.ts";
-import { isCounted } from "./tables.ts";
+import { entityOf, isCounted, linksTo, tablesWhere } from "./tables.ts";
+
+/** What people set up by hand, and what goes within minutes: to look through all of these takes no time. */
+const FEW = new Set(
+  `tags contact_statuses saved_views custom_fields meeting_types exchange_rates invoice_items billing_profiles invoice_schedules
+   message_templates campaigns lead_forms signing_templates voicemail_drops followup_rules playbooks playbook_drafts
+   scheduled_calls held_calls workflows batches events task_series`.split(/\s+/),
+);
 
 test("every table says what becomes of it, and of all that it names", async () => {
   const { account } = await testService().signUp();
@@ -35,4 +42,29 @@ test("every table says what becomes of it, and of all that it names", async () =
     Object.values(links).flatMap(({ to }) => to),
   );
   expect(targets.filter((table) => !inSchema.has(table))).toEqual([]);
+});
+
+test("deleted rows, and what names a record, are found without a look at all others", async () => {
+  const { account } = await testService().signUp();
+  const { tables } = account;
+  const asked = [
+    ...tablesWhere(tables, ({ purged }) => purged).map((table) => ({
+      table,
+      where: "deleted_at <= ''",
+    })),
+    ...["contacts", "companies", "deals"].flatMap((of) =>
+      linksTo(tables, of).map(({ table, column, kind }) => ({
+        table,
+        where: `${column} = '' AND ${kind ? `${kind} = '${entityOf(of)}'` : "deleted_at IS NULL"}`,
+      })),
+    ),
+  ];
+  const slow = asked.filter(({ table, where }) => {
+    if (FEW.has(table)) return false;
+    const plan = account.all<{ detail: string }>(
+      `EXPLAIN QUERY PLAN SELECT rowid FROM ${table} WHERE ${where}`,
+    );
+    return plan.some(({ detail }) => detail.startsWith("SCAN"));
+  });
+  expect(slow).toEqual([]);
 });
