@@ -40,6 +40,9 @@ async function openBookings({ slug = "maya", site = {} }: Setting = {}) {
       },
       settings: { getAll: () => ({}), get: () => null, set: () => {} },
       contactStatuses: { list: () => ({ statuses: [] }) },
+      contacts: {
+        pick: (name: string) => (name === "Ada" ? [{ id: "ada", first_name: "Ada" }] : []),
+      },
       meetingTypes: {
         list: () => ({
           ok: true,
@@ -205,6 +208,10 @@ test("by keyboard alone, a meeting is booked for somebody new over what is in th
   await page.keyboard.type("Bring the plans");
   await press("Enter");
   await asks("With who?");
+  // Before her name was looked for.
+  await page.keyboard.type("Ada");
+  await press("Enter");
+  await button("Choose someone else").press("Enter");
   await page.keyboard.type("Ruth");
   await press("Tab", "Enter", "Tab");
   await page.keyboard.type("ruth@castellan.test");

@@ -52,7 +52,7 @@ test("what is typed into a rule stays, and the latest of it is stored last", asy
   expect(await task.inputValue()).toBe("Call them back today");
 
   await page.getByRole("button", { name: "Edit hours" }).click();
-  await page.getByLabel("Mon, to").fill("08:00");
+  await page.getByLabel("Mon, to").fill("09:00");
   expect(await page.getByRole("button", { name: "Save hours" }).isDisabled()).toBe(true);
   await page.getByLabel("Mon", { exact: true }).uncheck();
   await page.getByRole("button", { name: "Save hours" }).click();

@@ -76,7 +76,7 @@ export function HoursEditor({ settings, onSaved }: HoursEditorProps) {
   });
   const { values: days } = form;
   const [isSaving, setSaving] = useState(false);
-  const isBackwards = openDays(days).some(([, { start, end }]) => !start || !end || start >= end);
+  const isFaulty = openDays(days).some(([, { start, end }]) => !start || !end || start === end);
   const edit = (key: string, change: Partial<Day>) =>
     form.set((now) => ({ [key]: { ...(now[key] as Day), ...change } }));
 
@@ -124,17 +124,19 @@ export function HoursEditor({ settings, onSaved }: HoursEditorProps) {
           </div>
         );
       })}
-      {isBackwards && (
+      {isFaulty && (
         <p role="alert" className="mt-1 text-danger text-small">
-          Each day has to begin before it ends.
+          Each day needs a time at which it begins, and another at which it ends.
         </p>
       )}
       <TheirChanges form={form} />
       <div className="mt-3 flex flex-wrap items-center gap-3">
-        <PrimaryButton size="sm" disabled={isBackwards} loading={isSaving}>
+        <PrimaryButton size="sm" disabled={isFaulty} loading={isSaving}>
           Save hours
         </PrimaryButton>
-        <span className="text-muted text-small">Times are in {settings.timezone}.</span>
+        <span className="text-muted text-small">
+          Times are in {settings.timezone}. What ends before it begins ends the next day.
+        </span>
       </div>
     </form>
   );

@@ -54,6 +54,18 @@ export function RecentCalls({ calls }: { calls: readonly AiCall[] }) {
           nameOf={(key) => (isOutcome(key) ? OUTCOMES[key].badge : key)}
           onChange={setOutcome}
         />
+        {isFiltered && (
+          <button
+            type="button"
+            onClick={() => {
+              setScript(null);
+              setOutcome(null);
+            }}
+            className="rounded-sm text-small underline underline-offset-4"
+          >
+            Clear
+          </button>
+        )}
       </header>
       {shown.length > 0 ? (
         <ul className="overflow-hidden rounded-lg border border-line">

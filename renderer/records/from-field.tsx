@@ -1,12 +1,12 @@
 /**
  * The address that a document comes from: the user's own first, and the service's at the end.
  *
- *   const from = useSender(ownSender);
+ *   const from = useSender(ownSender, "billing");
  *   <FromField from={from} />   then send({ …, ...from.sendFields })
  */
 import { useState } from "react";
 import { Link } from "react-router";
-import type { SendBody } from "../../domain/api/billing/documents.ts";
+import { MOST_HOSTED, type SendBody } from "../../domain/api/billing/documents.ts";
 import { apiClient } from "../api/client.ts";
 import { FailureLine } from "../ui/failure-line.tsx";
 import { FormField, FormNotice } from "../ui/form.tsx";
@@ -24,9 +24,9 @@ interface Sender {
 export type SenderChoice = ReturnType<typeof useSender>;
 
 /** `ownSender` is the service's address, null without one, and undefined until it is known. */
-export function useSender(ownSender: string | null | undefined) {
+export function useSender(ownSender: string | null | undefined, purpose: keyof typeof MOST_HOSTED) {
   const own = ownSender ?? null;
-  const load = useLoad(() => loadSenders(own), [own], { keep: true });
+  const load = useLoad(() => loadSenders(own, MOST_HOSTED[purpose]), [own], { keep: true });
   const [chosen, setChosen] = useState<string | null>(null);
   const { options, isPartial } =
     load.state === "there" ? load.value : { options: [], isPartial: false };
@@ -84,7 +84,7 @@ export function FromField({ from, also = "" }: { from: SenderChoice; also?: stri
   );
 }
 
-async function loadSenders(ownSender: string | null) {
+async function loadSenders(ownSender: string | null, most: number) {
   const sources = await Promise.allSettled([
     apiClient.email.accounts(),
     apiClient.email.sendAs.list(),
@@ -109,7 +109,7 @@ async function loadSenders(ownSender: string | null) {
     byKey.set("halvery", {
       key: "halvery",
       label: `Halvery’s address (${ownSender})`,
-      hint: "Shows as “your name via Halvery”. Replies go to your login email.",
+      hint: `Shows as “your name via Halvery”. Replies go to your login email. Up to ${most} a day.`,
       email: ownSender,
       via: "halvery",
     });

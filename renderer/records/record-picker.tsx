@@ -27,7 +27,7 @@ interface RecordPickerProps<Found extends PickedRecord> {
   find: (text: string) => Promise<Found[]>;
   /** Takes the name of one that isn't there yet. */
   onAdd?: (name: string) => void;
-  /** For who can do something with a name that isn't found. */
+  /** For a button beside it that can do something with a name that isn't found. */
   onType?: (text: string) => void;
   /** Companies are squares, people circles. */
   square?: boolean;
@@ -53,7 +53,7 @@ export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProp
   const isNew = onAdd !== undefined && name !== "" && !isWaiting && same.length === 0;
   /** The field gives way to what was chosen, and the focus goes on; it comes back with the focus. */
   const wasUsed = useRef(false);
-  const unchosen = value || onType ? "" : name;
+  const unchosen = value ? "" : name;
   const { input, isHeld } = useHeldForm(unchosen, () => setOpen(true));
 
   function choose(record: Found | null) {
@@ -72,7 +72,7 @@ export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProp
    */
   const [ended, setEnded] = useState<"entered" | "left" | null>(null);
   useEffect(() => {
-    if (!ended || isWaiting || !name || onType) return;
+    if (!ended || isWaiting || !name) return;
     setEnded(null);
     const meant = ended === "entered" ? records[0] : same.length === 1 && same[0];
     if (meant) choose(meant);
@@ -81,7 +81,7 @@ export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProp
     if (ended === "left") wasUsed.current = false;
   }, [ended, isWaiting]);
   function onKeyDown(event: KeyboardEvent) {
-    if (event.key !== "Enter" || !name || onType) return;
+    if (event.key !== "Enter" || !name) return;
     if (!isWaiting && records.length === 0 && !isNew) return;
     event.preventDefault();
     setEnded("entered");

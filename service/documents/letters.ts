@@ -2,7 +2,7 @@
  * What is mailed to signers: the invitation, reminders, and the signed copy. The text is made first, since that takes its
  * time; `write` then puts the mail down in the transaction that makes it necessary. What became of it is in `mailed.ts`.
  */
-
+import { MOST_HOSTED } from "../../domain/api/billing/documents.ts";
 import { shopOf } from "../billing/shop.ts";
 import {
   assertFewHosted,
@@ -30,9 +30,6 @@ type About = Pick<
 /** Puts the mail down; answers its id, or nothing where nobody would take it. The history then says why. */
 export type Write = (tx: Tx, files?: KeptFile[]) => string | undefined;
 
-/** A day, from the service's own address. */
-const MOST_HOSTED = 60;
-
 /** Nobody gets a link that opens nothing where they are. */
 export const canInvite = (service: Service): boolean => publicAddress(service) !== null;
 
@@ -51,7 +48,7 @@ export async function letterTo(
     try {
       if (!to.email) throw refuse("CONFLICT", `${to.name} has no email address.`);
       const from = presentSender(service, tx, request);
-      assertFewHosted(service, tx, from, { table: "signing_mails", most: MOST_HOSTED });
+      assertFewHosted(service, tx, from, { table: "signing_mails", most: MOST_HOSTED.signing });
       const message_id = writeToCustomer(service, tx, {
         to: [{ email: to.email, name: to.name }],
         subject: subject.replace(/\s+/g, " ").trim(),

@@ -61,9 +61,9 @@ test("she answers by the saved brief and the user's hours, and each change holds
   expect((await ring()).instructions).toContain("<Client>");
   await pass(5 * 60 * MINUTE);
   expect(await settings({})).toMatchObject({ mode_now: "ilvy", override: null });
-  const backwards = { hours: { days: { 1: [["17:00", "09:00"]] } } };
-  expect(await settings(backwards)).toMatchObject({
-    message: "On Monday, the hours end before they begin.",
+  const empty = { hours: { days: { 1: [["17:00", "17:00"]] } } };
+  expect(await settings(empty)).toMatchObject({
+    message: "On Monday, the hours end when they begin.",
   });
 });
 

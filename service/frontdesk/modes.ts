@@ -37,8 +37,8 @@ export function modeRoutes(app: App): void {
     const { before, ...patch } = await readBody(c, changing(changes));
     const { account } = c.var;
     for (const [day, ranges] of Object.entries(patch.hours?.days ?? {})) {
-      if (ranges.every(([start, end]) => start < end)) continue;
-      throw refuse("INVALID_BODY", `On ${DAYS[Number(day)]}, the hours end before they begin.`);
+      if (ranges.every(([start, end]) => start !== end)) continue;
+      throw refuse("INVALID_BODY", `On ${DAYS[Number(day)]}, the hours end when they begin.`);
     }
     account.write((tx) => {
       const { hours } = shownSettings(tx, account.now());

@@ -147,6 +147,9 @@ export interface SendReply {
   pdf_problem: string | null;
 }
 
+/** So many a day go out from the service's own address, where several accounts share it. */
+export const MOST_HOSTED = { billing: 20, signing: 60 };
+
 /** The usual wording, filled in for the document. */
 export interface EmailDefaults {
   subject: string;

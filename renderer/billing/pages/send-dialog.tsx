@@ -29,6 +29,7 @@ export function SendDialog({ noun, document, onClose, onSent }: SendDialogProps)
   const usual = useLoad(() => operations.emailDefaults(id), []);
   const from = useSender(
     usual.state === "loading" ? undefined : usual.state === "there" ? usual.value.own_sender : null,
+    "billing",
   );
   const [to, setTo] = useState("");
   /** What the user wrote in place of the usual words. */

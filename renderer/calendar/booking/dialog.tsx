@@ -125,20 +125,21 @@ function OpenDialog(props: Omit<BookMeetingDialogProps, "open">) {
       icon={CalendarCheck}
       title={TITLES[step]}
       subtitle={`Step ${at + 1} of ${steps.length}${about}`}
+      // A press on a type leads on.
       footer={
-        <>
-          {at > 0 && (
-            <SecondaryButton
-              disabled={booking}
-              onClick={() => {
-                setAt(at - 1);
-                setConflicts(null);
-              }}
-            >
-              Back
-            </SecondaryButton>
-          )}
-          {step !== "type" && (
+        step !== "type" && (
+          <>
+            {at > 0 && (
+              <SecondaryButton
+                disabled={booking}
+                onClick={() => {
+                  setAt(at - 1);
+                  setConflicts(null);
+                }}
+              >
+                Back
+              </SecondaryButton>
+            )}
             <PrimaryButton
               ref={hasNoFields ? takeFocus : undefined}
               form="booking-form"
@@ -148,8 +149,8 @@ function OpenDialog(props: Omit<BookMeetingDialogProps, "open">) {
             >
               {step !== "confirm" ? "Next" : conflicts ? "Book anyway" : "Book it"}
             </PrimaryButton>
-          )}
-        </>
+          </>
+        )
       }
     >
       <form

@@ -39,7 +39,7 @@ export function useSend(name: string, { templates, site, contact }: SendSetup, t
     origin: null,
   });
   const { values, set } = form;
-  const sender = useSender(site.own_sender);
+  const sender = useSender(site.own_sender, "signing");
   const navigate = useNavigate();
   const repeatable = useRepeatable();
   const [file, setFile] = useState<ChosenPdf | null>(null);

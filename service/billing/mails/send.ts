@@ -1,6 +1,6 @@
 /** Mails a document to its customer, with its PDF and, where customers reach the service, the link to it. */
 import { z } from "zod";
-import type { SendReply } from "../../../domain/api/billing/documents.ts";
+import { MOST_HOSTED, type SendReply } from "../../../domain/api/billing/documents.ts";
 import type { EmailAddress } from "../../../domain/api/email.ts";
 import { isEmailAddress } from "../../../domain/email-text.ts";
 import type { Paper } from "../../../domain/paper.ts";
@@ -35,9 +35,6 @@ export const sendBody = z.object({
   attach_pdf: z.boolean().default(true),
   sent_at: text(40).nullish(),
 });
-
-/** A day, from the service's own address. */
-const MOST_HOSTED = 20;
 
 /** Resolves once a server has taken it. */
 export async function sendDocument(
@@ -126,7 +123,10 @@ export async function prepare(
       const recipients = to ?? billingAddresses(tx, document, billed);
       const { contact_id } = billed;
       const mail = { to: recipients, subject, body, files, from, contact_id, about };
-      assertFewHosted(service, tx, from ?? {}, { table: "document_mails", most: MOST_HOSTED });
+      assertFewHosted(service, tx, from ?? {}, {
+        table: "document_mails",
+        most: MOST_HOSTED.billing,
+      });
       const messageId = writeToCustomer(service, tx, mail);
       noteMail(tx, messageId, brought);
       return messageId;

@@ -48,7 +48,7 @@ export type KnownPeople = Record<string, [name: string, details: string]>;
 export interface AnsweringHours {
   /** What the user chose until a time, or until they choose otherwise. */
   override?: { mode: AnsweringMode; until: string | null } | null;
-  /** By weekday from "0", Sunday: ranges such as ["09:00", "17:00"] in which the user answers first. Else she takes all. */
+  /** By weekday from "0", Sunday: ranges such as ["09:00", "17:00"], or ["18:00", "02:00"], in which the user answers first. Else she takes all. */
   hours?: Record<string, [start: string, end: string][]> | null;
   zone: string;
 }
@@ -169,7 +169,10 @@ export function modeAt({ override, hours, zone }: AnsweringHours, now: Date): An
   const part = (type: string) => parts.find((one) => one.type === type)?.value ?? "";
   const day = ["Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"].indexOf(part("weekday"));
   const time = `${part("hour")}:${part("minute")}`;
-  const isOpen = (hours[day] ?? []).some(([start, end]) => start <= time && time < end);
+  // What ends before it begins ends the next day, as a bar does.
+  const isOpen =
+    hours[day]?.some(([start, end]) => start <= time && (time < end || end <= start)) ||
+    hours[(day + 6) % 7]?.some(([start, end]) => end <= start && time < end);
   return isOpen ? "ring_then_ilvy" : "ilvy";
 }
 
