@@ -148,11 +148,14 @@ async function follow(
   service: Service,
   account: Account,
   taskId: string,
-  { id, kind, meeting_id, start_at }: Link,
+  { id, kind, meeting_id, url, start_at }: Link,
 ): Promise<void> {
-  const meeting = account.get<{ due_at: string }>(
-    "SELECT due_at FROM tasks WHERE id = ? AND deleted_at IS NULL",
+  // Where another place was typed in since, nobody comes to it any more. Of a series, other dates may.
+  const meeting = account.get<{ due_at: string | null }>(
+    `SELECT due_at FROM tasks WHERE id = ? AND deleted_at IS NULL
+       AND (recurrence_root IS NOT NULL OR instr(location, ?) > 0)`,
     taskId,
+    url ?? "",
   );
   if (meeting?.due_at === start_at) return;
   const zoom = kind === "zoom" ? connectedZoom(service, account) : null;

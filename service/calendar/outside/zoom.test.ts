@@ -71,10 +71,17 @@ test("a booking has a Zoom meeting of its own, which moves and goes with it", as
   await service.service.tick();
   expect(meetings.get("931")).toMatchObject({ start_time: "2027-03-02T16:00:00Z" });
 
-  await maya.call("DELETE", `/tasks/${booked?.id}`);
-  await service.service.tick();
-  service.setTime(5 * 60_000);
-  await service.service.tick();
+  for (const end of [
+    () => maya.call("PATCH", `/tasks/${booked?.id}`, { location: "1 Old St" }),
+    () => maya.call("DELETE", `/tasks/${booked?.id}`),
+  ]) {
+    await end();
+    await service.service.tick();
+    expect(meetings.size).toBe(0);
+    await maya.call("PATCH", `/tasks/${booked?.id}`, { location: "Zoom" });
+    service.setTime(5 * 60_000);
+    await service.service.tick();
+  }
   expect(meetings.size).toBe(0);
 });
 
