@@ -211,6 +211,27 @@ test("a reminder that waits for the mail server stays out once the invoice is pa
   });
 });
 
+test("what has waited goes where its customer is reached by now, and reminds of what is still open", async () => {
+  const { url, mails } = await mailSink();
+  const env = { HALVERY_SMTP_URL: "smtp://127.0.0.1:1", HALVERY_MAIL_FROM: "post@hub.test" };
+  const { service, account, call, contact, issued, pay } = await billingAccount({ env });
+  const { id } = await issued({ due_date: "2027-03-02" });
+  account.write((tx) => tx.run("UPDATE invoices SET sent_at = ?", tx.now));
+  await call("PUT", "/invoice-settings/reminders", { enabled: true, days: [3], before: [] });
+  const repeats = schedule({ next_run_date: "2027-03-05", auto_send: true });
+  await call("PUT", `/invoices/${id}/recurring`, repeats);
+  await service.passDays(4);
+  await call("PATCH", `/contacts/${contact}`, { email: "ada@right.test" });
+  await pay(id, "40");
+  env.HALVERY_SMTP_URL = url;
+  await service.passDays(2);
+  const got = (await mails()).map(({ subject, to }) => [subject, to?.[0]?.address]);
+  expect(got).toEqual([
+    [expect.stringContaining("Invoice INV-0002"), "ada@right.test"],
+    ["Reminder: invoice INV-0001, USD 60.00", "ada@right.test"],
+  ]);
+});
+
 test("neither a void invoice nor the receipt of a payment that was a mistake leaves once it can", async () => {
   const { url, mails } = await mailSink();
   const env = { HALVERY_SMTP_URL: "smtp://127.0.0.1:1", HALVERY_MAIL_FROM: "post@hub.test" };

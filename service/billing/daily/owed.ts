@@ -1,5 +1,8 @@
 /** Which mails about money still go out when they have waited: reminders to whoever owes something, and nothing of what is void. */
-import type { Messages } from "../../ground/sending/again.ts";
+import type { Again, Messages } from "../../ground/sending/again.ts";
+import type { Tx } from "../../ground/store/account.ts";
+import { customerOf } from "../customers.ts";
+import type { BilledTo } from "../rows.ts";
 
 /** Of an invoice `i`. */
 export const IS_OWED = `i.status IN ('issued', 'partially_paid') AND i.balance_minor > 0
@@ -10,24 +13,57 @@ export const IS_OWED = `i.status IN ('issued', 'partially_paid') AND i.balance_m
       FROM invoice_payments p
       WHERE p.invoice_id = i.id AND p.reversed_at IS NULL AND p.deleted_at IS NULL))`;
 
-export const REMINDER = "reminder";
+/** What a reminder says is open. */
+export const remindingOf = (minor: number): string => `reminder ${minor}`;
 
 export const invoiceMessages: Messages = {
-  again(tx, { id, as }) {
-    if (tx.get("SELECT 1 FROM invoices WHERE id = ? AND status = 'void'", id)) {
+  again(tx, { id, as = "" }) {
+    const invoice = tx.get<BilledTo & { status: string; balance_minor: number }>(
+      "SELECT contact_id, company_id, status, balance_minor FROM invoices WHERE id = ?",
+      id,
+    );
+    if (!invoice || invoice.status === "void") {
       return { leftOut: "Left out: this invoice is void." };
     }
-    if (as !== REMINDER || tx.get(`SELECT 1 FROM invoices i WHERE i.id = ? AND ${IS_OWED}`, id)) {
-      return {};
+    if (as.startsWith("reminder")) {
+      if (!tx.get(`SELECT 1 FROM invoices i WHERE i.id = ? AND ${IS_OWED}`, id)) {
+        return { leftOut: "Left out: nothing is owed on this invoice any more." };
+      }
+      // Older versions didn't note it.
+      if (as !== "reminder" && as !== remindingOf(invoice.balance_minor)) {
+        return { leftOut: "Left out: another amount is open by now. The next reminder names it." };
+      }
     }
-    return { leftOut: "Left out: nothing is owed on this invoice any more." };
+    return toCustomer(tx, invoice);
+  },
+  /** So that the next morning it is due again, if anything still is. */
+  leftOut(tx, { id, as = "" }) {
+    if (!as.startsWith("reminder")) return;
+    tx.run(
+      `DELETE FROM invoice_reminders WHERE id =
+         (SELECT id FROM invoice_reminders WHERE invoice_id = ? ORDER BY sent_on DESC, created_at DESC LIMIT 1)`,
+      id,
+    );
   },
 };
 
 /** Of receipts. */
 export const paymentMessages: Messages = {
-  again: (tx, { id }) =>
-    tx.get("SELECT 1 FROM invoice_payments WHERE id = ? AND reversed_at IS NOT NULL", id)
-      ? { leftOut: "Left out: this payment was reversed." }
-      : {},
+  again(tx, { id }) {
+    const payment = tx.get<BilledTo & { reversed_at: string | null }>(
+      `SELECT p.reversed_at, i.contact_id, i.company_id FROM invoice_payments p
+       LEFT JOIN invoices i ON i.id = p.invoice_id WHERE p.id = ?`,
+      id,
+    );
+    if (!payment || payment.reversed_at) return { leftOut: "Left out: this payment was reversed." };
+    return toCustomer(tx, payment);
+  },
 };
+
+/** The address may have been put right since. */
+function toCustomer(tx: Tx, billed: BilledTo): Again {
+  const customer = customerOf(tx, billed);
+  if (customer?.email) return { to: customer.email };
+  const isGone = !customer && (billed.contact_id || billed.company_id);
+  return isGone ? { leftOut: "Left out: the customer was deleted." } : {};
+}

@@ -11,7 +11,7 @@ import { aboutDocument, invoiceById, shownInvoice } from "../invoices.ts";
 import { prepare } from "../mails/send.ts";
 import { spelledDate } from "../mails/wording.ts";
 import { type Reminders, remindersOf } from "../setup/choices.ts";
-import { IS_OWED, REMINDER } from "./owed.ts";
+import { IS_OWED, remindingOf } from "./owed.ts";
 import { mayHaveGoneOut } from "./restored.ts";
 
 interface Open {
@@ -90,7 +90,7 @@ async function sendReminder(
   try {
     const { write } = await prepare(service, account, {
       brought: { document: "invoice", id, kind: "reminder" },
-      about: { table: "invoices", id, as: REMINDER },
+      about: { table: "invoices", id, as: remindingOf(invoice.balance.minor) },
       subject: `Reminder: invoice ${invoice.number}, ${owed}`,
       message: [
         `Hi ${invoice.customer_name},`,
