@@ -47,7 +47,7 @@ export const recentlyDeleted = group("recentlyDeleted", {
   /** What else will happen, in sentences for the question that comes before. */
   consequences: passed<(deleting: Deleting) => string[]>("POST /consequences", "consequences"),
   /** Takes back the deletion of what has no list of its own here. */
-  undo: passed<(kind: Undoable, id: string) => void>("POST /undo {kind, id}"),
+  undo: passed<(kind: Undoable, ids: string[]) => void>("POST /undo {kind, ids}"),
   /** Undoes one delete by its stamp. */
   restoreDelete: request<(kind: DeletedKind, deletedAt: string) => RestoreReply>(),
 });

@@ -58,6 +58,12 @@ export const UNDOABLE = [
   "saved_views",
   "message_templates",
   "invoice_items",
+  "tasks",
+  "time_entries",
+  "playbooks",
+  "voicemail_drops",
+  "webhooks",
+  "inbound_webhooks",
 ] as const;
 export type Undoable = (typeof UNDOABLE)[number];
 

@@ -11,7 +11,9 @@ export const recentlyDeleted = wrapApiTree({
   restore: (kind: DeletedKind, ids: string[]) =>
     freshAfter(kind, bridge.recentlyDeleted.restore)(kind, ids),
   consequences: (deleting: Deleting) => bridge.recentlyDeleted.consequences(deleting),
-  undo: (kind: Undoable, id: string) => bridge.recentlyDeleted.undo(kind, id),
+  undo: freshAfter("tasks", (kind: Undoable, ids: string[]) =>
+    bridge.recentlyDeleted.undo(kind, ids),
+  ),
   /** Everything that was deleted together. */
   restoreDelete: (kind: DeletedKind, stamp: string) =>
     freshAfter(kind, bridge.recentlyDeleted.restoreDelete)(kind, stamp),

@@ -47,9 +47,9 @@ export const consequencesOf = (deleting: Deleting): Promise<string[]> =>
 /** Who turned the questions off gets an "Undo" instead. */
 export function tellDeleted(
   message: string,
-  { kind, id }: { kind: Undoable; id: string },
+  { kind, id }: { kind: Undoable; id: string | string[] },
   after?: () => void,
 ): void {
   if (useAppStore.getState().confirmDeletes) toast(message);
-  else showUndoToast(message, () => recentlyDeleted.undo(kind, id), after);
+  else showUndoToast(message, () => recentlyDeleted.undo(kind, [id].flat()), after);
 }

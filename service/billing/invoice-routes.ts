@@ -15,6 +15,7 @@ import type {
 import type { App } from "../ground/area.ts";
 import { flag, readBody, readQuery } from "../ground/http/read.ts";
 import { changing, withOthersChanges } from "../ground/records/changes.ts";
+import { refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
 import { once } from "../ground/store/once.ts";
@@ -94,11 +95,15 @@ const scheduleBody = z
     next_run_date: date,
     end_date: date.nullable(),
     auto_send: z.boolean(),
+    goes_on: z.boolean().optional(),
   })
   .refine(({ next_run_date, end_date }) => !end_date || end_date >= next_run_date, {
     path: ["end_date"],
     message: "is before the next invoice",
   });
+
+const STOPPED =
+  "This invoice no longer repeats: it was stopped meanwhile. Save again to let it repeat as you see it here.";
 
 function scheduleRoutes(app: App): void {
   const replyOf = (account: Account, id: string): InvoiceScheduleReply => ({
@@ -106,11 +111,12 @@ function scheduleRoutes(app: App): void {
   });
   app.get("/invoices/:id/recurring", (c) => c.json(replyOf(c.var.account, c.req.param("id"))));
   app.put("/invoices/:id/recurring", async (c) => {
-    const { before, ...body } = await readBody(c, changing(scheduleBody));
+    const { before, goes_on, ...body } = await readBody(c, changing(scheduleBody));
     const { account } = c.var;
     const id = c.req.param("id");
     account.write((tx) => {
       const stored = scheduleOf(account, id);
+      if (goes_on && !stored) throw refuse("CONFLICT", STOPPED);
       setSchedule(tx, id, stored ? withOthersChanges(stored, { ...body, before }) : body);
     });
     return c.json(replyOf(account, id));

@@ -2,6 +2,8 @@
 import { recordTable, type Step } from "../ground/store/steps.ts";
 import { goesWith, type Tables } from "../ground/store/tables.ts";
 import { mappingNames } from "./incoming/names.ts";
+import { sendWaiting } from "./outgoing/deliveries.ts";
+import { webhookById } from "./outgoing/webhooks.ts";
 
 export const connectionSteps: Step[] = [
   {
@@ -92,13 +94,19 @@ export const connectionSteps: Step[] = [
 const OWN = { clients: "hidden", backup: "none", purged: false } as const;
 
 export const connectionTables: Tables = {
-  webhooks: { ...OWN, reset: "kept", links: {} },
+  webhooks: {
+    ...OWN,
+    purged: true,
+    reset: "kept",
+    links: {},
+    undone: (tx, id) => sendWaiting(tx, webhookById(tx, id)),
+  },
   webhook_deliveries: {
     ...OWN,
     reset: "emptied",
     links: { subscription_id: goesWith("webhooks") },
   },
-  inbound_webhooks: { ...OWN, reset: "kept", links: {}, names: mappingNames },
+  inbound_webhooks: { ...OWN, purged: true, reset: "kept", links: {}, names: mappingNames },
   inbound_deliveries: {
     ...OWN,
     reset: "emptied",

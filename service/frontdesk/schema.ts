@@ -2,6 +2,7 @@ import { z } from "zod";
 import { recordTable, type Step } from "../ground/store/steps.ts";
 import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
 import { json, jsonOf } from "../ground/store/values.ts";
+import { tellAgent } from "./agent/account.ts";
 
 export const frontdeskSteps: Step[] = [
   {
@@ -100,6 +101,15 @@ export const frontdeskSteps: Step[] = [
       ALTER TABLE agent_accounts ADD COLUMN calls_until TEXT;
     `,
   },
+  {
+    name: "frontdesk:deleted playbooks",
+    landed: "2027-01-01T11:20",
+    run: `
+      -- One that was deleted can come back, and leaves its name to another one until then.
+      DROP INDEX playbooks_key;
+      CREATE UNIQUE INDEX playbooks_key ON playbooks (key) WHERE deleted_at IS NULL;
+    `,
+  },
 ];
 
 const turns = z.array(z.object({ role: z.string(), text: z.string() }));
@@ -131,6 +141,7 @@ export const frontdeskTables: Tables = {
     purged: true,
     links: {},
     same: ["key"],
+    undone: tellAgent,
     values: { content: json },
   },
   playbook_drafts: { clients: "hidden", reset: "emptied", backup: "none", purged: true, links: {} },

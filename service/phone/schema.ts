@@ -1,5 +1,6 @@
 import { recordTable, type Step } from "../ground/store/steps.ts";
 import { outlives, type Tables } from "../ground/store/tables.ts";
+import { answerAnew } from "./answering/renewal.ts";
 
 export const phoneSteps: Step[] = [
   {
@@ -198,5 +199,6 @@ export const phoneTables: Tables = {
     purged: true,
     links: {},
     files: { audio_file: "free" },
+    undone: answerAnew,
   },
 };

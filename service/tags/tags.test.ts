@@ -120,8 +120,8 @@ test("values fit their field; a deleted field takes them along, and its key is n
   const values = () => customFieldValuesOf(client.account, id).map(({ value }) => value);
   expect(values()).toEqual(["M", "41.5"]);
   expect((await add("Nee le", "date")).field_key).toBe("nee_le_2");
-  expect((await client.call("POST", "/undo", { kind: "custom_fields", id: born.id })).status).toBe(
-    200,
-  );
+  expect(
+    (await client.call("POST", "/undo", { kind: "custom_fields", ids: [born.id] })).status,
+  ).toBe(200);
   expect(values()).toEqual(["2024-02-29", "M", "41.5"]);
 });

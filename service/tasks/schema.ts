@@ -3,6 +3,7 @@ import { recordTable, type Step } from "../ground/store/steps.ts";
 import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
 import { moveDays } from "./days.ts";
 import { endAfterLastDays } from "./last-days.ts";
+import { tellUndone } from "./tasks.ts";
 import { seriesValues, taskValues } from "./values.ts";
 
 export const taskSteps: Step[] = [
@@ -154,6 +155,7 @@ export const taskTables: Tables = {
       ],
     ),
     zoneMoved: moveDays,
+    undone: tellUndone,
   },
   task_series: {
     clients: {},

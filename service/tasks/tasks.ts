@@ -68,6 +68,10 @@ function complete(tx: Tx, task: TaskRow): void {
   if (next) tell(tx, next, "created", false);
 }
 
+/** Calendars elsewhere and guests hear of it again. */
+export const tellUndone = (tx: Tx, id: string): void =>
+  tell(tx, taskById(tx, id), "updated", false);
+
 function tell(
   tx: Tx,
   task: TaskRow,

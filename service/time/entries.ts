@@ -3,7 +3,7 @@ import type { TimeEntryFields } from "../../domain/api/time.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "../../domain/zones.ts";
 import { refuse } from "../ground/refusal.ts";
 import { accountZone } from "../ground/settings/zone.ts";
-import { insert, type Tx, update } from "../ground/store/account.ts";
+import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
 import { change } from "../ground/store/change.ts";
 import type { Db, Value } from "../ground/store/sqlite.ts";
 import { readLength } from "./length.ts";
@@ -25,7 +25,10 @@ export interface EntryRow extends Links, Rate {
 }
 
 export function entryById(db: Db, id: string): EntryRow {
-  const entry = db.get<EntryRow>("SELECT * FROM time_entries WHERE id = ?", id);
+  const entry = db.get<EntryRow>(
+    "SELECT * FROM time_entries WHERE id = ? AND deleted_at IS NULL",
+    id,
+  );
   if (!entry) throw entryGone();
   return entry;
 }
@@ -106,10 +109,13 @@ export function changeEntry(tx: Tx, id: string, patch: TimeEntryFields): void {
 }
 
 export function deleteEntry(tx: Tx, id: string): void {
-  const entry = tx.get<EntryRow>("SELECT * FROM time_entries WHERE id = ?", id);
+  const entry = tx.get<EntryRow>(
+    "SELECT * FROM time_entries WHERE id = ? AND deleted_at IS NULL",
+    id,
+  );
   if (!entry) return;
   assertUnbilled(entry);
-  tx.run("DELETE FROM time_entries WHERE id = ?", id);
+  softDelete(tx, "time_entries", id);
   tx.run(`DELETE FROM activity WHERE ${ITS_LINE}`, id);
 }
 

@@ -138,7 +138,12 @@ export const timeTracking: Area = {
     });
 
     app.delete("/time-entries/:id", (c) => {
-      c.var.account.write((tx) => deleteEntry(tx, c.req.param("id")));
+      const id = c.req.param("id");
+      c.var.account.write((tx) => {
+        // A timer ends, so that the next one can start.
+        stopTimer(tx, id);
+        deleteEntry(tx, id);
+      });
       return c.json({ ok: true });
     });
   },

@@ -33,7 +33,7 @@ export function usualRate(db: Db, { deal_id, contact_id, company_id }: Links): R
       id &&
       db.get<{ rate_minor: number; currency: string }>(
         `SELECT rate_minor, currency FROM time_entries
-         WHERE ${column} = ? AND rate_minor IS NOT NULL AND currency = ?
+         WHERE ${column} = ? AND deleted_at IS NULL AND rate_minor IS NOT NULL AND currency = ?
          ORDER BY created_at DESC LIMIT 1`,
         id,
         own,

@@ -2,6 +2,7 @@ import { z } from "zod";
 import { recordTable, type Step } from "../ground/store/steps.ts";
 import { outlives, type Tables } from "../ground/store/tables.ts";
 import { instant } from "../ground/store/values.ts";
+import { tellWork } from "./entries.ts";
 import { MOST_RATE } from "./rates.ts";
 
 export const timeSteps: Step[] = [
@@ -76,6 +77,7 @@ export const timeTables: Tables = {
       deal_id: outlives("deals"),
       invoice_id: outlives("invoices"),
     },
+    undone: tellWork,
     values: {
       started_at: instant,
       seen_at: instant,

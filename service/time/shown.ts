@@ -36,7 +36,8 @@ export function shownEntries(
   const rows = account.all<ShownRow>(
     `SELECT e.*, ${AMOUNT} AS amount_minor, ${CONTACT_NAME} AS contact_name, o.name AS company_name,
        d.title AS deal_title, i.status AS invoice_status, i.number AS invoice_number
-     FROM time_entries e LEFT JOIN invoices i ON i.id = e.invoice_id ${CUSTOMERS} WHERE ${condition}`,
+     FROM time_entries e LEFT JOIN invoices i ON i.id = e.invoice_id ${CUSTOMERS}
+     WHERE e.deleted_at IS NULL AND ${condition}`,
     ...args,
   );
   const now = account.now().toISOString();

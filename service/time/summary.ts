@@ -23,7 +23,7 @@ export function summarize(db: Db, condition: string, ...args: string[]): TimeSum
        o.id AS company_id, iif(o.id IS NULL, c.id, NULL) AS contact_id,
        e.is_billable, e.invoice_id IS NOT NULL AS is_billed, e.currency, sum(e.duration_sec) AS seconds, sum(${AMOUNT}) AS amount
      FROM time_entries e ${CUSTOMERS}
-     WHERE e.duration_sec IS NOT NULL AND ${condition}
+     WHERE e.deleted_at IS NULL AND e.duration_sec IS NOT NULL AND ${condition}
      GROUP BY 1, e.is_billable, is_billed, e.currency`,
     ...args,
   );

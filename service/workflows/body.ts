@@ -118,7 +118,11 @@ export function checked(db: Db, fields: Given): WorkflowDefinition {
   const isKnown = WORKFLOW_TRIGGER_EVENTS.some((name) => name === event);
   if (type === "entity_event" && !isKnown) throw faulty("trigger_event", "is none that there is");
   // Or an event of that name would start it.
-  if (type === "inbound_webhook" && !db.get("SELECT 1 FROM inbound_webhooks WHERE id = ?", event)) {
+  const isPosted = db.get(
+    "SELECT 1 FROM inbound_webhooks WHERE id = ? AND deleted_at IS NULL",
+    event,
+  );
+  if (type === "inbound_webhook" && !isPosted) {
     if (is_active) throw refuse("INVALID_BODY", "Pick the inbound webhook that starts it.");
     whole.trigger_event = null;
   }

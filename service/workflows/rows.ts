@@ -14,15 +14,22 @@ export interface Workflow
 }
 
 type Json = "trigger_config" | "condition" | "steps";
-type Row = Omit<Workflow, Json | "is_active"> & Record<Json, string | null> & { is_active: number };
+type Row = Omit<Workflow, Json | "is_active"> &
+  Record<Json, string | null> & {
+    is_active: number;
+    is_lost: number;
+  };
 
 const LIVING = "FROM workflows WHERE deleted_at IS NULL";
+/** While its inbound webhook is gone, it is switched off and has no trigger. */
+const READ = `SELECT *, trigger_type = 'inbound_webhook' AND trigger_event NOT IN (
+    SELECT id FROM inbound_webhooks WHERE deleted_at IS NULL) AS is_lost ${LIVING}`;
 
 export const allWorkflows = (db: Db): Workflow[] =>
-  db.all<Row>(`SELECT * ${LIVING} ORDER BY created_at DESC, id DESC`).map(read);
+  db.all<Row>(`${READ} ORDER BY created_at DESC, id DESC`).map(read);
 
 export function findWorkflow(db: Db, id: string): Workflow | undefined {
-  const row = db.get<Row>(`SELECT * ${LIVING} AND id = ?`, id);
+  const row = db.get<Row>(`${READ} AND id = ?`, id);
   return row && read(row);
 }
 
@@ -32,15 +39,15 @@ export function workflowById(db: Db, id: string): Workflow {
   return workflow;
 }
 
-const LISTENING = `${LIVING} AND is_active = 1 AND trigger_event = ?`;
+const LISTENING = "AND is_active = 1 AND trigger_event = ?";
 
 /** Asked at every event, so it reads nothing but an index. */
 export const isAwaited = (db: Db, event: string): boolean =>
-  db.get(`SELECT 1 ${LISTENING} LIMIT 1`, event) !== undefined;
+  db.get(`SELECT 1 ${LIVING} ${LISTENING} LIMIT 1`, event) !== undefined;
 
 /** Those that start by an event, or by the inbound webhook of this id. */
 export const listeningTo = (db: Db, event: string): Workflow[] =>
-  db.all<Row>(`SELECT * ${LISTENING} ORDER BY created_at`, event).map(read);
+  db.all<Row>(`${READ} ${LISTENING} ORDER BY created_at`, event).map(read);
 
 export const columnsOf = ({
   trigger_config,
@@ -56,9 +63,10 @@ export const columnsOf = ({
   steps: JSON.stringify(steps),
 });
 
-const read = ({ trigger_config, condition, steps, is_active, ...row }: Row): Workflow => ({
+const read = ({ trigger_config, condition, steps, is_active, is_lost, ...row }: Row): Workflow => ({
   ...row,
-  is_active: is_active === 1,
+  is_active: is_active === 1 && !is_lost,
+  trigger_event: is_lost ? null : row.trigger_event,
   trigger_config: trigger_config ? JSON.parse(trigger_config) : null,
   condition: condition ? JSON.parse(condition) : null,
   steps: steps ? JSON.parse(steps) : [],

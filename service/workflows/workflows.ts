@@ -78,18 +78,8 @@ export function deleteWorkflow(tx: Tx, id: string): void {
   if (isGone && !tx.get("SELECT id FROM workflows WHERE id = ?", id)) workflowById(tx, id);
 }
 
-/** Those whose inbound webhook is gone stay, switched off and without a trigger. */
-export function loseTriggers(tx: Tx): void {
-  tx.run(
-    `UPDATE workflows SET trigger_event = NULL, is_active = 0, updated_at = ?
-     WHERE trigger_type = 'inbound_webhook' AND trigger_event NOT IN (SELECT id FROM inbound_webhooks)`,
-    tx.now,
-  );
-}
-
-/** A backup brings neither webhooks nor times to fire at. */
+/** A backup brings no times to fire at. */
 export function settleRestored(tx: Tx): void {
-  loseTriggers(tx);
   for (const workflow of allWorkflows(tx)) planFiring(tx, workflow);
 }
 

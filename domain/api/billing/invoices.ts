@@ -70,9 +70,11 @@ export interface InvoiceScheduleBody {
   end_date: string | null;
   /** Issued and sent by itself; otherwise each is a draft to look through. */
   auto_send: boolean;
+  /** It repeated already when its user began, and doesn't start again where that was stopped meanwhile. */
+  goes_on?: boolean;
 }
 
-export interface InvoiceSchedule extends InvoiceScheduleBody {
+export interface InvoiceSchedule extends Omit<InvoiceScheduleBody, "goes_on"> {
   /** What went wrong the last time. */
   last_error: string | null;
   last_invoice_id: string | null;

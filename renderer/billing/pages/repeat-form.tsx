@@ -61,7 +61,9 @@ export function ScheduleForm({ invoice, schedule, actions, onClose }: ScheduleFo
     const saving = () =>
       form.save(
         (values) => values,
-        async (change) => ({ schedule: await recurringSet(invoice.id, change) }),
+        async (change) => ({
+          schedule: await recurringSet(invoice.id, { ...change, goes_on: schedule !== null }),
+        }),
       );
     await actions.run("repeat", saving, (saved) => {
       if (!saved) return null;

@@ -21,7 +21,7 @@ export function ItemsTab({ base }: { base: string }) {
     const deleted = await change(() => apiClient.invoiceItems.delete(id), {
       failed: "Could not delete that item",
     });
-    const restore = () => recentlyDeleted.undo("invoice_items", id);
+    const restore = () => recentlyDeleted.undo("invoice_items", [id]);
     if (deleted) showUndoToast(`Deleted "${name}".`, restore, reload);
   }
 

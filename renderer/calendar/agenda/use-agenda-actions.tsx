@@ -6,7 +6,7 @@ import { toast } from "sonner";
 import type { TaskDeletion } from "../../../domain/api/tasks.ts";
 import { changeFrom } from "../../../domain/changes.ts";
 import { apiClient } from "../../api/client.ts";
-import { confirmDelete } from "../../records/confirm-delete.ts";
+import { confirmDelete, tellDeleted } from "../../records/confirm-delete.ts";
 import { materializeIfProjected, type ShownTask, taskPage } from "../../records/projected-task.ts";
 import { useAppStore } from "../../stores/app.ts";
 import { confirmTaskDelete, googleDeleteNotice, snoozeDurationLabel } from "../../tasks/index.ts";
@@ -32,6 +32,9 @@ export interface AgendaActions {
 }
 
 const refreshBadges = () => void useAppStore.getState().refreshBadges();
+
+/** Its link ends at once, which no undo brings back. */
+const isMeeting = ({ kind }: ShownTask) => kind === "meeting";
 
 function tellAboutGoogle(deletion: TaskDeletion): void {
   const notice = googleDeleteNotice(deletion);
@@ -75,11 +78,12 @@ export function useAgendaActions(options: AgendaActionsOptions): AgendaActions {
       id,
       title: "Delete this task?",
       body: `"${title}" will be permanently removed.`,
-      honorSetting: true,
+      honorSetting: !isMeeting(task),
     });
     if (!answer) return;
     try {
       tellAboutGoogle(await apiClient.tasks.delete(id, undefined, answer));
+      tellDeleted("Task deleted.", { kind: "tasks", id }, refreshBadges);
       refreshBadges();
     } catch {
       toast.error("Failed to delete task.");
@@ -93,9 +97,11 @@ export function useAgendaActions(options: AgendaActionsOptions): AgendaActions {
       title: `Delete ${what}?`,
       body: "This cannot be undone.",
       confirmLabel: `Delete ${tasks.length}`,
+      force: tasks.some(isMeeting),
     });
-    if (!asked) return;
-    if (await removePlain(tasks)) toast(`Deleted ${what}.`);
+    if (!asked || !(await removePlain(tasks))) return;
+    const ids = tasks.map(({ id }) => id);
+    tellDeleted(`Deleted ${what}.`, { kind: "tasks", id: ids }, refreshBadges);
   }
 
   async function removePlain(tasks: readonly ShownTask[]): Promise<boolean> {

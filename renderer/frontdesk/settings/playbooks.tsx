@@ -3,7 +3,7 @@ import { Pencil, Plus, Trash2 } from "lucide-react";
 import { useState } from "react";
 import type { IlvyPlaybook } from "../../../domain/api/frontdesk.ts";
 import { apiClient } from "../../api/client.ts";
-import { confirmDelete } from "../../records/confirm-delete.ts";
+import { confirmDelete, tellDeleted } from "../../records/confirm-delete.ts";
 import { RowTool, SettingsListRow, SortableList, useSettingsData } from "../../settings/index.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { SettingsSection } from "../../ui/page.tsx";
@@ -13,13 +13,14 @@ export function Playbooks() {
   const { data, change, reload, state } = useSettingsData(() => apiClient.ilvy.listPlaybooks());
   const [open, setOpen] = useState<IlvyPlaybook | "new" | null>(null);
 
-  async function remove({ key, name }: IlvyPlaybook) {
+  async function remove({ id, key, name }: IlvyPlaybook) {
     const sure = await confirmDelete({
       title: `Delete “${name}”?`,
       body: "Calls that followed it stay.",
     });
-    if (sure) {
-      await change(() => apiClient.ilvy.deletePlaybook(key), { failed: "Delete failed" });
+    const failed = "Delete failed";
+    if (sure && (await change(() => apiClient.ilvy.deletePlaybook(key), { failed }))) {
+      tellDeleted(`Deleted “${name}”.`, { kind: "playbooks", id }, reload);
     }
   }
   return (

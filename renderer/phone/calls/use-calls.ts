@@ -104,6 +104,8 @@ export function useCalls(filter: CallFilter): Calls {
         body: isVoicemail
           ? "The recording and transcription are removed. This cannot be undone."
           : "It is removed from the list, with its recording. This cannot be undone.",
+        // The recording goes at Twilio, too.
+        force: true,
       });
       if (!sure) return;
       try {

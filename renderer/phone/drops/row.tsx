@@ -6,7 +6,7 @@ import { accepted } from "../../api/accepted.ts";
 import { apiClient } from "../../api/client.ts";
 import { PlayButton } from "../../records/calls/play-button.tsx";
 import { Wave } from "../../records/calls/wave.tsx";
-import { confirmDelete } from "../../records/confirm-delete.ts";
+import { confirmDelete, tellDeleted } from "../../records/confirm-delete.ts";
 import { type Change, RowForm, RowFormButtons, RowTool } from "../../settings/index.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { TextInput } from "../../ui/input.tsx";
@@ -21,9 +21,10 @@ const LARGEST = 6 * 1024 * 1024;
 interface DropRowProps {
   drop: VoicemailDrop;
   change: Change<VoicemailDrop[]>;
+  reload: () => void;
 }
 
-export function DropRow({ drop, change }: DropRowProps) {
+export function DropRow({ drop, change, reload }: DropRowProps) {
   const { id, name, has_audio: hasSound, audio_url: address, duration_ms: length } = drop;
   const [open, setOpen] = useState<"name" | "phone" | "voice" | null>(null);
   const close = () => setOpen(null);
@@ -34,7 +35,10 @@ export function DropRow({ drop, change }: DropRowProps) {
       body: `“${name}” will be removed. This can't be undone.`,
     });
     if (!sure) return;
-    await change(() => accepted(apiClient.voicemailDrops.delete(id)), { failed: "Delete failed" });
+    const removing = () => accepted(apiClient.voicemailDrops.delete(id));
+    if (await change(removing, { failed: "Delete failed" })) {
+      tellDeleted(`Deleted “${name}”.`, { kind: "voicemail_drops", id }, reload);
+    }
   }
   if (open === "name") {
     return (

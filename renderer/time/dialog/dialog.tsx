@@ -5,7 +5,7 @@ import { toast } from "sonner";
 import type { TimeEntry, TimeEntryFields } from "../../../domain/api/time.ts";
 import { changeFrom } from "../../../domain/changes.ts";
 import { timeEntries } from "../../api/time-entries.ts";
-import { confirmDelete } from "../../records/confirm-delete.ts";
+import { confirmDelete, tellDeleted } from "../../records/confirm-delete.ts";
 import { changedMeanwhile, changedNote } from "../../records/form/changed-meanwhile.ts";
 import { useForm } from "../../records/form/use-form.ts";
 import { useTimerStore } from "../../stores/timer.ts";
@@ -126,7 +126,7 @@ function OpenDialog(props: Omit<TimeEntryDialogProps, "open">) {
       await timeEntries.remove(id);
       timer.touch();
       if (running) void timer.refresh();
-      toast("Time entry deleted.");
+      tellDeleted("Time entry deleted.", { kind: "time_entries", id }, timer.touch);
       done();
     }, "Could not delete");
   }

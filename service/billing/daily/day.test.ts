@@ -56,6 +56,20 @@ test("an invoice repeats once for each date, also when the computer slept throug
   expect((await list()).total).toBe(4);
 });
 
+test("what a colleague has stopped doesn't repeat again by a form that was still open", async () => {
+  const { call, issued } = await billingAccount();
+  const path = `/invoices/${(await issued()).id}/recurring`;
+  await call("PUT", path, schedule({}));
+  await call("DELETE", path);
+  const { status, body } = await call(
+    "PUT",
+    path,
+    schedule({ goes_on: true, before: schedule({}) }),
+  );
+  expect([status, body]).toMatchObject([409, { error: "CONFLICT" }]);
+  expect((await call<InvoiceScheduleReply>("GET", path)).body.schedule).toBeNull();
+});
+
 test("a repeat that is saved unchanged keeps its 31st, and one that is over makes no more", async () => {
   const { service, call, issued, list } = await billingAccount();
   const path = `/invoices/${(await issued()).id}/recurring`;

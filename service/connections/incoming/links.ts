@@ -14,7 +14,6 @@ import { insert, type Tx, update } from "../../ground/store/account.ts";
 import { hashToken } from "../../ground/store/secrets.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { secondsOf } from "../../ground/store/times.ts";
-import { loseTriggers } from "../../workflows/workflows.ts";
 
 const MOST = 20;
 const MOST_ACTIONS = 20;
@@ -72,17 +71,19 @@ export interface Link {
   last_received_at: string | null;
 }
 
+const LIVING = "FROM inbound_webhooks WHERE deleted_at IS NULL";
+
 export const listLinks = (db: Db): InboundWebhook[] =>
-  db.all<Link>("SELECT * FROM inbound_webhooks ORDER BY created_at DESC, id DESC").map(shownLink);
+  db.all<Link>(`SELECT * ${LIVING} ORDER BY created_at DESC, id DESC`).map(shownLink);
 
 export function linkById(db: Db, id: string): Link {
-  const link = db.get<Link>("SELECT * FROM inbound_webhooks WHERE id = ?", id);
+  const link = db.get<Link>(`SELECT * ${LIVING} AND id = ?`, id);
   if (!link) throw refuse("NOT_FOUND", "This inbound webhook is no longer there.");
   return link;
 }
 
 export const findLink = (db: Db, key: string): Link | undefined =>
-  db.get("SELECT * FROM inbound_webhooks WHERE key_hash = ?", hashToken(key));
+  db.get(`SELECT * ${LIVING} AND key_hash = ?`, hashToken(key));
 
 export const mappingOf = ({ mapping_json }: Link): InboundMapping | null =>
   mapping_json === null ? null : JSON.parse(mapping_json);
@@ -110,7 +111,7 @@ export function createLink(
   tx: Tx,
   { mapping, enable_signing, allowed_ips = [], ...words }: z.output<typeof newLink>,
 ): Opened & { signing_secret: string | null } {
-  const { count } = tx.get<{ count: number }>("SELECT count(*) AS count FROM inbound_webhooks") ?? {
+  const { count } = tx.get<{ count: number }>(`SELECT count(*) AS count ${LIVING}`) ?? {
     count: 0,
   };
   if (count >= MOST) {
@@ -154,13 +155,6 @@ function assertMapped(mode: Link["mapping_mode"], mapping: InboundMapping | null
   if (mode === "mapped" && !mapping) {
     throw refuse("INVALID_BODY", "Mapped mode needs at least one action.");
   }
-}
-
-/** With its log. Workflows that it started are switched off. */
-export function deleteLink(tx: Tx, id: string): void {
-  tx.run("DELETE FROM inbound_deliveries WHERE webhook_id = ?", id);
-  tx.run("DELETE FROM inbound_webhooks WHERE id = ?", id);
-  loseTriggers(tx);
 }
 
 export function renewAddress(service: Service, tx: Tx, id: string): string {

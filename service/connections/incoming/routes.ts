@@ -9,9 +9,9 @@ import type { App } from "../../ground/area.ts";
 import { readBody } from "../../ground/http/read.ts";
 import { changing } from "../../ground/records/changes.ts";
 import type { Service } from "../../ground/service.ts";
+import { softDelete } from "../../ground/store/account.ts";
 import {
   createLink,
-  deleteLink,
   linkById,
   linkChanges,
   listLinks,
@@ -43,7 +43,7 @@ export function linkRoutes(app: App, service: Service): void {
   });
 
   app.delete(`${PATH}/:id`, (c) => {
-    c.var.account.write((tx) => deleteLink(tx, c.req.param("id")));
+    c.var.account.write((tx) => softDelete(tx, "inbound_webhooks", c.req.param("id")));
     return c.json({ ok: true });
   });
 

@@ -184,6 +184,6 @@ export const listDeliveries = (db: Db, webhookId: string): WebhookDelivery[] =>
     }));
 
 const findDelivery = (db: Db, id: string): Delivery | undefined =>
-  db.get("SELECT * FROM webhook_deliveries WHERE id = ?", id);
+  db.get("SELECT * FROM webhook_deliveries WHERE id = ? AND deleted_at IS NULL", id);
 const findWebhook = (db: Db, id: string): Webhook | undefined =>
-  db.get("SELECT * FROM webhooks WHERE id = ?", id);
+  db.get("SELECT * FROM webhooks WHERE id = ? AND deleted_at IS NULL", id);

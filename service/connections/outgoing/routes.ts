@@ -3,11 +3,11 @@ import type { TestQueued, WebhookCreated } from "../../../domain/api/connections
 import type { App } from "../../ground/area.ts";
 import { readBody } from "../../ground/http/read.ts";
 import type { Service } from "../../ground/service.ts";
+import { softDelete } from "../../ground/store/account.ts";
 import { listDeliveries, retryDelivery } from "./deliveries.ts";
 import { tellOfTest } from "./telling.ts";
 import {
   createWebhook,
-  deleteWebhook,
   listWebhooks,
   newWebhook,
   shown,
@@ -34,7 +34,7 @@ export function webhookRoutes(app: App, service: Service): void {
   });
 
   app.delete("/webhooks/:id", (c) => {
-    c.var.account.write((tx) => deleteWebhook(tx, c.req.param("id")));
+    c.var.account.write((tx) => softDelete(tx, "webhooks", c.req.param("id")));
     return c.json({ ok: true });
   });
 

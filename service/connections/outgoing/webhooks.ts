@@ -39,11 +39,13 @@ export interface Webhook {
   last_status: number | null;
 }
 
+const LIVING = "FROM webhooks WHERE deleted_at IS NULL";
+
 export const listWebhooks = (db: Db): WebhookSubscription[] =>
-  db.all<Webhook>("SELECT * FROM webhooks ORDER BY created_at DESC, id DESC").map(shown);
+  db.all<Webhook>(`SELECT * ${LIVING} ORDER BY created_at DESC, id DESC`).map(shown);
 
 export function webhookById(db: Db, id: string): Webhook {
-  const webhook = db.get<Webhook>("SELECT * FROM webhooks WHERE id = ?", id);
+  const webhook = db.get<Webhook>(`SELECT * ${LIVING} AND id = ?`, id);
   if (!webhook) throw refuse("NOT_FOUND", "This webhook is no longer there.");
   return webhook;
 }
@@ -51,7 +53,7 @@ export function webhookById(db: Db, id: string): Webhook {
 /** Those that wait for an event. Each event asks. */
 export const awaiting = (db: Db, event: RecordEvent): Webhook[] =>
   db.all(
-    `SELECT * FROM webhooks WHERE (is_active = 1 OR is_held = 1)
+    `SELECT * ${LIVING} AND (is_active = 1 OR is_held = 1)
        AND EXISTS (SELECT 1 FROM json_each(events) WHERE value IN (?, ?))`,
     EVERYTHING,
     event,
@@ -75,7 +77,7 @@ export function createWebhook(
   tx: Tx,
   fields: z.output<typeof newWebhook>,
 ): { id: string; secret: string } {
-  const { count } = tx.get<{ count: number }>("SELECT count(*) AS count FROM webhooks") ?? {};
+  const { count } = tx.get<{ count: number }>(`SELECT count(*) AS count ${LIVING}`) ?? {};
   if ((count ?? 0) >= MOST) {
     throw refuse("CONFLICT", `An account can have ${MOST} outbound webhooks. Delete one first.`);
   }
@@ -111,12 +113,6 @@ export function updateWebhook(
   });
   if (url !== before.url) tellOwner(tx, words.name ?? before.name, url);
   if (is_active && !before.is_active) sendWaiting(tx, before);
-}
-
-/** With what is still to be delivered. */
-export function deleteWebhook(tx: Tx, id: string): void {
-  tx.run("DELETE FROM webhook_deliveries WHERE subscription_id = ?", id);
-  tx.run("DELETE FROM webhooks WHERE id = ?", id);
 }
 
 /** Whoever got into an account could have all its records sent to themselves. */

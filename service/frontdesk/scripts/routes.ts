@@ -5,7 +5,7 @@ import type { App } from "../../ground/area.ts";
 import { readBody, text, unused } from "../../ground/http/read.ts";
 import { changing, withOthersChanges } from "../../ground/records/changes.ts";
 import { refuse } from "../../ground/refusal.ts";
-import { insert, type Tx, update } from "../../ground/store/account.ts";
+import { insert, softDelete, type Tx, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { answerAnew } from "../../phone/answering/renewal.ts";
 import { numbersOf } from "../../phone/numbers.ts";
@@ -66,7 +66,7 @@ export function scriptRoutes(app: App): void {
 
   app.delete("/playbooks/:key", (c) => {
     c.var.account.write((tx) => {
-      tx.run("DELETE FROM playbooks WHERE key = ?", c.req.param("key"));
+      softDelete(tx, "playbooks", c.req.param("key"), "key");
       tellAgent(tx);
     });
     return c.json({ ok: true });

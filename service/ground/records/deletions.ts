@@ -19,7 +19,7 @@ const asked = z.object({
   next: text(100).optional(),
 });
 
-const undone = z.object({ kind: z.enum(UNDOABLE), id: text(100) });
+const undone = z.object({ kind: z.enum(UNDOABLE), ids: idList });
 
 export const deletions: Area = {
   routes(app) {
@@ -30,8 +30,10 @@ export const deletions: Area = {
       } satisfies ConsequencesReply);
     });
     app.post("/undo", async (c) => {
-      const { kind, id } = await readBody(c, undone);
-      c.var.account.write((tx) => undoDeletion(tx, kind, id));
+      const { kind, ids } = await readBody(c, undone);
+      c.var.account.write((tx) => {
+        for (const id of ids) undoDeletion(tx, kind, id);
+      });
       return c.json({ ok: true });
     });
   },
@@ -57,7 +59,7 @@ function undoDeletion(tx: Tx, table: string, id: string): void {
   const gone = tx.get<{ deleted_at: string | null }>(`SELECT * FROM ${table} WHERE id = ?`, id);
   if (!gone) throw refuse("NOT_FOUND", "This is gone for good.");
   if (!gone.deleted_at) return;
-  const { same = [] } = tx.tables[table] ?? {};
+  const { same = [], undone } = tx.tables[table] ?? {};
   const equal = same.map((column) => `AND lower(t.${column}) IS lower(o.${column})`).join(" ");
   const another = `SELECT 1 FROM ${table} t JOIN ${table} o ON o.id = ? WHERE t.deleted_at IS NULL ${equal}`;
   if (same.length > 0 && tx.get(another, id)) {
@@ -65,4 +67,5 @@ function undoDeletion(tx: Tx, table: string, id: string): void {
   }
   restamp(tx, table, "id", [id], { from: gone.deleted_at, to: null });
   findThing(tx, table, id);
+  undone?.(tx, id);
 }

@@ -143,7 +143,7 @@ test("a deleted field stops the views and workflows that ask for it, until it is
   expect((await workflows.get(asking.id)).is_active).toBe(false);
   expect((await workflows.get(paused.id)).problem).toContain("“No mail”");
   expect((await workflows.get(other.id)).is_active).toBe(true);
-  await call("POST", "/undo", { kind: "custom_fields", id });
+  await call("POST", "/undo", { kind: "custom_fields", ids: [id] });
   expect(await views()).toEqual([null, null]);
   expect(await workflows.get(asking.id)).toMatchObject({ is_active: true, problem: null });
   expect(await workflows.get(paused.id)).toMatchObject({ is_active: false, problem: null });

@@ -6,7 +6,9 @@ import { entityOf, isCounted, linksTo, tablesWhere } from "./tables.ts";
 const FEW = new Set(
   `tags contact_statuses saved_views custom_fields meeting_types exchange_rates invoice_items billing_profiles invoice_schedules
    message_templates campaigns lead_forms signing_templates voicemail_drops followup_rules playbooks playbook_drafts
-   scheduled_calls held_calls workflows batches events task_series`.split(/\s+/),
+   scheduled_calls held_calls workflows webhooks inbound_webhooks batches events task_series`.split(
+    /\s+/,
+  ),
 );
 
 test("every table says what becomes of it, and of all that it names", async () => {

@@ -54,6 +54,8 @@ export interface TableChoice {
   told?: (db: Db, deleted: Deleted) => string | undefined;
   /** Whether a message about one of the rows still goes out when its time has come (`sending/again.ts`). */
   messages?: Messages;
+  /** What else is to be done once a press has brought back a row that was just deleted (`records/deletions.ts`). */
+  undone?: (tx: Tx, id: string) => void;
   /** What is to be done when the account moves to another time zone. */
   zoneMoved?: (tx: Tx, from: string, to: string) => void;
   /** The same for another country. */

@@ -51,7 +51,10 @@ export function callSettingsRoutes(app: App): void {
 export function callSettings(db: Db): CallSettings {
   const row = db.get<Record<keyof CallSettings, string | number | null>>(
     `SELECT mobile_fallback_number, call_forwarding_enabled, voicemail_transcription_enabled,
-       call_recording_enabled, call_transcription_enabled, ilvy_default_voicemail_drop_id FROM users`,
+       call_recording_enabled, call_transcription_enabled,
+       (SELECT id FROM voicemail_drops d
+        WHERE d.id = ilvy_default_voicemail_drop_id AND d.deleted_at IS NULL) AS ilvy_default_voicemail_drop_id
+     FROM users`,
   );
   return {
     mobile_fallback_number: (row?.mobile_fallback_number as string) || null,

@@ -54,10 +54,6 @@ export function dropRoutes(app: App, service: Service): void {
     const { account } = c.var;
     account.write((tx) => {
       softDelete(tx, "voicemail_drops", id);
-      tx.run(
-        "UPDATE users SET ilvy_default_voicemail_drop_id = NULL WHERE ilvy_default_voicemail_drop_id = ?",
-        id,
-      );
       answerAnew(tx);
     });
     return c.json({ ok: true });

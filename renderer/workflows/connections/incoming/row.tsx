@@ -2,7 +2,7 @@ import { Pause, Play, RefreshCw, Trash2, Waypoints } from "lucide-react";
 import { useState } from "react";
 import type { InboundDelivery, InboundWebhook } from "../../../../domain/api/connections.ts";
 import { apiClient } from "../../../api/client.ts";
-import { confirmDelete } from "../../../records/confirm-delete.ts";
+import { confirmDelete, tellDeleted } from "../../../records/confirm-delete.ts";
 import { IconButton } from "../../../ui/button.tsx";
 import { StatusPill, type Tone } from "../../../ui/pill.tsx";
 import { FoldRow } from "../../fold-row.tsx";
@@ -42,10 +42,9 @@ export function IncomingRow(props: IncomingRowProps) {
       body: `"${name}" — the URL stops working immediately and all delivery history is removed.`,
     });
     if (!isSure) return;
-    await act(() => apiClient.inboundWebhooks.delete(id), {
-      done: "Webhook deleted",
-      failed: "Failed to delete",
-    });
+    const failed = "Failed to delete";
+    const deleted = await act(() => apiClient.inboundWebhooks.delete(id), { failed });
+    if (deleted) tellDeleted("Webhook deleted", { kind: "inbound_webhooks", id }, onChanged);
   }
   const tool = { size: 28, disabled: isBusy } as const;
   return (

@@ -2,7 +2,7 @@ import { Pause, Play, Send, Trash2 } from "lucide-react";
 import { useState } from "react";
 import type { WebhookDelivery, WebhookSubscription } from "../../../../domain/api/connections.ts";
 import { apiClient } from "../../../api/client.ts";
-import { confirmDelete } from "../../../records/confirm-delete.ts";
+import { confirmDelete, tellDeleted } from "../../../records/confirm-delete.ts";
 import { IconButton } from "../../../ui/button.tsx";
 import { countOf } from "../../../ui/counts.ts";
 import { StatusPill, type Tone } from "../../../ui/pill.tsx";
@@ -26,10 +26,8 @@ export function OutgoingRow({
       body: "This cancels any pending deliveries and cannot be undone.",
     });
     if (!isSure) return;
-    await act(() => apiClient.webhooks.delete(id), {
-      done: "Webhook deleted",
-      failed: "Failed to delete",
-    });
+    const deleted = await act(() => apiClient.webhooks.delete(id), { failed: "Failed to delete" });
+    if (deleted) tellDeleted("Webhook deleted", { kind: "webhooks", id }, onChanged);
   }
   const tool = { size: 28, disabled: isBusy } as const;
   return (

@@ -1,0 +1,44 @@
+import { expect, test } from "vitest";
+import type { Undoable } from "../../../domain/api/records.ts";
+import { testService } from "../../testing.ts";
+
+const webhook = { name: "Books", url: "https://books.example/in", events: ["*"] };
+const script = { key: "recall", name: "Recall", call_goal: "Ask for a date" };
+
+test.each<[kind: Undoable, path: string, body: object, deletedBy?: string]>([
+  ["tasks", "/tasks", { title: "Order paint", due_at: "2027-03-02T10:00:00Z" }],
+  ["time_entries", "/time-entries", { duration: "1h", description: "Painting" }],
+  ["webhooks", "/webhooks", webhook],
+  ["inbound_webhooks", "/inbound-webhooks", { name: "Leads", mapping_mode: "native" }],
+  ["playbooks", "/playbooks", script, "key"],
+  ["voicemail_drops", "/voicemail-drops", { name: "Missed you" }],
+])(
+  "what was deleted among %s comes back as it was, and only once",
+  async (kind, path, body, by = "id") => {
+    const { call } = await testService().signUp();
+    const list = async () => Object.values((await call<object>("GET", path)).body).flat();
+    expect((await call("POST", path, body)).status).toBeLessThan(300);
+    const before = await list();
+    const made = before.find((one) => Object.hasOwn(Object(one), "id")) as Record<string, string>;
+    expect((await call("DELETE", `${path}/${made[by]}`)).status).toBe(200);
+    expect(await list()).not.toContainEqual(made);
+    for (const _ of ["pressed", "pressed again"]) {
+      expect((await call("POST", "/undo", { kind, ids: [made.id] })).status).toBe(200);
+      expect(await list()).toEqual(before);
+    }
+  },
+);
+
+test("a deleted timer lets another one start, and comes back as worked time", async () => {
+  const service = testService();
+  const { call } = await service.signUp();
+  service.setTime("2027-03-01T10:00:00Z");
+  const started = await call<{ running: { id: string } }>("POST", "/time-entries/start", {});
+  const { id } = started.body.running;
+  service.setTime("2027-03-01T11:00:00Z");
+  await call("DELETE", `/time-entries/${id}`);
+  expect((await call("POST", "/time-entries/start", {})).status).toBeLessThan(300);
+  await call("POST", "/undo", { kind: "time_entries", ids: [id] });
+  const { body } = await call<{ entries: object[] }>("GET", "/time-entries");
+  expect(body.entries).toContainEqual(expect.objectContaining({ id, running: false }));
+});
