@@ -1,7 +1,6 @@
 /** What happens by itself while a document waits: each morning its signers may be reminded, and one day it expires. */
 import { nextTime } from "../../domain/due-times.ts";
 import { canWriteToCustomers } from "../email/customers.ts";
-import { listen } from "../ground/jobs/events.ts";
 import { type JobHandler, schedule } from "../ground/jobs/jobs.ts";
 import { accountZone } from "../ground/settings/zone.ts";
 import { type Tx, update } from "../ground/store/account.ts";
@@ -106,28 +105,6 @@ function isUnasked(db: Db, { created_at }: RequestRow, signer: SignerRow): boole
   const isWritten = db.get(`SELECT 1 FROM signing_mails ${of}`, signer.id);
   return hasFailed !== undefined && (email !== signer.email || !isWritten);
 }
-
-/** Who can be reached from now on doesn't have to wait for the morning. */
-export const reachingSigners = listen(
-  ["contact.updated"],
-  ({ entity_id }) =>
-    (tx) => {
-      for (const id of waitingFor(tx, entity_id)) {
-        schedule(tx, { kind: "documents.day", key: id, dueAt: tx.now, payload: { id } });
-      }
-    },
-  { wants: ({ entity_id }, db) => waitingFor(db, entity_id).length > 0 },
-);
-
-const waitingFor = (db: Db, contactId: string): string[] =>
-  db
-    .all<{ id: string }>(
-      `SELECT r.id FROM signing_signers s JOIN signing_requests r ON r.id = s.request_id
-       WHERE s.contact_id = ? AND s.status = 'pending' AND s.notified_at IS NULL
-         AND s.deleted_at IS NULL AND r.status = 'sent' AND r.deleted_at IS NULL`,
-      contactId,
-    )
-    .map(({ id }) => id);
 
 function expire(tx: Tx, id: string): void {
   if (findRequest(tx, id)?.status !== "sent") return;

@@ -491,3 +491,24 @@ test("where the chosen mailbox is gone another one invites the next signer, else
     expect(asked).toEqual(hasOther ? [] : [{ title: "Ask Ben Okafor to sign “Lease”" }]);
   }
 });
+
+test("an invitation that waits for the mail server goes where its signer is reached by then", async () => {
+  const { halvery, call, contact, send, links, guest, subjects } = await publicAccount();
+  const { env } = halvery.service;
+  const signers = [
+    { role: "client", name: "Ben Okafor", email: "ben@okafor.test" },
+    { role: "signer2", contact_id: contact },
+  ];
+  const { id } = await send({ ordered: true, title: "Lease", signers }, [client, second]);
+  const server = env.HALVERY_SMTP_URL;
+  env.HALVERY_SMTP_URL = "smtp://127.0.0.1:1";
+  await guest(`${(await links(id))[0]}/sign`, SIGNED);
+  await halvery.service.tick();
+  const [former = ""] = await links(id);
+  await call("PATCH", `/contacts/${contact}`, { email: "ada@home.test" });
+  await halvery.service.tick();
+  env.HALVERY_SMTP_URL = server;
+  await halvery.passDays(1);
+  expect((await subjects()).slice(1)).toEqual([["ada@home.test", "Please sign Lease"]]);
+  expect((await guest(former)).status).toBe(404);
+});

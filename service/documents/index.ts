@@ -7,9 +7,10 @@
  */
 import type { Area } from "../ground/area.ts";
 import type { JobHandlers } from "../ground/jobs/jobs.ts";
-import { dayJob, reachingSigners } from "./days.ts";
+import { dayJob } from "./days.ts";
 import { notingMails } from "./mailed.ts";
 import { serveSigningPages } from "./pages/pages.ts";
+import { reachingSigners } from "./reaching.ts";
 import { requestRoutes } from "./requests.ts";
 import { documentSteps, documentTables } from "./schema.ts";
 import { sealJob } from "./sealing.ts";
