@@ -12,6 +12,7 @@ import type { App, Area } from "./ground/area.ts";
 import { prepareFolder } from "./ground/data-folder.ts";
 import { replyToFailure } from "./ground/http/failure.ts";
 import { isHeavy, startHelpers } from "./ground/http/helpers.ts";
+import { answerRepeated } from "./ground/http/repeated.ts";
 import { SQL_PATH } from "./ground/http/sql-proxy.ts";
 import { startSqlWorkers } from "./ground/http/sql-workers.ts";
 import { identityById, openDirectory } from "./ground/identity/directory.ts";
@@ -168,6 +169,7 @@ function serveAreas(app: Hono, service: Service, areas: Area[]): void {
     if (mayWrite && !service.ownComputer) await unlocked(account);
     await next();
   });
+  answerRepeated(signedIn);
   for (const area of areas) area.routes?.(signedIn, service);
   app.route("/", signedIn);
 }

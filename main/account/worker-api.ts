@@ -1,6 +1,7 @@
 /** The account service's REST API: every write of a record, all that the service does, and many reads. */
 import { writeFile } from "node:fs/promises";
 import { setTimeout as pause } from "node:timers/promises";
+import { REQUEST_ID_HEADER } from "../../domain/repeated.ts";
 import { isDiskFull } from "../../domain/storage-faults.ts";
 import {
   bytesOf,
@@ -38,6 +39,8 @@ export interface WorkerOptions {
   query?: Record<string, string | number | boolean | null | undefined>;
   /** A `request_id` in it is known to the service, which does the same request once, however often it comes. */
   body?: object | JsonPieces;
+  /** For what reaches people or costs money, and has no `request_id` in its body (`until-answered.ts`). */
+  requestId?: string;
 }
 
 /** Finished JSON in pieces, for bodies too large to build here. It is read again when a request is repeated. */
@@ -48,7 +51,7 @@ export interface JsonPieces {
 /** Answers the parsed reply, or null for an empty one. */
 export async function workerApi<Reply = unknown>(
   path: string,
-  { method = "GET", query = {}, body }: WorkerOptions = {},
+  { method = "GET", query = {}, body, requestId }: WorkerOptions = {},
 ): Promise<Reply> {
   if (typeof body === "string") {
     const text = `workerApi ${path}: pass the body as an object, not a JSON string`;
@@ -60,6 +63,7 @@ export async function workerApi<Reply = unknown>(
     address: withQuery(path, query),
     body: json,
     mayRepeat,
+    requestId,
   });
   return jsonOf(reply) as Reply;
 }
@@ -89,18 +93,20 @@ interface SendOptions {
   body?: string | JsonPieces;
   take?: (content: ReadableStream<Uint8Array>) => Promise<void>;
   mayRepeat?: boolean;
+  requestId?: string;
 }
 
 async function send(
   method: string,
   path: string,
-  { address = path, body, take, mayRepeat = true }: SendOptions = {},
+  { address = path, body, take, mayRepeat = true, requestId }: SendOptions = {},
 ): Promise<ServiceReply> {
   const token = loadSessionToken();
   if (!token) throw new WorkerApiError(401, "NOT_SIGNED_IN", "Not signed in");
   assertSafeWorkerPath(path);
   const headers: Record<string, string> = { authorization: `Bearer ${token}` };
   if (body !== undefined) headers["content-type"] = "application/json";
+  if (requestId) headers[REQUEST_ID_HEADER] = requestId;
 
   const reply = await tries(mayRepeat, `${method} ${path}`, () =>
     requestService(address, { method, headers, body, duplex: "half", take }),

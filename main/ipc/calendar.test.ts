@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { clearSessionToken } from "../account/session.ts";
 import { registerCalendarHandlers } from "./calendar.ts";
-import { testDesktop } from "./testing.ts";
+import { loseReplies, testDesktop } from "./testing.ts";
 
 const hours = { days: [1, 2, 3, 4, 5], start: "09:00", end: "17:00", timezone: "UTC" };
 const call = { name: "Call", slug: "call", availability: hours };
@@ -55,4 +55,21 @@ test("meeting types are kept and booked, and every refusal is an answer", async 
   await expect(api.googleCalendar.connect()).rejects.toThrow(
     "Sign in to your Halvery account first.",
   );
+});
+
+test("a booking whose answer was lost is made once, however often it is pressed", async () => {
+  const { api, client, service } = await testDesktop((endpoint) =>
+    registerCalendarHandlers(endpoint, { openExternal: async () => {} }),
+  );
+  const created = await api.meetingTypes.create(call);
+  if (!created.ok) throw new Error(created.message);
+  const { id } = created.item;
+  let isAway = true;
+  loseReplies(service, ({ url }) => isAway && url.endsWith("/book"));
+  expect(await api.meetingTypes.bookFor(id, booking)).toMatchObject({ ok: false, code: "NETWORK" });
+  isAway = false;
+  expect(await api.meetingTypes.bookFor(id, booking)).toMatchObject({ ok: true });
+  expect(client.account.all("SELECT title FROM tasks")).toHaveLength(1);
+  // From then on it is another one.
+  expect(await api.meetingTypes.bookFor(id, booking)).toMatchObject({ conflict: true });
 });

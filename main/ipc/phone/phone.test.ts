@@ -6,7 +6,7 @@ import { silence } from "../../../service/ground/providers/twilio-calls-testing.
 import { fakeTwilio } from "../../../service/ground/providers/twilio-testing.ts";
 import type { Credentials } from "../../../shell/shell.ts";
 import { getDb, initDb } from "../../store/db.ts";
-import { testDesktop } from "../testing.ts";
+import { loseReplies, testDesktop } from "../testing.ts";
 import { registerPhoneHandlers } from "./index.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "halvery-phone-"));
@@ -67,7 +67,7 @@ test("an account is looked at, connected with the numbers chosen, and left with 
 });
 
 test("numbers are added, bought, ordered and let go, with one default among them", async () => {
-  const { api, twilio } = await desktop();
+  const { api, service, twilio } = await desktop();
   const { account_sid: sid, auth_token: token } = twilio.login;
   await api.twilio.connectAccount(sid, token, []);
   const first = await api.twilio.numbers.add(" +14165550100 ", " Shop ");
@@ -79,7 +79,15 @@ test("numbers are added, bought, ordered and let go, with one default among them
 
   const { numbers, monthly_price } = await api.numbers.search({ type: "local" });
   expect(monthly_price).toEqual({ amount: "1.15", currency: "USD" });
-  const bought = await api.numbers.purchase(numbers[0]?.phone_number ?? "");
+  const buy = () => api.numbers.purchase(numbers[0]?.phone_number ?? "");
+  let isLost = true;
+  loseReplies(service, ({ url }) => isLost && url.endsWith("/purchase"));
+  await expect(buy()).rejects.toThrow();
+  isLost = false;
+  twilio.state = "away";
+  // It has been bought, and isn't asked for again.
+  const bought = await buy();
+  twilio.state = "there";
   expect(bought).toMatchObject({
     needs_a2p_registration: true,
     needs_tollfree_verification: false,

@@ -2,9 +2,9 @@
 import { z } from "zod";
 import { check } from "../../ground/http/read.ts";
 import { refuse } from "../../ground/refusal.ts";
+import { doneOnce } from "../../ground/store/done-once.ts";
 import { unlocked } from "../../ground/store/unlocked.ts";
 import { type Assistant, assertInUse } from "./keys.ts";
-import { doneOnce } from "./repeats.ts";
 import type { Work } from "./tool.ts";
 import { TOOLS } from "./tools.ts";
 
@@ -36,7 +36,7 @@ export async function callTool(
   const read = check(tool.takes, given, "INVALID_BODY");
   await unlocked(work.account);
   const run = async () => (await tool.run(work, tool.isChecked ? given : read)) as object;
-  return request_id ? doneOnce(work.account, `${name} ${request_id}`, read, run) : run();
+  return request_id ? doneOnce(work.account, `assistant ${name} ${request_id}`, read, run) : run();
 }
 
 export interface Described {

@@ -1,21 +1,20 @@
 /**
- * Assistants repeat a call whose reply they didn't get. It is then answered as the first time; where the service ended in
- * between, nobody knows whether it was done, and it isn't done again.
+ * `once` for what asks others, and so takes more than a transaction. Repeated, as when its reply was lost, it is answered as
+ * the first time; where the service ended in between, nobody knows whether it was done, and it isn't done again.
  */
-import { Refusal, refuse } from "../../ground/refusal.ts";
-import type { Account } from "../../ground/store/account.ts";
-import { once, replyTo } from "../../ground/store/once.ts";
-import { hashToken } from "../../ground/store/secrets.ts";
+import { Refusal, refuse } from "../refusal.ts";
+import type { Account } from "./account.ts";
+import { once, replyTo } from "./once.ts";
+import { hashToken } from "./secrets.ts";
 
 const underWay = new Map<string, Promise<object>>();
 
 export async function doneOnce(
   account: Account,
-  name: string,
+  id: string,
   fields: object,
   run: () => Promise<object>,
 ): Promise<object> {
-  const id = `assistant ${name}`;
   const begun = { call: hashToken(JSON.stringify(fields)) };
   const first = replyTo(account, id);
   if (first && JSON.parse(first).call !== begun.call) throw refuse("CONFLICT", OTHER);
@@ -44,4 +43,4 @@ export async function doneOnce(
 const OTHER =
   "This request_id was already used for another call. Look whether that did what you want, and take a new one only for something new.";
 const UNKNOWN =
-  "This was asked for already, and nobody knows whether it was done. Look before you ask for it with a new request_id.";
+  "This was asked for already, and nobody knows whether it was done. Look before you ask for it anew.";
