@@ -112,6 +112,55 @@ test("what a colleague has saved meanwhile stays, whatever the form", async () =
   await writeNote(page);
 });
 
+/** By its route, a list of the settings: what stands there, what a colleague makes of it, and the button of its row's form. */
+const LISTS: Record<string, [made: string, theirs: string, open: string, read: string]> = {
+  tags: [
+    `await api.tags.create({ name: "Ours", color: "#111111" })`,
+    `api.tags.update(one.id, { name: "Theirs", color: "#222222", before: {} })`,
+    "Rename",
+    "(await api.tags.list()).find(({ id }) => id === one.id)",
+  ],
+  contactStatuses: [
+    `await api.deals.contactStatuses.create({ name: "Ours", color: "#111111" })`,
+    `api.deals.contactStatuses.update(one.id, { name: "Theirs", color: "#222222", before: {} })`,
+    "Rename or recolour",
+    "(await api.deals.contactStatuses.list()).statuses.find(({ id }) => id === one.id)",
+  ],
+  dealStages: [
+    `await api.deals.stages.create({ name: "Ours", color: "#111111" })`,
+    `api.deals.stages.update(one.id, { name: "Theirs", color: "#222222", before: {} })`,
+    "Rename / change color",
+    "(await api.deals.stages.list()).find(({ id }) => id === one.id)",
+  ],
+};
+
+test("in a list of the settings one decides about what both have changed, and about nothing else", async () => {
+  const page = await signedUpPage();
+  page.setDefaultTimeout(10_000);
+  for (const [route, [made, theirs, open, read]] of Object.entries(LISTS)) {
+    const run = <T>(script: string, one?: unknown): Promise<T> =>
+      page.evaluate(`(async (one) => (${script}))(${JSON.stringify(one ?? null)})`);
+    const one = await run(made);
+    await goTo(page, `/settings/${route}`);
+    const rows = page.getByRole("main").getByRole("listitem");
+    const row = rows.filter({ hasText: "Ours" });
+    await row.getByRole("button", { name: open, exact: true }).click();
+    const name = rows.getByLabel("Name", { exact: true });
+    await name.fill(OURS);
+    await run(theirs, one);
+    await name.press("Enter");
+    await page.getByText("Somebody else has changed this to “Theirs”.").last().waitFor();
+    // Some close meanwhile, and keep what was typed.
+    const theirRow = rows.filter({ hasText: "Theirs" });
+    await theirRow.or(name).first().waitFor();
+    if (await theirRow.isVisible()) await theirRow.getByRole("button", { name: open }).click();
+    await name.press("Enter");
+    await expect
+      .poll(() => run(read, one), { message: route })
+      .toMatchObject({ name: OURS, color: "#222222" });
+  }
+});
+
 const goTo = (page: Page, route: string) => page.evaluate(`location.hash = "#${route}"`);
 
 async function fill(page: Page, form: Case): Promise<void> {

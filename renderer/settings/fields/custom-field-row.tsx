@@ -6,13 +6,14 @@ import type { CustomField } from "../../../bridge/contract/tags.ts";
 import { fieldOptions } from "../../records/filter/model.ts";
 import { TextArea, TextInput } from "../../ui/input.tsx";
 import { StatusPill } from "../../ui/pill.tsx";
+import { type SaveRow, useRowFields } from "../row-fields.ts";
 import { RowForm, RowFormButtons } from "../row-form.tsx";
 import { RowTool, SettingsListRow } from "../sortable-list.tsx";
 import { optionsIn } from "./new-custom-field-form.tsx";
 
 interface FieldPatch {
   label: string;
-  options?: string[];
+  options: string[];
 }
 
 interface CustomFieldRowProps {
@@ -20,7 +21,7 @@ interface CustomFieldRowProps {
   isEdited: boolean;
   onEdit: () => void;
   onCancel: () => void;
-  onSave: (patch: FieldPatch) => Promise<void>;
+  onSave: (save: SaveRow<FieldPatch>, options: string[] | undefined) => Promise<void>;
   onDelete: () => void;
 }
 
@@ -46,20 +47,28 @@ export function CustomFieldRow(props: CustomFieldRowProps) {
 type CustomFieldEditFormProps = Pick<CustomFieldRowProps, "field" | "onCancel" | "onSave">;
 
 function CustomFieldEditForm({ field, onCancel, onSave }: CustomFieldEditFormProps) {
-  const [label, setLabel] = useState(field.label);
-  const [choices, setChoices] = useState(() => fieldOptions(field).join("\n"));
+  const {
+    values,
+    set,
+    save: saveFields,
+  } = useRowFields<FieldPatch>({
+    label: field.label,
+    options: fieldOptions(field),
+  });
+  const { label } = values;
+  const [choices, setChoices] = useState<string | null>(null);
   const [saving, setSaving] = useState(false);
   const isSelect = field.field_type === "select";
 
   async function save() {
     if (!label.trim() || saving) return;
-    const options = isSelect ? optionsIn(choices) : undefined;
+    const options = choices === null ? undefined : optionsIn(choices);
     if (options?.length === 0) {
       toast.error("Add at least one option.");
       return;
     }
     setSaving(true);
-    await onSave({ label: label.trim(), ...(options && { options }) });
+    await onSave(saveFields, options);
     setSaving(false);
   }
 
@@ -69,7 +78,7 @@ function CustomFieldEditForm({ field, onCancel, onSave }: CustomFieldEditFormPro
         autoFocus
         aria-label="Field label"
         value={label}
-        onChange={({ target }) => setLabel(target.value)}
+        onChange={({ target }) => set({ label: target.value })}
         className="min-w-40 flex-1"
       />
       <span className="truncate font-mono text-muted text-small">key: {field.field_key}</span>
@@ -79,8 +88,11 @@ function CustomFieldEditForm({ field, onCancel, onSave }: CustomFieldEditFormPro
           rows={3}
           aria-label="Options"
           placeholder="One option per line"
-          value={choices}
-          onChange={({ target }) => setChoices(target.value)}
+          value={choices ?? values.options.join("\n")}
+          onChange={({ target }) => {
+            setChoices(target.value);
+            set({ options: optionsIn(target.value) });
+          }}
         />
       )}
     </RowForm>

@@ -115,12 +115,12 @@ function CustomFieldGroup(props: CustomFieldGroupProps) {
                 onEdit={() => onEdit(field.id)}
                 onCancel={() => onEdit(null)}
                 onDelete={() => remove(field)}
-                onSave={async (patch) => {
-                  const former = fieldOptions(field);
-                  const before = { label: field.label, ...(patch.options && { options: former }) };
-                  const follows = await askToFollow(field, renamedIn(former, patch.options));
+                onSave={async (save, options) => {
+                  const renamed = renamedIn(fieldOptions(field), options);
+                  const follows = await askToFollow(field, renamed);
                   const stored = await change(
-                    () => apiClient.customFields.update(field.id, { ...patch, before }, follows),
+                    () =>
+                      save((fields) => apiClient.customFields.update(field.id, fields, follows)),
                     { done: "Field updated.", failed: "Failed to update field." },
                   );
                   if (stored) onEdit(null);

@@ -7,24 +7,25 @@ import { FormDialog } from "../../ui/form-dialog.tsx";
 import { TextInput } from "../../ui/input.tsx";
 import { TagColourPicker } from "../../ui/tag-chip.tsx";
 import { ACCENT_COLOR_VALUES } from "../../ui/tags.ts";
+import { type SaveRow, useRowFields } from "../row-fields.ts";
 
 interface EditViewDialogProps {
   view: ListedView;
   onClose: () => void;
   /** Answers whether it was stored. */
-  onSave: (fields: { name: string; color: string }) => Promise<boolean>;
+  onSave: (save: SaveRow<Pick<ListedView, "name" | "color">>) => Promise<boolean>;
 }
 
 export function EditViewDialog({ view, onClose, onSave }: EditViewDialogProps) {
-  const [name, setName] = useState(view.name);
-  const [color, setColor] = useState(view.color ?? (ACCENT_COLOR_VALUES[0] as string));
+  const { values, set, save } = useRowFields<Pick<ListedView, "name" | "color">>(view);
+  const { name, color } = values;
   const [saving, setSaving] = useState(false);
 
   async function submit(event: FormEvent) {
     event.preventDefault();
     if (!name.trim() || saving) return;
     setSaving(true);
-    const stored = await onSave({ name: name.trim(), color });
+    const stored = await onSave(save);
     setSaving(false);
     if (stored) onClose();
   }
@@ -44,11 +45,15 @@ export function EditViewDialog({ view, onClose, onSave }: EditViewDialogProps) {
         <TextInput
           placeholder="e.g. Hot prospects"
           value={name}
-          onChange={({ target }) => setName(target.value)}
+          onChange={({ target }) => set({ name: target.value })}
         />
       </FormField>
       <FormField label="Color">
-        <TagColourPicker value={color} onChange={setColor} word="color" />
+        <TagColourPicker
+          value={color ?? (ACCENT_COLOR_VALUES[0] as string)}
+          onChange={(next) => set({ color: next })}
+          word="color"
+        />
       </FormField>
     </FormDialog>
   );

@@ -2,7 +2,6 @@
 import { Lightbulb, Pencil, Trash2 } from "lucide-react";
 import { useState } from "react";
 import type { ListedView } from "../../../bridge/contract/tags.ts";
-import { changeFrom } from "../../../domain/changes.ts";
 import { apiClient } from "../../api/client.ts";
 import { confirmDelete, tellDeleted } from "../../records/confirm-delete.ts";
 import { parseViewFilter } from "../../records/list/saved-views.ts";
@@ -106,9 +105,9 @@ export function SavedViewsSettings() {
         <EditViewDialog
           view={editing}
           onClose={() => setEditing(null)}
-          onSave={(fields) =>
+          onSave={(save) =>
             change(
-              () => refreshed(apiClient.savedViews.update(editing.id, changeFrom(editing, fields))),
+              () => refreshed(save((fields) => apiClient.savedViews.update(editing.id, fields))),
               {
                 done: "View updated.",
                 failed: "Failed to save view.",

@@ -2,11 +2,13 @@
 import { CircleCheck, CircleX, Pencil, Trash2 } from "lucide-react";
 import { useState } from "react";
 import type { DealStageRecord } from "../../../domain/api/deals.ts";
+import { changeFrom } from "../../../domain/changes.ts";
 import { isOpen } from "../../records/pipelines.ts";
 import { countOf } from "../../ui/counts.ts";
 import { TextInput } from "../../ui/input.tsx";
 import { ColourDot, StatusPill } from "../../ui/pill.tsx";
 import { TagColourPicker } from "../../ui/tag-chip.tsx";
+import { type SaveRow, useRowFields } from "../row-fields.ts";
 import { RowForm, RowFormButtons } from "../row-form.tsx";
 import { RowTool, SettingsListRow } from "../sortable-list.tsx";
 
@@ -34,7 +36,7 @@ export const StageColourPicker = (props: StageColourPickerProps) => (
 );
 
 type Update = (
-  patch: Partial<DealStageRecord>,
+  save: SaveRow<DealStageRecord>,
   words: { done?: string; failed: string },
 ) => Promise<void>;
 
@@ -60,7 +62,9 @@ export function StageRow(props: StageRowProps) {
             icon={CircleCheck}
             label={is_won ? "Unmark as Won" : "Mark as Won stage"}
             onClick={() =>
-              onUpdate({ is_won: is_won ? 0 : 1 }, { failed: 'Failed to update "Won" flag.' })
+              onUpdate((send) => send(changeFrom(stage, { is_won: is_won ? 0 : 1 })), {
+                failed: 'Failed to update "Won" flag.',
+              })
             }
             lit={is_won && "text-success!"}
           />
@@ -68,7 +72,9 @@ export function StageRow(props: StageRowProps) {
             icon={CircleX}
             label={is_lost ? "Unmark as Lost" : "Mark as Lost stage"}
             onClick={() =>
-              onUpdate({ is_lost: is_lost ? 0 : 1 }, { failed: 'Failed to update "Lost" flag.' })
+              onUpdate((send) => send(changeFrom(stage, { is_lost: is_lost ? 0 : 1 })), {
+                failed: 'Failed to update "Lost" flag.',
+              })
             }
             lit={is_lost && "text-danger!"}
           />
@@ -97,8 +103,8 @@ interface StageEditFormProps {
 }
 
 function StageEditForm({ stage, onCancel, onSave }: StageEditFormProps) {
-  const [name, setName] = useState(stage.name);
-  const [color, setColor] = useState(stage.color);
+  const { values, set, save: saveFields } = useRowFields<DealStageRecord>(stage);
+  const { name, color } = values;
   const [chance, setChance] = useState(stage.probability?.toString() ?? "");
   const [saving, setSaving] = useState(false);
   const isValidChance = /^(\d{1,2}|100)?$/.test(chance.trim());
@@ -107,11 +113,7 @@ function StageEditForm({ stage, onCancel, onSave }: StageEditFormProps) {
   async function save() {
     if (!isReady) return;
     setSaving(true);
-    const probability = chance.trim() ? Number(chance) : null;
-    await onSave(
-      { name: name.trim(), color, ...(isOpen(stage) && { probability }) },
-      { done: "Stage updated.", failed: "Failed to update stage." },
-    );
+    await onSave(saveFields, { done: "Stage updated.", failed: "Failed to update stage." });
     setSaving(false);
   }
 
@@ -121,10 +123,10 @@ function StageEditForm({ stage, onCancel, onSave }: StageEditFormProps) {
         autoFocus
         aria-label="Name"
         value={name}
-        onChange={({ target }) => setName(target.value)}
+        onChange={({ target }) => set({ name: target.value })}
         className="min-w-40 flex-1"
       />
-      <StageColourPicker value={color} onChange={setColor} size={14} />
+      <StageColourPicker value={color} onChange={(next) => set({ color: next })} size={14} />
       {isOpen(stage) && (
         // biome-ignore lint/a11y/noLabelWithoutControl: the field inside is the control
         <label
@@ -137,7 +139,10 @@ function StageEditForm({ stage, onCancel, onSave }: StageEditFormProps) {
             placeholder="—"
             aria-invalid={!isValidChance || undefined}
             value={chance}
-            onChange={({ target }) => setChance(target.value)}
+            onChange={({ target: { value } }) => {
+              setChance(value);
+              set({ probability: value.trim() ? Number(value) : null });
+            }}
             className="w-14! text-right"
           />
           %

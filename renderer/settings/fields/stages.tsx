@@ -1,7 +1,6 @@
 /** The pipelines of deals and the stages of one of them. */
 import { useState } from "react";
 import type { DealStageRecord, PipelineRecord } from "../../../domain/api/deals.ts";
-import { changeFrom } from "../../../domain/changes.ts";
 import { apiClient } from "../../api/client.ts";
 import { confirmDelete, consequencesOf } from "../../records/confirm-delete.ts";
 import {
@@ -11,6 +10,7 @@ import {
   stagesOf,
 } from "../../records/pipelines.ts";
 import { SettingsSection } from "../../ui/page.tsx";
+import type { SaveRow } from "../row-fields.ts";
 import { inOrder, SortableList } from "../sortable-list.tsx";
 import { useSettingsData } from "../use-settings-data.tsx";
 import { MoveDealsDialog } from "./move-deals-dialog.tsx";
@@ -43,9 +43,9 @@ export function DealStagesSettings() {
     setChosen(id);
   }
 
-  async function update(stage: CountedStage, patch: Partial<DealStageRecord>, words: Words) {
+  async function update({ id }: CountedStage, save: SaveRow<DealStageRecord>, words: Words) {
     const stored = await change(
-      () => apiClient.deals.stages.update(stage.id, changeFrom(stage, patch)),
+      () => save((fields) => apiClient.deals.stages.update(id, fields)),
       words,
     );
     if (stored) setEditing(null);
@@ -122,7 +122,7 @@ export function DealStagesSettings() {
                   isEdited={stage.id === editing}
                   onEdit={() => setEditing(stage.id)}
                   onCancel={() => setEditing(null)}
-                  onUpdate={(patch, words) => update(stage, patch, words)}
+                  onUpdate={(save, words) => update(stage, save, words)}
                   onDelete={() => ask(stage)}
                 />
               )}

@@ -2,11 +2,13 @@
 import { ChevronDown, ChevronUp, Pencil, Star, Trash2 } from "lucide-react";
 import { useState } from "react";
 import type { ContactStatusRecord } from "../../../domain/api/deals.ts";
+import { changeFrom } from "../../../domain/changes.ts";
 import { ContactStatusBadge } from "../../records/list/cells.tsx";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { countOf } from "../../ui/counts.ts";
 import { SelectInput, TextInput } from "../../ui/input.tsx";
 import { TagColourPicker } from "../../ui/tag-chip.tsx";
+import { type SaveRow, useRowFields } from "../row-fields.ts";
 import { RowForm } from "../row-form.tsx";
 import { RowTool, SettingsListRow, toolClass } from "../sortable-list.tsx";
 import { Consequences } from "./consequences.tsx";
@@ -32,13 +34,15 @@ export const StatusColourPicker = (props: StatusColourPickerProps) => (
   <TagColourPicker {...props} colours={STATUS_COLORS} word="colour" />
 );
 
+type StatusFields = Pick<ContactStatusRecord, "name" | "color" | "is_default">;
+
 interface ContactStatusRowProps {
   status: ContactStatusRecord;
   others: readonly ContactStatusRecord[];
   isFirst: boolean;
   isLast: boolean;
   onMove: (step: 1 | -1) => void;
-  onUpdate: (patch: { name?: string; color?: string; is_default?: boolean }) => Promise<boolean>;
+  onUpdate: (save: SaveRow<StatusFields>) => Promise<boolean>;
   onDelete: (moveTo?: string) => void;
 }
 
@@ -46,22 +50,21 @@ export function ContactStatusRow(props: ContactStatusRowProps) {
   const { status, others, onUpdate } = props;
   const [mode, setMode] = useState<"view" | "edit" | "delete">("view");
   // What was typed outlives Escape and a refusal.
-  const [draft, setDraft] = useState<{ name: string; color: string } | null>(null);
+  const form = useRowFields<StatusFields>(status);
 
   if (mode === "edit") {
-    const { name, color } = draft ?? status;
     return (
       <StatusEditForm
-        value={{ name, color }}
-        onChange={setDraft}
+        value={form.values}
+        onChange={form.set}
         onEscape={() => setMode("view")}
         onCancel={() => {
-          setDraft(null);
+          form.reset();
           setMode("view");
         }}
         onSave={async () => {
           setMode("view");
-          if (await onUpdate({ name: name.trim(), color })) setDraft(null);
+          if (await onUpdate(form.save)) form.reset();
         }}
       />
     );
@@ -96,7 +99,9 @@ export function ContactStatusRow(props: ContactStatusRowProps) {
                   ? "New contacts get this status (click to stop)"
                   : "Make this the status new contacts get"
               }
-              onClick={() => onUpdate({ is_default: !status.is_default })}
+              onClick={() =>
+                onUpdate((send) => send(changeFrom(status, { is_default: !status.is_default })))
+              }
               lit={status.is_default && "text-accent-ink! [&_svg]:fill-current"}
             />
             <RowTool icon={Pencil} label="Rename or recolour" onClick={() => setMode("edit")} />
@@ -130,7 +135,7 @@ function MoveButton({ step, isFirst, isLast, onMove }: ContactStatusRowProps & {
 
 interface StatusEditFormProps {
   value: { name: string; color: string };
-  onChange: (value: { name: string; color: string }) => void;
+  onChange: (change: { name?: string; color?: string }) => void;
   onEscape: () => void;
   onCancel: () => void;
   onSave: () => void;
@@ -145,14 +150,10 @@ function StatusEditForm({ value, onChange, onEscape, onCancel, onSave }: StatusE
         aria-label="Name"
         maxLength={60}
         value={value.name}
-        onChange={({ target }) => onChange({ ...value, name: target.value })}
+        onChange={({ target }) => onChange({ name: target.value })}
         className="min-w-40 flex-1"
       />
-      <StatusColourPicker
-        value={value.color}
-        onChange={(color) => onChange({ ...value, color })}
-        size={14}
-      />
+      <StatusColourPicker value={value.color} onChange={(color) => onChange({ color })} size={14} />
       <span className="flex gap-2">
         <SecondaryButton size="sm" onClick={onCancel}>
           Cancel

@@ -3,7 +3,6 @@ import { type FormEvent, useEffect, useState } from "react";
 import { toast } from "sonner";
 import type { AppliedTradeReply, ContactStatusRecord } from "../../../domain/api/deals.ts";
 import type { RoleSuggestion } from "../../../domain/api/onboarding.ts";
-import { changeFrom } from "../../../domain/changes.ts";
 import { apiClient } from "../../api/client.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { countOf } from "../../ui/counts.ts";
@@ -64,12 +63,10 @@ export function ContactStatusesSettings() {
                 isFirst={status === statuses[0]}
                 isLast={status === statuses.at(-1)}
                 onMove={(step) => move(status, step)}
-                onUpdate={(patch) =>
+                onUpdate={(save) =>
                   change(
-                    () => apiClient.contactStatuses.update(status.id, changeFrom(status, patch)),
-                    {
-                      failed: "Save failed.",
-                    },
+                    () => save((fields) => apiClient.contactStatuses.update(status.id, fields)),
+                    { failed: "Save failed." },
                   )
                 }
                 onDelete={(moveTo) =>

@@ -3,7 +3,6 @@ import { Pencil, Pin, Trash2 } from "lucide-react";
 import { type FormEvent, useState } from "react";
 import { toast } from "sonner";
 import type { TagRecord } from "../../../domain/api/tags.ts";
-import { changeFrom } from "../../../domain/changes.ts";
 import { apiClient } from "../../api/client.ts";
 import { confirmDelete, tellDeleted } from "../../records/confirm-delete.ts";
 import { PrimaryButton } from "../../ui/button.tsx";
@@ -12,6 +11,7 @@ import { TextInput } from "../../ui/input.tsx";
 import { SettingsSection } from "../../ui/page.tsx";
 import { TagChip, TagColourPicker } from "../../ui/tag-chip.tsx";
 import { DEFAULT_TAG_COLOR, findTagByName, normalizeTagColor } from "../../ui/tags.ts";
+import { type SaveRow, useRowFields } from "../row-fields.ts";
 import { RowForm, RowFormButtons } from "../row-form.tsx";
 import { inOrder, RowTool, SettingsListRow, SortableList } from "../sortable-list.tsx";
 import { type Change, useSettingsData } from "../use-settings-data.tsx";
@@ -62,13 +62,10 @@ export function TagsSettings() {
         <TagEditForm
           tag={tag}
           onCancel={() => setEditing(null)}
-          onSave={async (fields) => {
+          onSave={async (save) => {
             const saved = await change(
-              () => apiClient.tags.update(tag.id, changeFrom(tag, fields)),
-              {
-                done: "Tag updated.",
-                failed: "Failed to update tag.",
-              },
+              () => save((fields) => apiClient.tags.update(tag.id, fields)),
+              { done: "Tag updated.", failed: "Failed to update tag." },
             );
             if (saved) setEditing(null);
           }}
@@ -196,25 +193,26 @@ function NewTagForm({ tags, onCreate }: NewTagFormProps) {
 interface TagEditFormProps {
   tag: TagRecord;
   onCancel: () => void;
-  onSave: (fields: { name: string; color: string }) => Promise<void>;
+  onSave: (save: SaveRow<{ name: string; color: string }>) => Promise<void>;
 }
 
 function TagEditForm({ tag, onCancel, onSave }: TagEditFormProps) {
-  const [name, setName] = useState(tag.name);
-  const [color, setColor] = useState(normalizeTagColor(tag.color));
+  const { values, set, save } = useRowFields({ name: tag.name, color: tag.color });
+  const { name, color } = values;
   return (
-    <RowForm
-      onSubmit={() => name.trim() && onSave({ name: name.trim(), color })}
-      onEscape={onCancel}
-    >
+    <RowForm onSubmit={() => name.trim() && onSave(save)} onEscape={onCancel}>
       <TextInput
         autoFocus
         aria-label="Name"
         value={name}
-        onChange={({ target }) => setName(target.value)}
+        onChange={({ target }) => set({ name: target.value })}
         className="min-w-40 flex-1"
       />
-      <TagColourPicker value={color} onChange={setColor} size={14} />
+      <TagColourPicker
+        value={normalizeTagColor(color)}
+        onChange={(next) => set({ color: next })}
+        size={14}
+      />
       <RowFormButtons disabled={!name.trim()} onCancel={onCancel} />
     </RowForm>
   );
