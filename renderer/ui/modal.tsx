@@ -98,12 +98,12 @@ const CHOICE = '[role="radio"], [aria-pressed], label, select';
 
 /** What a choice adds to a dialog comes below: the choice stays under the pointer, though nothing is centred then. */
 function holdTop({ currentTarget: panel, target }: PointerEvent<HTMLElement>): void {
-  const { top } = panel.getBoundingClientRect();
+  // Where it lies once it has risen.
+  const top = Number.parseFloat(getComputedStyle(panel).marginTop);
   // In a narrow window it fills all.
   if (top <= 0 || !(target as Element).closest(CHOICE)) return;
-  const held = `min(${top}px, max(24px, 100dvh - 664px))`;
-  panel.style.marginTop = held;
-  panel.style.maxHeight = `min(720px, 100dvh - 24px - ${held})`;
+  panel.style.marginTop = `${top}px`;
+  panel.style.maxHeight = `min(720px, 100dvh - ${top + 24}px)`;
 }
 
 function ModalHeader(props: ModalProps & { dismissable: boolean }) {
