@@ -8,17 +8,18 @@ import { bridge } from "../api/forward.ts";
 import { BookMeetingDialog } from "../calendar/index.ts";
 import { EmptyState, PageAwaited } from "../records/page-states.tsx";
 import { PrimaryButton, SecondaryButton } from "../ui/button.tsx";
+import { Card } from "../ui/card.tsx";
 import { confirm } from "../ui/confirm.ts";
 import { countOf } from "../ui/counts.ts";
 import { PageHeader } from "../ui/page.tsx";
 import { useLoad } from "../ui/use-load.ts";
 import { MeetingTypeEditor } from "./editor/dialog.tsx";
 import { CalendlyImportDialog } from "./import/dialog.tsx";
-import { PublicLinkCard } from "./public-link.tsx";
-import { BookingSenderCard } from "./sender-card.tsx";
+import { PublicLink } from "./public-link.tsx";
+import { BookingSender } from "./sender.tsx";
 import { SiteNotes } from "./site-notes.tsx";
 import { TypeRow } from "./type-row.tsx";
-import { ZoomConnectionCard } from "./zoom-card.tsx";
+import { ZoomConnection } from "./zoom.tsx";
 
 /** A type stands for the dialog about it, null for one about none. */
 type OpenDialog =
@@ -82,14 +83,16 @@ export function BookingsPage() {
       />
       {site && (
         <>
-          <PublicLinkCard site={site} slug={slug} onSaved={() => session.reload()} />
+          <Card className="mt-4">
+            <PublicLink site={site} slug={slug} onSaved={() => session.reload()} />
+            <ZoomConnection />
+            <BookingSender site={site} onChanged={load.reload} />
+          </Card>
           <SiteNotes site={site} />
-          <ZoomConnectionCard />
-          <BookingSenderCard site={site} onChanged={load.reload} />
         </>
       )}
 
-      <div className="mt-8 mb-3 flex flex-wrap items-center gap-2">
+      <div className="mt-5 mb-3 flex flex-wrap items-center gap-2">
         <h2 className="mr-auto text-lead">
           {load.state === "there" ? countOf(types.length, "meeting type") : "Meeting types"}
         </h2>

@@ -5,18 +5,20 @@ import { toast } from "sonner";
 import type { BookingSite } from "../../domain/api/calendar.ts";
 import { apiClient } from "../api/client.ts";
 import { PrimaryButton, SecondaryButton } from "../ui/button.tsx";
-import { Card } from "../ui/card.tsx";
 import { takeFocus } from "../ui/focus.ts";
 import { TextInput } from "../ui/input.tsx";
+import { SetupRow } from "./setup-row.tsx";
 
-interface PublicLinkCardProps {
+const TITLE = "Your public booking URL";
+
+interface PublicLinkProps {
   site: BookingSite;
   /** Empty until it is known or chosen. */
   slug: string;
   onSaved: () => void;
 }
 
-export function PublicLinkCard({ site, slug, onSaved }: PublicLinkCardProps) {
+export function PublicLink({ site, slug, onSaved }: PublicLinkProps) {
   const [draft, setDraft] = useState<string>();
   const [saving, setSaving] = useState(false);
   const close = () => setDraft(undefined);
@@ -36,52 +38,57 @@ export function PublicLinkCard({ site, slug, onSaved }: PublicLinkCardProps) {
     close();
   }
 
+  if (draft === undefined) {
+    return (
+      <SetupRow
+        title={TITLE}
+        action={
+          <SecondaryButton size="sm" icon={Pencil} onClick={() => setDraft(slug)}>
+            Change
+          </SecondaryButton>
+        }
+        hint={
+          'Anyone with the link can book — no sign-in needed. The "…" placeholder is replaced with each meeting type\'s slug.'
+        }
+      >
+        <span className="min-w-0 font-mono [overflow-wrap:anywhere]">
+          <span className="text-muted">{site.base_url}/book/</span>
+          <strong className="font-semibold">{slug || "you"}</strong>
+          <span className="text-muted">/…</span>
+        </span>
+      </SetupRow>
+    );
+  }
   return (
-    <Card className="mt-5" title="Your public booking URL">
-      <div className="flex flex-col gap-2 px-4 pb-4">
-        {draft === undefined ? (
-          <div className="flex min-h-8.5 flex-wrap items-center gap-2">
-            <span className="min-w-0 flex-1 font-mono [overflow-wrap:anywhere]">
-              <span className="text-muted">{site.base_url}/book/</span>
-              <strong className="font-semibold">{slug || "you"}</strong>
-              <span className="text-muted">/…</span>
-            </span>
-            <SecondaryButton icon={Pencil} onClick={() => setDraft(slug)}>
-              Change
-            </SecondaryButton>
-          </div>
-        ) : (
-          <form
-            noValidate
-            className="flex flex-wrap items-center gap-2"
-            onSubmit={(event) => {
-              event.preventDefault();
-              save();
-            }}
-          >
-            <span className="min-w-0 font-mono text-muted [overflow-wrap:anywhere]">
-              {site.base_url}/book/
-            </span>
-            <span className="min-w-30 flex-1">
-              <TextInput
-                ref={takeFocus}
-                aria-label="Your part of the address"
-                className="font-mono"
-                placeholder="your-name"
-                value={draft}
-                onChange={(event) => setDraft(event.target.value.toLowerCase())}
-                onKeyDown={(event) => event.key === "Escape" && close()}
-              />
-            </span>
-            <PrimaryButton loading={saving}>Save</PrimaryButton>
-            <SecondaryButton onClick={close}>Cancel</SecondaryButton>
-          </form>
-        )}
-        <p className="text-muted text-small">
-          Anyone with the link can book — no sign-in needed. The "…" placeholder is replaced with
-          each meeting type's slug.
-        </p>
-      </div>
-    </Card>
+    <SetupRow
+      title={TITLE}
+      form={
+        <form
+          noValidate
+          className="flex flex-wrap items-center gap-2"
+          onSubmit={(event) => {
+            event.preventDefault();
+            save();
+          }}
+        >
+          <span className="min-w-0 font-mono text-muted [overflow-wrap:anywhere]">
+            {site.base_url}/book/
+          </span>
+          <span className="min-w-30 flex-1">
+            <TextInput
+              ref={takeFocus}
+              aria-label="Your part of the address"
+              className="font-mono"
+              placeholder="your-name"
+              value={draft}
+              onChange={(event) => setDraft(event.target.value.toLowerCase())}
+              onKeyDown={(event) => event.key === "Escape" && close()}
+            />
+          </span>
+          <PrimaryButton loading={saving}>Save</PrimaryButton>
+          <SecondaryButton onClick={close}>Cancel</SecondaryButton>
+        </form>
+      }
+    />
   );
 }

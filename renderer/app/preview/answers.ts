@@ -477,6 +477,7 @@ export const answers: Answers<Bridge> = {
   import: {
     // Reading a file takes the desktop.
     previewBuffer: failed,
+    batches: () => [],
     restore: (_path, mode) => ({
       ok: true,
       mode,

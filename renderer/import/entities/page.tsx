@@ -6,11 +6,12 @@ import { apiClient } from "../../api/client.ts";
 import { BackLink } from "../../records/page/back-link.tsx";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
+import { classes } from "../../ui/classes.ts";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { FormNotice } from "../../ui/form.tsx";
 import { SelectInput } from "../../ui/input.tsx";
 import { PageHeader } from "../../ui/page.tsx";
-import { useFileDrop } from "../../ui/use-file-drop.ts";
+import { dropAreaClass, useFileDrop } from "../../ui/use-file-drop.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import { RecentImports } from "../undo.tsx";
 import { customColumn, ENTITY_IMPORT_COLUMNS, type Entity } from "./columns.ts";
@@ -54,7 +55,7 @@ function ImportRecordsPage({ entity }: { entity: Entity }) {
         <OpenFile entity={entity} file={file} run={run} />
       ) : (
         <>
-          <FileButton onChoose={run.open} />
+          <DropArea isOver={drop.isOver} onChoose={run.open} />
           <RecentImports />
         </>
       )}
@@ -62,7 +63,8 @@ function ImportRecordsPage({ entity }: { entity: Entity }) {
   );
 }
 
-function FileButton({ onChoose }: { onChoose: (file: File) => void }) {
+function DropArea(props: { isOver: boolean; onChoose: (file: File) => void }) {
+  const { isOver, onChoose } = props;
   const input = useRef<HTMLInputElement>(null);
   return (
     <>
@@ -78,9 +80,15 @@ function FileButton({ onChoose }: { onChoose: (file: File) => void }) {
           target.value = "";
         }}
       />
-      <PrimaryButton type="button" icon={Upload} onClick={() => input.current?.click()}>
-        Choose a CSV file
-      </PrimaryButton>
+      <button
+        type="button"
+        onClick={() => input.current?.click()}
+        className={dropAreaClass(isOver)}
+      >
+        <Upload size={20} className={classes("mb-2", isOver ? "text-accent-ink" : "text-muted")} />
+        <span className="font-medium">Choose a CSV file</span>
+        <span className="text-muted text-small">or drop it here</span>
+      </button>
     </>
   );
 }

@@ -3,18 +3,18 @@ import { useState } from "react";
 import { toast } from "sonner";
 import type { BookingSite } from "../../domain/api/calendar.ts";
 import { apiClient } from "../api/client.ts";
-import { Card } from "../ui/card.tsx";
 import { SelectInput } from "../ui/input.tsx";
 import { useLoad } from "../ui/use-load.ts";
 import { type SenderOption, senderOptions } from "./senders.ts";
+import { SetupRow } from "./setup-row.tsx";
 
-interface SenderCardProps {
+interface BookingSenderProps {
   site: BookingSite;
   /** Whether mails are sent at all can depend on it. */
   onChanged: () => void;
 }
 
-export function BookingSenderCard({ site, onChanged }: SenderCardProps) {
+export function BookingSender({ site, onChanged }: BookingSenderProps) {
   const load = useLoad(() => loadSenders(site), []);
   const [saving, setSaving] = useState(false);
 
@@ -35,13 +35,25 @@ export function BookingSenderCard({ site, onChanged }: SenderCardProps) {
   const sender = load.state === "there" ? load.value.sender : "auto";
   const isHalvery = sender === "auto" || sender === "halvery";
   return (
-    <Card className="mt-3" title="Booking emails come from">
-      <div className="flex flex-col gap-2 px-4 pb-4">
-        {load.state === "loading" && <p className="text-muted">Loading…</p>}
-        {load.state === "failed" && <p className="text-danger">{load.error}</p>}
-        {load.state === "there" && (
+    <SetupRow
+      title="Booking emails come from"
+      hint={
+        <>
+          The confirmation and the reminders people get when they book you.{" "}
+          {site.own_sender &&
+            (isHalvery
+              ? "From Halvery’s address they show as “your name via Halvery”, and a line at the bottom says a reply reaches you at your login email."
+              : "If this address stops working, they go from Halvery’s address instead, so nobody misses their confirmation.")}
+        </>
+      }
+    >
+      {load.state === "loading" && <p className="text-muted">Loading…</p>}
+      {load.state === "failed" && <p className="text-danger">{load.error}</p>}
+      {load.state === "there" && (
+        <span className="min-w-60 flex-1">
           <SelectInput
             aria-label="Booking emails come from"
+            className="h-7!"
             disabled={saving}
             value={sender}
             onChange={(event) => choose(event.target.value)}
@@ -52,16 +64,9 @@ export function BookingSenderCard({ site, onChanged }: SenderCardProps) {
               </option>
             ))}
           </SelectInput>
-        )}
-        <p className="text-muted text-small">
-          The confirmation and the reminders people get when they book you.{" "}
-          {site.own_sender &&
-            (isHalvery
-              ? "From Halvery’s address they show as “your name via Halvery”, and a line at the bottom says a reply reaches you at your login email."
-              : "If this address stops working, they go from Halvery’s address instead, so nobody misses their confirmation.")}
-        </p>
-      </div>
-    </Card>
+        </span>
+      )}
+    </SetupRow>
   );
 }
 

@@ -1,11 +1,9 @@
 /** The user's Zoom account, in which bookings get their meetings. */
-import { Video } from "lucide-react";
 import { type FormEvent, useState } from "react";
 import { toast } from "sonner";
 import type { ZoomStatus } from "../../domain/api/calendar.ts";
 import { apiClient } from "../api/client.ts";
 import { DangerLinkButton, PrimaryButton, SecondaryButton } from "../ui/button.tsx";
-import { Card } from "../ui/card.tsx";
 import { cleanErrorMessage } from "../ui/error-text.ts";
 import { ExternalLink } from "../ui/external-link.tsx";
 import { FieldGrid, FormField, SecretField } from "../ui/form.tsx";
@@ -13,10 +11,11 @@ import { HelpLink } from "../ui/help.tsx";
 import { AS_TYPED, TextInput } from "../ui/input.tsx";
 import { StatusPill } from "../ui/pill.tsx";
 import { useLoad } from "../ui/use-load.ts";
+import { SetupRow } from "./setup-row.tsx";
 
 const MAKE_AN_APP = "https://marketplace.zoom.us/develop/create";
 
-export function ZoomConnectionCard() {
+export function ZoomConnection() {
   const load = useLoad(() => apiClient.zoom.status(), []);
   const [isOpen, setOpen] = useState(false);
   const [busy, setBusy] = useState<"test" | "remove" | null>(null);
@@ -56,19 +55,42 @@ export function ZoomConnectionCard() {
     );
 
   return (
-    <Card
-      className="mt-3"
-      icon={Video}
-      tile="blue"
+    <SetupRow
       title="Zoom"
       action={
-        <StatusPill tone={!isConnected ? "neutral" : status?.last_error ? "warning" : "success"}>
-          {!isConnected ? "Not connected" : status?.last_error ? "Needs a look" : "Connected"}
-        </StatusPill>
+        !isOpen && (
+          <>
+            {isConnected && (
+              <DangerLinkButton disabled={busy !== null} onClick={remove} className="mr-1">
+                {busy === "remove" ? "Removing…" : "Disconnect"}
+              </DangerLinkButton>
+            )}
+            <HelpLink article="booking-links" className="px-1 text-second">
+              How to get the keys
+            </HelpLink>
+            {isConnected && (
+              <SecondaryButton size="sm" disabled={busy !== null} onClick={test}>
+                {busy === "test" ? "Asking Zoom…" : "Test"}
+              </SecondaryButton>
+            )}
+            <SecondaryButton size="sm" disabled={busy !== null} onClick={() => setOpen(true)}>
+              {isConnected ? "Change keys" : "Connect Zoom"}
+            </SecondaryButton>
+          </>
+        )
       }
-    >
-      <div className="flex flex-col gap-3 px-4 pb-4">
-        {isOpen ? (
+      hint={
+        <>
+          {isConnected
+            ? `Each booking on a Zoom meeting type gets a Zoom meeting of its own, scheduled as ${status?.zoom_user_name || status?.zoom_user}.`
+            : "Pick Zoom as where a meeting happens and each booking gets a Zoom meeting of its own, in your Zoom account. Paste the keys from a Server-to-Server app in your Zoom account."}
+          {status?.last_error && (
+            <p className="text-warning">Last time Zoom was asked: {status.last_error}</p>
+          )}
+        </>
+      }
+      form={
+        isOpen && (
           <KeysForm
             status={status}
             onCancel={() => setOpen(false)}
@@ -77,38 +99,13 @@ export function ZoomConnectionCard() {
               load.reload();
             }}
           />
-        ) : (
-          <>
-            <p className="text-second">
-              {isConnected
-                ? `Each booking on a Zoom meeting type gets a Zoom meeting of its own, scheduled as ${status?.zoom_user_name || status?.zoom_user}.`
-                : "Pick Zoom as where a meeting happens and each booking gets a Zoom meeting of its own, in your Zoom account. Paste the keys from a Server-to-Server app in your Zoom account."}
-            </p>
-            {status?.last_error && (
-              <p className="text-warning">Last time Zoom was asked: {status.last_error}</p>
-            )}
-            <div className="flex flex-wrap items-center gap-2">
-              {isConnected && (
-                <SecondaryButton disabled={busy !== null} onClick={test}>
-                  {busy === "test" ? "Asking Zoom…" : "Test"}
-                </SecondaryButton>
-              )}
-              <SecondaryButton disabled={busy !== null} onClick={() => setOpen(true)}>
-                {isConnected ? "Change keys" : "Connect Zoom"}
-              </SecondaryButton>
-              <HelpLink article="booking-links" className="px-2 text-second">
-                How to get the keys
-              </HelpLink>
-              {isConnected && (
-                <DangerLinkButton disabled={busy !== null} onClick={remove} className="ml-auto">
-                  {busy === "remove" ? "Removing…" : "Disconnect"}
-                </DangerLinkButton>
-              )}
-            </div>
-          </>
-        )}
-      </div>
-    </Card>
+        )
+      }
+    >
+      <StatusPill tone={!isConnected ? "neutral" : status?.last_error ? "warning" : "success"}>
+        {!isConnected ? "Not connected" : status?.last_error ? "Needs a look" : "Connected"}
+      </StatusPill>
+    </SetupRow>
   );
 }
 
