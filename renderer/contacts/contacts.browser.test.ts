@@ -449,3 +449,25 @@ test("deleting many, which takes its time, says what it does", async () => {
   await page.getByText("Deleted 300 contacts.").waitFor();
   await sign.waitFor({ state: "detached" });
 });
+
+test("Edit of a note in the timeline leads to its text, and Escape back to the button", async () => {
+  const note = { id: "n", body: "Side door", created_at: "2026-01-05T09:00:00.000Z" };
+  const { page } = await openContacts({
+    contacts: { get: () => everyone[0] },
+    notes: { list: () => [note] },
+  });
+  await page.getByText("Person 0", { exact: true }).click();
+  await page.getByRole("tabpanel").getByRole("button", { name: "Edit" }).press("Enter");
+  const focused = () =>
+    page.evaluate(() => {
+      const { value, textContent } = document.activeElement as HTMLTextAreaElement;
+      return value || textContent;
+    });
+  await expect.poll(focused).toBe("Side door");
+  await page.keyboard.press("Escape");
+  await expect.poll(focused).toBe("Edit");
+  // The arrow keys lead from tab to tab.
+  await page.getByRole("tab", { selected: true }).press("ArrowLeft");
+  await expect.poll(focused).toBe("Timeline");
+  await page.getByRole("tabpanel", { name: "Timeline" }).waitFor();
+});

@@ -6,7 +6,7 @@ import { useRelatedTabs } from "../../records/page/related-tabs.tsx";
 import { callItem } from "../../records/timeline/call-item.tsx";
 import { useFreshActivity } from "../../records/timeline/fresh-activity.ts";
 import { newestFirst, noteItem, timelineItems } from "../../records/timeline/items.ts";
-import { NoteComposer, TextButton } from "../../records/timeline/notes.tsx";
+import { editNext, NoteComposer, TextButton } from "../../records/timeline/notes.tsx";
 import {
   TimelineFilter,
   type TimelineFilterId,
@@ -39,7 +39,14 @@ export function useContactTabs(options: ContactTabsOptions): RecordTab[] {
     ...noteItem(note),
     actions: (
       <>
-        <TextButton onClick={showNotes}>Edit</TextButton>
+        <TextButton
+          onClick={() => {
+            editNext(note);
+            showNotes();
+          }}
+        >
+          Edit
+        </TextButton>
         <TextButton onClick={() => notes.remove(note.id)}>Delete</TextButton>
       </>
     ),

@@ -118,7 +118,7 @@ test("a letter to a contact found while typing is saved, and its draft goes once
   const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
   const to = page.getByLabel("To", { exact: true });
   await to.fill("x@far.test, be");
-  await page.getByRole("button", { name: /^Ben/ }).waitFor();
+  await page.getByRole("option", { name: /^Ben/ }).waitFor();
   await page.keyboard.press("Enter");
   expect(await to.inputValue()).toBe("x@far.test, ben@example.test, ");
   await page.getByText("Linked to Ben").waitFor();
@@ -151,7 +151,7 @@ test("Enter takes whom was typed, however fast, and never somebody found before"
   const to = page.getByLabel("To", { exact: true });
   // Others are offered when the next one is typed.
   await to.fill("b");
-  await page.getByRole("button", { name: /^Ben/ }).waitFor();
+  await page.getByRole("option", { name: /^Ben/ }).waitFor();
   await to.fill("eve@far.test");
   await to.press("Enter");
   expect(await to.inputValue()).toBe("eve@far.test, ");

@@ -1,5 +1,5 @@
 /** Addresses separated by commas; contacts are offered for the one being typed. */
-import { type KeyboardEvent, useEffect, useState } from "react";
+import { type KeyboardEvent, useEffect, useId, useState } from "react";
 import type { OfferedContact } from "../../../bridge/contract/contacts.ts";
 import { isEmailAddress } from "../../../domain/email-text.ts";
 import { apiClient } from "../../api/client.ts";
@@ -24,6 +24,7 @@ const MOST_OFFERED = 20;
 
 export function EmailRecipientInput(props: EmailRecipientInputProps) {
   const { label, value, onChange, onPick, placeholder, autoFocus } = props;
+  const listId = useId();
   const [isOpen, setOpen] = useState(false);
   const { before, token } = lastAddress(value);
   const sought = useLater(token);
@@ -73,14 +74,19 @@ export function EmailRecipientInput(props: EmailRecipientInputProps) {
     }
   }
 
+  const isShown = isOpen && offered.length > 0;
   return (
     <Suggestions
-      open={isOpen && offered.length > 0}
+      open={isShown}
       onClose={() => setOpen(false)}
       label={`Contacts for ${label}`}
       field={
         <TextInput
+          role="combobox"
           aria-label={label}
+          aria-expanded={isShown}
+          aria-controls={isShown ? listId : undefined}
+          aria-activedescendant={isShown ? `${listId} ${at}` : undefined}
           autoComplete="off"
           spellCheck={false}
           autoFocus={autoFocus}
@@ -95,31 +101,35 @@ export function EmailRecipientInput(props: EmailRecipientInputProps) {
         />
       }
     >
-      {offered.map((contact, index) => (
-        <button
-          key={contact.id}
-          type="button"
-          tabIndex={-1}
-          aria-current={index === at}
-          // The field keeps the focus.
-          onMouseDown={(event) => event.preventDefault()}
-          onMouseMove={() => index !== at && mark(index)}
-          onClick={() => pick(contact)}
-          className={classes(
-            "flex h-10 w-full items-center gap-2.5 rounded-md px-2 text-left",
-            index === at && "bg-fill",
-          )}
-        >
-          <Avatar
-            size={28}
-            contactId={contact.id}
-            firstName={contact.first_name}
-            lastName={contact.last_name}
-          />
-          <span className="min-w-0 truncate">{contactFullName(contact)}</span>
-          <span className="min-w-0 flex-1 truncate text-muted text-small">{contact.email}</span>
-        </button>
-      ))}
+      <div id={listId} role="listbox" aria-label={`Contacts for ${label}`}>
+        {offered.map((contact, index) => (
+          <button
+            key={contact.id}
+            id={`${listId} ${index}`}
+            type="button"
+            role="option"
+            tabIndex={-1}
+            aria-selected={index === at}
+            // The field keeps the focus.
+            onMouseDown={(event) => event.preventDefault()}
+            onMouseMove={() => index !== at && mark(index)}
+            onClick={() => pick(contact)}
+            className={classes(
+              "flex h-10 w-full items-center gap-2.5 rounded-md px-2 text-left",
+              index === at && "bg-fill",
+            )}
+          >
+            <Avatar
+              size={28}
+              contactId={contact.id}
+              firstName={contact.first_name}
+              lastName={contact.last_name}
+            />
+            <span className="min-w-0 truncate">{contactFullName(contact)}</span>
+            <span className="min-w-0 flex-1 truncate text-muted text-small">{contact.email}</span>
+          </button>
+        ))}
+      </div>
     </Suggestions>
   );
 }

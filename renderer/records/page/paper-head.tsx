@@ -49,9 +49,11 @@ export const EditorSheet = ({ onSaveKey, children }: EditorSheetProps) => (
 
 /** For papers that are named where their name stands. */
 export const TitleInput = (input: ComponentProps<"input">) => (
-  <input
-    maxLength={200}
-    {...input}
-    className="-mx-2 w-full min-w-0 text-ellipsis rounded-md border border-transparent px-2 text-title outline-none transition-colors placeholder:text-muted hover:bg-quiet focus:border-ink focus:bg-sheet focus:shadow-focus"
-  />
+  <h1 className="-mx-2 flex w-full min-w-0">
+    <input
+      maxLength={200}
+      {...input}
+      className="w-full min-w-0 text-ellipsis rounded-md border border-transparent px-2 text-title outline-none transition-colors placeholder:text-muted hover:bg-quiet focus:border-ink focus:bg-sheet focus:shadow-focus"
+    />
+  </h1>
 );

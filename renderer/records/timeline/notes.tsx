@@ -1,6 +1,6 @@
 /** Writing a note, and a note that was written. */
-import { type KeyboardEvent, type Ref, useState } from "react";
-import { readDraft, useDraft } from "../../stores/drafts.ts";
+import { type KeyboardEvent, type Ref, useRef, useState } from "react";
+import { readDraft, useDraft, writeDraft } from "../../stores/drafts.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
 import { FIELD_CLASS } from "../../ui/input.tsx";
@@ -54,18 +54,30 @@ interface NoteCardProps {
   onDelete: () => void;
 }
 
+const draftOf = (id: string) => `edited note ${id}`;
+
+/** The note shows as being edited where its card is drawn next. */
+export const editNext = ({ id, body }: Pick<NoteCardProps, "id" | "body">) =>
+  writeDraft(draftOf(id), { from: body, value: body });
+
 export function NoteCard({ id, body, when, onSave, onDelete }: NoteCardProps) {
-  const draft = `edited note ${id}`;
+  const draft = draftOf(id);
   // What was left unsaved shows by itself.
   const [editing, setEditing] = useState(() => readDraft(draft) !== null);
-  if (editing) return <NoteEditor {...{ draft, body, onSave }} onClose={() => setEditing(false)} />;
+  const wasEdited = useRef(false);
+  if (editing) {
+    wasEdited.current = true;
+    return <NoteEditor {...{ draft, body, onSave }} onClose={() => setEditing(false)} />;
+  }
   return (
     <article className="group rounded-md border border-line px-3 py-2.5">
       <p className="whitespace-pre-line text-[13.5px] leading-5 [overflow-wrap:anywhere]">{body}</p>
       <footer className="mt-1 flex items-center gap-3 text-muted text-small">
         <span className="flex-1">{when}</span>
         <span className="flex gap-3 opacity-0 focus-within:opacity-100 group-hover:opacity-100 max-md:opacity-100">
-          <TextButton onClick={() => setEditing(true)}>Edit</TextButton>
+          <TextButton autoFocus={wasEdited.current} onClick={() => setEditing(true)}>
+            Edit
+          </TextButton>
           <TextButton danger onClick={onDelete}>
             Delete
           </TextButton>
@@ -151,14 +163,15 @@ function NoteEditor({ draft, body, onSave, ...props }: NoteEditorProps) {
 interface TextButtonProps {
   children: string;
   danger?: boolean;
+  autoFocus?: boolean;
   onClick: () => void;
 }
 
 /** A word that acts, at the foot of an entry. */
-export const TextButton = ({ children, danger, onClick }: TextButtonProps) => (
+export const TextButton = ({ children, danger, ...button }: TextButtonProps) => (
   <button
     type="button"
-    onClick={onClick}
+    {...button}
     className={classes("font-medium hover:underline", danger ? "text-danger" : "text-second")}
   >
     {children}

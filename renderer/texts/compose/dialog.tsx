@@ -149,6 +149,7 @@ export function ComposeSmsDialog(props: ComposeSmsDialogProps) {
         >
           <textarea
             ref={area}
+            data-first-focus={initialContactId}
             rows={6}
             value={body}
             readOnly={isSending}
