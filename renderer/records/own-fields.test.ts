@@ -1,5 +1,10 @@
 import { expect, test } from "vitest";
-import { compareSortValues, customFieldSortValue, readCustomFieldValue } from "./own-fields.ts";
+import {
+  compareSortValues,
+  customFieldSortValue,
+  customFieldValueIn,
+  readCustomFieldValue,
+} from "./own-fields.ts";
 
 test("own fields sort numbers by value, then texts, and blanks last either way", () => {
   const rows = ["abc", "", "10", "Abd", "9"].map((size) => ({ custom_field_values: { size } }));
@@ -14,4 +19,12 @@ test("own fields sort numbers by value, then texts, and blanks last either way",
 test("a field key never reads what every object inherits", () => {
   expect(readCustomFieldValue({ custom_field_values: "{}" }, "constructor")).toBeNull();
   expect(readCustomFieldValue({ custom_field_values: "broken" }, "size")).toBeNull();
+});
+
+test.each([
+  ["12,50", "12.5"],
+  [" ", ""],
+  ["1200-1500", null],
+])("%j in a field for numbers is %j", (typed, stored) => {
+  expect(customFieldValueIn(typed, "number")).toBe(stored);
 });

@@ -1,5 +1,7 @@
 /** The values of an account's own fields in the rows of lists: JSON text or an object, from field key to value. */
 import type { CustomField } from "../../bridge/contract/tags.ts";
+import type { FieldType } from "../../domain/api/tags.ts";
+import { readNumber } from "../../domain/typed.ts";
 
 type Values = Record<string, unknown>;
 
@@ -34,6 +36,14 @@ function parsed(stored: unknown): Values {
   } catch {
     return {};
   }
+}
+
+/** What is stored of a typed text; null for what is no number in a field for numbers. "1.50" is the same as 1.5. */
+export function customFieldValueIn(text: string, type: FieldType): string | null {
+  if (type !== "number") return text;
+  if (!text.trim()) return "";
+  const number = readNumber(text);
+  return number === null ? null : String(number);
 }
 
 /** As a cell shows it: a date without its time. */

@@ -7,6 +7,7 @@ import type { BulkChange, BulkField } from "../../../domain/api/contacts.ts";
 import { apiClient } from "../../api/client.ts";
 import { fieldOptions } from "../../records/filter/model.ts";
 import { customKeyOf } from "../../records/list/custom-column.tsx";
+import { customFieldValueIn } from "../../records/own-fields.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { countOf } from "../../ui/counts.ts";
 import { DateField } from "../../ui/date-time-field.tsx";
@@ -49,7 +50,9 @@ export function BulkEditContactsDialog(props: BulkEditContactsDialogProps) {
   const choices = useLoad(() => choicesFor(field, custom), [field]);
   const options = choices.state === "there" ? choices.value : [];
 
-  const value = given ?? (field === "status" ? (options[0]?.id ?? "") : "");
+  const typed = given ?? (field === "status" ? (options[0]?.id ?? "") : "");
+  const read = custom ? customFieldValueIn(typed, custom.field_type) : typed;
+  const value = read ?? typed;
   const label = BULK_EDIT_FIELDS[field as BulkField] ?? custom?.label ?? field;
   const clears = value.trim() === "";
 
@@ -86,7 +89,11 @@ export function BulkEditContactsDialog(props: BulkEditContactsDialogProps) {
         <>
           <SecondaryButton onClick={onClose}>Cancel</SecondaryButton>
           {/* Without the choices, the empty one would be taken for all of them. */}
-          <PrimaryButton form="bulk-edit" disabled={choices.state === "loading"} loading={saving}>
+          <PrimaryButton
+            form="bulk-edit"
+            disabled={choices.state === "loading" || read === null}
+            loading={saving}
+          >
             {field === "status" ? "Set status" : `${clears ? "Clear" : "Set"} ${label}`}
           </PrimaryButton>
         </>
@@ -117,7 +124,7 @@ export function BulkEditContactsDialog(props: BulkEditContactsDialogProps) {
             )}
           </SelectInput>
         </FormField>
-        <FormField label="New value">
+        <FormField label="New value" error={read === null && "This is not a number."}>
           {type === "select" ? (
             <SelectInput value={value} onChange={({ target }) => setGiven(target.value)}>
               {field !== "status" && <option value="">{BLANKS[field] ?? "—"}</option>}
@@ -132,9 +139,8 @@ export function BulkEditContactsDialog(props: BulkEditContactsDialogProps) {
             <DateField value={value} placeholder="Leave blank to clear" onChange={setGiven} />
           ) : (
             <TextInput
-              type={type === "number" ? type : "text"}
-              step="any"
-              value={value}
+              inputMode={type === "number" ? "decimal" : undefined}
+              value={typed}
               placeholder="Leave blank to clear"
               onChange={({ target }) => setGiven(target.value)}
             />

@@ -3,7 +3,6 @@ import { useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
 import type { CustomField } from "../../../bridge/contract/tags.ts";
 import type { FieldEntity, FieldType } from "../../../domain/api/tags.ts";
-import { readNumber } from "../../../domain/typed.ts";
 import { apiClient } from "../../api/client.ts";
 import { SideCard } from "../../ui/card.tsx";
 import { DateField } from "../../ui/date-time-field.tsx";
@@ -13,7 +12,7 @@ import { useUnsavedChanges } from "../../ui/unsaved.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import { fieldOptions } from "../filter/model.ts";
 import { changedMeanwhile } from "../form/changed-meanwhile.ts";
-import { readCustomFieldValue } from "../own-fields.ts";
+import { customFieldValueIn, readCustomFieldValue } from "../own-fields.ts";
 import { SectionLabel } from "../page/panel.tsx";
 
 interface CustomFieldsPanelProps {
@@ -72,14 +71,6 @@ interface CustomFieldValueRowProps {
 const WIDTHS: Partial<Record<FieldType, string>> = { number: "120px", date: "160px" };
 const INPUT_TYPES: Partial<Record<FieldType, string>> = { url: "url", email: "email" };
 
-/** Null for what is no number in a field for numbers. "1.50" is the same as 1.5. */
-function valueIn(text: string, type: FieldType): string | null {
-  if (type !== "number") return text;
-  const number = readNumber(text);
-  if (!text.trim()) return "";
-  return number === null ? null : String(number);
-}
-
 function CustomFieldValueRow({ field, saved, onSave }: CustomFieldValueRowProps) {
   /** Null while nothing is being typed. */
   const [typed, setTyped] = useState<string | null>(null);
@@ -90,7 +81,7 @@ function CustomFieldValueRow({ field, saved, onSave }: CustomFieldValueRowProps)
   useUnsavedChanges(isUnreadable, () => setTyped(null));
 
   async function commit(text: string) {
-    const value = valueIn(text, type);
+    const value = customFieldValueIn(text, type);
     setUnreadable(value === null);
     if (value === null) return;
     const before = sent.current ?? saved;
