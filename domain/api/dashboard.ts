@@ -16,6 +16,8 @@ export interface DashboardSummary {
 export interface StageFigures {
   id: string;
   name: string;
+  /** The name of its pipeline. Those of one stand together. */
+  pipeline: string;
   color: string | null;
   count: number;
   value_cents: number;

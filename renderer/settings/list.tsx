@@ -33,7 +33,7 @@ export function SettingsList({ active, isAdmin }: SettingsListProps) {
         onChange={(event) => setQuery(event.target.value)}
         className="mx-6 mt-3 mb-1 max-lg:mx-4 max-md:hidden"
       />
-      <div className="hv-more-below min-h-0 flex-1 px-3 pb-4 max-lg:px-1">
+      <div className="hv-more-below min-h-0 flex-1 px-3 pb-1 max-lg:px-1">
         {groups.map(({ title, sections }) => (
           <section key={title} aria-label={title}>
             <h2 className="mt-2.5 mb-1 px-3 font-medium text-muted text-small max-md:sr-only">

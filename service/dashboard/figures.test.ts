@@ -36,6 +36,14 @@ test("deals count in their stage, won ones apart, and open ones go quiet after 3
     won_cents: 9000,
   });
   expect(body.open_stages).toHaveLength(2);
+  // Those of another pipeline follow, whatever their positions.
+  account.write((tx) => {
+    const pipeline_id = insert(tx, "pipelines", { name: "Service" });
+    insert(tx, "deal_stages", { name: "Booked in", position: -1, pipeline_id });
+  });
+  const { open_stages } = (await call<DashboardFigures>("GET", "/dashboard-figures?zone=UTC")).body;
+  const [first = ""] = pipelines(account).map(({ name }) => name);
+  expect(open_stages.map(({ pipeline }) => pipeline)).toEqual([first, first, "Service"]);
   expect((await call("GET", "/dashboard-figures?zone=Mars")).status).toBe(400);
 });
 

@@ -31,8 +31,8 @@ export function dashboardFigures(account: Account, zone: string): DashboardFigur
   return {
     stopped: stoppedFor(account),
     contact_count: contacts?.n ?? 0,
-    open_stages: open.flatMap(({ id, name, color, count, value_cents }) =>
-      id === null ? [] : { id, name, color, count, value_cents },
+    open_stages: open.flatMap(({ id, name, pipeline, color, count, value_cents }) =>
+      id === null ? [] : { id, name, pipeline, color, count, value_cents },
     ),
     open_count: sum(open, "count"),
     quiet_count: sum(open, "quiet"),
@@ -52,10 +52,12 @@ function stageRows(account: Account): StageRow[] {
        SELECT stage_id, count(*) AS count, sum(value_cents) AS value_cents, sum(updated_at < ?) AS quiet
        FROM deals WHERE deleted_at IS NULL GROUP BY stage_id),
      stages AS (SELECT * FROM deal_stages WHERE deleted_at IS NULL)
-     SELECT s.id, s.name, s.color, coalesce(s.is_won, 0) AS is_won,
+     SELECT s.id, s.name, coalesce(p.name, '') AS pipeline, s.color, coalesce(s.is_won, 0) AS is_won,
        coalesce(s.is_won OR s.is_lost, 0) AS is_closed, coalesce(d.count, 0) AS count,
        coalesce(d.value_cents, 0) AS value_cents, coalesce(d.quiet, 0) AS quiet
-     FROM stages s FULL JOIN sums d ON d.stage_id = s.id ORDER BY s.position`,
+     FROM stages s FULL JOIN sums d ON d.stage_id = s.id
+     LEFT JOIN pipelines p ON p.id = s.pipeline_id
+     ORDER BY p.is_default DESC, p.created_at, p.id, s.position`,
     new Date(quietSince).toISOString(),
   );
 }

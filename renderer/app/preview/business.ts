@@ -165,7 +165,7 @@ export const figures: DashboardFigures = {
     .filter((stage) => !stage.is_won && !stage.is_lost)
     .map(({ id, name, color }) => {
       const own = deals.filter((deal) => deal.stage_id === id);
-      return { id, name, color, count: own.length, value_cents: centsOf(own) };
+      return { id, name, pipeline: "Sales", color, count: own.length, value_cents: centsOf(own) };
     }),
   open_count: deals.filter((deal) => !deal.is_won && !deal.is_lost).length,
   quiet_count: 0,

@@ -9,6 +9,7 @@ import type { CardProps } from "./home.ts";
 export function PipelineCard({ home }: CardProps) {
   const stages = home.data.figures.open_stages;
   const total = openCents(stages);
+  const pipelines = Object.entries(Object.groupBy(stages, ({ pipeline }) => pipeline));
   return (
     <WidgetCard
       title="Pipeline"
@@ -26,11 +27,16 @@ export function PipelineCard({ home }: CardProps) {
           failure={home.hasFailed("deals") && "Couldn't load deals."}
         />
       )}
-      <ul className="flex flex-col gap-4 py-2.5">
-        {stages.map((stage) => (
-          <Stage key={stage.id} stage={stage} total={total} />
-        ))}
-      </ul>
+      {pipelines.map(([name, own = []]) => (
+        <section key={name} aria-label={name}>
+          {pipelines.length > 1 && <h3 className="pt-2 text-muted text-small">{name}</h3>}
+          <ul className="flex flex-col gap-4 py-2.5">
+            {own.map((stage) => (
+              <Stage key={stage.id} stage={stage} total={total} />
+            ))}
+          </ul>
+        </section>
+      ))}
     </WidgetCard>
   );
 }
