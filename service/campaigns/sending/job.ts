@@ -11,6 +11,7 @@ import { enrol, needsEnrolling } from "../audience/enrol.ts";
 import { findCampaign, type SentCampaign } from "../campaigns.ts";
 import { handOver } from "./batches.ts";
 import { pauseBroughtBack, sendSoon } from "./queue.ts";
+import { recallSent } from "./recalled.ts";
 import { halt } from "./recipients.ts";
 import { askFirst, hasStoodLong, standStill, whyNotHeard, whyTextsWait } from "./standing.ts";
 import { stepsOf } from "./steps.ts";
@@ -20,6 +21,12 @@ import { settleTexts } from "./texts.ts";
 /** Jobs are looked for each second, and one that is due by then sends the next few. */
 const PACE = 500;
 const MINUTE = 60_000;
+
+interface Passing {
+  wait?: number;
+  name?: string;
+  unreached?: string;
+}
 
 export const sendJob: JobHandler<{ id: string }> = {
   async run({ service, account, payload, job }) {
@@ -44,14 +51,15 @@ export const sendJob: JobHandler<{ id: string }> = {
       if (!isSending) return;
       const now = account.now().getTime();
       if (needsEnrolling(campaign, now)) await enrol(account, campaign);
+      await recallSent(service, account, campaign);
       const waits = takeSome(service, account, campaign);
       await handOver(service, account, id);
       return (tx) => goOn(tx, id, waits);
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
       // It doesn't pass by itself, as when Resend was disconnected.
-      if (error.code !== "RESEND_FAILED") return (tx) => halt(tx, id, error.message);
-      const { wait = MINUTE, name = "" } = error.details as { wait?: number; name?: string };
+      const { wait = MINUTE, name = "", unreached } = error.details as Passing;
+      if (error.code !== "RESEND_FAILED" && !unreached) return (tx) => halt(tx, id, error.message);
       const lookAgain = name.includes("quota") ? 60 * MINUTE : wait;
       // Over the day's limit there, the others go on following days, as over the user's own.
       const goesTomorrow = name === "daily_quota_exceeded";

@@ -1,7 +1,9 @@
+import { renameSync, rmSync } from "node:fs";
 import { expect, test } from "vitest";
 import { backupOf, password, restore } from "../../data/testing.ts";
 import { suppress } from "../../email/suppressions.ts";
-import { campaignAccount } from "../testing.ts";
+import { copyDatabase } from "../../ground/store/copies.ts";
+import { campaignAccount, textingAccount } from "../testing.ts";
 
 type Answer = { campaign: { status: string; totals: object; problem: string | null } };
 
@@ -65,4 +67,63 @@ test.each([
   expect([new Set(reached).size, reached.length]).toEqual([100, 100]);
   const { campaign } = (await call<Answer>("GET", `/campaigns/${id}`)).body;
   expect(campaign).toMatchObject({ status: "sent", totals: { recipients: 100, sent: 100 } });
+});
+
+/** Answers what puts it in the place of the account's file. */
+async function copyOf({ on, account }: Awaited<ReturnType<typeof campaignAccount>>) {
+  const { path } = account;
+  await copyDatabase(path, `${path}-monday`);
+  return () => {
+    on.service.close();
+    for (const end of ["-wal", "-shm"]) rmSync(path + end, { force: true });
+    renameSync(`${path}-monday`, path);
+    on.restart();
+  };
+}
+
+test.each([
+  ["before it began", 0],
+  ["amid it", 2],
+])("a copy from %s is brought back, and nobody gets a campaign twice", async (_, seconds) => {
+  const shop = await campaignAccount();
+  const { call, resend, pass } = shop;
+  shop.addContacts(100);
+  const id = await shop.campaign();
+  const send = () => call("POST", `/campaigns/${id}/send-now`);
+  if (seconds) await send();
+  await pass(seconds);
+  const bringBack = await copyOf(shop);
+  if (!seconds) await send();
+  await pass(2);
+  const before = resend.mails.length;
+  expect(before).toBeLessThan(100);
+  bringBack();
+  await pass(5);
+  expect(resend.mails.length).toBe(before);
+  await (seconds ? call("POST", `/campaigns/${id}/resume`) : send());
+  await pass(20);
+  const reached = resend.mails.map(({ to }) => to[0]);
+  expect([new Set(reached).size, reached.length]).toEqual([100, 100]);
+  const { campaign } = (await call<Answer>("GET", `/campaigns/${id}`)).body;
+  expect(campaign).toMatchObject({ status: "sent", totals: { recipients: 100, sent: 100 } });
+});
+
+test("nor do its texts arrive twice after that", async () => {
+  const people = Array.from({ length: 8 }, (_, n) => [`P${n}`, `+1416555010${n}`]);
+  const shop = await textingAccount(Object.fromEntries(people));
+  const { call, twilio, pass, on } = shop;
+  on.setTime("2027-03-01T17:00:00Z");
+  const content = { body: "Sale, {{first_name}}" };
+  const id = await shop.sending({ channel: "sms", content });
+  await pass(3);
+  const bringBack = await copyOf(shop);
+  await pass(3);
+  const before = twilio.texts.length;
+  bringBack();
+  await pass(3);
+  expect(twilio.texts.length).toBe(before);
+  await call("POST", `/campaigns/${id}/resume`);
+  await pass(60);
+  const reached = twilio.texts.map(({ to }) => to);
+  expect([before < 8, new Set(reached).size, reached.length]).toEqual([true, 8, 8]);
 });

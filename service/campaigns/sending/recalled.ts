@@ -1,0 +1,155 @@
+/**
+ * After an older copy of the account was brought back, a campaign knows only whom it had reached by then. Who takes its
+ * messages knows the others, so that nobody gets one twice.
+ */
+import { phoneKey } from "../../../domain/phone.ts";
+import { fillTemplateVariables } from "../../../domain/placeholders.ts";
+import type { Service } from "../../ground/service.ts";
+import { type Account, insert, type Tx } from "../../ground/store/account.ts";
+import { once, replyTo } from "../../ground/store/once.ts";
+import { restoredAt } from "../../ground/store/restored.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
+import { twilioFor } from "../../phone/connection.ts";
+import { lineOf } from "../../phone/lines.ts";
+import { numbersOf } from "../../phone/numbers.ts";
+import type { SentCampaign } from "../campaigns.ts";
+import { domainOf, openResend, resendAccount } from "../resend/connection.ts";
+import { begun } from "./batches.ts";
+import { dueRecipients, recipientById, went } from "./recipients.ts";
+import { everyMessage, nextStep, type Step, stepsOf } from "./steps.ts";
+import { contactToFill, valuesOf } from "./writing.ts";
+
+interface Taken {
+  id: string;
+  channel: Step["channel"];
+  to: string;
+  /** The subject of a mail, or the whole text. */
+  words: string;
+  at: string;
+}
+
+export async function recallSent(
+  service: Service,
+  account: Account,
+  campaign: SentCampaign,
+): Promise<void> {
+  const restored = restoredAt(account);
+  const done = `recalled ${campaign.id} ${restored}`;
+  if (!restored || replyTo(account, done)) return;
+  const since = lastSent(account, campaign, restored);
+  const isDue = dueRecipients(account, campaign.id, account.now().toISOString(), 1).length > 0;
+  if (since >= restored || !isDue) return;
+  const ways = new Set(stepsOf(campaign).map(({ channel }) => channel));
+  const taken = [
+    ...(ways.has("email") ? await mailsSince(service, account, since) : []),
+    ...(ways.has("sms") ? await textsSince(service, account, since) : []),
+  ];
+  const unknown = taken
+    // Twilio counts in seconds.
+    .filter(({ at }) => at.slice(0, 19) >= since.slice(0, 19) && at < restored)
+    .sort((one, other) => one.at.localeCompare(other.at));
+  account.write((tx) =>
+    once(tx, done, () => {
+      const waiting = waitingAt(tx, campaign.id);
+      const noted = unknown.filter((one) => note(tx, campaign, waiting.get(one.to), one));
+      if (noted.length > 0) begun(tx, campaign);
+      return { noted: noted.length };
+    }),
+  );
+}
+
+/** Or when it was made: nothing went before that. */
+const lastSent = (db: Db, { id }: SentCampaign, before: string): string =>
+  db.get<{ at: string }>(
+    `SELECT coalesce((SELECT max(sent_at) FROM campaign_messages
+       WHERE campaign_id = c.id AND sent_at < ?), created_at) AS at
+     FROM campaigns c WHERE id = ?`,
+    before,
+    id,
+  )?.at ?? "";
+
+async function mailsSince(service: Service, account: Account, since: string): Promise<Taken[]> {
+  const mails = await Array.fromAsync(openResend(service, account).mailsSince(since));
+  return mails.flatMap(({ id, to, subject, created_at }) =>
+    to.map((address) => ({
+      id,
+      channel: "email",
+      to: address.toLowerCase(),
+      words: subject,
+      at: new Date(created_at).toISOString(),
+    })),
+  );
+}
+
+async function textsSince(service: Service, account: Account, since: string): Promise<Taken[]> {
+  const twilio = twilioFor(service, account);
+  const texts = await Promise.all(
+    numbersOf(account).map(({ phone_number: from }) => {
+      const sid = lineOf(account, from)?.account_sid ?? twilio.login.accountSid;
+      return twilio.messages(sid, { from }, new Date(since));
+    }),
+  );
+  return texts.flat().map(({ sid, to, body, date_created }) => ({
+    id: sid,
+    channel: "sms",
+    to: phoneKey(to),
+    words: body,
+    at: new Date(date_created).toISOString(),
+  }));
+}
+
+/** By where they are reached. */
+function waitingAt(db: Db, campaign: string): Map<string, string> {
+  type Row = Record<"email" | "phone" | "phone_secondary", string | null> & { id: string };
+  const rows = db.all<Row>(
+    `SELECT r.id, lower(trim(c.email)) AS email, c.phone, c.phone_secondary
+     FROM campaign_recipients r JOIN contacts c ON c.id = r.contact_id
+     WHERE r.campaign_id = ? AND r.due_at IS NOT NULL AND r.deleted_at IS NULL`,
+    campaign,
+  );
+  const places = rows.flatMap(({ id, email, phone, phone_secondary }) =>
+    [email, phoneKey(phone), phoneKey(phone_secondary)].flatMap((place): [string, string][] =>
+      place ? [[place, id]] : [],
+    ),
+  );
+  return new Map(places);
+}
+
+/** Answers whether it was the next message of that recipient. */
+function note(
+  tx: Tx,
+  campaign: SentCampaign,
+  id = "",
+  { id: outside_id, channel, words, at }: Taken,
+): boolean {
+  const recipient = recipientById(tx, id);
+  const step = recipient && nextStep(stepsOf(campaign), recipient.done);
+  if (!recipient?.contact_id || step?.channel !== channel) return false;
+  if (tx.get("SELECT 1 FROM campaign_messages WHERE outside_id = ?", outside_id)) return false;
+  const contact = contactToFill(tx, recipient.contact_id);
+  const isSame = (written = "") => {
+    const filled = fillTemplateVariables(written, contact, valuesOf(tx)).trim();
+    if (filled === "") return false;
+    return channel === "sms" ? words.includes(filled) : words === filled.replace(/\s+/g, " ");
+  };
+  // Which version they got isn't known any more.
+  const message = [...everyMessage(campaign)].find(
+    (one) =>
+      one.step.id === step.id && isSame(channel === "sms" ? one.content.body : one.content.subject),
+  );
+  if (!message) return false;
+  const sender = message.content.from_email?.trim() || resendAccount(tx)?.from_email;
+  const subject = channel === "email" ? words : undefined;
+  insert(tx, "campaign_messages", {
+    recipient_id: recipient.id,
+    campaign_id: campaign.id,
+    step_id: step.id,
+    channel,
+    domain: channel === "email" && sender ? domainOf(sender) : null,
+    subject,
+    outside_id,
+    sent_at: at,
+  });
+  went({ ...tx, now: at }, campaign, recipient, step, subject);
+  return true;
+}
