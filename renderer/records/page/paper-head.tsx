@@ -15,12 +15,12 @@ interface PaperHeadProps {
 export const PaperHead = ({ back, title, facts, actions }: PaperHeadProps) => (
   <header className="shrink-0 border-line border-b px-(--content-inset) pt-4 pb-4">
     <BackLink {...back} />
-    <div className="mt-2 flex flex-wrap items-center gap-x-4 gap-y-3">
+    <div className="mt-2 flex flex-wrap items-start gap-x-4 gap-y-3">
       <div className="min-w-0 flex-1 basis-60">
         <div className="flex flex-wrap items-center gap-x-2.5">{title}</div>
         {facts && <p className="truncate text-second">{facts}</p>}
       </div>
-      <div className="flex flex-wrap items-center gap-2">{actions}</div>
+      <div className="-my-px flex flex-wrap items-center gap-2">{actions}</div>
     </div>
   </header>
 );

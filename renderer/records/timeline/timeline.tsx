@@ -75,7 +75,7 @@ function Entry({ item, dense }: { item: TimelineItem; dense?: boolean }) {
     <li
       className={classes(
         "group flex gap-3 border-line border-t first:border-t-0",
-        dense ? "py-2.5 text-body" : "py-4 text-[13.5px]",
+        dense ? "py-2.5 text-body" : "py-3 text-[13.5px] first:pt-1",
       )}
     >
       <IconTile icon={icon} colour={KIND_TILES[kind]} size={24} style={toned} />
