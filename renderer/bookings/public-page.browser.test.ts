@@ -87,6 +87,16 @@ test("who comes too late keeps what was entered, and sees the other times", asyn
   expect(meetings().map(({ title }) => title)).toEqual(["Site visit — with Ruth Castellan"]);
 });
 
+test("the calendar names the months that it shows, each in its year", async () => {
+  const { page, service } = await visit("America/Toronto");
+  const months = page.getByRole("heading", { name: /20/ });
+  expect(await months.textContent()).toBe("March – April 2027");
+  await page.clock.setFixedTime("2027-12-28T12:00:00Z");
+  service.setTime("2027-12-28T12:00:00Z");
+  await page.reload();
+  expect(await months.textContent()).toBe("December 2027 – January 2028");
+});
+
 test("whatever the line does, the page ends with what the shop has", async () => {
   const { page, press, fill, book, meetings, service } = await visit("America/Toronto");
   const starts = () => meetings().map(({ due_at }) => due_at.slice(5, 13));

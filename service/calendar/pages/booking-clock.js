@@ -13,7 +13,14 @@ export const dayOf = inWords({ weekday: "long", month: "long", day: "numeric", t
 export const longDay = inWords({ weekday: "long", month: "long", day: "numeric" });
 export const weekday = inWords({ weekday: "short" });
 export const shortDay = inWords({ month: "short", day: "numeric" });
-export const month = inWords({ month: "long" });
+const month = inWords({ month: "long" });
+
+/** "December 2026 – January 2027", where either goes without what the other one says, too. */
+export function monthsOf(first, last) {
+  const [begins, ends] = [first, last].map((date) => `${month(date)} ${date.getFullYear()}`);
+  if (begins === ends) return ends;
+  return `${first.getFullYear() === last.getFullYear() ? month(first) : begins} – ${ends}`;
+}
 
 /** By the key of their day: "2027-03-15". */
 export function byDay(minutes) {

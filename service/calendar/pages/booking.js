@@ -10,7 +10,7 @@ import {
   dayOf,
   keyOf,
   longDay,
-  month,
+  monthsOf,
   shortDay,
   weekday,
   weekOf,
@@ -80,8 +80,7 @@ function showOpenTimes(minutes) {
 
   function drawDays() {
     const last = addDays(firstWeek, WEEKS * 7 - 1);
-    const ends = [month(firstWeek), month(last)];
-    find("months").textContent = `${[...new Set(ends)].join(" – ")} ${last.getFullYear()}`;
+    find("months").textContent = monthsOf(firstWeek, last);
     find("earlier").disabled = firstWeek <= new Date();
     find("later").disabled = ![...days.keys()].some((key) => key > keyOf(last));
     const shown = narrow.matches
