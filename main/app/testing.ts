@@ -106,7 +106,8 @@ export function startProgram(
       // Without a graphics card, what moves takes a processor of its own.
       await page.emulateMedia({ reducedMotion: "reduce" });
       await page.addInitScript(pressUnhurried);
-      await page.evaluate(pressUnhurried);
+      // A page that is being loaded runs it by itself.
+      await page.evaluate(pressUnhurried).catch(() => {});
       return page;
     },
   };
