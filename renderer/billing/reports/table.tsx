@@ -36,12 +36,12 @@ export function ReportTable({ label, columns, rows, totals, most }: ReportTableP
     <div
       // Tables out of sight cost nothing.
       style={{ containIntrinsicHeight: `auto ${shown.length * ROW_HEIGHT}px` }}
-      className="overflow-x-auto rounded-lg border border-line [content-visibility:auto]"
+      className="hv-more-aside rounded-lg border border-line [content-visibility:auto]"
     >
       <table
         aria-label={label}
         style={{ minWidth: least }}
-        className="w-full table-fixed text-left"
+        className="w-full shrink-0 table-fixed text-left"
       >
         <colgroup>
           {columns.map((column) => (

@@ -39,8 +39,8 @@ export function MappingStep({ run, customTargets, onShowReference }: MappingStep
           </SecondaryButton>
         }
       />
-      <div className="overflow-x-auto rounded-lg border border-line">
-        <table className="w-full border-collapse">
+      <div className="hv-more-aside rounded-lg border border-line">
+        <table className="w-full shrink-0 border-collapse">
           <thead>
             <tr>
               {headers.map((header, i) => (

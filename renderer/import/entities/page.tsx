@@ -145,8 +145,8 @@ function ColumnTable({ entity, file, run }: OpenFileProps) {
   const custom = fields.state === "there" ? fields.value.map(customColumn) : [];
   const columns = [...ENTITY_IMPORT_COLUMNS[entity], ...custom];
   return (
-    <div className="w-full overflow-x-auto rounded-lg border border-line">
-      <table className="w-full border-collapse">
+    <div className="hv-more-aside w-full rounded-lg border border-line">
+      <table className="w-full shrink-0 border-collapse">
         <thead>
           <tr className="bg-quiet text-left text-second text-small">
             {["Column in your file", "Example", "Goes into"].map((title) => (
