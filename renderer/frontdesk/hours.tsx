@@ -1,5 +1,5 @@
 /** When calls ring the user first, day by day. */
-import { type FormEvent, useState } from "react";
+import type { FormEvent } from "react";
 import { toast } from "sonner";
 import type { FrontdeskHours, FrontdeskModeSettings } from "../../domain/api/frontdesk.ts";
 import { apiClient } from "../api/client.ts";
@@ -75,18 +75,15 @@ export function HoursEditor({ settings, onSaved }: HoursEditorProps) {
     read: async () => daysOf(await get()),
   });
   const { values: days } = form;
-  const [isSaving, setSaving] = useState(false);
   const isFaulty = openDays(days).some(([, { start, end }]) => !start || !end || start === end);
   const edit = (key: string, change: Partial<Day>) =>
     form.set((now) => ({ [key]: { ...(now[key] as Day), ...change } }));
 
   async function save(event: FormEvent) {
     event.preventDefault();
-    setSaving(true);
     try {
-      const saved = await form.save(hoursOf, update);
+      const saved = await form.save(hoursOf, update, daysOf);
       if (saved) {
-        form.rebase(daysOf(saved));
         onSaved(saved);
         toast.success(
           saved.hours ? "Hours saved." : "Hours cleared — Frontdesk answers everything.",
@@ -95,7 +92,6 @@ export function HoursEditor({ settings, onSaved }: HoursEditorProps) {
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Could not save hours."));
     }
-    setSaving(false);
   }
 
   return (
@@ -131,7 +127,7 @@ export function HoursEditor({ settings, onSaved }: HoursEditorProps) {
       )}
       <TheirChanges form={form} />
       <div className="mt-3 flex flex-wrap items-center gap-3">
-        <PrimaryButton size="sm" disabled={isFaulty} loading={isSaving}>
+        <PrimaryButton size="sm" disabled={isFaulty} loading={form.isSaving}>
           Save hours
         </PrimaryButton>
         <span className="text-muted text-small">

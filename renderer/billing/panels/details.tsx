@@ -103,26 +103,22 @@ function DetailsForm({ customer, profile, usualTerms, onClose, onSaved }: Detail
     // Somebody else may set it up meanwhile.
     read: async () => valuesOf(await find(billedTo(customer)), usualTerms),
   });
-  const { values, set } = form;
-  const [isSaving, setSaving] = useState(false);
+  const { values, set, isSaving } = form;
   const [problem, setProblem] = useState<string | null>(null);
 
   async function save(event: FormEvent) {
     event.preventDefault();
-    setSaving(true);
     setProblem(null);
     try {
       const saved = await form.save(bodyOf, (change) =>
         profile ? update(profile.id, change) : create({ ...change, ...customer }),
       );
-      if (saved) {
-        form.finish();
-        return onSaved(saved);
-      }
+      if (!saved) return;
+      form.finish();
+      onSaved(saved);
     } catch (failure) {
       setProblem(cleanErrorMessage(failure, "Could not save"));
     }
-    setSaving(false);
   }
   const close = async () => {
     if (await form.mayClose()) onClose();

@@ -76,9 +76,8 @@ function Details(stored: DetailsProps) {
     start: valuesOf(stored),
     read: async () => valuesOf(await readDetails()),
   });
-  const { values, set, isDirty } = form;
+  const { values, set, isDirty, isSaving } = form;
   const [logo, setLogo] = useState(stored.settings.logo_url);
-  const [saving, setSaving] = useState(false);
   const [error, setError] = useState<string | null>(null);
   const text = (name: Exclude<keyof Values, "taxNumbers">) => ({
     value: values[name],
@@ -88,28 +87,25 @@ function Details(stored: DetailsProps) {
 
   async function save(event: FormEvent) {
     event.preventDefault();
-    if (saving || !isDirty) return;
+    if (isSaving || !isDirty) return;
     setError(null);
-    setSaving(true);
     const { update, taxNumbersPut } = apiClient.invoiceSettings;
     try {
       const details = await form.save(
         ({ taxNumbers: _, ...details }) => details,
         (change) => update(onlyChanges(change)),
       );
-      const taxNumbers =
-        details &&
-        (await form.save(
-          ({ taxNumbers }) => ({
-            numbers: taxNumbers.filter(({ label, number }) => label.trim() || number.trim()),
-          }),
-          taxNumbersPut,
-        ));
-      if (taxNumbers) form.rebase(valuesOf({ settings: details.settings, taxNumbers }));
+      if (!details) return;
+      await form.save(
+        ({ taxNumbers }) => ({
+          numbers: taxNumbers.filter(({ label, number }) => label.trim() || number.trim()),
+        }),
+        taxNumbersPut,
+        (taxNumbers) => valuesOf({ settings: details.settings, taxNumbers }),
+      );
     } catch (failure) {
       setError(cleanErrorMessage(failure, "Could not save"));
     }
-    setSaving(false);
   }
 
   return (
@@ -154,7 +150,7 @@ function Details(stored: DetailsProps) {
       <TaxNumbers values={values} set={set} />
       <div className="mt-6 flex flex-col gap-3">
         <TheirChanges form={form} />
-        <SaveBar isChanged={isDirty} saving={saving} onDiscard={() => set(form.start)} />
+        <SaveBar isChanged={isDirty} saving={isSaving} onDiscard={() => set(form.start)} />
       </div>
     </form>
   );

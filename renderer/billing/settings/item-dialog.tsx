@@ -66,9 +66,8 @@ export function ItemDialog({ item, base, onClose, onSaved }: ItemDialogProps) {
     start: valuesOf(item, base),
     read: item ? async () => valuesOf(await get(item.id), base) : undefined,
   });
-  const { values, set } = form;
+  const { values, set, isSaving } = form;
   const { currency, price, taxRate, others } = values;
-  const [isSaving, setSaving] = useState(false);
   const [error, setError] = useState<string | null>(null);
   const text = (name: Exclude<keyof ItemValues, "others">) => ({
     value: values[name],
@@ -90,18 +89,16 @@ export function ItemDialog({ item, base, onClose, onSaved }: ItemDialogProps) {
       taxFault ??
       others.some((other) => amountFault(other.price, other.currency) !== null);
     if (!isNamed || isWrong || isSaving) return;
-    setSaving(true);
     try {
-      const saved = await (item
-        ? form.save(itemBody, (change) => update(item.id, change))
-        : create(itemBody(values)));
-      if (!saved) return setSaving(false);
+      const saved = await form.save(itemBody, ({ before, ...body }) =>
+        item ? update(item.id, { ...body, before }) : create(body),
+      );
+      if (!saved) return;
       form.finish();
       onSaved();
       onClose();
     } catch (failure) {
       setError(cleanErrorMessage(failure, "Could not save that item"));
-      setSaving(false);
     }
   }
 

@@ -7,7 +7,7 @@ import type {
   InvoiceSettingsPatch,
   InvoiceSettingsReply,
 } from "../../../domain/api/billing/settings.ts";
-import { onlyChanges } from "../../../domain/changes.ts";
+import { type Change, onlyChanges } from "../../../domain/changes.ts";
 import { apiClient } from "../../api/client.ts";
 import { TheirChanges } from "../../records/form/their-changes.tsx";
 import { type SharedForm, useSharedForm } from "../../records/form/use-shared-form.ts";
@@ -85,42 +85,40 @@ function Tabs({ stored }: { stored: InvoiceSettingsReply }) {
     start: valuesOf(stored),
     read: async () => valuesOf(await get()),
   });
-  const [saving, setSaving] = useState(false);
-  const { values, isDirty } = form;
+  const { values, isDirty, isSaving } = form;
   const isGuess = settings.default_currency_is_guess;
   // Only who saves with the guess in sight agrees to it.
   const confirmsGuess = isGuess && open?.id === "currencies";
   const confirmsNumber = numbering.is_unsure && open?.id === "numbering";
 
+  function store(change: Change<InvoiceSettingsPatch>) {
+    const changes = onlyChanges(change);
+    const agreed = ({ default_currency, next_number }: InvoiceSettingsPatch) => ({
+      ...(confirmsGuess && { default_currency }),
+      ...(confirmsNumber && { next_number }),
+    });
+    const before = { ...changes.before, ...agreed(change.before) };
+    return update({ ...changes, ...agreed(change), before });
+  }
+
   async function save(event: FormEvent) {
     event.preventDefault();
-    if (saving) return;
+    if (isSaving) return;
     const wrong =
       Object.values(faultsIn(values))[0] ?? values.currencies.map(rateFault).find(Boolean);
     if (wrong) {
       toast.error("Not saved yet: something has to be put right.", { description: wrong });
       return;
     }
-    setSaving(true);
     try {
-      const reply = await form.save(patchOf, (change) => {
-        const changes = onlyChanges(change);
-        const agreed = ({ default_currency, next_number }: InvoiceSettingsPatch) => ({
-          ...(confirmsGuess && { default_currency }),
-          ...(confirmsNumber && { next_number }),
-        });
-        const before = { ...changes.before, ...agreed(change.before) };
-        return update({ ...changes, ...agreed(change), before });
-      });
-      if (!reply) return setSaving(false);
+      const reply = await form.save(patchOf, store, valuesOf);
+      if (!reply) return;
       setHomeCurrency(reply.settings.default_currency);
       setStored(reply);
-      form.rebase(valuesOf(reply));
       toast("Changes saved.");
     } catch (failure) {
       toast.error("Could not save", { description: cleanErrorMessage(failure) });
     }
-    setSaving(false);
   }
 
   return (
@@ -153,7 +151,7 @@ function Tabs({ stored }: { stored: InvoiceSettingsReply }) {
             <TheirChanges form={form} />
             <SaveBar
               isChanged={isDirty}
-              saving={saving}
+              saving={isSaving}
               disabled={!isDirty && !confirmsGuess && !confirmsNumber}
               onDiscard={() => form.set(form.start)}
             />

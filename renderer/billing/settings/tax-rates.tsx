@@ -1,6 +1,5 @@
 /** The taxes that the user charges, one of which new documents begin with. */
 import { Plus, X } from "lucide-react";
-import { useState } from "react";
 import { toast } from "sonner";
 import type { TaxPreset } from "../../../domain/api/billing/settings.ts";
 import { normalizeTaxRate } from "../../../domain/invoices.ts";
@@ -41,19 +40,19 @@ function Rates({ stored }: { stored: TaxPreset[] }) {
   });
   const rates = form.values.presets;
   const set = (presets: TaxPreset[]) => form.set({ presets });
-  const [isSaving, setSaving] = useState(false);
   const change = (place: number, changes: Partial<TaxPreset>) =>
     set(rates.map((one, at) => (at === place ? { ...one, ...changes } : one)));
 
   async function save() {
-    setSaving(true);
     try {
-      const presets = await form.save((values) => values, taxPresetsPut);
-      if (presets) form.rebase({ presets });
+      await form.save(
+        (values) => values,
+        taxPresetsPut,
+        (presets) => ({ presets }),
+      );
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Could not save tax rates"));
     }
-    setSaving(false);
   }
 
   return (
@@ -100,7 +99,7 @@ function Rates({ stored }: { stored: TaxPreset[] }) {
           Add a tax rate
         </SecondaryButton>
         {form.isDirty && (
-          <PrimaryButton type="button" loading={isSaving} onClick={save}>
+          <PrimaryButton type="button" loading={form.isSaving} onClick={save}>
             Save tax rates
           </PrimaryButton>
         )}

@@ -1,5 +1,4 @@
 /** How worked time becomes lines of an invoice. It is saved by itself. */
-import { useState } from "react";
 import { toast } from "sonner";
 import type { TimeBilling } from "../../../domain/api/billing/settings.ts";
 import { apiClient } from "../../api/client.ts";
@@ -54,27 +53,22 @@ function Fields({ currency, stored }: FieldsProps) {
   const { timeBillingGet, timeBillingPut } = apiClient.invoiceSettings;
   const form = useSharedForm({ name: "time on invoices", start: stored, read: timeBillingGet });
   const { default_rate, rounding_minutes, rounding_mode } = form.values;
-  const [isSaving, setSaving] = useState(false);
   const fault = amountFault(default_rate ?? "", currency);
   const place = ROUNDINGS.findIndex(
     ([mode, minutes]) => minutes === rounding_minutes && (minutes === 0 || mode === rounding_mode),
   );
 
   async function save() {
-    setSaving(true);
     try {
       const saved = await form.save(
         (values) => ({ ...values, default_rate: values.default_rate?.trim() || null }),
         timeBillingPut,
+        (billing) => billing,
       );
-      if (saved) {
-        form.rebase(saved);
-        toast("Time settings saved.");
-      }
+      if (saved) toast("Time settings saved.");
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Could not save"));
     }
-    setSaving(false);
   }
   function round(choice: number) {
     const [mode, minutes] = ROUNDINGS[choice] ?? [rounding_mode, rounding_minutes];
@@ -108,8 +102,8 @@ function Fields({ currency, stored }: FieldsProps) {
         or your AI assistant.
       </p>
       <TheirChanges form={form} />
-      <SecondaryButton disabled={!form.isDirty || isSaving || fault !== null} onClick={save}>
-        {isSaving ? "Saving…" : "Save time settings"}
+      <SecondaryButton disabled={!form.isDirty || form.isSaving || fault !== null} onClick={save}>
+        {form.isSaving ? "Saving…" : "Save time settings"}
       </SecondaryButton>
     </>
   );

@@ -1,6 +1,5 @@
 /** The dialog that makes or changes a meeting type. Nothing is written before it is saved. */
 import { CalendarCheck } from "lucide-react";
-import { useState } from "react";
 import { toast } from "sonner";
 import type { MeetingLocation, MeetingType } from "../../../domain/api/calendar.ts";
 import { MEETING_LOCATIONS, makesOwnLink } from "../../../domain/meetings.ts";
@@ -48,25 +47,21 @@ export function MeetingTypeEditor({ type, slug, onClose, onSaved }: MeetingTypeE
       : undefined,
   });
   const { values, set } = form;
-  const [saving, setSaving] = useState(false);
 
   async function save() {
     const problem = problemOf(values);
     if (problem) return void toast.error(problem);
-    setSaving(true);
     try {
-      const saved = await (type
-        ? form.save(fieldsOf, (change) => accepted(update(type.id, change)))
-        : accepted(create(fieldsOf(values))));
-      if (saved) {
-        toast.success(type ? "Saved." : "Created.");
-        form.finish();
-        onSaved();
-      }
+      const saved = await form.save(fieldsOf, ({ before, ...fields }) =>
+        accepted(type ? update(type.id, { ...fields, before }) : create(fields)),
+      );
+      if (!saved) return;
+      toast.success(type ? "Saved." : "Created.");
+      form.finish();
+      onSaved();
     } catch (failure) {
       toast.error(cleanErrorMessage(failure));
     }
-    setSaving(false);
   }
 
   const close = async () => {
@@ -83,7 +78,7 @@ export function MeetingTypeEditor({ type, slug, onClose, onSaved }: MeetingTypeE
       footer={
         <>
           <SecondaryButton onClick={close}>Cancel</SecondaryButton>
-          <PrimaryButton form={FORM} loading={saving}>
+          <PrimaryButton form={FORM} loading={form.isSaving}>
             {type ? "Save changes" : "Create"}
           </PrimaryButton>
         </>

@@ -1,5 +1,4 @@
 import { Trash2 } from "lucide-react";
-import { useState } from "react";
 import { useNavigate } from "react-router";
 import { toast } from "sonner";
 import type {
@@ -45,9 +44,22 @@ export function FormEditor({ stored, submissions, statuses }: FormEditorProps) {
     read: async () => fieldsOf((await apiClient.forms.get(id)).form),
   });
   const { values, set } = form;
-  const { isSaving, save } = useSaving(id, form);
+
+  async function save() {
+    try {
+      const saved = await form.save(
+        (values) => values,
+        (change) => apiClient.forms.update(id, onlyChanges(change)),
+        (reply) => fieldsOf(reply.form),
+      );
+      if (saved) toast.success("Form saved");
+    } catch (failure) {
+      toast.error(cleanErrorMessage(failure, "Could not save."));
+    }
+  }
+
   return (
-    <EditorSheet onSaveKey={form.isDirty && !isSaving && save}>
+    <EditorSheet onSaveKey={form.isDirty && !form.isSaving && save}>
       <PaperHead
         back={FORMS}
         title={
@@ -66,7 +78,7 @@ export function FormEditor({ stored, submissions, statuses }: FormEditorProps) {
               type="button"
               title="Ctrl+S"
               disabled={!form.isDirty}
-              loading={isSaving}
+              loading={form.isSaving}
               onClick={save}
             >
               {form.isDirty ? "Save" : "Saved"}
@@ -113,27 +125,6 @@ export function FormEditor({ stored, submissions, statuses }: FormEditorProps) {
       </div>
     </EditorSheet>
   );
-}
-
-function useSaving(id: string, form: SharedForm<LeadFormFields>) {
-  const [isSaving, setSaving] = useState(false);
-  async function save() {
-    setSaving(true);
-    try {
-      const reply = await form.save(
-        (values) => values,
-        (change) => apiClient.forms.update(id, onlyChanges(change)),
-      );
-      if (reply) {
-        form.rebase(fieldsOf(reply.form));
-        toast.success("Form saved");
-      }
-    } catch (failure) {
-      toast.error(cleanErrorMessage(failure, "Could not save."));
-    }
-    setSaving(false);
-  }
-  return { isSaving, save };
 }
 
 function DeleteButton({ id, form }: { id: string; form: SharedForm<LeadFormFields> }) {

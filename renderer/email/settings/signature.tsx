@@ -1,5 +1,4 @@
 /** What stands under every e-mail that a mailbox sends. */
-import { useState } from "react";
 import { toast } from "sonner";
 import type { EmailAccount } from "../../../bridge/contract/email.ts";
 import { apiClient } from "../../api/client.ts";
@@ -21,25 +20,23 @@ export function SignatureEditor({ account, onSaved }: SignatureEditorProps) {
     start: valuesOf(account),
     read: async () => valuesOf((await mailboxes()).find(({ id }) => id === account.id)),
   });
+  const { isSaving } = form;
   const { text } = form.values;
-  const [isSaving, setSaving] = useState(false);
   const hasChanged = text.trim() !== form.start.text.trim();
 
   async function save() {
-    setSaving(true);
     try {
-      const saved = await form.save(signatureOf, (change) =>
-        setSignature({ account_id: account.id, ...change }),
+      const saved = await form.save(
+        signatureOf,
+        (change) => setSignature({ account_id: account.id, ...change }),
+        valuesOf,
       );
       if (saved) {
-        form.rebase(valuesOf(saved));
         toast("Signature saved.");
         onSaved();
       }
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Could not save signature."));
-    } finally {
-      setSaving(false);
     }
   }
   return (

@@ -1,6 +1,5 @@
 /** What the receptionist knows of the business. */
 import { CircleCheck, TriangleAlert } from "lucide-react";
-import { useState } from "react";
 import { toast } from "sonner";
 import type { FrontdeskBrief, FrontdeskBriefReply } from "../../../domain/api/frontdesk.ts";
 import { apiClient } from "../../api/client.ts";
@@ -56,15 +55,12 @@ function Editor({ reply, onSaved }: EditorProps) {
     start: startOf(reply),
     read: async () => startOf(await apiClient.frontdesk.briefGet()),
   });
-  const [isSaving, setSaving] = useState(false);
 
   async function save() {
-    setSaving(true);
     try {
-      const next = await form.save((brief) => ({ brief }), apiClient.frontdesk.briefSave);
+      const next = await form.save((brief) => ({ brief }), apiClient.frontdesk.briefSave, startOf);
       if (next) {
         onSaved(next);
-        form.rebase(startOf(next));
         toast.success(
           next.readiness.ready
             ? "Saved. Ilvy is ready to answer."
@@ -74,7 +70,6 @@ function Editor({ reply, onSaved }: EditorProps) {
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Could not save."));
     }
-    setSaving(false);
   }
   async function startOver() {
     const sure = await confirm({
@@ -90,7 +85,7 @@ function Editor({ reply, onSaved }: EditorProps) {
       noValidate
       onSubmit={(event) => {
         event.preventDefault();
-        if (!isSaving) void save();
+        if (!form.isSaving) void save();
       }}
     >
       <p className="mb-3 text-second">
@@ -130,7 +125,7 @@ function Editor({ reply, onSaved }: EditorProps) {
       <SaveBar
         isChanged={form.isDirty}
         disabled={stored !== null && !form.isDirty}
-        saving={isSaving}
+        saving={form.isSaving}
         onDiscard={() => form.set(form.start)}
       />
     </form>

@@ -26,7 +26,6 @@ export function PlaybookDialog({ playbook, taken, onSaved, onClose }: PlaybookDi
     read: playbook ? async () => valuesOf(await getPlaybook(playbook.key)) : undefined,
   });
   const { values, set } = form;
-  const [isSaving, setSaving] = useState(false);
   const [problem, setProblem] = useState<string | null>(null);
   const close = () => {
     form.finish();
@@ -34,20 +33,21 @@ export function PlaybookDialog({ playbook, taken, onSaved, onClose }: PlaybookDi
   };
 
   async function save() {
-    setSaving(true);
     setProblem(null);
     try {
-      const saved = await (playbook
-        ? form.save((values) => bodyOf(values, playbook), upsertPlaybook)
-        : createPlaybook({ ...bodyOf(values), key: keyFor(values.name, taken) }));
-      if (saved) {
-        onSaved();
-        return close();
-      }
+      const saved = await form.save(
+        (values) => bodyOf(values, playbook),
+        ({ before, ...body }) =>
+          playbook
+            ? upsertPlaybook({ ...body, before })
+            : createPlaybook({ ...body, key: keyFor(body.name, taken) }),
+      );
+      if (!saved) return;
+      onSaved();
+      close();
     } catch (failure) {
       setProblem(cleanErrorMessage(failure, "Could not save."));
     }
-    setSaving(false);
   }
   return (
     <FormDialog
@@ -56,7 +56,7 @@ export function PlaybookDialog({ playbook, taken, onSaved, onClose }: PlaybookDi
       about={[]}
       submit="Save"
       canSubmit={values.name.trim() !== ""}
-      isSaving={isSaving}
+      isSaving={form.isSaving}
       problem={problem}
       onClose={close}
       onSubmit={(event) => {
@@ -104,7 +104,7 @@ const valuesOf = (playbook: IlvyPlaybook | null) => ({
 /** Whatever else the playbook holds stays. */
 function bodyOf(
   { questions, more, ...fields }: ReturnType<typeof valuesOf>,
-  playbook?: IlvyPlaybook,
+  playbook: IlvyPlaybook | null,
 ): IlvyPlaybookBody {
   const { purpose, is_default, enabled, is_inbound_default } = playbook ?? {};
   const { ai_disclosure_enabled, ai_disclosure_text, post_call_crm_updates_enabled } =

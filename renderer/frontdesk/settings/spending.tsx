@@ -1,5 +1,4 @@
 /** What her calls may cost. Above it they ring the user. */
-import { useState } from "react";
 import { toast } from "sonner";
 import type { FrontdeskSpending } from "../../../domain/api/frontdesk.ts";
 import { readNumber } from "../../../domain/typed.ts";
@@ -44,12 +43,10 @@ const faultOf = (text: string) => (centsOf(text) >= 0 ? null : "Not an amount su
 function Caps({ stored, onSaved }: CapsProps) {
   const read = async () => typedCaps(await apiClient.frontdesk.spending());
   const form = useSharedForm({ name: "what Ilvy may cost", start: typedCaps(stored), read });
-  const [isSaving, setSaving] = useState(false);
   const { day, month } = form.values;
   const isFaulty = faultOf(day) !== null || faultOf(month) !== null;
 
   async function save() {
-    setSaving(true);
     try {
       const saved = await form.save(
         (typed) => ({
@@ -57,9 +54,9 @@ function Caps({ stored, onSaved }: CapsProps) {
           monthly_spend_cap_cents: centsOf(typed.month),
         }),
         apiClient.frontdesk.saveSpending,
+        typedCaps,
       );
       if (saved) {
-        form.rebase(typedCaps(saved));
         onSaved(saved);
         tellFrontdeskChanged();
         toast.success("Saved.");
@@ -67,7 +64,6 @@ function Caps({ stored, onSaved }: CapsProps) {
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Could not save that."));
     }
-    setSaving(false);
   }
   return (
     <>
@@ -98,10 +94,10 @@ function Caps({ stored, onSaved }: CapsProps) {
       <TheirChanges form={form} />
       <SecondaryButton
         className="mt-3"
-        disabled={!form.isDirty || isSaving || isFaulty}
+        disabled={!form.isDirty || form.isSaving || isFaulty}
         onClick={save}
       >
-        {isSaving ? "Saving…" : "Save"}
+        {form.isSaving ? "Saving…" : "Save"}
       </SecondaryButton>
     </>
   );

@@ -24,15 +24,17 @@ export function MissedCallTextSettings() {
   );
 }
 
-const inForce = ({ message, default_message }: MissedCallText) => message ?? default_message;
+const valuesOf = ({ message, default_message }: MissedCallText) => ({
+  text: message ?? default_message,
+});
 
 function Editor({ initial }: { initial: MissedCallText }) {
   const { get, update } = apiClient.missedCallText;
   const [{ enabled, default_message: usual, max_length: longest }, setStored] = useState(initial);
   const form = useSharedForm({
     name: "missed-call text",
-    start: { text: inForce(initial) },
-    read: async () => ({ text: inForce(await get()) }),
+    start: valuesOf(initial),
+    read: async () => valuesOf(await get()),
   });
   const { text } = form.values;
   const setText = (text: string) => form.set({ text });
@@ -55,14 +57,9 @@ function Editor({ initial }: { initial: MissedCallText }) {
     setSaving(false);
   }
   /** The usual one isn't kept, so that it follows a later version's. */
-  const messageOf = ({ text }: { text: string }) => ({
+  const messageOf = ({ text }: ReturnType<typeof valuesOf>) => ({
     message: text.trim() === usual.trim() ? null : text,
   });
-  async function store() {
-    const next = await form.save(messageOf, update);
-    if (next) form.rebase({ text: inForce(next) });
-    return next;
-  }
   return (
     <Card className="gap-4 p-4">
       <ToggleRow
@@ -79,7 +76,7 @@ function Editor({ initial }: { initial: MissedCallText }) {
       <form
         onSubmit={(event) => {
           event.preventDefault();
-          void save(store, "Message saved.");
+          void save(() => form.save(messageOf, update, valuesOf), "Message saved.");
         }}
       >
         <FormField

@@ -1,6 +1,6 @@
 /** Writes a text or a letter that will be used again. */
 import { FileText } from "lucide-react";
-import { useRef, useState } from "react";
+import { useRef } from "react";
 import { toast } from "sonner";
 import { blankPlaceholders, templateVariables } from "../../../domain/placeholders.ts";
 import { TheirChanges } from "../../records/form/their-changes.tsx";
@@ -34,10 +34,9 @@ export function TemplateEditor(props: TemplateEditorProps) {
       ? async () => valuesOf((await list()).find(({ id }) => id === template.id) ?? template)
       : undefined,
   });
-  const [isSaving, setSaving] = useState(false);
   const subject = useRef<HTMLInputElement>(null);
   const body = useRef<HTMLTextAreaElement>(null);
-  const { values, set } = form;
+  const { values, set, isSaving } = form;
   const isComplete =
     values.name.trim() !== "" &&
     values.body.trim() !== "" &&
@@ -47,20 +46,17 @@ export function TemplateEditor(props: TemplateEditorProps) {
     : blankPlaceholders(values.body);
 
   async function save() {
-    setSaving(true);
     try {
-      const saved = await (template
-        ? form.save(trimmed, (change) => update(template.id, change))
-        : create(trimmed(values)));
-      if (saved) {
-        form.finish();
-        toast.success(template ? "Template updated." : "Template created.");
-        return onSaved();
-      }
+      const saved = await form.save(trimmed, ({ before, ...words }) =>
+        template ? update(template.id, { ...words, before }) : create(words),
+      );
+      if (!saved) return;
+      form.finish();
+      toast.success(template ? "Template updated." : "Template created.");
+      onSaved();
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Failed to save template."));
     }
-    setSaving(false);
   }
   const close = async () => {
     if (await form.mayClose()) onClose();

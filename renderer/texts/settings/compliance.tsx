@@ -1,6 +1,5 @@
 /** What texts say about opting out, and who has opted out. */
 import { TriangleAlert } from "lucide-react";
-import { useState } from "react";
 import { toast } from "sonner";
 import { countSmsSegments } from "../../../domain/segments.ts";
 import { apiClient } from "../../api/client.ts";
@@ -60,27 +59,21 @@ function OptOutFooter({ stored }: { stored: OptOutFooterSettings }) {
     read: async () => optOutFooterOf((await bridge.auth.getActiveSession())?.user),
   });
   const { values: now, set: setNow, start } = form;
-  const [isSaving, setSaving] = useState(false);
   const text = now.text.trim();
   const isValid = text.length >= SHORTEST && text.length <= LONGEST;
   const isChanged = now.enabled !== start.enabled || now.mode !== start.mode || text !== start.text;
 
   async function save() {
-    setSaving(true);
     try {
       // Switched off, the words are out of sight, and may be half typed.
       const user = await form.save(
         (values) => profileOf(isValid ? values : { ...values, text: start.text }),
         apiClient.onboarding.updateProfile,
+        optOutFooterOf,
       );
-      if (user) {
-        form.rebase(optOutFooterOf(user));
-        toast.success("Saved.");
-      }
+      if (user) toast.success("Saved.");
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Failed to save"));
-    } finally {
-      setSaving(false);
     }
   }
 
@@ -168,7 +161,7 @@ function OptOutFooter({ stored }: { stored: OptOutFooterSettings }) {
       <PrimaryButton
         type="button"
         className="mt-4"
-        loading={isSaving}
+        loading={form.isSaving}
         disabled={!isChanged || (now.enabled && !isValid)}
         onClick={save}
       >
