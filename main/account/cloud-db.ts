@@ -45,7 +45,11 @@ async function select<T = Row>(table: string, options: SelectOptions = {}): Prom
 
 /** How many there are that aren't deleted. */
 async function count(table: string): Promise<number> {
-  const [row] = await select<{ n: number }>(table, { columns: "count(*) AS n" });
+  await resolveUserId();
+  // An account holds nobody else's rows, and an index of what isn't deleted is counted without them.
+  const [row] = await runCloudQuery<{ n: number }>(
+    `SELECT count(*) AS n FROM ${table} WHERE deleted_at IS NULL`,
+  );
   return row?.n ?? 0;
 }
 

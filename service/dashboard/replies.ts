@@ -43,19 +43,29 @@ function waitingTexts(db: Db): WaitingReply[] {
     }));
 }
 
+const unreadEmail = (u: string) =>
+  `${u}.is_read = 0 AND ${u}.folder = 'inbox' AND ${u}.direction = 'inbound' AND ${u}.deleted_at IS NULL`;
+const FROM_CUSTOMER =
+  "EXISTS (SELECT 1 FROM contacts WHERE id = u.contact_id AND deleted_at IS NULL)";
+
 function waitingEmails(db: Db): WaitingReply[] {
-  const rows = db.all<Omit<WaitingReply, "kind">>(
+  const customers = latestEmails(db, FROM_CUSTOMER, MOST_EMAILS);
+  const others = latestEmails(db, `NOT ${FROM_CUSTOMER}`, MOST_EMAILS - customers.length);
+  return [...customers, ...others].map((email) => ({ ...email, kind: "email" }));
+}
+
+/** Looks back from now until there are enough, each conversation by its latest unread message. */
+const latestEmails = (db: Db, condition: string, most: number) =>
+  db.all<Omit<WaitingReply, "kind">>(
     `SELECT m.thread_id AS thread, coalesce(nullif(m.from_name, ''), m.from_address) AS who, m.subject AS what,
        m.received_at AS at
-     FROM (
-       SELECT DISTINCT thread_id FROM email_messages
-       WHERE is_read = 0 AND folder = 'inbox' AND direction = 'inbound' AND deleted_at IS NULL) t
-     JOIN email_messages m ON m.id = (
-       SELECT id FROM email_messages WHERE thread_id = t.thread_id AND deleted_at IS NULL AND NOT is_automatic
+     FROM email_messages u INDEXED BY email_messages_waiting
+     CROSS JOIN email_messages m ON m.id = (
+       SELECT id FROM email_messages WHERE thread_id = u.thread_id AND deleted_at IS NULL AND NOT is_automatic
        ORDER BY received_at DESC, id DESC LIMIT 1)
-     WHERE m.direction = 'inbound' AND EXISTS (SELECT 1 FROM email_accounts WHERE deleted_at IS NULL)
-     ORDER BY EXISTS (SELECT 1 FROM contacts WHERE id = m.contact_id AND deleted_at IS NULL) DESC, m.received_at DESC
-     LIMIT ${MOST_EMAILS}`,
+     WHERE ${unreadEmail("u")} AND ${condition} AND m.direction = 'inbound'
+       AND NOT EXISTS (SELECT 1 FROM email_messages l WHERE l.thread_id = u.thread_id AND ${unreadEmail("l")}
+         AND (l.received_at, l.id) > (u.received_at, u.id))
+       AND EXISTS (SELECT 1 FROM email_accounts WHERE deleted_at IS NULL)
+     ORDER BY u.received_at DESC, u.id DESC LIMIT ${most}`,
   );
-  return rows.map((email) => ({ ...email, kind: "email" }));
-}

@@ -36,11 +36,12 @@ export function foundAt(tx: Tx, id: string, place: Place, isSeen: boolean): void
 
 /** It may have been there before the server numbered the folder anew, or could read it. */
 export function putAt(tx: Tx, message_id: string, { folder_id, uid }: Place): void {
+  // Each by its own index: asked in one, all of the folder is looked through for every letter.
+  tx.run("DELETE FROM email_places WHERE folder_id = ? AND uid = ?", folder_id, uid);
   tx.run(
-    "DELETE FROM email_places WHERE folder_id = ?1 AND (uid = ?2 OR (uid IS NULL AND message_id = ?3))",
-    folder_id,
-    uid,
+    "DELETE FROM email_places WHERE message_id = ? AND +folder_id = ? AND uid IS NULL",
     message_id,
+    folder_id,
   );
   insert(tx, "email_places", { folder_id, uid, message_id });
 }

@@ -196,6 +196,16 @@ export const emailSteps: Step[] = [
     landed: "2027-01-01T10:59",
     run: "ALTER TABLE email_messages ADD COLUMN is_automatic INTEGER NOT NULL DEFAULT 0",
   },
+  {
+    name: "email:unread",
+    landed: "2027-01-01T11:31",
+    // The home and the count beside the inbox ask for them every minute.
+    run: `
+      DROP INDEX email_messages_unread;
+      CREATE INDEX email_messages_waiting ON email_messages (received_at, id, contact_id, user_id)
+        WHERE is_read = 0 AND folder = 'inbox' AND direction = 'inbound' AND deleted_at IS NULL;
+    `,
+  },
 ];
 
 /** One statement for each column, as SQLite wants it. */

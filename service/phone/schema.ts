@@ -149,6 +149,13 @@ export const phoneSteps: Step[] = [
       ${recordTable("held_calls", "call_sid TEXT NOT NULL, phone_number TEXT NOT NULL")}
     `,
   },
+  {
+    name: "phone:listed",
+    landed: "2027-01-01T11:29",
+    // All that lists and counts of them ask for.
+    run: `CREATE INDEX calls_listed ON calls (started_at, id, direction, status, voicemail_read_at)
+      WHERE deleted_at IS NULL`,
+  },
 ];
 
 export const phoneTables: Tables = {

@@ -17,11 +17,14 @@ export function activityRoutes(app: App): void {
   app.get("/activity", (c) => {
     const query = readQuery(c, activityQuery);
     const kinds = LOGGED.filter((kind) => query[`${kind}_id`]);
+    const [conditions, ids] =
+      kinds.length > 0
+        ? [kinds.map(concerns), kinds.flatMap((kind) => Array(2).fill(query[`${kind}_id`]))]
+        : [["user_id = ?", TOLD], [c.var.account.id]];
     const activity = c.var.account.all<ActivityEntry>(
-      `SELECT * FROM activity
-       WHERE ${["deleted_at IS NULL", ...(kinds.length > 0 ? kinds.map(concerns) : [TOLD])].join(" AND ")}
+      `SELECT * FROM activity WHERE ${["deleted_at IS NULL", ...conditions].join(" AND ")}
        ORDER BY occurred_at DESC, rowid DESC LIMIT ?`,
-      ...kinds.flatMap((kind) => [query[`${kind}_id`], query[`${kind}_id`]]),
+      ...ids,
       query.limit,
     );
     return c.json({ activity } satisfies ActivityReply);

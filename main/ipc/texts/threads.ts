@@ -11,11 +11,10 @@ interface ThreadRow extends Omit<SmsThread, "phone"> {
 }
 
 /** Neither from a campaign nor from a bulk send, whose texts were all written at one moment. */
-const IS_PERSONAL = `(twilio_sid IS NULL OR twilio_sid NOT IN (
-    SELECT outside_id FROM campaign_messages WHERE channel = 'sms' AND outside_id IS NOT NULL))
-  AND created_at NOT IN (
-    SELECT created_at FROM sms_messages WHERE direction = 'outbound'
-    GROUP BY created_at HAVING min(thread_key) <> max(thread_key))`;
+const IS_PERSONAL = `NOT EXISTS (SELECT 1 FROM campaign_messages WHERE outside_id = s.twilio_sid AND +channel = 'sms')
+  AND NOT EXISTS (
+    SELECT 1 FROM sms_messages o
+    WHERE o.direction = 'outbound' AND o.created_at = s.created_at AND o.thread_key <> s.thread_key)`;
 
 /**
  * Counted from an index alone; only the last text of each conversation is looked up. Whoever has answered is in a personal
@@ -25,7 +24,7 @@ const threadsSql = (isPersonal: string) => `
   SELECT t.thread_key, m.contact_id, c.first_name, c.last_name, c.avatar_color, c.phone, c.phone_secondary,
     c.primary_phone, m.body AS last_body, m.direction AS last_direction, t.last_sent_at, t.unread_count,
     t.inbound > 0 AS has_inbound, t.inbound = 0 AND NOT EXISTS (
-      SELECT 1 FROM sms_messages WHERE thread_key = t.thread_key AND deleted_at IS NULL AND (${isPersonal})
+      SELECT 1 FROM sms_messages s WHERE s.thread_key = t.thread_key AND s.deleted_at IS NULL AND (${isPersonal})
     ) AS is_mass,
     iif(m.direction = 'inbound', m.from_number, m.to_number) AS other_party
   FROM (

@@ -96,7 +96,7 @@ function pageOf(service: Service, db: Db, asked: z.output<typeof query>): CallsP
        count(*) FILTER (WHERE ${MISSED}) AS missed_total,
        count(*) FILTER (WHERE ${VOICEMAIL}) AS voicemail_total,
        count(*) FILTER (WHERE ${VOICEMAIL} AND c.voicemail_read_at IS NULL) AS unread_voicemail_total
-     FROM calls c LEFT JOIN contacts p ON p.id = c.contact_id AND p.deleted_at IS NULL
+     FROM calls c ${search ? "LEFT JOIN contacts p ON p.id = c.contact_id AND p.deleted_at IS NULL" : ""}
      WHERE c.deleted_at IS NULL AND ${base}`,
     ...args,
   ) as Omit<CallsPage, "calls" | "has_more">;
