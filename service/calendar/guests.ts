@@ -1,9 +1,10 @@
 /** Who books, as a contact of the account. */
 
+import type { ContactRecord } from "../../domain/api/contacts.ts";
 import { personOf } from "../../domain/import/people.ts";
 import { smsPhoneOf } from "../../domain/phone.ts";
 import { foldText, plainName } from "../../domain/text.ts";
-import { contactById, createContact, fullName } from "../contacts/contacts.ts";
+import { contactById, createContact, findContact, fullName } from "../contacts/contacts.ts";
 import { contactWith } from "../email/partner.ts";
 import { accountCountry, typedPhone } from "../ground/settings/country.ts";
 import { accountZone } from "../ground/settings/zone.ts";
@@ -57,9 +58,10 @@ export const presentStatus = (db: Db, id: string | null): string | undefined =>
   db.get<{ id: string }>("SELECT id FROM contact_statuses WHERE id = ? AND deleted_at IS NULL", id)
     ?.id;
 
-/** A contact as a guest, texted at the number that is chosen for texts. */
-export function guestFrom(db: Db, contactId: string): Guest {
-  const contact = contactById(db, contactId);
+export const guestFrom = (db: Db, contactId: string): Guest => asGuest(contactById(db, contactId));
+
+/** Texted at the number that is chosen for texts. */
+function asGuest(contact: ContactRecord): Guest {
   const { email } = contact;
   const phone = smsPhoneOf(contact);
   return { name: fullName(contact) || email || phone || "Unnamed", email, phone };
@@ -67,11 +69,8 @@ export function guestFrom(db: Db, contactId: string): Guest {
 
 /** The guest as the contact can be reached now, where the owner has chosen the contact. */
 export function presentGuest<B extends Booking>(db: Db, booking: B): B {
-  const { contact_id, follows_contact } = booking;
-  const isThere = db.get("SELECT 1 FROM contacts WHERE id = ? AND deleted_at IS NULL", contact_id);
-  return contact_id && follows_contact && isThere
-    ? { ...booking, ...guestFrom(db, contact_id) }
-    : booking;
+  const contact = booking.follows_contact ? findContact(db, booking.contact_id) : undefined;
+  return contact ? { ...booking, ...asGuest(contact) } : booking;
 }
 
 /**
@@ -118,10 +117,7 @@ export function reachedContact(
   { contact_id, email, phone }: Booking,
   by: "email" | "phone",
 ): string | null {
-  const contact = db.get<Record<"email" | "phone" | "phone_secondary", string | null>>(
-    "SELECT email, phone, phone_secondary FROM contacts WHERE id = ? AND deleted_at IS NULL",
-    contact_id,
-  );
+  const contact = findContact(db, contact_id);
   if (!contact) return null;
   const isTheirs =
     by === "email"

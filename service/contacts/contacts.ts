@@ -61,11 +61,14 @@ export const CONTACT_COLUMNS = [
   "updated_at",
 ] satisfies (keyof ContactRecord)[];
 
-export function contactById(db: Db, id: string): ContactRecord {
-  const contact = db.get<ContactRecord>(
+export const findContact = (db: Db, id: string | null | undefined): ContactRecord | undefined =>
+  db.get<ContactRecord>(
     `SELECT ${CONTACT_COLUMNS.join(", ")} FROM contacts WHERE id = ? AND deleted_at IS NULL`,
     id,
   );
+
+export function contactById(db: Db, id: string): ContactRecord {
+  const contact = findContact(db, id);
   if (!contact) throw refuse("NOT_FOUND", "This contact is no longer there.");
   return contact;
 }

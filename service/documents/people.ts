@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import { z } from "zod";
 import type { SignerRole, SigningField } from "../../domain/api/documents.ts";
 import { shopOf } from "../billing/shop.ts";
-import { contactById, fullName } from "../contacts/contacts.ts";
+import { contactById, findContact, fullName } from "../contacts/contacts.ts";
 import { newKey } from "../ground/guests/private-links.ts";
 import { emailAddress, line, text } from "../ground/http/read.ts";
 import { refuse } from "../ground/refusal.ts";
@@ -90,10 +90,7 @@ export const atPresentAddress = (account: Account, signer: SignerRow): SignerRow
 
 /** Empty while there is none. */
 export const presentAddress = (db: Db, { contact_id, email }: SignerRow): string =>
-  db.get<{ email: string | null }>(
-    "SELECT email FROM contacts WHERE id = ? AND deleted_at IS NULL",
-    contact_id,
-  )?.email || email;
+  findContact(db, contact_id)?.email || email;
 
 function readdressed(account: Account, signer: SignerRow, email: string): SignerRow {
   if (email === signer.email) return signer;

@@ -1,6 +1,7 @@
 /** What a signer does, and what follows: the next one's invitation, or the signed copy. */
 import { isDeepStrictEqual } from "node:util";
 import type { SigningField } from "../../domain/api/documents.ts";
+import { findContact } from "../contacts/contacts.ts";
 import { type JobHandler, schedule } from "../ground/jobs/jobs.ts";
 import { refuse } from "../ground/refusal.ts";
 import { accountDay } from "../ground/settings/zone.ts";
@@ -111,14 +112,10 @@ export const inviteJob: JobHandler<SignerKey> = {
 
 /** Nobody sits before it when the turn passes on. Why they got no mail stands in the document's history. */
 function askOwner(tx: Tx, { title }: RequestRow, { name, contact_id }: SignerRow): void {
-  const contact = tx.get<{ id: string }>(
-    "SELECT id FROM contacts WHERE id = ? AND deleted_at IS NULL",
-    contact_id,
-  );
   createTask(tx, {
     title: `Ask ${name} to sign “${title}”`.slice(0, 1_000),
     notes: `It is ${name}'s turn, and the invitation couldn't be sent. The document's page says why.`,
     due_at: tx.now,
-    contact_id: contact?.id,
+    contact_id: findContact(tx, contact_id)?.id,
   });
 }

@@ -3,7 +3,7 @@ import { z } from "zod";
 import type { BulkSmsResult, SentTextReply } from "../../domain/api/texts.ts";
 import { phoneKey, smsPhoneOf } from "../../domain/phone.ts";
 import { daytimeFor } from "../../domain/quiet-hours.ts";
-import { contactById } from "../contacts/contacts.ts";
+import { contactById, findContact } from "../contacts/contacts.ts";
 import type { App } from "../ground/area.ts";
 import { idList, readBody, text } from "../ground/http/read.ts";
 import { schedule } from "../ground/jobs/jobs.ts";
@@ -212,11 +212,6 @@ function textMany(tx: Tx, request: ToMany): BulkSmsResult {
     }
   }
   return result;
-}
-
-function findContact(db: Db, id: string) {
-  const isThere = db.get("SELECT id FROM contacts WHERE id = ? AND deleted_at IS NULL", id);
-  return isThere && contactById(db, id);
 }
 
 /** Why no text could go out; null when one can. */

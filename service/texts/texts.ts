@@ -4,7 +4,7 @@ import type { EventPayloads } from "../../domain/events.ts";
 import { phoneKey } from "../../domain/phone.ts";
 import { columnList, columnsOf } from "../../domain/rows/sql.ts";
 import { countSmsSegments } from "../../domain/segments.ts";
-import { partnerDetails } from "../contacts/contacts.ts";
+import { findContact, partnerDetails } from "../contacts/contacts.ts";
 import { listen } from "../ground/jobs/events.ts";
 import { refuse } from "../ground/refusal.ts";
 import { typedPhone } from "../ground/settings/country.ts";
@@ -141,10 +141,7 @@ export const adopting = listen(
   ["contact.created", "contact.updated", "contact.restored", "contact.imported"],
   ({ entity_id: id }, work) => {
     const { account } = work;
-    const contact = account.get<{ phone: string | null; phone_secondary: string | null }>(
-      "SELECT phone, phone_secondary FROM contacts WHERE id = ? AND deleted_at IS NULL",
-      id,
-    );
+    const contact = findContact(account, id);
     const keys = [contact?.phone, contact?.phone_secondary].flatMap((phone) =>
       phone && contactByPhone(account, phone)?.id === id ? [`p:${phone}`] : [],
     );

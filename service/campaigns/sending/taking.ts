@@ -1,7 +1,7 @@
 /** Who is next: a few recipients at a time, as the campaign's hours and the day's limits allow. */
 import type { ContactRecord } from "../../../domain/api/contacts.ts";
 import { openTime } from "../../../domain/due-times.ts";
-import { contactById } from "../../contacts/contacts.ts";
+import { findContact } from "../../contacts/contacts.ts";
 import { suppressedAddresses } from "../../ground/sending/unwanted.ts";
 import type { Service } from "../../ground/service.ts";
 import { accountZone } from "../../ground/settings/zone.ts";
@@ -81,9 +81,5 @@ function take(taking: Taking, recipient: Recipient, step: Step | undefined) {
   put(taking, recipient, step, contact);
 }
 
-function presentContact(tx: Tx, recipient: Recipient): ContactRecord | undefined {
-  const { contact_id: id } = recipient;
-  const isThere = tx.get("SELECT 1 FROM contacts WHERE id = ? AND deleted_at IS NULL", id);
-  const present = isThere ? id : handToTwin(tx, recipient);
-  return present ? contactById(tx, present) : undefined;
-}
+const presentContact = (tx: Tx, recipient: Recipient): ContactRecord | undefined =>
+  findContact(tx, recipient.contact_id) ?? findContact(tx, handToTwin(tx, recipient));
