@@ -1,5 +1,6 @@
 /** What others post, in whichever form, as one value that paths lead into. */
 import { readBytes } from "../../ground/http/arriving.ts";
+import { MOST_FIELDS } from "../../ground/http/read.ts";
 import { refuse } from "../../ground/refusal.ts";
 
 const LARGEST = 64 * 1_024;
@@ -69,14 +70,14 @@ function pairsIn(bytes: Buffer, type: string): [string, string][] {
       .replace(/%([\da-f]{2})/gi, (_, code) => String.fromCharCode(Number.parseInt(code, 16)));
     return textIn(Buffer.from(letters, "latin1"), type);
   };
-  return bytes
-    .toString("latin1")
-    .split("&")
-    .filter(Boolean)
-    .map((pair) => {
-      const [name = "", ...value] = pair.split("=");
-      return [read(name), read(value.join("="))];
-    });
+  const pairs = bytes.toString("latin1").split("&", MOST_FIELDS + 1);
+  if (pairs.length > MOST_FIELDS) {
+    throw refuse("INVALID_BODY", "The form holds too many fields.");
+  }
+  return pairs.filter(Boolean).map((pair) => {
+    const [name = "", ...value] = pair.split("=");
+    return [read(name), read(value.join("="))];
+  });
 }
 
 /** `q3_name[first]` lies in `q3_name`; `tags[]` is one of a list. */

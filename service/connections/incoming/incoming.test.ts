@@ -351,6 +351,7 @@ test.each<[name: string, body: string | object, code: number, why: string]>([
     422,
     "deep",
   ],
+  ["a form of ten thousand fields", new URLSearchParams("a&".repeat(10_000)), 422, "many fields"],
   ["no JSON", "{", 422, "JSON"],
   ["no such action", { event: "contact.sell", data: {} }, 422, "contact.find_or_create"],
   ["nobody", { event: "contact.create", data: { notes: "x" } }, 422, "needs a name"],

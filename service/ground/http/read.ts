@@ -12,7 +12,7 @@ export const SHORT = { limit: 0.1 * MEGABYTE };
 const MOST_PARTS = 50_000;
 const [LIST, OBJECT] = Buffer.from("[{");
 /** Of a form. A quarter of a million would take as long. */
-const MOST_FIELDS = 1_000;
+export const MOST_FIELDS = 1_000;
 
 /** A text field: 20,000 characters unless the field needs more. */
 export const text = (longest = 20_000) =>

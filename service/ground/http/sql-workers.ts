@@ -1,14 +1,17 @@
 /** Runs what clients send in SQL outside of the service's own process, which answers everybody else meanwhile. */
 import { spawn } from "node:child_process";
+import { totalmem } from "node:os";
 import { join } from "node:path";
 import type { Duplex } from "node:stream";
 import type { RefusalCode } from "../../../domain/errors.ts";
 import { type Refusal, refuse } from "../refusal.ts";
 import type { Account } from "../store/account.ts";
 import { clientAccess } from "../store/tables.ts";
+import { MOST_MEGABYTES } from "../store/watchdog.ts";
 import { startCrew, type Worker } from "../workshop/crew.ts";
 import { frame, frameReader } from "./sql-frames.ts";
 import { openReply, type Reply } from "./sql-reply.ts";
+import { tooManyLists, waitingBytes } from "./waiting-bytes.ts";
 
 export interface SqlWorkers {
   /** Answers the finished JSON as soon as it begins. The signal tells that nobody waits for it any more. */
@@ -17,8 +20,12 @@ export interface SqlWorkers {
 }
 
 const ENTRY = join(import.meta.dirname, "sql-worker.ts");
-/** Bytes of an account that wait here: requests for a worker, and replies for desktops on slow lines. */
-const MOST_WAITING = 256 * 1024 * 1024;
+const MEGABYTE = 1024 * 1024;
+/** Of one account, the longest list and some others. */
+const MOST_WAITING = { ofOne: 320 * MEGABYTE, ofAll: Math.min(1024 * MEGABYTE, totalmem() / 8) };
+/** Together they take no more than two thirds of the machine's memory, however much each of them needs. */
+const ROOM_FOR = Math.floor((totalmem() * 2) / 3 / MEGABYTE / MOST_MEGABYTES);
+const MOST = Math.max(2, Math.min(8, ROOM_FOR));
 
 interface Query {
   account: string;
@@ -28,34 +35,33 @@ interface Query {
 }
 
 export function startSqlWorkers(): SqlWorkers {
-  /** Until the reply is fetched. */
-  const queries = new Set<Query>();
+  /** Until their replies are fetched. */
+  const waiting = waitingBytes<Query>(MOST_WAITING);
   let access = "";
   const crew = startCrew<Query>({
-    hire: (done) => hire(access, done),
+    hire: (done) => hire(access, endLargest, done),
     fail: ({ reply }, refusal) => reply.fail(refusal),
     stopped: "This took too long or too much memory.",
-    most: 8,
-    mostForOne: 6,
+    most: MOST,
+    mostForOne: Math.floor(MOST * 0.75),
     turn: 3_000,
     endedUnused: 60_000,
   });
 
+  function endLargest(): void {
+    for (const query of waiting.tooLarge()) {
+      query.reply.fail(tooManyLists());
+      crew.drop(query);
+    }
+  }
+
   return {
     run(account, body, signal) {
-      let size = 0;
-      for (const query of queries) {
-        if (query.reply.isOver) queries.delete(query);
-        else if (query.account === account.id) size += query.body.length + query.reply.unfetched;
-      }
-      if (size > MOST_WAITING) {
-        throw refuse("RATE_LIMITED", "Too many long lists are under way. Try again in a minute.");
-      }
       // Opens the file, which brings it up to date or tells what is wrong with it.
       account.connection;
       access ||= JSON.stringify(clientAccess(account.tables));
       const query = { account: account.id, path: account.path, body, reply: openReply() };
-      queries.add(query);
+      waiting.add(query);
       signal.addEventListener("abort", () => {
         crew.drop(query);
         query.reply.giveUp();
@@ -67,7 +73,7 @@ export function startSqlWorkers(): SqlWorkers {
   };
 }
 
-function hire(access: string, done: () => void): Worker<Query> {
+function hire(access: string, onMuch: () => void, done: () => void): Worker<Query> {
   const child = spawn(process.execPath, [ENTRY, access], {
     stdio: ["ignore", "inherit", "inherit", "pipe"],
     windowsHide: true,
@@ -77,7 +83,12 @@ function hire(access: string, done: () => void): Worker<Query> {
   pipe.on(
     "data",
     frameReader((isLast, part) => {
-      if (!isLast) return reply?.add(part);
+      if (!isLast) {
+        reply?.add(part);
+        // Most are fetched as fast as they come.
+        if (reply && reply.unfetched > MEGABYTE) onMuch();
+        return;
+      }
       const failure = failureIn(part);
       if (failure) reply?.fail(failure);
       else reply?.end();

@@ -16,7 +16,7 @@ const running = new Uint8Array(new SharedArrayBuffer(300));
 const encoder = new TextEncoder();
 const BLANK = 32;
 /** Caches of a few accounts and the longest reply take half of it. */
-const MOST_MEGABYTES = 1536;
+export const MOST_MEGABYTES = 1536;
 
 /** Runs a statement under the watchdog's eyes, or several as one. The text tells in the log what it was. */
 export function watched<T>(what: string, seconds: number, run: () => T): T {

@@ -1,0 +1,30 @@
+import { expect, test } from "vitest";
+import { waitingBytes } from "./waiting-bytes.ts";
+
+test("of replies that nobody fetches the largest ends, before they fill the memory", () => {
+  const waiting = waitingBytes({ ofOne: 100, ofAll: 200 });
+  const list = (name: string, account: string) => {
+    const one = { name, account, body: Buffer.alloc(1), reply: { unfetched: 0, isOver: false } };
+    waiting.add(one);
+    return one;
+  };
+  const ended = () => waiting.tooLarge().map(({ name }) => name);
+  const [first, second, other, third] = [
+    list("first", "maya"),
+    list("second", "maya"),
+    list("other", "joel"),
+    list("third", "ada"),
+  ];
+  first.reply.unfetched = 40;
+  second.reply.unfetched = 50;
+  expect(ended()).toEqual([]);
+  second.reply.unfetched = 90;
+  expect(ended()).toEqual(["second"]);
+  other.reply.unfetched = 80;
+  third.reply.unfetched = 90;
+  expect(ended()).toEqual(["third"]);
+  other.reply.unfetched = 99;
+  expect(() => list("more", "joel")).toThrow("Too many long lists");
+  other.reply.isOver = true;
+  list("more", "joel");
+});
