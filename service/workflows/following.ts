@@ -5,6 +5,7 @@ import type { Tx } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { findWorkflow } from "./rows.ts";
 import { endRun, findRun, goOn } from "./runs.ts";
+import { MERGED, STILL_WRITING } from "./sent.ts";
 import { isMovable } from "./waits.ts";
 
 /** With those of a contact's deals and tasks, which may wait for one of the contact's own dates. */
@@ -34,8 +35,6 @@ function waitsForDate(db: Db, id: string): boolean {
   return Boolean(steps?.some((step) => step.id === waited?.id && isMovable(step.config)));
 }
 
-const MERGED = "This contact was merged with one who was in this workflow, too.";
-
 /** One person gets what follows once. */
 export const joiningMerged = listen(
   ["contact.deleted"],
@@ -48,7 +47,8 @@ export const joiningMerged = listen(
 function endDoubles(tx: Tx, contactId: string | undefined): void {
   const waiting = tx.all<{ id: string; workflow_id: string }>(
     `SELECT id, workflow_id FROM workflow_runs
-     WHERE status = 'paused' AND deleted_at IS NULL AND entity_id = ? ORDER BY created_at, id`,
+     WHERE entity_id = ? AND deleted_at IS NULL AND (status = 'paused' OR id IN (${STILL_WRITING}))
+     ORDER BY created_at, id`,
     contactId,
   );
   const known = new Set<string>();

@@ -15,6 +15,17 @@ export function aboutRun({ run, step }: Acting, { contact_id }: Whom, until: str
   return { table: "workflows", id: run.workflow_id, until, as };
 }
 
+export const MERGED = "This contact was merged with one who was in this workflow, too.";
+
+/** The runs whose messages haven't left yet. */
+export const STILL_WRITING = `
+  SELECT substr(about ->> '$.as', 1, 36) FROM sms_messages
+  WHERE status = 'scheduled' AND deleted_at IS NULL AND about ->> '$.table' = 'workflows'
+  UNION ALL
+  SELECT substr(about ->> '$.as', 1, 36) FROM email_messages INDEXED BY email_messages_unsent
+  WHERE folder IN ('drafts', 'scheduled', 'outbox-failed') AND deleted_at IS NULL
+    AND folder = 'scheduled' AND about ->> '$.table' = 'workflows'`;
+
 function writtenBy(tx: Tx, { as = "" }: About) {
   const [id = "", whom, ...step] = as.split(" ");
   return { run: findRun(tx, id), isToContact: whom === "contact", step: step.join(" ") };
@@ -25,6 +36,7 @@ export const workflowMessages: Messages = {
     const { run, isToContact } = writtenBy(tx, about);
     // Of thousands of runs the old ones are forgotten, and their messages wait on.
     if (!run) return {};
+    if (run.error === MERGED) return { leftOut: MERGED };
     if (run.entity_id && !recordOf(tx, run)) {
       return { leftOut: "Left out: the record that it was about was deleted." };
     }

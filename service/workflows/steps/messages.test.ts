@@ -311,3 +311,19 @@ test("nobody sends texts to any number by giving it to a customer", async () => 
     expect.stringContaining("Left out"),
   ]);
 });
+
+test("who is merged while a message waits gets it once", async () => {
+  const { on, client, workflows, post, said, texts } = await shop();
+  await client.call("PUT", "/workflows/send-caps", { sms: 0 });
+  const { id } = await workflows.on("contact.created", step("send_sms", { body: "Welcome" }));
+  const keep_id = await post("/contacts", { first_name: "Ada", phone: ADA });
+  const other = await post("/contacts", { first_name: "A.", phone: BOB });
+  await workflows.settle();
+  await client.call("POST", "/contacts/merge", { keep_id, merge_ids: [other] });
+  await workflows.settle();
+  await client.call("PUT", "/workflows/send-caps", { sms: 10 });
+  on.setTime("2027-03-01T17:00:00Z");
+  await workflows.settle();
+  expect(texts()).toEqual([`${ADA} Welcome`]);
+  expect((await said(id)).at(-1)).toContain("was merged with one");
+});
