@@ -15,7 +15,7 @@ export const ThreadTabList = ({ label, className, children }: ThreadTabListProps
     aria-label={label}
     onKeyDown={chooseByArrows}
     className={classes(
-      "hv-more-aside -ml-1.75 items-center [--focus-gap:-2px] [scrollbar-width:none]",
+      "hv-more-aside -mx-1.75 items-center [--focus-gap:-2px] [scrollbar-width:none]",
       className,
     )}
   >
