@@ -12,7 +12,9 @@ import { group, passed, request } from "../operation.ts";
 export const recordFiles = group("record-files", {
   list: request<(kind: FileOwner, recordId: string) => RecordFilesReply>(),
   add: passed<(file: RecordFileBody) => RecordFileReply>("POST /record-files"),
-  rename: passed<(id: string, name: string) => RecordFileReply>("PATCH /record-files/:id {name}"),
+  rename: passed<(id: string, name: string, before: { name: string }) => RecordFileReply>(
+    "PATCH /record-files/:id {name, before}",
+  ),
   remove: passed<(id: string) => unknown>("DELETE /record-files/:id"),
   /** A data URL of the picture, or of the small one of it. */
   image: request<(id: string, variant: "view" | "thumb") => string>(),

@@ -3,6 +3,7 @@ import { useState } from "react";
 import { toast } from "sonner";
 import type { FileOwner, RecordFile } from "../../domain/api/files.ts";
 import { apiClient } from "../api/client.ts";
+import { changedMeanwhile, changedNote } from "../records/form/changed-meanwhile.ts";
 import { confirm } from "../ui/confirm.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
 import { prepareAttachment, readFileAsDataUrl } from "../ui/media.ts";
@@ -83,9 +84,12 @@ export function useFileWork(owner: { kind: FileOwner; id: string }, reload: () =
       const name = typed.trim();
       if (!name || name === before) return true;
       try {
-        await apiClient.recordFiles.rename(id, name);
+        await apiClient.recordFiles.rename(id, name, { name: before });
       } catch (failure) {
-        toast.error(cleanErrorMessage(failure, "Could not rename it"));
+        const present = changedMeanwhile<{ name: string }>(failure);
+        const description = present ? changedNote(present.name) : cleanErrorMessage(failure);
+        toast.error("Could not rename it", { description });
+        reload();
         return false;
       }
       reload();

@@ -25,7 +25,7 @@ test("what is written is taken and forgotten", async () => {
   vi.stubGlobal("window", {});
   installPreviewApi();
   const api = window.api as Bridge;
-  expect(await api.recordFiles.rename("f1", "Kitchen")).toMatchObject({
+  expect(await api.recordFiles.rename("f1", "Kitchen", { name: "" })).toMatchObject({
     file: { id: "f1", name: "Kitchen.jpg" },
   });
   const { files } = await api.recordFiles.list("contact", "c1");

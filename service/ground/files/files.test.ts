@@ -216,3 +216,13 @@ test.each([
 ])("the bytes say what a file is: %j", (content, claimed, type) => {
   expect(contentType(Buffer.from(content, "latin1"), claimed)).toBe(type);
 });
+
+test("of two who rename a file, the second one hears of it", async () => {
+  const { client } = await start();
+  const { file } = (await attach(client, await contact(client))).body;
+  const rename = (name: string, before: string) =>
+    client.call("PATCH", `/record-files/${file.id}`, { name, before: { name: before } });
+  expect((await rename("Kitchen", file.name)).status).toBe(200);
+  expect((await rename("Hall", file.name)).body).toMatchObject({ present: { name: "Kitchen" } });
+  expect((await rename("Hall", "Kitchen")).status).toBe(200);
+});

@@ -9,6 +9,7 @@ import {
 } from "../../../domain/api/files.ts";
 import type { App } from "../area.ts";
 import { name, readBody, readQuery, text } from "../http/read.ts";
+import { changing, withOthersChanges } from "../records/changes.ts";
 import { faulty, refuse } from "../refusal.ts";
 import { type Account, insert, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
@@ -87,11 +88,12 @@ export function recordFileRoutes(app: App): void {
   });
 
   app.patch("/record-files/:id", async (c) => {
-    const fields = await readBody(c, z.object({ name: name() }));
+    const fields = await readBody(c, changing(z.object({ name: name() })));
     const { account } = c.var;
     const id = c.req.param("id");
-    fileById(account, id);
-    account.write((tx) => update(tx, "record_files", id, fields));
+    account.write((tx) => {
+      update(tx, "record_files", id, withOthersChanges(fileById(tx, id), fields));
+    });
     return c.json({ file: shown(fileById(account, id)) } satisfies RecordFileReply);
   });
 
