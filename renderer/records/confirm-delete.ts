@@ -11,7 +11,7 @@ export interface DeleteQuestion {
   body?: string;
   confirmLabel?: string;
   cancelLabel?: string;
-  /** Ask even if the user turned such questions off. */
+  /** Ask even if the user turned such questions off: for what no undo brings back. */
   force?: boolean;
   /** What goes, where other things may name it: the question tells what becomes of them. */
   deleting?: Deleting;

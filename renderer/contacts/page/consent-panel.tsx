@@ -31,6 +31,7 @@ export function ConsentPanel({ contact }: { contact: Contact }) {
       title: `Remove the ${CONSENT_CHANNELS[channel].toLowerCase()} consent record?`,
       body: "The record of when and how they agreed is deleted. Nothing else changes.",
       confirmLabel: "Remove",
+      force: true,
     });
     if (!asked || consent.state !== "there") return;
     try {

@@ -110,6 +110,7 @@ export async function cancelSends(inbox: Inbox, messageIds: readonly string[]): 
     title: count === 1 ? "Cancel this send?" : `Cancel ${count} sends?`,
     body: "The server will not send it. There is no undo — queue it again from the wizard if you change your mind.",
     confirmLabel: count === 1 ? "Cancel send" : `Cancel ${count}`,
+    force: true,
     cancelLabel: "Keep it",
   });
   if (!sure) return;
@@ -128,6 +129,7 @@ export async function deleteDrafts(inbox: Inbox, drafts: readonly EmailThread[])
   const sure = await confirmDelete({
     title: ids.length === 1 ? "Delete this draft?" : `Delete ${ids.length} drafts?`,
     body: "It was never sent, and there is no undo.",
+    force: true,
   });
   if (!sure) return;
   const { done, failed } = await oneByOne(ids);

@@ -108,6 +108,7 @@ function KeyRow({ mcpKey, onRevoked }: { mcpKey: McpKey; onRevoked: () => void }
       title: `Revoke "${name}"?`,
       body: `Any AI client using this key (${prefix}…) will lose access immediately. This cannot be undone — generate a new key if needed.`,
       confirmLabel: "Revoke",
+      force: true,
     });
     if (!isSure) return;
     await act(() => apiClient.mcpKeys.revoke(id), {

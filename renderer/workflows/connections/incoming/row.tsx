@@ -29,6 +29,7 @@ export function IncomingRow(props: IncomingRowProps) {
       title: "Rotate URL?",
       body: `"${name}" — the previous URL stops working immediately. You'll need to update any senders that use it.`,
       confirmLabel: "Rotate",
+      force: true,
     });
     if (!isSure) return;
     const rotated = await act(() => apiClient.inboundWebhooks.rotateToken(id), {
