@@ -43,30 +43,19 @@ export const MAYBE_SENT =
 export const sendJob: JobHandler<Queued> = {
   async run({ service, account, payload, job, handOver }) {
     const { id, isAwaited, isPlanned } = payload;
-    let message = outgoingById(account, id);
+    const written = outgoingById(account, id);
     // The user has taken it back.
-    if (message?.folder !== "scheduled") return;
+    if (written?.folder !== "scheduled") return;
     const held = heldBack({ account, job, payload }, "email");
     if (held) return held;
-    if (isPlanned && isLate(account, message)) {
+    if (isPlanned && isLate(account, written)) {
       return (tx) => markFailed(tx, id, EMAIL_TOO_LATE);
     }
-    const written = message;
-    const current = account.write((tx) =>
-      written.bulk_id ? fillAgain(tx, written) : toPresentAddress(tx, written),
-    );
-    if (typeof current === "string") return (tx) => markFailed(tx, id, current);
-    const ready = account.write((tx) => fromPresentMailbox(tx, current, payload));
-    if (typeof ready === "string") return (tx) => markFailed(tx, id, ready);
-    message = ready;
-    if (!isAwaited) {
-      const asked = account.write((tx) => askedAgain(tx, ready, payload));
-      if (typeof asked === "string") return (tx) => markFailed(tx, id, asked);
-      message = asked;
-      if (account.write((tx) => mustWait(tx, asked))) {
-        const instead = insteadOfMailbox(service, account, asked, true);
-        return instead ?? ((tx) => holdLetter(tx, asked, job, payload));
-      }
+    const message = account.write((tx) => asOfNow(tx, written, payload));
+    if (typeof message === "string") return (tx) => markFailed(tx, id, message);
+    if (!isAwaited && account.write((tx) => mustWait(tx, message))) {
+      const instead = insteadOfMailbox(service, account, message, true);
+      return instead ?? ((tx) => holdLetter(tx, message, job, payload));
     }
     try {
       const mail = mailOf(service, account, message);
@@ -96,6 +85,20 @@ export const sendJob: JobHandler<Queued> = {
   },
   uncertain: (tx, { id }) => markFailed(tx, id, MAYBE_SENT),
 };
+
+/** What it says, to whom and from where, may have changed since. Answers why it doesn't go out any more, where that is so. */
+function asOfNow(tx: Tx, written: Outgoing, payload: Queued): Outgoing | string {
+  let message: Outgoing | string = written;
+  for (const bring of [
+    written.bulk_id ? fillAgain : toPresentAddress,
+    fromPresentMailbox,
+    ...(payload.isAwaited ? [] : [askedAgain]),
+  ]) {
+    message = bring(tx, message, payload);
+    if (typeof message === "string") break;
+  }
+  return message;
+}
 
 async function serverFor(service: Service, account: Account, { via, account_id }: Outgoing) {
   if (via === "service") {
