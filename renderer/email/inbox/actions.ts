@@ -78,6 +78,7 @@ export async function deleteThreads(inbox: Inbox, ids: readonly string[]): Promi
     title: isOne ? "Delete this conversation?" : `Delete ${conversations(ids.length)}?`,
     body: "It is removed from Halvery. Your mail server keeps its own copy.",
     confirmLabel: isOne ? "Delete" : `Delete ${ids.length}`,
+    force: true,
   });
   if (!sure) return;
   const { done, failed } = await forAll(ids, apiClient.email.deleteThread);
