@@ -33,10 +33,13 @@ export class AuthException extends Error {
   readonly code: string;
   /** The address that the service sent a code to, where it did. */
   readonly email?: string;
-  constructor(code: string, message: string, email?: string) {
+  /** The service's reply, from which the page learns what else it says. */
+  readonly body?: unknown;
+  constructor(code: string, message: string, more: { email?: string; body?: unknown } = {}) {
     super(message);
     this.code = code;
-    this.email = email;
+    this.email = more.email;
+    this.body = more.body;
   }
 }
 
@@ -217,5 +220,6 @@ async function callAuthService<Reply>(
   throw new AuthException(
     error || `HTTP_${reply.status}`,
     message || `Request failed (HTTP ${reply.status})`,
+    { body: content },
   );
 }

@@ -135,7 +135,7 @@ function resultOf(status: number, reply: PollReply): GoogleSignIn | undefined {
   throw new AuthException(
     textOr(reply.error, `HTTP_${status}`),
     textOr(reply.message, "Google sign-in did not finish. Try again."),
-    textOr(reply.email, undefined),
+    { email: textOr(reply.email, undefined) },
   );
 }
 

@@ -3,8 +3,8 @@ import { Clock, ConciergeBell, Phone } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
 import type { FrontdeskMode, FrontdeskModeSettings } from "../../domain/api/frontdesk.ts";
-import { changeFrom } from "../../domain/changes.ts";
 import { apiClient } from "../api/client.ts";
+import { useChange } from "../records/form/use-change.ts";
 import { buttonClass } from "../ui/button.tsx";
 import { CardAction } from "../ui/card.tsx";
 import { classes } from "../ui/classes.ts";
@@ -38,6 +38,7 @@ interface ModeCardProps {
 export function ModeCard({ settings, onChanged }: ModeCardProps) {
   const { mode_now: mode, override, ilvy_enabled: isOn, off_because: reason, hours } = settings;
   const [isBusy, setBusy] = useState(false);
+  const change = useChange(settings);
   const [isEditing, setEditing] = useState(false);
   const [title, about] = MODES[mode];
   const Icon = mode === "ilvy" ? ConciergeBell : Phone;
@@ -52,7 +53,7 @@ export function ModeCard({ settings, onChanged }: ModeCardProps) {
     setBusy(true);
     try {
       const chosen = { override: next && { mode: next, until } };
-      onChanged(await apiClient.frontdeskSettings.update(changeFrom(settings, chosen)));
+      onChanged(await change(chosen, apiClient.frontdeskSettings.update));
       toast.success(done);
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Could not change that."));

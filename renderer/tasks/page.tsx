@@ -8,6 +8,7 @@ import type { Task } from "../../domain/api/tasks.ts";
 import { changeFrom } from "../../domain/changes.ts";
 import { apiClient } from "../api/client.ts";
 import { contactFullName } from "../records/contact-name.ts";
+import { changedMeanwhile } from "../records/form/changed-meanwhile.ts";
 import { RecordAbsent } from "../records/page/absent.tsx";
 import { BackLink } from "../records/page/back-link.tsx";
 import { isTaskOverdue } from "../records/task-due.ts";
@@ -75,6 +76,8 @@ function TaskOf({ id }: { id: string }) {
       void useAppStore.getState().refreshBadges();
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, failed));
+      // With theirs in sight, the next press is a decision.
+      if (changedMeanwhile(failure)) load.reload();
     }
     setBusy(false);
   }

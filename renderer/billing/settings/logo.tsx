@@ -1,6 +1,7 @@
 /** The logo, which is stored as soon as it is chosen. */
 import { type ChangeEvent, useRef, useState } from "react";
 import { apiClient } from "../../api/client.ts";
+import { changedMeanwhile } from "../../records/form/changed-meanwhile.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
@@ -29,7 +30,13 @@ export function LogoUploader({ url, onChange }: LogoUploaderProps) {
     setBusy(false);
   }
   const put = (next: string | null) =>
-    apiClient.invoiceSettings.update({ logo_url: next, before: { logo_url: url } });
+    apiClient.invoiceSettings
+      .update({ logo_url: next, before: { logo_url: url } })
+      .catch((failure) => {
+        const theirs = changedMeanwhile<{ logo_url: string | null }>(failure);
+        if (theirs) onChange(theirs.logo_url);
+        throw failure;
+      });
   function take({ target }: ChangeEvent<HTMLInputElement>) {
     const file = target.files?.[0];
     // The same file can be chosen again.

@@ -2,6 +2,7 @@
 import { toast } from "sonner";
 import type { Deal } from "../../../domain/api/deals.ts";
 import { apiClient } from "../../api/client.ts";
+import { useChange } from "../../records/form/use-change.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { askLostReason } from "../lost-reason.tsx";
 
@@ -11,15 +12,13 @@ interface LostReasonProps {
 }
 
 export function LostReason({ deal, onUpdate }: LostReasonProps) {
+  const change = useChange(deal);
   async function edit() {
     const reason = await askLostReason(deal.lost_reason ?? "");
     if (reason === null) return;
     try {
-      const { lost_reason } = deal;
-      const saved = await apiClient.deals.update(
-        deal.id,
-        { lost_reason: reason || null },
-        { lost_reason },
+      const saved = await change({ lost_reason: reason || null }, ({ before, ...fields }) =>
+        apiClient.deals.update(deal.id, fields, before),
       );
       if (saved) onUpdate(saved);
     } catch (failure) {

@@ -161,6 +161,21 @@ test("in a list of the settings one decides about what both have changed, and ab
   }
 });
 
+test("who hears that somebody else was first can save the same again, and it counts", async () => {
+  const page = await signedUpPage();
+  await goTo(page, "/settings/general");
+  const name = page.getByLabel("First name", { exact: true });
+  await name.fill(OURS);
+  await page.evaluate(`api.onboarding.updateProfile({ first_name: "Theirs", before: {} })`);
+  const save = page.getByRole("button", { name: "Save changes", exact: true });
+  await save.click();
+  await page.getByText("Somebody else has changed this to “Theirs”.").waitFor();
+  await save.click();
+  await expect
+    .poll(() => page.evaluate("api.auth.getActiveSession().then(({ user }) => user.first_name)"))
+    .toBe(OURS);
+});
+
 const goTo = (page: Page, route: string) => page.evaluate(`location.hash = "#${route}"`);
 
 async function fill(page: Page, form: Case): Promise<void> {

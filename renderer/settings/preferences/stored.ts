@@ -1,10 +1,10 @@
 /** What the preferences page changes with its button: some of it kept on this computer, some in the account. */
 import { toast } from "sonner";
 import type { AuthUser } from "../../../bridge/contract/identity.ts";
-import { changeFrom } from "../../../domain/changes.ts";
 import { apiClient } from "../../api/client.ts";
 import { bridge } from "../../api/forward.ts";
 import { listCache } from "../../api/list-cache.ts";
+import type { useChange } from "../../records/form/use-change.ts";
 import { useAppStore } from "../../stores/app.ts";
 import { confirm } from "../../ui/confirm.ts";
 
@@ -62,10 +62,12 @@ export async function readPreferences(): Promise<Preferences> {
 export const changesOf = (before: Preferences, now: Preferences): Partial<Preferences> =>
   Object.fromEntries(Object.entries(now).filter(([key, value]) => value !== at(before, key)));
 
+type ProfileChange = ReturnType<typeof useChange>;
+
 /** Answers what has been stored, which is less than asked for when the account could not be reached. */
 export async function saveHere(
   changes: Partial<Preferences>,
-  before: Preferences,
+  change: ProfileChange,
 ): Promise<Partial<Preferences>> {
   const stored = pick(changes, OF_THIS_COMPUTER);
   await Promise.all(
@@ -74,7 +76,7 @@ export async function saveHere(
   if (stored.confirm_deletes !== undefined) useAppStore.getState().hydrateUser(stored);
   if (stored.timezone !== undefined) {
     try {
-      await apiClient.onboarding.updateProfile(changeFrom(before, { timezone: stored.timezone }));
+      await change({ timezone: stored.timezone }, apiClient.onboarding.updateProfile);
     } catch {
       toast.error("Time zone changed on this device only.", {
         description:
@@ -88,7 +90,7 @@ export async function saveHere(
 
 export async function saveProfile(
   changes: Partial<Preferences>,
-  before: Preferences,
+  change: ProfileChange,
 ): Promise<Partial<Preferences>> {
   const profile = pick(changes, OF_THE_USER);
   if (Object.keys(profile).length === 0) return {};
@@ -98,7 +100,7 @@ export async function saveProfile(
   const patch = Object.fromEntries(
     Object.entries(profile).map(([key, value]) => [key, value.trim() || null]),
   );
-  const user = await apiClient.onboarding.updateProfile(changeFrom(before, patch));
+  const user = await change(patch, apiClient.onboarding.updateProfile);
   useAppStore.getState().setProfile({
     displayName: user.display_name || (user.email.split("@")[0] ?? ""),
     firstName: user.first_name ?? "",

@@ -2,6 +2,7 @@
 import { useEffect, useState } from "react";
 import { toast } from "sonner";
 import { isEmailAddress } from "../../../domain/email-text.ts";
+import { useChange } from "../../records/form/use-change.ts";
 import { readDraft, writeDraft } from "../../stores/drafts.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { useUnsavedChanges } from "../../ui/unsaved.ts";
@@ -27,6 +28,7 @@ export function usePreferences(initial: Preferences): PreferencesForm {
   const [draft, setDraft] = useState(() => ({ ...initial, ...readDraft<object>(KEPT) }));
   const [saving, setSaving] = useState(false);
   const changes = changesOf(stored, draft);
+  const change = useChange(stored);
 
   const isChanged = Object.keys(changes).length > 0;
   useEffect(() => {
@@ -52,8 +54,8 @@ export function usePreferences(initial: Preferences): PreferencesForm {
     }
     setSaving(true);
     try {
-      settle(await saveHere(changes, stored));
-      settle(await saveProfile(changes, stored));
+      settle(await saveHere(changes, change));
+      settle(await saveProfile(changes, change));
       toast("Changes saved.");
     } catch (failure) {
       toast.error("Failed to save changes.", { description: cleanErrorMessage(failure) });

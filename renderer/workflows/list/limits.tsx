@@ -4,6 +4,7 @@ import { toast } from "sonner";
 import type { SendCaps, WorkflowCaps } from "../../../domain/api/workflows.ts";
 import { changeFrom } from "../../../domain/changes.ts";
 import { apiClient } from "../../api/client.ts";
+import { changedMeanwhile } from "../../records/form/changed-meanwhile.ts";
 import { Card } from "../../ui/card.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { FailureLine } from "../../ui/failure-line.tsx";
@@ -67,17 +68,16 @@ function Limit({ kind: { key, label, noun }, value, onSaved }: LimitProps) {
     }
     if (cap === caps[key]) return;
     try {
-      onSaved(
-        (
-          await apiClient.workflows.setSendCaps(
-            changeFrom<Partial<WorkflowCaps>>(caps, { [key]: cap }),
-          )
-        ).caps,
-      );
+      const change = changeFrom<Partial<WorkflowCaps>>(caps, { [key]: cap });
+      onSaved((await apiClient.workflows.setSendCaps(change)).caps);
       const most = `workflows send at most ${cap ?? defaults[key]} ${noun} a day.`;
       toast.success(cap === null ? `Back to the default: ${most}` : `W${most.slice(1)}`);
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Could not save the limit."));
+      const theirs = changedMeanwhile<Partial<WorkflowCaps>>(failure);
+      if (!theirs) return;
+      onSaved({ ...caps, ...theirs });
+      setText(String(theirs[key] ?? ""));
     }
   }
   return (

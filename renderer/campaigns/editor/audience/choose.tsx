@@ -1,9 +1,8 @@
 /** Puts another audience in the place of the stored one. Who was added by name stays. */
 import { useId, useState } from "react";
 import { toast } from "sonner";
-import type { Campaign } from "../../../../domain/api/campaigns/campaigns.ts";
 import { apiClient } from "../../../api/client.ts";
-import { changedMeanwhile, changedNote } from "../../../records/form/changed-meanwhile.ts";
+import { useChange } from "../../../records/form/use-change.ts";
 import { SecondaryButton } from "../../../ui/button.tsx";
 import { Radio } from "../../../ui/choice.tsx";
 import { cleanErrorMessage } from "../../../ui/error-text.ts";
@@ -38,7 +37,8 @@ export function ChooseAudience({ statuses, onClose }: ChooseAudienceProps) {
     mode: read.mode === "tag" || read.mode === "status" ? read.mode : "all",
   }));
   const [isSaving, setSaving] = useState(false);
-  const [began, setBegan] = useState(stored);
+  const [began] = useState({ audience_filter: stored });
+  const replace = useChange(began);
   const group = useId();
   const change = (changes: Partial<AudienceChoice>) => setChoice({ ...choice, ...changes });
 
@@ -47,19 +47,14 @@ export function ChooseAudience({ statuses, onClose }: ChooseAudienceProps) {
     if (missing) return toast.error(missing);
     setSaving(true);
     try {
-      await apiClient.campaigns.update(id, {
-        audience_filter: filterOf(choice, stored),
-        before: { audience_filter: began },
-      });
+      await replace({ audience_filter: filterOf(choice, stored) }, (change) =>
+        apiClient.campaigns.update(id, change),
+      );
       await refresh();
       toast("Audience updated.");
       onClose();
     } catch (failure) {
-      const present = changedMeanwhile<Pick<Campaign, "audience_filter">>(failure);
-      if (present) setBegan(present.audience_filter);
-      toast.error(
-        present ? changedNote(null) : cleanErrorMessage(failure, "Could not update the audience."),
-      );
+      toast.error(cleanErrorMessage(failure, "Could not update the audience."));
       setSaving(false);
     }
   }

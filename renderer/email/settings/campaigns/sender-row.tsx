@@ -2,8 +2,8 @@
 import { useState } from "react";
 import { toast } from "sonner";
 import type { ResendStatus, SendingDomains } from "../../../../domain/api/campaigns/sending.ts";
-import { changeFrom } from "../../../../domain/changes.ts";
 import { apiClient } from "../../../api/client.ts";
+import { useChange } from "../../../records/form/use-change.ts";
 import { SenderAddressInput } from "../../../records/messages/sender-address.tsx";
 import { Button, PrimaryButton } from "../../../ui/button.tsx";
 import { cleanErrorMessage } from "../../../ui/error-text.ts";
@@ -58,12 +58,13 @@ function SenderForm({ status, domains, onClose, onSaved }: SenderFormProps) {
   const [name, setName] = useState(status.from_name ?? "");
   const [email, setEmail] = useState(status.from_email ?? "");
   const [isBusy, setBusy] = useState(false);
+  const [began] = useState(status);
+  const change = useChange(began);
   async function save() {
     setBusy(true);
     try {
-      const reply = await apiClient.resend.updateSender(
-        changeFrom(status, { from_email: email.trim(), from_name: name.trim() || null }),
-      );
+      const sender = { from_email: email.trim(), from_name: name.trim() || null };
+      const reply = await change(sender, apiClient.resend.updateSender);
       toast.success(
         reply.domain_verified
           ? "Sender updated."

@@ -1,8 +1,8 @@
 import { useState } from "react";
-import type { InboundMapping, InboundWebhook } from "../../../../domain/api/connections.ts";
+import type { InboundWebhook } from "../../../../domain/api/connections.ts";
 import { EMPTY_MAPPING } from "../../../../domain/workflows/mapping.ts";
 import { apiClient } from "../../../api/client.ts";
-import { changedMeanwhile, changedNote } from "../../../records/form/changed-meanwhile.ts";
+import { useChange } from "../../../records/form/use-change.ts";
 import { useDraft } from "../../../stores/drafts.ts";
 import { FormDialog } from "../../../ui/form-dialog.tsx";
 import { useAct } from "../../use-act.ts";
@@ -18,23 +18,18 @@ export function MappingDialog({ webhook, onClose, onSaved }: MappingDialogProps)
   const { id, name, mapping_json } = webhook;
   const draft = useDraft(`mapping ${id}`, mapping_json ?? EMPTY_MAPPING);
   const [sample, setSample] = useState("");
-  const [theirs, setTheirs] = useState<InboundMapping | null>(null);
+  const change = useChange({ mapping: draft.from });
   const { isBusy, act } = useAct(onSaved);
   function close() {
     draft.forget();
     onClose();
   }
   async function save() {
-    const changes = { mapping: draft.value, mapping_mode: "mapped" as const };
-    // Where somebody else has changed it meanwhile, saving again is a decision.
-    const before = { mapping: theirs ?? draft.from };
     const saved = await act(
       () =>
-        apiClient.inboundWebhooks.update(id, { ...changes, before }).catch((failure) => {
-          const present = changedMeanwhile<{ mapping: InboundMapping }>(failure);
-          if (present) setTheirs(present.mapping);
-          throw failure;
-        }),
+        change({ mapping: draft.value }, (change) =>
+          apiClient.inboundWebhooks.update(id, { ...change, mapping_mode: "mapped" }),
+        ),
       { done: "Mapping updated", failed: "Failed to save" },
     );
     if (saved) close();
@@ -49,7 +44,7 @@ export function MappingDialog({ webhook, onClose, onSaved }: MappingDialogProps)
       submit="Save mapping"
       canSubmit={draft.value.actions.length > 0}
       isSaving={isBusy}
-      problem={theirs && changedNote(null)}
+      problem={null}
       onClose={close}
       onSubmit={(event) => {
         event.preventDefault();

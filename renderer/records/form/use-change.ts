@@ -1,0 +1,30 @@
+/**
+ * For what is changed outside of a form that several people share. It is told from what its user began, and where somebody
+ * else was first they hear of it, and the next try is a decision:
+ *
+ *   const change = useChange(settings);
+ *   onChanged(await change({ override }, apiClient.frontdeskSettings.update));
+ */
+import { useRef } from "react";
+import { type Change, changeFrom } from "../../../domain/changes.ts";
+import { changedMeanwhile, changedNote } from "./changed-meanwhile.ts";
+
+/** `stored` is what its user sees, or saw when they began to type. */
+export function useChange(stored: object) {
+  const theirs = useRef({});
+  return async function change<Fields extends object, Reply>(
+    fields: Fields,
+    send: (change: Change<Fields>) => Promise<Reply>,
+  ): Promise<Reply> {
+    try {
+      const reply = await send(changeFrom<Fields>({ ...stored, ...theirs.current }, fields));
+      theirs.current = {};
+      return reply;
+    } catch (failure) {
+      const present = changedMeanwhile(failure);
+      if (!present) throw failure;
+      theirs.current = { ...theirs.current, ...present };
+      throw new Error(changedNote(Object.values(present)[0]));
+    }
+  };
+}
