@@ -53,6 +53,8 @@ test.each([
   ["http://127.0.0.1:8080/", true],
   ["http://[::ffff:10.0.0.1]/", true],
   ["http://[::1]/", true],
+  ["http://[::10.0.0.1]/", true],
+  ["http://[::ffff:0:10.0.0.1]/", true],
   ["http://192.168.1.1/", true],
   ["http://inside.test/", true],
   ["http://169.254.169.254/latest", false],
