@@ -2,6 +2,7 @@
 import type { Context, Hono } from "hono";
 import { z } from "zod";
 import { shopOf } from "../../billing/shop.ts";
+import { findContact } from "../../contacts/contacts.ts";
 import { message, showGuestPage } from "../../ground/guests/frame.ts";
 import { openPrivateToken } from "../../ground/guests/private-links.ts";
 import { callerOf } from "../../ground/http/caller.ts";
@@ -129,10 +130,7 @@ function prefilled(
   account: Account,
   reader: ReturnType<typeof readerOf>,
 ): Answers {
-  const contact = account.get<Record<"first_name" | "last_name" | "email", string | null>>(
-    "SELECT first_name, last_name, email FROM contacts WHERE id = ? AND deleted_at IS NULL",
-    reader?.contact_id ?? null,
-  );
+  const contact = findContact(account, reader?.contact_id);
   if (!contact) return {};
   const { first_name: first, last_name: last, email } = contact;
   const names = { name: [first, last].filter(Boolean).join(" "), first, last };

@@ -11,6 +11,7 @@ import { stepsOf } from "./steps.ts";
 
 interface OpenText {
   id: string;
+  campaign_id: string;
   recipient_id: string;
   step_id: string;
   sent_at: string | null;
@@ -20,13 +21,14 @@ interface OpenText {
   deleted_at: string | null;
 }
 
-const TEXTS = `SELECT m.id, m.recipient_id, m.step_id, m.sent_at, t.status, t.twilio_sid, t.error_message, t.deleted_at
+const TEXTS = `SELECT m.id, m.campaign_id, m.recipient_id, m.step_id, m.sent_at, t.status, t.twilio_sid, t.error_message,
+    t.deleted_at
   FROM campaign_messages m JOIN sms_messages t ON t.id = m.text_id`;
 
 /** Answers whether any are still on their way. */
 export function settleTexts(tx: Tx, { id }: SentCampaign): boolean {
   const open = tx.all<OpenText>(`${TEXTS} WHERE m.campaign_id = ? AND m.sent_at IS NULL`, id);
-  return open.filter((text) => !settle(tx, id, text)).length > 0;
+  return open.filter((text) => !settle(tx, text)).length > 0;
 }
 
 export const followingTexts = listen(
@@ -34,21 +36,18 @@ export const followingTexts = listen(
   ({ entity_id }) =>
     (tx) => {
       const text = textOf(tx, entity_id);
-      if (text) settle(tx, text.campaign_id, text);
+      if (text) settle(tx, text);
     },
   { wants: ({ entity_id }, db) => textOf(db, entity_id) },
 );
 
-const textOf = (db: Db, id: string) =>
-  db.get<OpenText & { campaign_id: string }>(
-    `${TEXTS.replace("SELECT", "SELECT m.campaign_id,")} WHERE m.text_id = ?`,
-    id,
-  );
+const textOf = (db: Db, id: string) => db.get<OpenText>(`${TEXTS} WHERE m.text_id = ?`, id);
 
-function settle(tx: Tx, campaignId: string, text: OpenText): boolean {
-  const { id, recipient_id, step_id, twilio_sid, status, error_message } = text;
+/** Answers whether it is known what became of it. */
+function settle(tx: Tx, text: OpenText): boolean {
+  const { id, campaign_id, recipient_id, step_id, twilio_sid, status, error_message } = text;
   const recipient = recipientById(tx, recipient_id);
-  const campaign = findCampaign(tx, campaignId);
+  const campaign = findCampaign(tx, campaign_id);
   if (!recipient || !campaign) return true;
   if (status === "canceled" && text.deleted_at === null) {
     // They wait with the others, and it is looked at once more who wants it.
@@ -72,7 +71,7 @@ function settle(tx: Tx, campaignId: string, text: OpenText): boolean {
   }
   if (status === "delivered") {
     update(tx, "campaign_recipients", recipient_id, { status, delivered_at: tx.now });
-    countAnew(tx, campaignId);
+    countAnew(tx, campaign_id);
   }
   return true;
 }
