@@ -22,12 +22,9 @@ export async function parsePosted(bytes: Buffer, type = ""): Promise<unknown> {
 /** In the letters that the sender names. Older programs have some of their own, and don't say so. */
 function textIn(bytes: Uint8Array, type: string): string {
   const [, charset = "utf-8"] = /\bcharset\s*=\s*"?([\w.:-]+)/i.exec(type) ?? [];
-  for (const [name, fatal] of [
-    [charset, true],
-    ["utf-8", true],
-  ] as const) {
+  for (const name of [charset, "utf-8"]) {
     try {
-      return new TextDecoder(name, { fatal }).decode(bytes);
+      return new TextDecoder(name, { fatal: true }).decode(bytes);
     } catch {
       // Another one may fit.
     }

@@ -44,8 +44,9 @@ export const loadMailer = () => import("nodemailer");
 
 /**
  * Refuses with MAIL_NOT_SENT, which may be tried again unless its details say `final`, or with MAYBE_SENT, which better
- * isn't. Where they say `mailbox`, any other letter would be refused, too. `describe` makes a sentence of the server's reason, for who may know it. `handOver` surrounds only what can't be
- * taken back: the end of the text, until the server has answered it.
+ * isn't. Where they say `mailbox`, any other letter would be refused, too. `describe` makes a sentence of the server's
+ * reason, for who may know it. `handOver` surrounds only what can't be taken back: the end of the text, until the server
+ * has answered it.
  */
 export async function sendBySmtp(
   server: MailServer | ReturnType<typeof smtpOptions>,
