@@ -54,43 +54,21 @@ const STEP_GONE = "The step that it waited in is no longer there.";
 
 /** Whether a run goes on that has waited, or whose workflow is switched off. */
 export function wakes(tx: Tx, run: Run, { is_active, steps }: Workflow): boolean {
-  const end = (...how: [Parameters<typeof endRun>[2], string?]) => {
-    endRun(tx, run, ...how);
-    return false;
-  };
   const waited = run.results.find(({ status }) => status === "paused");
   const step = waited && steps.find(({ id }) => id === waited.id);
-  let due = run.resumes_at ?? tx.now;
-  let day = due;
-  if (step && isMovable(step.config) && recordOf(tx, run)) {
-    try {
-      const length = lengthOf(tx, run, step.config);
-      if (!length) endWithoutDate(tx, run, step);
-      else if (length.until > tx.now) waitUntil(tx, run, step, length);
-      if (!length || length.until > tx.now) return false;
-      day = length.until;
-      // Brought forward, it has come just now. Moved far into the past, it is no reason to close the run.
-      if (due > tx.now) due = tx.now;
-      else if (due < length.until) due = length.until;
-    } catch (error) {
-      if (error instanceof Refusal) return end("failed", error.message);
-      throw error;
-    }
-  } else if (step && due > tx.now) {
-    // It was looked at for a date that the step no longer has.
-    goOn(tx, run.id, due);
-    return false;
-  }
-  if (timeAfter(due, LONGEST_HELD) <= tx.now) return end("expired", EXPIRED);
+  const come = whatHasCome(tx, run, step);
+  if (!come) return false;
+  const { due, day } = come;
+  if (timeAfter(due, LONGEST_HELD) <= tx.now) return endedAs(tx, run, "expired", EXPIRED);
   if (!is_active) {
     hold(tx, run.id, due);
     return false;
   }
   if (waited) {
-    if (!step) return end("failed", STEP_GONE);
+    if (!step) return endedAs(tx, run, "failed", STEP_GONE);
     const reason = whyStop(tx, run, step.config.stop_if ?? {});
     keepResult(tx, run, step, reason ? skipped(reason) : done("The wait is over"));
-    if (reason) return end("skipped");
+    if (reason) return endedAs(tx, run, "skipped");
     const isForDay = step.config.until_date != null || run.triggered_by === "schedule";
     run.sends_until = lastMoment(tx, isForDay ? day : due, isForDay);
   }
@@ -102,6 +80,45 @@ export function wakes(tx: Tx, run: Run, { is_active, steps }: Workflow): boolean
     error: null,
   });
   return true;
+}
+
+function endedAs(...end: Parameters<typeof endRun>): false {
+  endRun(...end);
+  return false;
+}
+
+interface Come {
+  /** Since when it could go on. */
+  due: string;
+  /** The time that it waited for, which may have been moved. */
+  day: string;
+}
+
+/** Nothing where the time of a run hasn't come, or it ends here. */
+function whatHasCome(tx: Tx, run: Run, step: WorkflowStep | undefined): Come | undefined {
+  const due = run.resumes_at ?? tx.now;
+  if (!step) return { due, day: due };
+  if (!isMovable(step.config) || !recordOf(tx, run)) {
+    if (due <= tx.now) return { due, day: due };
+    // It was looked at for a date that the step no longer has.
+    goOn(tx, run.id, due);
+    return undefined;
+  }
+  try {
+    const length = lengthOf(tx, run, step.config);
+    if (length && length.until <= tx.now) {
+      const { until: day } = length;
+      // Brought forward, it has come just now. Moved far into the past, it is no reason to close the run.
+      const [, since = day] = [day, due, tx.now].sort();
+      return { due: since, day };
+    }
+    if (length) waitUntil(tx, run, step, length);
+    else endWithoutDate(tx, run, step);
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error;
+    endRun(tx, run, "failed", error.message);
+  }
+  return undefined;
 }
 
 function endOfWait(tx: Tx, run: Run, config: StepConfig): number | undefined {

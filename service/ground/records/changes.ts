@@ -1,6 +1,6 @@
 /** What an update really changes, and whether it may. */
 import { z } from "zod";
-import { joined } from "../../../domain/changes.ts";
+import { isSame, joined } from "../../../domain/changes.ts";
 import { refuse } from "../refusal.ts";
 
 /**
@@ -84,11 +84,11 @@ const changedSince = (present: Values) =>
 
 /** The present values of the fields that are neither what the user began from nor what they are to be. */
 function changedTwice(now: Values, next: Values, before: Values): Values {
-  // Lists and the like come as new ones each time.
-  const differs = (name: string, other: Values) =>
-    JSON.stringify(plain(now[name])) !== JSON.stringify(plain(other[name]));
   const names = Object.keys(before).filter(
-    (name) => Object.hasOwn(next, name) && differs(name, before) && differs(name, next),
+    (name) =>
+      Object.hasOwn(next, name) &&
+      !isSame(now[name], before[name]) &&
+      !isSame(now[name], next[name]),
   );
   return Object.fromEntries(names.map((name) => [name, plain(now[name])]));
 }

@@ -38,7 +38,7 @@ export interface Mention {
 /** For `JSON.parse` of a column. */
 export type Mentions = (
   mention: Mention,
-  row: Readonly<Record<string, unknown>>,
+  row: Readonly<Row>,
 ) => (this: Record<string, unknown>, key: string, value: unknown) => unknown;
 
 export interface Names {
@@ -48,7 +48,7 @@ export interface Names {
   /** What becomes of a row that asks for what is gone, or needs it. */
   without?: {
     /** For the question that comes before. */
-    told(row: Readonly<Record<string, unknown>>): string | undefined;
+    told(row: Readonly<Row>): string | undefined;
     /** The reason ends up where people look at the row. */
     lose(tx: Tx, id: string, reason: string): void;
     /** It is back, as after an undo. */
@@ -66,64 +66,73 @@ export interface TablesOf {
 /** What it is called from now on; where only `needed` is told, what asks for it is left as it is. */
 export type Next = Partial<Record<"asked" | "needed", Thing>>;
 
+type Row = Record<string, unknown>;
+
 interface Found {
   table: string;
-  row: Record<string, unknown>;
+  row: Row;
   roles: Set<Role>;
   changes: Record<string, string>;
 }
 
 /** The rows that name it, and what their columns hold once it is called otherwise. */
-export function mentionsOf(
-  db: Db & TablesOf,
+export function mentionsOf(db: Db & TablesOf, thing: Thing, next: Next): Found[] {
+  const isShared = !thing.name || hasNamesake(db, thing);
+  return Object.entries(db.tables).flatMap(([table, { names }]) => {
+    if (!names) return [];
+    const { columns, beside = [] } = names;
+    const read = ["id", "name", ...Object.keys(columns), ...beside];
+    const rows = db.all<Row>(`SELECT ${read.join(", ")} FROM ${table} WHERE deleted_at IS NULL`);
+    return rows.flatMap((row) => {
+      const { mention, roles } = lookingFor(thing, next, isShared);
+      const changes = changesIn(row, columns, mention);
+      const isFound = roles.size > 0 || Object.keys(changes).length > 0;
+      return isFound ? [{ table, row, roles, changes }] : [];
+    });
+  });
+}
+
+/** Of the columns given, those that say something else by now. */
+function changesIn(row: Row, columns: Names["columns"], mention: Mention): Found["changes"] {
+  const changes: Found["changes"] = {};
+  for (const [column, mentions] of Object.entries(columns)) {
+    const json = row[column];
+    if (typeof json !== "string" || !json) continue;
+    const next = JSON.stringify(JSON.parse(json, mentions(mention, row)));
+    if (next !== JSON.stringify(JSON.parse(json))) changes[column] = next;
+  }
+  return changes;
+}
+
+/** `roles` fills as a row is read. Where the name is `isShared`, only the id tells. */
+function lookingFor(
   thing: Thing,
   { asked, needed = asked }: Next,
-): Found[] {
-  const isShared = !thing.name || hasNamesake(db, thing);
-  const found: Found[] = [];
-  for (const [table, { names }] of Object.entries(db.tables)) {
-    if (!names) continue;
-    const columns = Object.entries(names.columns);
-    const read = ["id", "name", ...Object.keys(names.columns), ...(names.beside ?? [])];
-    const rows = db.all<Record<string, unknown>>(
-      `SELECT ${read.join(", ")} FROM ${table} WHERE deleted_at IS NULL`,
-    );
-    for (const row of rows) {
-      const roles = new Set<Role>();
-      const calls = (role: Role, next: Thing | undefined): Calls => {
-        const see = (isIt: boolean, read: unknown, now: unknown) => {
-          if (isIt) roles.add(role);
-          return isIt && next ? now : read;
-        };
-        return {
-          name: (read) => see(!isShared && isNamed(thing, read), read, next?.name),
-          id: (read) => see(read === thing.id, read, next?.id),
-        };
-      };
-      const mention: Mention = {
-        thing,
-        asked: calls("asked", asked),
-        offered: calls("offered", asked),
-        needed: calls("needed", needed),
-        given: calls("given", needed),
-        words: (id, words) =>
-          needed && (id === thing.id || id === needed.id)
-            ? replaceEnd(`${words}`, thing.name, needed.name)
-            : words,
-      };
-      const changes: Found["changes"] = {};
-      for (const [column, mentions] of columns) {
-        const json = row[column];
-        if (typeof json !== "string" || !json) continue;
-        const next = JSON.stringify(JSON.parse(json, mentions(mention, row)));
-        if (next !== JSON.stringify(JSON.parse(json))) changes[column] = next;
-      }
-      if (roles.size > 0 || Object.keys(changes).length > 0) {
-        found.push({ table, row, roles, changes });
-      }
-    }
-  }
-  return found;
+  isShared: boolean,
+): { mention: Mention; roles: Set<Role> } {
+  const roles = new Set<Role>();
+  const calls = (role: Role, next: Thing | undefined): Calls => {
+    const see = (isIt: boolean, read: unknown, now: unknown) => {
+      if (isIt) roles.add(role);
+      return isIt && next ? now : read;
+    };
+    return {
+      name: (read) => see(!isShared && isNamed(thing, read), read, next?.name),
+      id: (read) => see(read === thing.id, read, next?.id),
+    };
+  };
+  const mention: Mention = {
+    thing,
+    asked: calls("asked", asked),
+    offered: calls("offered", asked),
+    needed: calls("needed", needed),
+    given: calls("given", needed),
+    words: (id, words) =>
+      needed && (id === thing.id || id === needed.id)
+        ? replaceEnd(`${words}`, thing.name, needed.name)
+        : words,
+  };
+  return { mention, roles };
 }
 
 const isNamed = ({ name }: Thing, read: unknown): boolean =>
