@@ -5,9 +5,8 @@ import { useNavigate } from "react-router";
 import { toast } from "sonner";
 import type { Deal } from "../../domain/api/deals.ts";
 import { apiClient } from "../api/client.ts";
-import { withConsequences } from "../records/confirm-delete.ts";
+import { confirmDelete } from "../records/confirm-delete.ts";
 import { useAppStore } from "../stores/app.ts";
-import { confirm } from "../ui/confirm.ts";
 import type { MenuItem } from "../ui/menu.tsx";
 
 export function useDealMenu(open: (deal: Deal) => void): (deal: Deal) => MenuItem[] {
@@ -28,13 +27,12 @@ export function useDealMenu(open: (deal: Deal) => void): (deal: Deal) => MenuIte
 }
 
 async function remove({ id, title }: Deal): Promise<void> {
-  const question = {
+  const asked = await confirmDelete({
     title: `Delete deal "${title}"? This cannot be undone.`,
-    body: await withConsequences("", { kind: "deals", ids: [id] }),
-    confirmLabel: "Delete",
-    danger: true,
-  };
-  if (!(await confirm(question))) return;
+    deleting: { kind: "deals", ids: [id] },
+    force: true,
+  });
+  if (!asked) return;
   try {
     await apiClient.deals.delete(id);
   } catch {

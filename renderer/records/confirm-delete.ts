@@ -15,12 +15,15 @@ export interface DeleteQuestion {
   force?: boolean;
   /** What goes, where other things may name it: the question tells what becomes of them. */
   deleting?: Deleting;
+  /** Ask only where something becomes of them. */
+  onlyForOthers?: boolean;
 }
 
 /** True when the deletion may go ahead. */
 export async function confirmDelete(question: DeleteQuestion): Promise<boolean> {
-  const { force, deleting, body, ...words } = question;
+  const { force, deleting, onlyForOthers, body = "", ...words } = question;
   const told = deleting ? await consequencesOf(deleting) : [];
+  if (onlyForOthers && told.length === 0) return true;
   if (!force && !useAppStore.getState().confirmDeletes) {
     if (told.length > 0) toast.warning(told.join(" "), { duration: 8000 });
     return true;
@@ -29,16 +32,10 @@ export async function confirmDelete(question: DeleteQuestion): Promise<boolean> 
     confirmLabel: "Delete",
     cancelLabel: "Cancel",
     ...words,
-    body: asOne(body, told),
+    body: [body, told.join("\n")].filter(Boolean).join("\n\n") || undefined,
     danger: true,
   });
 }
-
-const asOne = (body = "", told: string[]) =>
-  [body, told.join("\n")].filter(Boolean).join("\n\n") || undefined;
-
-export const withConsequences = async (body: string, deleting: Deleting) =>
-  asOne(body, await consequencesOf(deleting));
 
 /** The question comes all the same when nobody can tell. */
 export const consequencesOf = (deleting: Deleting): Promise<string[]> =>

@@ -3,9 +3,8 @@ import { Copy, MailX, Trash2 } from "lucide-react";
 import { useNavigate } from "react-router";
 import { toast } from "sonner";
 import { apiClient } from "../../api/client.ts";
-import { withConsequences } from "../../records/confirm-delete.ts";
+import { confirmDelete } from "../../records/confirm-delete.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
-import { confirm } from "../../ui/confirm.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { isNewsletter } from "../status.tsx";
 import { useEditor } from "./use-editor.ts";
@@ -31,13 +30,11 @@ export function Actions() {
     }
   }
   async function remove() {
-    const isSure = await confirm({
+    const isSure = await confirmDelete({
       title: "Delete campaign?",
-      body: await withConsequences(
-        "Soft-deletes the campaign. Sent recipient history is preserved for reporting.",
-        { kind: "campaigns", ids: [id] },
-      ),
-      confirmLabel: "Delete",
+      body: "Soft-deletes the campaign. Sent recipient history is preserved for reporting.",
+      deleting: { kind: "campaigns", ids: [id] },
+      force: true,
     });
     if (!isSure) return;
     try {

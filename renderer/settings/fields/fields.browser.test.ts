@@ -120,6 +120,19 @@ test("deleting a field tells what stops with it, and can be taken back where nob
   expect(await problem()).toBeNull();
 });
 
+test("who wants no questions is told what stops with an empty stage", async () => {
+  const { api, open } = await openSettings("dealStages");
+  const [stage] = await api.deals.stages.list();
+  const conditions = [{ id: "1", fieldKey: "stage_name", operator: "eq", value: stage?.name }];
+  const filter_json = JSON.stringify({ conditions });
+  await api.savedViews.create({ entity: "deals", name: "Just in", filter_json });
+  const { page, row } = await open({ confirm_deletes: "0" });
+  await row(stage?.name ?? "")
+    .getByRole("button", { name: "Delete" })
+    .click();
+  await page.getByText("The view “Just in” shows nothing until its filter is changed.").waitFor();
+});
+
 test("records follow when a choice gets another word, and a colleague's new choice stays", async () => {
   const { api, open } = await openSettings("customFields");
   const { customFields, contacts } = api;

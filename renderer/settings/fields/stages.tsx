@@ -2,7 +2,7 @@
 import { useState } from "react";
 import type { DealStageRecord, PipelineRecord } from "../../../domain/api/deals.ts";
 import { apiClient } from "../../api/client.ts";
-import { confirmDelete, consequencesOf } from "../../records/confirm-delete.ts";
+import { confirmDelete } from "../../records/confirm-delete.ts";
 import {
   loadLastPipelineId,
   pickPipeline,
@@ -53,10 +53,14 @@ export function DealStagesSettings() {
 
   /** An empty stage goes without a question, unless something else stops with it. */
   async function ask(stage: CountedStage) {
-    const told =
-      stage.deal_count > 0 ? [] : await consequencesOf({ kind: "deal_stages", ids: [stage.id] });
-    const question = { title: `Delete stage "${stage.name}"?`, body: told.join("\n") };
-    if (told.length === 0 || (await confirmDelete(question))) await remove(stage);
+    const isSure =
+      stage.deal_count > 0 ||
+      (await confirmDelete({
+        title: `Delete stage "${stage.name}"?`,
+        deleting: { kind: "deal_stages", ids: [stage.id] },
+        onlyForOthers: true,
+      }));
+    if (isSure) await remove(stage);
   }
 
   async function remove(stage: CountedStage, target?: string) {
