@@ -8,16 +8,27 @@ import type {
 } from "../../domain/api/contacts.ts";
 import { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
 import { recorded } from "../ground/records/batches.ts";
-import type { Tx } from "../ground/store/account.ts";
+import type { Account, Tx } from "../ground/store/account.ts";
 import { change } from "../ground/store/change.ts";
+import { inParts } from "../ground/store/parts.ts";
 import { customFields } from "../tags/custom-fields.ts";
 import { contactById, fullName, updateContact } from "./contacts.ts";
 
-export function updateContacts(
-  tx: Tx,
+export async function updateContacts(
+  account: Account,
   ids: string[],
   { batch_id = randomUUID(), ...wanted }: BulkChange,
-): BulkUpdateReply {
+): Promise<BulkUpdateReply> {
+  const all = new Set(ids);
+  const updated = await inParts(account, [...all], (tx, some) =>
+    updateSome(tx, some, batch_id, wanted),
+  );
+  const sum = updated.reduce((one, other) => one + other, 0);
+  return { updated: sum, skipped: all.size - sum };
+}
+
+/** Answers how many there are. */
+function updateSome(tx: Tx, ids: string[], batch_id: string, wanted: BulkChange): number {
   const living = tx.all<{ id: string }>(
     "SELECT id FROM contacts WHERE id IN (SELECT value FROM json_each(?)) AND deleted_at IS NULL",
     JSON.stringify(ids),
@@ -33,7 +44,7 @@ export function updateContacts(
       change(tx, { entity: "contact", id, action: "edited_with_others", metadata });
     }
   });
-  return { updated: living.length, skipped: new Set(ids).size - living.length };
+  return living.length;
 }
 
 interface Edit {

@@ -65,7 +65,7 @@ function manyRoutes(app: App): void {
 
   app.post("/contacts/bulk-update", async (c) => {
     const { ids, ...change } = await readBody(c, bulkUpdate);
-    return c.json(c.var.account.write((tx) => updateContacts(tx, ids, change)));
+    return c.json(await updateContacts(c.var.account, ids, change));
   });
 
   app.get("/contacts/duplicate-groups", (c) =>

@@ -86,18 +86,11 @@ export function updateDeal(tx: Tx, id: string, patch: DealFields, began?: DealFi
   return deal;
 }
 
-/** Empties a stage that is about to go: its deals follow those of another one, in their own order. */
+/** Empties a stage that is about to go, in the transaction that takes it. */
 export function moveDeals(tx: Tx, fromId: string, toId: string): void {
   if (!findStage(tx, fromId)) return;
-  if (fromId === toId) throw refuse("CONFLICT", "Cannot move deals to the stage being deleted.");
-  const moving = dealsIn(tx, fromId);
+  moveSome(tx, dealsIn(tx, fromId), fromId, toId);
   const [from, to] = [stageById(tx, fromId), stageById(tx, toId)];
-  const first = placeBehind(tx, toId);
-  for (const [i, id] of moving.entries()) {
-    update(tx, "deals", id, { stage_id: toId, position: first + i });
-    endDeal(tx, id, from, to);
-    tellMove({ ...tx, quiet: true }, dealById(tx, id), from, to);
-  }
   // Restored, a deleted deal stands where the others went.
   tx.run(
     `UPDATE deals SET stage_id = ?, closed_at = ${ends(from, to) ? "coalesce(closed_at, deleted_at)" : isEnd(to) ? "closed_at" : "NULL"}
@@ -105,6 +98,18 @@ export function moveDeals(tx: Tx, fromId: string, toId: string): void {
     toId,
     fromId,
   );
+}
+
+/** They follow those of the other stage, in their own order. */
+export function moveSome(tx: Tx, ids: string[], fromId: string, toId: string): void {
+  if (fromId === toId) throw refuse("CONFLICT", "Cannot move deals to the stage being deleted.");
+  const [from, to] = [stageById(tx, fromId), stageById(tx, toId)];
+  const first = placeBehind(tx, toId);
+  for (const [i, id] of ids.entries()) {
+    update(tx, "deals", id, { stage_id: toId, position: first + i });
+    endDeal(tx, id, from, to);
+    tellMove({ ...tx, quiet: true }, dealById(tx, id), from, to);
+  }
 }
 
 /** A restored deal whose stage is gone would stand in no column of the board. */
@@ -129,7 +134,7 @@ function placeInStage(tx: Tx, id: string, stageId: string, place?: number): void
   );
 }
 
-function dealsIn(db: Db, stageId: string): string[] {
+export function dealsIn(db: Db, stageId: string): string[] {
   return db
     .all<{ id: string }>(
       `SELECT id FROM deals WHERE stage_id = ? AND deleted_at IS NULL

@@ -7,7 +7,8 @@ import { color, idList, name, readBody, text } from "../ground/http/read.ts";
 import { changing, withOthersChanges } from "../ground/records/changes.ts";
 import { carryName } from "../ground/records/naming.ts";
 import { update } from "../ground/store/account.ts";
-import { moveDeals } from "./deals.ts";
+import { inParts } from "../ground/store/parts.ts";
+import { dealsIn, moveDeals, moveSome } from "./deals.ts";
 import {
   createPipeline,
   createStage,
@@ -52,10 +53,14 @@ export function stageRoutes(app: App): void {
     return c.json({ stage: changed } satisfies DealStageReply);
   });
 
-  app.delete("/deal-stages/:id", (c) => {
+  app.delete("/deal-stages/:id", async (c) => {
     const id = c.req.param("id");
     const target = c.req.query("reassign_to");
-    c.var.account.write((tx) => {
+    const { account } = c.var;
+    if (target) {
+      await inParts(account, dealsIn(account, id), (tx, some) => moveSome(tx, some, id, target));
+    }
+    account.write((tx) => {
       if (target) moveDeals(tx, id, target);
       deleteStage(tx, id, target);
     });

@@ -11,6 +11,7 @@ import { carryName, loseThing } from "../ground/records/naming.ts";
 import { refuse } from "../ground/refusal.ts";
 import { deletionStamp, insert, softDelete, type Tx, update } from "../ground/store/account.ts";
 import { change } from "../ground/store/change.ts";
+import { inParts } from "../ground/store/parts.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 
 interface Owner {
@@ -80,12 +81,12 @@ export function tagRoutes(app: App): void {
     app.post(`/tags/:id/${path}`, async (c) => {
       const { contact_ids, batch_id: batch = randomUUID() } = await readBody(c, tagged);
       const id = c.req.param("id");
-      c.var.account.write((tx) => {
-        const name = `${what === "applied" ? "Adding" : "Removing"} tags`;
+      const name = `${what === "applied" ? "Adding" : "Removing"} tags`;
+      await inParts(c.var.account, contact_ids, (tx, some) =>
         recorded(tx, { id: batch, name }, () =>
-          linkTag({ ...tx, quiet: true }, "contacts", contact_ids, id, what),
-        );
-      });
+          linkTag({ ...tx, quiet: true }, "contacts", some, id, what),
+        ),
+      );
       return c.json({ ok: true });
     });
   }

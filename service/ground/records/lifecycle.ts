@@ -4,8 +4,9 @@
  */
 import type { DeletionReply } from "../../../domain/api/records.ts";
 import type { EventPayloads, Gone } from "../../../domain/events.ts";
-import { deletionStamp, restamp, type Tx } from "../store/account.ts";
+import { type Account, deletionStamp, restamp, type Tx } from "../store/account.ts";
 import { change } from "../store/change.ts";
+import { inParts } from "../store/parts.ts";
 import type { Db } from "../store/sqlite.ts";
 
 export interface RecordKind {
@@ -31,8 +32,30 @@ interface Deleted {
 /** The ids travel as one JSON argument, so that a statement takes any number of them. */
 const NAMED = "IN (SELECT value FROM json_each(?))";
 
-/** How many come back at once where all of one delete are asked for. */
+/** Of one delete, in one request. */
 const MOST_RESTORED = 1_000;
+
+/** Deletes any number of records as one deletion, while others are served. */
+export async function deleteMany(
+  account: Account,
+  kind: RecordKind,
+  ids: string[],
+  first?: string,
+): Promise<Deletion> {
+  const living = account.all<{ id: string }>(
+    `SELECT id FROM ${kind.table} WHERE id ${NAMED} AND deleted_at IS NULL`,
+    JSON.stringify(ids),
+  );
+  if (living.length === 0) return lastDeletion(account, kind, ids, first);
+  let deleted_at = first;
+  const parts = await inParts(account, inOrder(ids, living), (tx, some) => {
+    const deletion = deleteRecords(tx, kind, some, deleted_at);
+    deleted_at = deletion.deleted_at;
+    return deletion.ids;
+  });
+  const gone = parts.flat();
+  return { deleted: gone.length, ids: gone, deleted_at };
+}
 
 /**
  * Deletes the living among the ids. Asked again after a lost reply, when all of them are gone, it answers from the
@@ -64,7 +87,7 @@ export function deleteRecords(tx: Tx, kind: RecordKind, ids: string[], first?: s
   return { deleted: gone.length, ids: gone, deleted_at: stamp };
 }
 
-function lastDeletion(tx: Tx, kind: RecordKind, ids: string[], first?: string): Deletion {
+function lastDeletion(tx: Db, kind: RecordKind, ids: string[], first?: string): Deletion {
   const dead = tx.all<Deleted>(
     `SELECT id, deleted_at FROM ${kind.table} WHERE id ${NAMED} AND deleted_at IS NOT NULL`,
     JSON.stringify(ids),
@@ -86,30 +109,21 @@ function lastDeletion(tx: Tx, kind: RecordKind, ids: string[], first?: string): 
   return { deleted: gone.length, ids: gone, deleted_at: isSame ? stamp : undefined };
 }
 
-/**
- * Restores records by their ids, or those of one delete by its stamp, a thousand at a time. Answers the ids of those that
- * came back.
- */
-export function restoreRecords(
-  tx: Tx,
-  kind: RecordKind,
-  what: { ids: string[] } | { deleted_at: string },
-): string[] {
-  const gone =
-    "ids" in what
-      ? tx.all<Deleted>(
-          `SELECT * FROM ${kind.table} WHERE id ${NAMED} AND deleted_at IS NOT NULL`,
-          JSON.stringify(what.ids),
-        )
-      : tx.all<Deleted>(
-          `SELECT * FROM ${kind.table} WHERE deleted_at = ? LIMIT ?`,
-          what.deleted_at,
-          MOST_RESTORED,
-        );
+/** The records of one delete, a thousand at a time. */
+export const deletedAt = (db: Db, { table }: RecordKind, stamp: string): string[] =>
+  db
+    .all<Deleted>(`SELECT id FROM ${table} WHERE deleted_at = ? LIMIT ${MOST_RESTORED}`, stamp)
+    .map(({ id }) => id);
 
+/** Answers the ids of those that came back. */
+export function restoreRecords(tx: Tx, kind: RecordKind, ids: string[]): string[] {
+  const gone = tx.all<Deleted>(
+    `SELECT * FROM ${kind.table} WHERE id ${NAMED} AND deleted_at IS NOT NULL`,
+    JSON.stringify(ids),
+  );
   for (const [stamp, rows] of Map.groupBy(gone, (row) => row.deleted_at)) {
-    const ids = rows.map((row) => row.id);
-    restamp(tx, kind.table, "id", ids, { from: stamp, to: null });
+    const some = rows.map((row) => row.id);
+    restamp(tx, kind.table, "id", some, { from: stamp, to: null });
   }
   for (const row of gone) {
     const metadata = kind.describe({ ...row });

@@ -8,7 +8,15 @@ import type {
 import type { App } from "../area.ts";
 import { count, idList, readBody, readQuery, text } from "../http/read.ts";
 import type { Tx } from "../store/account.ts";
-import { deleteRecords, type RecordKind, restoreRecords, tellRestored } from "./lifecycle.ts";
+import { inParts } from "../store/parts.ts";
+import {
+  deletedAt,
+  deleteMany,
+  deleteRecords,
+  type RecordKind,
+  restoreRecords,
+  tellRestored,
+} from "./lifecycle.ts";
 
 interface Shown {
   /** SQL over the kind's table, for the list of deleted records. */
@@ -24,7 +32,7 @@ export function recycleRoutes(app: App, kind: RecordKind, shown: Shown): void {
 
   app.delete(path, async (c) => {
     const body = await readBody(c, z.object({ ids: idList, deleted_at: text(40).optional() }));
-    return c.json(c.var.account.write((tx) => deleteRecords(tx, kind, body.ids, body.deleted_at)));
+    return c.json(await deleteMany(c.var.account, kind, body.ids, body.deleted_at));
   });
 
   app.delete(`${path}/:id`, (c) =>
@@ -53,19 +61,19 @@ export function recycleRoutes(app: App, kind: RecordKind, shown: Shown): void {
       c,
       z.union([z.object({ ids: idList }), z.object({ deleted_at: text(40).min(1) })]),
     );
-    const restored = c.var.account.write((tx) => {
-      const back = restoreRecords(tx, kind, what);
+    const { account } = c.var;
+    const ids = "ids" in what ? what.ids : deletedAt(account, kind, what.deleted_at);
+    const restored = await inParts(account, ids, (tx, some) => {
+      const back = restoreRecords(tx, kind, some);
       shown.restored?.(tx, back);
       tellRestored(tx, kind, back);
-      return back;
+      return back.length;
     });
-    const left =
-      "deleted_at" in what &&
-      c.var.account.get(
-        `SELECT 1 FROM ${kind.table} WHERE deleted_at = ? LIMIT 1`,
-        what.deleted_at,
-      );
-    const reply: RestoreReply = { restored: restored.length, ...(left && { more: true }) };
+    const left = "deleted_at" in what && deletedAt(account, kind, what.deleted_at).length > 0;
+    const reply: RestoreReply = {
+      restored: restored.reduce((sum, count) => sum + count, 0),
+      ...(left && { more: true }),
+    };
     return c.json(reply);
   });
 }

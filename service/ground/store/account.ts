@@ -212,10 +212,10 @@ export function restamp(
   stamp: { from: string | null; to: string | null },
   spared = "0",
 ): boolean {
-  // "IS ?" would use no index that holds the living only.
+  // By what they belong to: an index may hold the living only, and thousands may have the same stamp.
   const rows = tx.all<{ id: string }>(
     `UPDATE ${table} SET deleted_at = ?1 WHERE ${column} IN (SELECT value FROM json_each(?2))
-       AND deleted_at ${stamp.from ? "= ?3" : "IS NULL"} ${stamp.to ? `AND NOT (${spared})` : ""} RETURNING id`,
+       AND ${stamp.from ? "+deleted_at = ?3" : "deleted_at IS NULL"} ${stamp.to ? `AND NOT (${spared})` : ""} RETURNING id`,
     stamp.to,
     JSON.stringify(values),
     ...(stamp.from ? [stamp.from] : []),

@@ -6,6 +6,7 @@ import { Refusal, refuse } from "../refusal.ts";
 import type { Account } from "./account.ts";
 import { once, replyTo } from "./once.ts";
 import { hashToken } from "./secrets.ts";
+import { unlocked } from "./unlocked.ts";
 
 const underWay = new Map<string, Promise<object>>();
 
@@ -26,16 +27,19 @@ export async function doneOnce(
   if (first) throw refuse("CONFLICT", UNKNOWN);
 
   account.write((tx) => once(tx, id, () => begun));
-  const running = run().then(
-    (reply) => account.write((tx) => once(tx, `${id} done`, () => reply)),
-    (error) => {
-      // A refusal says that nothing was done, so it can be asked for again once what was wrong is put right.
-      if (error instanceof Refusal && error.code !== "MAYBE_SENT") {
-        account.write((tx) => tx.run("DELETE FROM done_requests WHERE id = ?", id));
-      }
-      throw error;
-    },
-  );
+  const running = run()
+    // What was done must not seem to have failed because an import is under way.
+    .finally(() => unlocked(account))
+    .then(
+      (reply) => account.write((tx) => once(tx, `${id} done`, () => reply)),
+      (error) => {
+        // A refusal says that nothing was done, so it can be asked for again once what was wrong is put right.
+        if (error instanceof Refusal && error.code !== "MAYBE_SENT") {
+          account.write((tx) => tx.run("DELETE FROM done_requests WHERE id = ?", id));
+        }
+        throw error;
+      },
+    );
   underWay.set(key, running);
   return running.finally(() => underWay.delete(key));
 }

@@ -1,0 +1,37 @@
+/**
+ * Work on many records in parts, each a transaction of its own, so that others are served in between:
+ *
+ *   const replies = await inParts(account, ids, (tx, some) => archive(tx, some));
+ *
+ * When one fails, what those before it have done stays.
+ */
+import { setImmediate } from "node:timers/promises";
+import type { Account, Tx } from "./account.ts";
+import { unlocked } from "./unlocked.ts";
+
+/** Milliseconds. */
+const LONGEST = 25;
+const FIRST = 10;
+
+export async function inParts<Id, Reply>(
+  account: Account,
+  ids: Id[],
+  body: (tx: Tx, some: Id[]) => Reply,
+): Promise<Reply[]> {
+  const replies: Reply[] = [];
+  let size = FIRST;
+  for (let at = 0; at < ids.length; ) {
+    if (at > 0) {
+      await setImmediate();
+      await unlocked(account);
+    }
+    const some = ids.slice(at, at + size);
+    const start = performance.now();
+    replies.push(account.write((tx) => body(tx, some)));
+    at += some.length;
+    // As many as fit, but a surprise mustn't come all at once.
+    const fitting = (some.length * LONGEST) / (performance.now() - start);
+    size = Math.max(1, Math.floor(Math.min(fitting, 2 * size)));
+  }
+  return replies;
+}
