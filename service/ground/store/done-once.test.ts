@@ -1,0 +1,35 @@
+import { DatabaseSync } from "node:sqlite";
+import { expect, test } from "vitest";
+import { testService } from "../../testing.ts";
+import { refuse } from "../refusal.ts";
+import type { Account } from "./account.ts";
+import { doneOnce } from "./done-once.ts";
+
+/** Another process writes in the account for a moment, as an import does. */
+function writeBeside({ path }: Account): void {
+  const other = new DatabaseSync(path);
+  other.exec("BEGIN IMMEDIATE");
+  setTimeout(() => other.close(), 400);
+}
+
+test("what was done while an import is under way is answered, and not done again", async () => {
+  const { account } = await testService().signUp();
+  let times = 0;
+  const send = () =>
+    doneOnce(account, "a text", {}, async () => {
+      writeBeside(account);
+      return { sent: ++times };
+    });
+  expect(await send()).toEqual({ sent: 1 });
+  expect(await send()).toEqual({ sent: 1 });
+});
+
+test("what was refused while an import is under way can be asked for again", async () => {
+  const { account } = await testService().signUp();
+  const refused = doneOnce(account, "a text", {}, async () => {
+    writeBeside(account);
+    throw refuse("NO_PHONE_NUMBER", "Get a number first.");
+  });
+  await expect(refused).rejects.toThrow("Get a number first.");
+  expect(await doneOnce(account, "a text", {}, async () => ({ sent: 1 }))).toEqual({ sent: 1 });
+});
