@@ -32,7 +32,7 @@ export function usePayment(
   const [owed, setOwed] = useState(balance.minor);
   const [isSaving, setSaving] = useState(false);
   const [problem, setProblem] = useState<string | null>(null);
-  const repeatable = useRepeatable();
+  const { repeatable } = useRepeatable();
   const amount = values.amount.trim();
   const fault = paidAmountFault(amount, currency);
 

@@ -56,7 +56,7 @@ export function useEditor(kind: DocumentKind, name: string, setup: Setup) {
   const prices = values.lines.map((line) => shownPrice(line, pricing));
   const totals = totalsOf(values, prices, isExempt);
   const hasOwnRate = Boolean(exchangeRate) && exchangeRate !== form.start.exchangeRate;
-  const repeatable = useRepeatable();
+  const { repeatable } = useRepeatable();
 
   async function chooseCustomer(customer: BilledRecord | null) {
     edit({ customer });

@@ -26,7 +26,7 @@ export function CreditForm({ invoice, actions, onClose }: CreditFormProps) {
   const [reason, setReason] = useState("");
   const [spared, setSpared] = useState<readonly string[]>([]);
   const [rate, setRate] = useState(() => sharedRate(lines));
-  const repeatable = useRepeatable();
+  const { repeatable } = useRepeatable();
   const fault = paidAmountFault(amount, currency);
   const rateFault = taxes ? null : percentFault(rate);
   const isBusy = actions.running !== null;

@@ -32,7 +32,7 @@ export function RefundDialog({ payment, actions, onClose }: RefundDialogProps) {
   /** Stripe gives nothing back, as after a chargeback: then it can be taken off with the reason. */
   const [isByHand, setByHand] = useState(false);
   const [reason, setReason] = useState("");
-  const repeatable = useRepeatable();
+  const { repeatable } = useRepeatable();
   const isSaving = actions.running !== null;
   const minor = Number(toMinor(text, currency) ?? 0n);
   const isOut = text.trim() !== "" && (minor <= 0 || minor > left.minor);

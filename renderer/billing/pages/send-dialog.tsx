@@ -37,8 +37,7 @@ export function SendDialog({ noun, document, onClose, onSent }: SendDialogProps)
   const [attaches, setAttaches] = useState(true);
   const [isSending, setSending] = useState(false);
   const [problem, setProblem] = useState<string | null>(null);
-  const repeatable = useRepeatable();
-  const refusals = useRef(0);
+  const { repeatable, noteFailure } = useRepeatable();
   /** When it was sent last, as far as the user knows: to send it once more is a decision. */
   const seen = useRef(document.sent_at);
 
@@ -53,15 +52,12 @@ export function SendDialog({ noun, document, onClose, onSent }: SendDialogProps)
     setProblem(null);
     const typed = { to: to.trim(), subject: subject.trim(), message: message.trim() };
     const given = Object.fromEntries(Object.entries(typed).filter(([, text]) => text));
-    const body = repeatable(
-      {
-        ...given,
-        ...from.sendFields,
-        ...(noun === "invoice" && { attach_pdf: attaches }),
-        sent_at: seen.current,
-      },
-      refusals.current,
-    );
+    const body = repeatable({
+      ...given,
+      ...from.sendFields,
+      ...(noun === "invoice" && { attach_pdf: attaches }),
+      sent_at: seen.current,
+    });
     try {
       const { pdf_problem } = await operations.send(id, body);
       const address = sender.via === "halvery" ? "Halvery’s address" : sender.email;
@@ -70,8 +66,7 @@ export function SendDialog({ noun, document, onClose, onSent }: SendDialogProps)
       else toast.success(sent);
       onClose();
     } catch (failure) {
-      // What was refused is over: the next one is another mail.
-      if (Object(failure).code !== "NETWORK") refusals.current += 1;
+      noteFailure(failure);
       const sent = changedMeanwhile<{ sent_at: string }>(failure);
       if (sent) seen.current = sent.sent_at;
       setProblem(cleanErrorMessage(failure, `Could not send the ${noun}`));

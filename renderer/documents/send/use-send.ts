@@ -41,7 +41,7 @@ export function useSend(name: string, { templates, site, contact }: SendSetup, t
   const { values, set } = form;
   const sender = useSender(site.own_sender, "signing");
   const navigate = useNavigate();
-  const repeatable = useRepeatable();
+  const { repeatable } = useRepeatable();
   const [file, setFile] = useState<ChosenPdf | null>(null);
   const [isChecking, setChecking] = useState(false);
   const [isSending, setSending] = useState(false);

@@ -43,7 +43,7 @@ export function useTemplate(stored: StoredTemplate | null) {
   });
   const { values, set } = form;
   const navigate = useNavigate();
-  const repeatable = useRepeatable();
+  const { repeatable } = useRepeatable();
   const [pdf, setPdf] = useState<Uint8Array | null>(stored?.pdf ?? null);
   /** Of a new template; it goes along with the first save. */
   const [file, setFile] = useState<ChosenPdf | null>(null);

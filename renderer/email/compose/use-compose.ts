@@ -42,8 +42,7 @@ export function useCompose(props: ComposeEmailDialogProps) {
   const isFor = recipientContact && includesAddress(letter.to, recipientContact.email);
   const reader = isFor ? recipientContact : linked;
   const quoted = props.draftId ? "" : start.body;
-  const repeatable = useRepeatable();
-  const attempt = useRef(0);
+  const { repeatable, noteFailure } = useRepeatable();
   const template = useTemplate({ letter, set, reader, quoted });
 
   function setTo(to: string) {
@@ -72,7 +71,7 @@ export function useCompose(props: ComposeEmailDialogProps) {
     const filled = found.fill({ subject: about.trim(), body });
     const subject = releaseBraces(filled.subject);
     const files = attachments.items.map(({ filename, size }) => [filename, size]);
-    const { request_id } = repeatable({ ...letter, sendAt, files }, attempt.current);
+    const { request_id } = repeatable({ ...letter, sendAt, files });
     kept.noteAsked(request_id);
     try {
       await apiClient.email.send({
@@ -100,8 +99,7 @@ export function useCompose(props: ComposeEmailDialogProps) {
         draft: draftId ? { id: draftId, before: storedAs(kept.stored()) } : undefined,
       });
     } catch (failure) {
-      // Only what had no answer may be on its way.
-      if (Object(failure).code !== "NETWORK") attempt.current++;
+      noteFailure(failure);
       if (!findOut(failure)) toast.error(describeSendFailure(failure));
       setBusy(null);
       return;
