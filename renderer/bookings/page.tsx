@@ -3,6 +3,7 @@ import { CalendarCheck, CalendarPlus, FileUp, Plus } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
 import type { MeetingType } from "../../domain/api/calendar.ts";
+import { accepted } from "../api/accepted.ts";
 import { apiClient } from "../api/client.ts";
 import { bridge } from "../api/forward.ts";
 import { BookMeetingDialog } from "../calendar/index.ts";
@@ -26,11 +27,7 @@ type OpenDialog =
   { kind: "editor" | "book"; type: MeetingType | null } | { kind: "import" } | undefined;
 
 export function BookingsPage() {
-  const load = useLoad(async () => {
-    const reply = await apiClient.meetingTypes.list();
-    if (!reply.ok) throw new Error(reply.message);
-    return reply;
-  }, []);
+  const load = useLoad(() => accepted(apiClient.meetingTypes.list()), []);
   // With the first type on offer, the user gets a part of the address.
   const session = useLoad(() => bridge.auth.getActiveSession(), []);
   const slug = (session.state === "there" && session.value?.user.slug) || "";

@@ -2,6 +2,7 @@
 import { useState } from "react";
 import { toast } from "sonner";
 import type { BookingSite } from "../../domain/api/calendar.ts";
+import { accepted } from "../api/accepted.ts";
 import { apiClient } from "../api/client.ts";
 import { SelectInput } from "../ui/input.tsx";
 import { useLoad } from "../ui/use-load.ts";
@@ -79,12 +80,10 @@ async function loadSenders(
       throw new Error("Could not load your email addresses. Reopen this page to try again.");
     },
   );
-  const [chosen, [accounts, aliases, { from_email }]] = await Promise.all([
-    meetingTypes.getEmailSender(),
+  const [{ sender }, [accounts, aliases, { from_email }]] = await Promise.all([
+    accepted(meetingTypes.getEmailSender()),
     addresses,
   ]);
-  if (!chosen.ok) throw new Error(chosen.message);
-  const { sender } = chosen;
   const senders = {
     addresses: [...accounts, ...aliases],
     resend: from_email,

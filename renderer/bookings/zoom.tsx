@@ -2,6 +2,7 @@
 import { type FormEvent, useState } from "react";
 import { toast } from "sonner";
 import type { ZoomStatus } from "../../domain/api/calendar.ts";
+import { accepted } from "../api/accepted.ts";
 import { apiClient } from "../api/client.ts";
 import { DangerLinkButton, PrimaryButton, SecondaryButton } from "../ui/button.tsx";
 import { cleanErrorMessage } from "../ui/error-text.ts";
@@ -37,9 +38,8 @@ export function ZoomConnection() {
     run(
       "test",
       async () => {
-        const reply = await apiClient.zoom.test();
-        if (!reply.ok) throw new Error(reply.message);
-        const name = reply.zoom_user_name || reply.email;
+        const { zoom_user_name, email } = await accepted(apiClient.zoom.test());
+        const name = zoom_user_name || email;
         toast.success(`Zoom answers: meetings are scheduled as ${name}.`);
       },
       "Zoom did not answer.",

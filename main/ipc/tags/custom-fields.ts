@@ -74,14 +74,11 @@ export function registerCustomFieldsHandlers(endpoint: Endpoint): void {
       if (Object.keys(body).length === 0) {
         return (await fields()).find((field) => field.id === id) ?? null;
       }
-      return shown(
-        (
-          await workerApi<CustomFieldReply>(fieldPath(id), {
-            method: "PATCH",
-            body: { ...body, before: { name: before.label, options: before.options }, follows },
-          })
-        ).custom_field,
-      );
+      const reply = await workerApi<CustomFieldReply>(fieldPath(id), {
+        method: "PATCH",
+        body: { ...body, before: { name: before.label, options: before.options }, follows },
+      });
+      return shown(reply.custom_field);
     },
     async reorder(ids) {
       const places = new Map((await fields()).map((field) => [field.id, field.position]));

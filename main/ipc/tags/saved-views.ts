@@ -96,14 +96,11 @@ export function registerSavedViewsHandlers(endpoint: Endpoint): void {
         const view = (await views()).find((known) => known.id === id);
         return view ? shown(view) : null;
       }
-      return shown(
-        (
-          await workerApi<SavedViewReply>(viewPath(id), {
-            method: "PATCH",
-            body: { ...body, before: patch.before },
-          })
-        ).saved_view,
-      );
+      const reply = await workerApi<SavedViewReply>(viewPath(id), {
+        method: "PATCH",
+        body: { ...body, before: patch.before },
+      });
+      return shown(reply.saved_view);
     },
   });
 }

@@ -5,6 +5,7 @@ import { Link } from "react-router";
 import { toast } from "sonner";
 import type { BookingConflict, MeetingType } from "../../../domain/api/calendar.ts";
 import { MEETING_LOCATIONS } from "../../../domain/meetings.ts";
+import { accepted } from "../../api/accepted.ts";
 import { apiClient } from "../../api/client.ts";
 import { contactFullName } from "../../records/contact-name.ts";
 import type { CreateDialogProps } from "../../stores/create.ts";
@@ -195,14 +196,13 @@ interface Choices {
 const NOTHING_YET: Choices = { types: [], contact: null, sendsMail: false };
 
 async function loadChoices(contactId?: string): Promise<Choices> {
-  const [answer, contact] = await Promise.all([
-    apiClient.meetingTypes.list(),
+  const [{ items, site }, contact] = await Promise.all([
+    accepted(apiClient.meetingTypes.list()),
     contactId ? apiClient.contacts.get(contactId) : null,
   ]);
-  if (!answer.ok) throw new Error(answer.message);
   return {
-    types: answer.items,
-    sendsMail: answer.site.sends_mail,
+    types: items,
+    sendsMail: site.sends_mail,
     contact: contact && {
       id: contact.id,
       label: contactFullName(contact),

@@ -1,6 +1,7 @@
 /** What becomes of calls to one number. */
 import { toast } from "sonner";
 import type { TwilioNumber } from "../../../domain/api/phone.ts";
+import { accepted } from "../../api/accepted.ts";
 import { apiClient } from "../../api/client.ts";
 import type { Change } from "../../settings/index.ts";
 import { ToggleRow } from "../../ui/choice.tsx";
@@ -47,13 +48,10 @@ export function VoiceOptions({ number, isCaller, change }: VoiceOptionsProps) {
     tellNumbersChanged();
   }
   const route = () =>
-    change(
-      async () => {
-        const reply = await apiClient.voice.configureWebhooks(id);
-        if (!reply.ok) throw new Error(reply.message);
-      },
-      { done: "Inbound call routing reconfigured.", failed: "Reconfigure failed." },
-    );
+    change(() => accepted(apiClient.voice.configureWebhooks(id)), {
+      done: "Inbound call routing reconfigured.",
+      failed: "Reconfigure failed.",
+    });
 
   return (
     <div className="flex flex-col gap-3 pb-4">

@@ -2,6 +2,7 @@
 import type { Call, Device } from "@twilio/voice-sdk";
 import { toast } from "sonner";
 import { isHiddenCaller } from "../../../domain/phone.ts";
+import { accepted } from "../../api/accepted.ts";
 import { apiClient } from "../../api/client.ts";
 import { bridge } from "../../api/forward.ts";
 import { pausePlaying } from "../../records/calls/player.ts";
@@ -186,17 +187,15 @@ export async function holdCall(): Promise<void> {
 
 export async function transferCall(to: string): Promise<void> {
   const { call, callSid } = connected();
-  const reply = await apiClient.voice.transfer(callSid, to);
-  if (!reply.ok) throw new Error(reply.message);
+  const { transfer_id } = await accepted(apiClient.voice.transfer(callSid, to));
   call.disconnect();
-  void tellTransfer(reply.transfer_id, to);
+  void tellTransfer(transfer_id, to);
 }
 
 export async function leaveDrop(dropId: string): Promise<void> {
   const { call, callSid } = connected();
   const request = { drop_id: dropId, parent_call_sid: callSid };
-  const reply = await apiClient.voicemailDrops.dropInflight(request);
-  if (!reply.ok) throw new Error(reply.message);
+  await accepted(apiClient.voicemailDrops.dropInflight(request));
   call.disconnect();
 }
 

@@ -12,7 +12,7 @@ export interface RenamedChoice {
 /** Of a list in which one line was written anew; where more differs, nobody can tell which became which. */
 export function renamedIn(
   before: readonly string[],
-  after: readonly string[] = before,
+  after: readonly string[],
 ): RenamedChoice | undefined {
   const gone = before.filter((choice) => !after.includes(choice));
   const added = after.filter((choice) => !before.includes(choice));

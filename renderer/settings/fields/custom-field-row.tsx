@@ -21,7 +21,7 @@ interface CustomFieldRowProps {
   isEdited: boolean;
   onEdit: () => void;
   onCancel: () => void;
-  onSave: (save: SaveRow<FieldPatch>, options: string[] | undefined) => Promise<void>;
+  onSave: (save: SaveRow<FieldPatch>, options: string[]) => Promise<void>;
   onDelete: () => void;
 }
 
@@ -47,28 +47,21 @@ export function CustomFieldRow(props: CustomFieldRowProps) {
 type CustomFieldEditFormProps = Pick<CustomFieldRowProps, "field" | "onCancel" | "onSave">;
 
 function CustomFieldEditForm({ field, onCancel, onSave }: CustomFieldEditFormProps) {
-  const {
-    values,
-    set,
-    save: saveFields,
-  } = useRowFields<FieldPatch>({
-    label: field.label,
-    options: fieldOptions(field),
-  });
-  const { label } = values;
+  const form = useRowFields<FieldPatch>({ label: field.label, options: fieldOptions(field) });
+  const { label, options } = form.values;
+  /** As typed, where a line may still be blank. */
   const [choices, setChoices] = useState<string | null>(null);
   const [saving, setSaving] = useState(false);
   const isSelect = field.field_type === "select";
 
   async function save() {
     if (!label.trim() || saving) return;
-    const options = choices === null ? undefined : optionsIn(choices);
-    if (options?.length === 0) {
+    if (choices !== null && options.length === 0) {
       toast.error("Add at least one option.");
       return;
     }
     setSaving(true);
-    await onSave(saveFields, options);
+    await onSave(form.save, options);
     setSaving(false);
   }
 
@@ -78,7 +71,7 @@ function CustomFieldEditForm({ field, onCancel, onSave }: CustomFieldEditFormPro
         autoFocus
         aria-label="Field label"
         value={label}
-        onChange={({ target }) => set({ label: target.value })}
+        onChange={({ target }) => form.set({ label: target.value })}
         className="min-w-40 flex-1"
       />
       <span className="truncate font-mono text-muted text-small">key: {field.field_key}</span>
@@ -88,10 +81,10 @@ function CustomFieldEditForm({ field, onCancel, onSave }: CustomFieldEditFormPro
           rows={3}
           aria-label="Options"
           placeholder="One option per line"
-          value={choices ?? values.options.join("\n")}
+          value={choices ?? options.join("\n")}
           onChange={({ target }) => {
             setChoices(target.value);
-            set({ options: optionsIn(target.value) });
+            form.set({ options: optionsIn(target.value) });
           }}
         />
       )}
