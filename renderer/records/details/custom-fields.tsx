@@ -74,8 +74,11 @@ const INPUT_TYPES: Partial<Record<FieldType, string>> = { url: "url", email: "em
 function CustomFieldValueRow({ field, saved, onSave }: CustomFieldValueRowProps) {
   /** Null while nothing is being typed. */
   const [typed, setTyped] = useState<string | null>(null);
-  /** What is on its way to be saved. */
-  const sent = useRef<string>(null);
+  /** What is stored or on its way there, also while the page doesn't have it back yet. */
+  const stored = useRef(saved);
+  useEffect(() => {
+    stored.current = saved;
+  }, [saved]);
   const { label, field_type: type } = field;
   const [isUnreadable, setUnreadable] = useState(false);
   useUnsavedChanges(isUnreadable, () => setTyped(null));
@@ -84,16 +87,16 @@ function CustomFieldValueRow({ field, saved, onSave }: CustomFieldValueRowProps)
     const value = customFieldValueIn(text, type);
     setUnreadable(value === null);
     if (value === null) return;
-    const before = sent.current ?? saved;
+    const before = stored.current;
     if (value !== before) {
       setTyped(value);
-      sent.current = value;
+      stored.current = value;
       try {
         await onSave(value, before);
       } catch (failure) {
+        if (stored.current === value) stored.current = before;
         toast.error("Failed to save custom field.", { description: cleanErrorMessage(failure) });
       }
-      if (sent.current === value) sent.current = null;
     }
     // Not what was typed while this was on its way.
     setTyped((now) => (now === value || now === text ? null : now));
