@@ -28,8 +28,9 @@ import { copyData } from "./copy-data.ts";
 import { createService } from "./create-service.ts";
 import { assertOwnName, proxyWatch } from "./ground/http/caller.ts";
 import { replyToFailure } from "./ground/http/failure.ts";
-import { turns } from "./ground/http/turns.ts";
+import { oneByOne, turns } from "./ground/http/turns.ts";
 import { changeStaff, dropTwoFactor } from "./ground/identity/commands.ts";
+import { isOurToken } from "./ground/identity/sessions.ts";
 import { watchClock } from "./ground/jobs/steady.ts";
 import { listen } from "./ground/listen.ts";
 import { lockFolder } from "./ground/lock.ts";
@@ -84,6 +85,7 @@ async function run(): Promise<void> {
   });
 
   const inTurn = turns();
+  const strangersOneByOne = oneByOne();
   const watchProxy = proxyWatch(service.ownComputer ? "" : service.publicUrl);
   async function answer(request: Request, caller: string): Promise<Response> {
     try {
@@ -94,7 +96,9 @@ async function run(): Promise<void> {
     if (env.HALVERY_TEST !== "1" || !request.url.endsWith("/test/clock")) {
       watchProxy(request, caller);
       const run = () => service.fetch(request, caller);
-      return service.ownComputer ? run() : inTurn(caller, run);
+      if (service.ownComputer) return run();
+      const isSignedIn = isOurToken(service, request.headers.get("authorization"));
+      return inTurn(caller, isSignedIn ? run : () => strangersOneByOne(run));
     }
     const { now } = (await request.json()) as { now: string };
     ahead = Date.parse(now) - Date.now();

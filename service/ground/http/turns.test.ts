@@ -1,6 +1,6 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
-import { turns } from "./turns.ts";
+import { oneByOne, turns } from "./turns.ts";
 
 test("a thousand requests of one caller hold up nobody else, and a slow one not even its own", async () => {
   const inTurn = turns();
@@ -30,4 +30,21 @@ test("requests that are answered at once leave others a pause, too", async () =>
   expect(answered).toBeLessThan(20);
   await Promise.all(flood);
   expect(answered).toBe(100);
+});
+
+test("a flood from a thousand addresses leaves others a pause after each request", async () => {
+  const begin = oneByOne();
+  let begun = 0;
+  const endless = () => {
+    begun++;
+    return new Promise<void>(() => {});
+  };
+  for (let i = 0; i < 1_000; i++) void begin(endless);
+  await pause(1);
+  await new Promise(setImmediate);
+  const before = begun;
+  await new Promise(setImmediate);
+  expect(begun - before).toBeLessThan(3);
+  // None of them has to end for the next one.
+  expect(await begin(async () => "answered")).toBe("answered");
 });

@@ -35,6 +35,24 @@ export function turns({
   };
 }
 
+/**
+ * Begins no more than one in each round of the event loop, so that others are answered in between: who has a whole network
+ * of the newer addresses seems to be thousands of callers.
+ */
+export function oneByOne(): <T>(run: () => Promise<T>) => Promise<T> {
+  const waiting: (() => void)[] = [];
+  const beginNext = () => {
+    waiting.shift()?.();
+    if (waiting.length > 0) setImmediate(beginNext);
+  };
+  return async (run) => {
+    await new Promise<void>((resolve) => {
+      if (waiting.push(resolve) === 1) setImmediate(beginNext);
+    });
+    return run();
+  };
+}
+
 const AT_ONCE = 4;
 /** Milliseconds for which one request may keep all others waiting. */
 export const LONGEST_TURN = 50;

@@ -1,5 +1,5 @@
 /** Sessions: a signed token names one, and the directory says at every request whether it still lasts. */
-import { randomUUID } from "node:crypto";
+import { createHmac, randomUUID } from "node:crypto";
 import querystring from "node:querystring";
 import { jwtVerify, SignJWT } from "jose";
 import type { SignedInSession } from "../../../domain/api/identity.ts";
@@ -51,6 +51,12 @@ export async function startSession(
     directory.run("UPDATE identities SET last_login_at = ? WHERE id = ?", time, userId);
   });
   return token;
+}
+
+/** Whether it was given out here, whatever has become of its session: told at once, for each request. */
+export function isOurToken({ directory }: Service, header: string | null): boolean {
+  const [, said = "", proof] = /^Bearer (\S+)\.([\w-]+)$/.exec(header ?? "") ?? [];
+  return proof === createHmac("sha256", directory.tokenKey).update(said).digest("base64url");
 }
 
 /** The session of a request; refuses in the words by which a desktop knows that it must sign in again. */

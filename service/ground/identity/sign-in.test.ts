@@ -10,7 +10,7 @@ import { dirname, join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { slowRequest, testService } from "../../testing.ts";
 import { codeAt } from "./codes.ts";
-import { deviceName, startSession } from "./sessions.ts";
+import { deviceName, isOurToken, startSession } from "./sessions.ts";
 
 const MINUTE = 60_000;
 const PASSWORD = "correct horse";
@@ -90,6 +90,14 @@ test("a session ends with the next request, and only for whom it was ended", asy
   expect(await maya.call("GET", "/me")).toMatchObject(ended);
   const back = await signIn();
   expect((await back<Sessions>("GET", "/me/sessions")).body.sessions).toHaveLength(1);
+});
+
+test("a token that was given out here is told from others at once", async () => {
+  const { service, signUp } = testService();
+  const { token } = await signUp();
+  const others = [null, "", "Bearer x.y.z", `Bearer ${token}x`, `Bearer x${token}`];
+  expect(isOurToken(service, `Bearer ${token}`)).toBe(true);
+  expect(others.filter((header) => isOurToken(service, header))).toEqual([]);
 });
 
 test("who stays signed in counts as seen when they work, not when they signed in", async () => {
