@@ -4,7 +4,7 @@ import type { Change } from "../../domain/changes.ts";
 import { bridge } from "./forward.ts";
 import { addressesOf, freshAfter, freshOwnFields, tagChanger, withFreshLists } from "./records.ts";
 import { wrapApiTree } from "./watch.ts";
-import { keepAccountZone } from "./whole-days.ts";
+import { keepWhereabouts } from "./whole-days.ts";
 
 const {
   // Their callers answer a session that ended by themselves.
@@ -51,14 +51,11 @@ export const apiClient = wrapApiTree({
   onboarding: {
     ...groups.onboarding,
     updateProfile: async (fields: Change<ProfilePatch>) =>
-      keepAccountZone(await groups.onboarding.updateProfile(fields)),
+      keepWhereabouts(await groups.onboarding.updateProfile(fields)),
   },
   import: {
     ...groups.import,
-    undo: (["contacts", "companies", "deals"] as const).reduce(
-      (undo, kind) => freshAfter(kind, undo),
-      groups.import.undo,
-    ),
+    undo: freshAfter(["contacts", "companies", "deals"], groups.import.undo),
   },
   contactStatuses,
   missedCallText,

@@ -20,10 +20,10 @@ export function withFreshLists<G extends object>(kind: CachedKind, group: G): G 
   return Object.fromEntries(entries);
 }
 
-export function freshAfter<F extends Call>(kind: CachedKind, write: F): F {
+export function freshAfter<F extends Call>(kinds: CachedKind | CachedKind[], write: F): F {
   const fresh = (...args: Parameters<F>) =>
     write(...args).then((reply) => {
-      listCache.invalidate(kind);
+      for (const kind of [kinds].flat()) listCache.invalidate(kind);
       return reply;
     });
   return fresh as F;

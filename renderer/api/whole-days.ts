@@ -35,8 +35,8 @@ interface Whereabouts {
   country?: CountryCode;
 }
 
-/** To be told whenever the account's record comes in. */
-export function keepAccountZone<User extends Whereabouts>(user: User): User {
+/** Where the account is; to be told whenever its record comes in. */
+export function keepWhereabouts<User extends Whereabouts>(user: User): User {
   const { timezone = accountZone, country } = user;
   if (country) setHomeCountry(country);
   if (timezone !== accountZone && (!timezone || isZone(timezone))) {

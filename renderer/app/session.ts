@@ -8,7 +8,7 @@ import { bridge } from "../api/forward.ts";
 import { listCache } from "../api/list-cache.ts";
 import { endThisSession, thisSession, whenSessionEnds } from "../api/this-session.ts";
 import { SESSION_STARTED_EVENT } from "../api/watch.ts";
-import { keepAccountZone } from "../api/whole-days.ts";
+import { keepWhereabouts } from "../api/whole-days.ts";
 import { useAppStore } from "../stores/app.ts";
 import { useAppearanceStore } from "../stores/appearance.ts";
 import { claimDrafts, forgetDrafts } from "../stores/drafts.ts";
@@ -72,7 +72,7 @@ export async function startSession(
   settings = readSettings(),
 ): Promise<void> {
   claimDrafts(user.id);
-  keepAccountZone(user);
+  keepWhereabouts(user);
   const before = stored ? routeBeforeCrash() : undefined;
   const entered =
     user.onboarding_completed_at === null
@@ -83,7 +83,7 @@ export async function startSession(
     getMe: async () => {
       const session = await bridge.auth.getActiveSession();
       if (!session) throw new Error("No session");
-      return keepAccountZone(session.user);
+      return keepWhereabouts(session.user);
     },
     patchMe: (fields) =>
       apiClient.onboarding.updateProfile({ ...fields, before: { timezone: null } }),

@@ -1,6 +1,6 @@
 import { addDays, startOfDay } from "date-fns";
 import { expect, test } from "vitest";
-import { keepAccountZone, withWholeDays } from "../../../renderer/api/whole-days.ts";
+import { keepWhereabouts, withWholeDays } from "../../../renderer/api/whole-days.ts";
 import { isWholeDay } from "../../../renderer/ui/dates.ts";
 import { testDesktop } from "../testing.ts";
 import { registerTasksHandlers } from "./index.ts";
@@ -18,7 +18,7 @@ async function accountIn(timezone: string) {
   const { api, client } = await testDesktop(registerTasksHandlers);
   const moveTo = async (zone: string) => {
     await client.call("PATCH", "/me", { timezone: zone });
-    keepAccountZone({ timezone: zone });
+    keepWhereabouts({ timezone: zone });
   };
   await moveTo(timezone);
   return { tasks: withWholeDays(api.tasks), stored: api.tasks, moveTo };

@@ -3,7 +3,7 @@ import { useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
 import { apiClient } from "../../api/client.ts";
 import { confirmDelete } from "../../records/confirm-delete.ts";
-import { changedMeanwhile } from "../../records/form/changed-meanwhile.ts";
+import { useChange } from "../../records/form/use-change.ts";
 import { joinLabels, loadOrFallback } from "../../records/partial-load.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { Switch } from "../../ui/choice.tsx";
@@ -63,9 +63,7 @@ export function CallHandlingSection({ onTyped }: CallHandlingProps) {
       return true;
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Failed to save."));
-      const present = changedMeanwhile<{ mobile_fallback_number: string | null }>(failure);
-      const mobile = present ? present.mobile_fallback_number : stored.mobile;
-      load.change((now) => ({ ...now, stored: { ...stored, mobile } }));
+      load.change((now) => ({ ...now, stored }));
       return false;
     }
   }
@@ -112,17 +110,7 @@ export function CallHandlingSection({ onTyped }: CallHandlingProps) {
           <ForwardingNumber
             stored={stored.mobile}
             onTyped={onTyped}
-            onSave={(mobile) =>
-              save(
-                { mobile },
-                () =>
-                  apiClient.voice.setMobileFallback({
-                    mobile_fallback_number: mobile,
-                    before: { mobile_fallback_number: stored.mobile },
-                  }),
-                "Forwarding number updated.",
-              )
-            }
+            onSave={(mobile, store) => save({ mobile }, store, "Forwarding number updated.")}
           />
         </SettingRow>
       )}
@@ -181,11 +169,12 @@ By enabling this feature you take responsibility for compliance with applicable 
 
 interface ForwardingNumberProps extends CallHandlingProps {
   stored: string | null;
-  onSave: (number: string | null) => Promise<boolean>;
+  onSave: (number: string | null, store: () => Promise<unknown>) => Promise<boolean>;
 }
 
 function ForwardingNumber({ stored, onTyped, onSave }: ForwardingNumberProps) {
   const [typed, setTyped] = useState(stored ?? "");
+  const change = useChange({ mobile_fallback_number: stored });
   const [isSaving, setSaving] = useState(false);
   const isChanged = typed.trim() !== (stored ?? "");
   const discard = () => setTyped(stored ?? "");
@@ -207,7 +196,10 @@ function ForwardingNumber({ stored, onTyped, onSave }: ForwardingNumberProps) {
       return false;
     }
     setSaving(true);
-    const isStored = await onSave(number || null);
+    const next = { mobile_fallback_number: number || null };
+    const isStored = await onSave(number || null, () =>
+      change(next, apiClient.voice.setMobileFallback),
+    );
     if (isStored) setTyped(number);
     setSaving(false);
     return isStored;
