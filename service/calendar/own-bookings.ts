@@ -3,12 +3,12 @@ import { z } from "zod";
 import type { BookingReply } from "../../domain/api/calendar.ts";
 import { isEmailAddress } from "../../domain/email-text.ts";
 import { MEETING_LOCATIONS } from "../../domain/meetings.ts";
-import { formatPhone, phoneKey } from "../../domain/phone.ts";
+import { formatPhone } from "../../domain/phone.ts";
 import { line, text } from "../ground/http/read.ts";
 import { time } from "../ground/records/bodies.ts";
 import { refuse } from "../ground/refusal.ts";
 import { countForHour } from "../ground/sending/gate.ts";
-import { stoppedNumbers } from "../ground/sending/unwanted.ts";
+import { isStopped } from "../ground/sending/unwanted.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -85,7 +85,7 @@ function guestOf(db: Db, { contact_id, name, email, phone }: OwnBooking): Guest 
 
 /** Nothing is called sent before a server has taken it. */
 function messageTo(service: Service, db: Db, { name, email, phone }: Guest): string {
-  const wantsTexts = phone && !stoppedNumbers(db).has(phoneKey(phone));
+  const wantsTexts = phone && !isStopped(db, phone);
   const told = [
     email && sendsMail(service, db) && email,
     wantsTexts && sendsTexts(db) && formatPhone(phone),

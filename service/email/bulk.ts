@@ -7,7 +7,7 @@ import { ownCurrency } from "../billing/settings.ts";
 import { shownContact } from "../contacts/contacts.ts";
 import { type JobHandler, schedule } from "../ground/jobs/jobs.ts";
 import { admitBulk } from "../ground/sending/gate.ts";
-import { suppressedAddresses } from "../ground/sending/unwanted.ts";
+import { isSuppressed, suppressedAddresses } from "../ground/sending/unwanted.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { timeAfter } from "../ground/store/times.ts";
@@ -168,7 +168,7 @@ export function fillAgain(tx: Tx, message: Outgoing): Outgoing | string {
   const email = presentAddress(tx, contact_id);
   if (!contact_id || email === undefined) return "Not sent: the contact was deleted.";
   if (!email) return "Not sent: the contact has no email address any more.";
-  if (suppressedAddresses(tx).has(email.toLowerCase())) {
+  if (isSuppressed(tx, email)) {
     return "Not sent: the address is on the do-not-email list.";
   }
   // After a merge, or when two have got the same address.

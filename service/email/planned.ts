@@ -1,6 +1,6 @@
 /** What a person has planned for later: it goes to whom it concerns then, and not unasked when its time has long passed. */
 import { EMAIL_TOO_LATE, type EmailAddress } from "../../domain/api/email.ts";
-import { type About, askAgain } from "../ground/sending/again.ts";
+import { askAgain } from "../ground/sending/again.ts";
 import { isTooLate } from "../ground/sending/late.ts";
 import { type Account, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -65,15 +65,13 @@ export function fromPresentMailbox(
 
 /** What goes out by itself, as it is and to whom it goes by now. Answers why it doesn't any more, where that is so. */
 export function askedAgain(tx: Tx, message: Outgoing, { isByWorkflow }: Queued): Outgoing | string {
-  const about = message.about ? (JSON.parse(message.about) as About) : null;
   const to: EmailAddress[] = JSON.parse(message.to_json);
-  const asked = {
+  const present = askAgain(tx, {
     channel: "email",
     to: to.map(({ email }) => email),
-    about,
+    about: message.about,
     isByWorkflow,
-  } as const;
-  const present = askAgain(tx, asked);
+  });
   if (typeof present === "string") return present;
   const to_json = JSON.stringify(
     to.flatMap((one, i) => (present[i] ? { ...one, email: present[i] } : [])),

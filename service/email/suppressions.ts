@@ -9,7 +9,7 @@ import type {
 import { isEmailAddress } from "../../domain/email-text.ts";
 import type { App } from "../ground/area.ts";
 import { readBody, text } from "../ground/http/read.ts";
-import { LISTED, suppressedAddresses } from "../ground/sending/unwanted.ts";
+import { isSuppressed, LISTED } from "../ground/sending/unwanted.ts";
 import { insert, type Tx } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 
@@ -42,7 +42,7 @@ export function suppressionRoutes(app: App): void {
   app.delete("/email-suppressions/:email", (c) => {
     const email = c.req.param("email").toLowerCase();
     c.var.account.write((tx) => allow(tx, email));
-    const still_bounced = suppressedAddresses(c.var.account).has(email);
+    const still_bounced = isSuppressed(c.var.account, email);
     const message = still_bounced
       ? `${email} is still listed, because its contact has the tag "bounced". Remove the tag once the address is fixed.`
       : `${email} removed.`;

@@ -3,17 +3,17 @@
  * those of a bulk send are jobs. What becomes of them stands in `outcome.ts`.
  */
 import { MAYBE_SENT, type SmsMessage, TOO_LATE } from "../../domain/api/texts.ts";
-import { phoneKey, smsPhoneOf } from "../../domain/phone.ts";
+import { smsPhoneOf } from "../../domain/phone.ts";
 import { daytimeFor } from "../../domain/quiet-hours.ts";
 import { contactById } from "../contacts/contacts.ts";
 import { publicAddress } from "../ground/http/public-address.ts";
 import { type JobHandler, type JobHandlers, schedule } from "../ground/jobs/jobs.ts";
 import { Refusal, refuse } from "../ground/refusal.ts";
-import { type About, askAgain } from "../ground/sending/again.ts";
+import { askAgain } from "../ground/sending/again.ts";
 import { ASKED_AGAIN_AFTER, hasHeard } from "../ground/sending/heard.ts";
 import { isTooLate } from "../ground/sending/late.ts";
 import { heldBack } from "../ground/sending/suspended.ts";
-import { STOPPED, stoppedNumbers, wantsNoTexts } from "../ground/sending/unwanted.ts";
+import { isStopped, STOPPED, wantsNoTexts } from "../ground/sending/unwanted.ts";
 import type { Service } from "../ground/service.ts";
 import { typedPhone } from "../ground/settings/country.ts";
 import { type Account, type Tx, update } from "../ground/store/account.ts";
@@ -78,7 +78,7 @@ const sending: JobHandler<Waits> = {
     }
     const now = isBulk || payload.isToContact ? numberNow(account, text, isBulk) : text.to_number;
     if (!now) return (tx) => notTaken(tx, id, refuse("NOT_FOUND", NO_NUMBER_LEFT));
-    const about = text.about ? (JSON.parse(text.about) as About) : null;
+    const { about } = text;
     const asked = account.write((tx) => askAgain(tx, { channel: "text", to: [now], about }));
     if (typeof asked === "string") return (tx) => leaveOut(tx, id, asked);
     const to = asked[0] ?? now;
@@ -136,7 +136,7 @@ async function deliver(
   const statusCallback = base ? `${base}/twilio/${account.id}/states` : undefined;
   account.write((tx) => {
     // As late as can be: the pictures may have taken a while.
-    if (stoppedNumbers(tx).has(phoneKey(to))) throw refuse("CONTACT_OPTED_OUT", STOPPED);
+    if (isStopped(tx, to)) throw refuse("CONTACT_OPTED_OUT", STOPPED);
     // What is looked for in case of doubt.
     const fields = { body, from_number: from, sent_at: tx.now };
     if (!update(tx, "sms_messages", id, fields)) throw refuse("NOT_FOUND", "This text is gone.");

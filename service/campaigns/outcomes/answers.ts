@@ -1,9 +1,8 @@
 /** What recipients write back: an answer to a campaign, or the wish to get no more. */
 import type { CampaignChannel } from "../../../domain/api/campaigns/campaigns.ts";
-import { phoneKey } from "../../../domain/phone.ts";
 import { patchThread } from "../../email/reading.ts";
 import { listen } from "../../ground/jobs/events.ts";
-import { stoppedNumbers } from "../../ground/sending/unwanted.ts";
+import { isStopped } from "../../ground/sending/unwanted.ts";
 import type { Tx } from "../../ground/store/account.ts";
 import { timeAfter } from "../../ground/store/times.ts";
 import { findCampaign } from "../campaigns.ts";
@@ -43,8 +42,7 @@ export const hearingTexts = listen(
       const recipient = contact_id && whoWasAsked(tx, contact_id, tx.now, "m.channel = ?", "sms");
       if (!recipient) return;
       // By now the number stands on the list, if it said STOP.
-      if (!stoppedNumbers(tx).has(phoneKey(from_number)))
-        return answered(tx, recipient, tx.now, "sms");
+      if (!isStopped(tx, from_number)) return answered(tx, recipient, tx.now, "sms");
       unsubscribed(tx, recipient);
       tell(tx, recipient, "unsubscribed", "sms");
     },

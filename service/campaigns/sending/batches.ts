@@ -6,7 +6,7 @@ import { zstdCompressSync, zstdDecompressSync } from "node:zlib";
 import { imageById, imageContent } from "../../billing/setup/images.ts";
 import type { Resend, ResendMail } from "../../ground/providers/resend.ts";
 import { Refusal } from "../../ground/refusal.ts";
-import { suppressedAddresses } from "../../ground/sending/unwanted.ts";
+import { isSuppressed } from "../../ground/sending/unwanted.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, insert, type Tx } from "../../ground/store/account.ts";
 import { change } from "../../ground/store/change.ts";
@@ -101,8 +101,7 @@ async function isToBeForgotten(
 ): Promise<boolean> {
   const { created_at, departures } = batch;
   const isOld = account.now().getTime() - Date.parse(created_at) > REMEMBERED;
-  const stopped = suppressedAddresses(account);
-  const hasLeft = departures.some(({ mail }) => stopped.has(mail.to[0]?.toLowerCase() ?? ""));
+  const hasLeft = departures.some(({ mail }) => isSuppressed(account, mail.to[0] ?? ""));
   if (isSending && !hasLeft && !isOld) return false;
   const isTaken = await isAtResend(resend, batch);
   if (isTaken && !isOld) return false;

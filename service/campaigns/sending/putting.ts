@@ -1,13 +1,13 @@
 /** Puts down what one recipient gets now, or why they don't. */
 import type { ContactRecord } from "../../../domain/api/contacts.ts";
 import { isEmailAddress } from "../../../domain/email-text.ts";
-import { phoneKey, smsPhoneOf } from "../../../domain/phone.ts";
+import { smsPhoneOf } from "../../../domain/phone.ts";
 import { fillTemplateVariables } from "../../../domain/placeholders.ts";
 import { openDaytimeFor } from "../../../domain/quiet-hours.ts";
 import { privateToken } from "../../ground/guests/private-links.ts";
 import { ENOUGH_FOR_STRANGERS, mayWriteToStranger } from "../../ground/sending/gate.ts";
 import { isStranger } from "../../ground/sending/strangers.ts";
-import { stoppedNumbers, wantsNoTexts } from "../../ground/sending/unwanted.ts";
+import { isStopped, isSuppressed, wantsNoTexts } from "../../ground/sending/unwanted.ts";
 import type { Service } from "../../ground/service.ts";
 import { typedPhone } from "../../ground/settings/country.ts";
 import { accountZone } from "../../ground/settings/zone.ts";
@@ -29,8 +29,6 @@ export interface Taking {
   campaign: SentCampaign;
   departures: Departure[];
   texts: number;
-  /** Addresses that nothing may go to. */
-  stopped: Set<string>;
   /** Of today's limits. */
   room: Map<string, number>;
   /** The campaign's hours or the day's limit keep mails back until then. */
@@ -65,12 +63,12 @@ function isAffordable(
 }
 
 export function putMail(taking: Taking, recipient: Recipient, step: Step, contact: ContactRecord) {
-  const { tx, service, campaign, departures, stopped, room, templates } = taking;
+  const { tx, service, campaign, departures, room, templates } = taking;
   const email = contact.email?.trim() ?? "";
   if (!isEmailAddress(email)) {
     return unreachable(taking, recipient, step, "The contact has no email address any more.");
   }
-  if (stopped.has(email.toLowerCase())) return skip(taking, recipient, step, UNWANTED);
+  if (isSuppressed(tx, email)) return skip(taking, recipient, step, UNWANTED);
   const isTaken = departures.some((one) => one.step === step.id && isTo(one.mail, email));
   if (isTaken || hasTwinHadIt(tx, recipient, step.id, "email", email)) {
     return skip(taking, recipient, step, SAME_PERSON);
@@ -108,7 +106,7 @@ export function putText(taking: Taking, recipient: Recipient, step: Step, contac
   const to = typedPhone(tx, smsPhoneOf(contact) ?? "");
   if (!to)
     return unreachable(taking, recipient, step, "The contact has no phone number for texts.");
-  if (stoppedNumbers(tx).has(phoneKey(to)) || wantsNoTexts(tx, contact.id)) {
+  if (isStopped(tx, to) || wantsNoTexts(tx, contact.id)) {
     return skip(taking, recipient, step, UNWANTED);
   }
   if (hasTwinHadIt(tx, recipient, step.id, "sms", to)) {

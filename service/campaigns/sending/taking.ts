@@ -2,7 +2,6 @@
 import type { ContactRecord } from "../../../domain/api/contacts.ts";
 import { openTime } from "../../../domain/due-times.ts";
 import { findContact } from "../../contacts/contacts.ts";
-import { suppressedAddresses } from "../../ground/sending/unwanted.ts";
 import type { Service } from "../../ground/service.ts";
 import { accountZone } from "../../ground/settings/zone.ts";
 import type { Account, Tx } from "../../ground/store/account.ts";
@@ -33,7 +32,6 @@ export function takeSome(
       campaign,
       departures: [],
       texts: 0,
-      stopped: suppressedAddresses(tx),
       room: new Map(),
       mailsFrom: opens > Date.parse(tx.now) ? new Date(opens).toISOString() : undefined,
       templates: new Map(),

@@ -1,6 +1,6 @@
 /** Somebody leaves: at once, from everything that is sent to many, and for good. */
 import { suppress } from "../../email/suppressions.ts";
-import { suppressedAddresses, unsubscribe } from "../../ground/sending/unwanted.ts";
+import { isSuppressed, unsubscribe } from "../../ground/sending/unwanted.ts";
 import type { Tx } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { findCampaign } from "../campaigns.ts";
@@ -14,7 +14,7 @@ export interface Leaver {
 
 /** Asked again it is done once, unless they had come back since. */
 export function leave(tx: Tx, { id, address }: Leaver, reason?: "spam_complaint"): void {
-  const isNews = !hasLeft(tx, address);
+  const isNews = !isSuppressed(tx, address);
   suppress(tx, address, "unsubscribed");
   const recipient = recipientById(tx, id);
   if (!recipient || (recipient.unsubscribed_at && !isNews)) return;
@@ -24,9 +24,6 @@ export function leave(tx: Tx, { id, address }: Leaver, reason?: "spam_complaint"
   const campaign = findCampaign(tx, campaign_id);
   if (campaign) note(tx, campaign, contact_id, "unsubscribed", { reason });
 }
-
-export const hasLeft = (db: Db, address: string): boolean =>
-  suppressedAddresses(db).has(address.toLowerCase());
 
 /** To which a recipient's mails go. Who joined by their number has it with their contact. */
 export const addressOf = (db: Db, recipientId: string): string | undefined =>

@@ -4,9 +4,10 @@ import { html } from "hono/html";
 import { shopOf } from "../../billing/shop.ts";
 import { message, showGuestPage } from "../../ground/guests/frame.ts";
 import type { Shop } from "../../ground/guests/shop.ts";
+import { isSuppressed } from "../../ground/sending/unwanted.ts";
 import type { Service } from "../../ground/service.ts";
 import { unlocked } from "../../ground/store/unlocked.ts";
-import { hasLeft, leave } from "./leaving.ts";
+import { leave } from "./leaving.ts";
 import { openWayOut } from "./links.ts";
 
 const PATH = "/unsubscribe/:token";
@@ -20,7 +21,7 @@ export function serveUnsubscribing(app: Hono, service: Service): void {
     if (!leaver) return unmatched(shop);
     const { address } = leaver;
     // Programs that look at links for safety only read them.
-    const body = hasLeft(account, address)
+    const body = isSuppressed(account, address)
       ? done(shop.name, address)
       : html`<main class="card small told">
           <h1>Unsubscribe?</h1>

@@ -13,11 +13,10 @@
  *
  * Who wants no messages isn't written to, whatever the area says.
  */
-import { phoneKey } from "../../../domain/phone.ts";
 import { type Refusal, refuse } from "../refusal.ts";
 import type { Tx } from "../store/account.ts";
 import type { Channel } from "./suspended.ts";
-import { STOPPED, stoppedNumbers, suppressedAddresses } from "./unwanted.ts";
+import { isStopped, isSuppressed, STOPPED } from "./unwanted.ts";
 
 export interface About {
   table: string;
@@ -31,7 +30,8 @@ export interface About {
 interface Leaving {
   channel: Channel;
   to: string[];
-  about: About | null;
+  /** As it is stored with the message. */
+  about: string | null;
   /** Workflows write to nobody who wants no mail; others do, such as with an invoice. */
   isByWorkflow?: boolean;
 }
@@ -55,8 +55,9 @@ const GONE = "Left out: what it was about was deleted.";
 /** Answers the address of each who gets it, null for who doesn't any more, or why nobody does. */
 export function askAgain(
   tx: Tx,
-  { channel, to, about, isByWorkflow }: Leaving,
+  { channel, to, about: stored, isByWorkflow }: Leaving,
 ): (string | null)[] | string {
+  const about: About | null = stored === null ? null : JSON.parse(stored);
   const answer = about ? answerOf(tx, about, to[0] ?? "") : {};
   const present = answer.to ? [answer.to, ...to.slice(1)] : to;
   const refusals = present.map((one) => whyUnwanted(tx, { channel, to: one, isByWorkflow }));
@@ -78,11 +79,9 @@ export function whyUnwanted(
   tx: Tx,
   { channel, to, isByWorkflow }: { channel: Channel; to: string; isByWorkflow?: boolean },
 ): Refusal | undefined {
-  if (channel === "text" && stoppedNumbers(tx).has(phoneKey(to))) {
-    return refuse("CONTACT_OPTED_OUT", STOPPED);
-  }
+  if (channel === "text" && isStopped(tx, to)) return refuse("CONTACT_OPTED_OUT", STOPPED);
   // Who wants no newsletter still gets their invoices, also those that go out by themselves.
-  if (isByWorkflow && channel === "email" && suppressedAddresses(tx).has(to.toLowerCase())) {
+  if (isByWorkflow && channel === "email" && isSuppressed(tx, to)) {
     return refuse("CONTACT_OPTED_OUT", "This address is on the do-not-email list.");
   }
   return undefined;

@@ -28,7 +28,10 @@ export function unsubscribe(tx: Tx, contact_id: string, channel: "email" | "sms"
   if (!known) insert(tx, "campaign_unsubscribes", { contact_id, channel });
 }
 
-/** In lower case. */
+export const isSuppressed = (db: Db, email: string): boolean =>
+  db.get(`SELECT 1 FROM (${LISTED}) WHERE email = lower(?) LIMIT 1`, email) !== undefined;
+
+/** In lower case, for who looks through many. */
 export function suppressedAddresses(db: Db): Set<string> {
   return new Set(db.all<{ email: string }>(LISTED).map(({ email }) => email));
 }
@@ -41,6 +44,9 @@ export function stoppedNumbers(db: Db): Set<string> {
   );
   return new Set(rows.map(({ phone }) => phoneKey(phone)));
 }
+
+export const isStopped = (db: Db, phone: string | null): boolean =>
+  stoppedNumbers(db).has(phoneKey(phone));
 
 /** What goes to many spares whoever has asked for no texts, from whichever of their numbers they did. */
 export const wantsNoTexts = (db: Db, contactId: string): boolean =>

@@ -9,7 +9,7 @@ import { listen } from "../../ground/jobs/events.ts";
 import { changing, withOthersChanges } from "../../ground/records/changes.ts";
 import { mayWriteToStranger } from "../../ground/sending/gate.ts";
 import { isSuspended } from "../../ground/sending/suspended.ts";
-import { stoppedNumbers } from "../../ground/sending/unwanted.ts";
+import { isStopped } from "../../ground/sending/unwanted.ts";
 import { readStored, store } from "../../ground/settings/stored.ts";
 import { insert, type Tx } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
@@ -89,7 +89,7 @@ function writeOnce(tx: Tx, to: string, called: string | null): string | undefine
     since,
   );
   const isOwn = numbersOf(tx).some(({ phone_number }) => phone_number === to);
-  if (wasTexted || isOwn || stoppedNumbers(tx).has(phone_key) || isSuspended(tx, "text")) {
+  if (wasTexted || isOwn || isStopped(tx, to) || isSuspended(tx, "text")) {
     return undefined;
   }
   if (!mayWriteToStranger(tx, "text")) return undefined;
