@@ -8,12 +8,10 @@
  * they began; where somebody else was first, the next one is a decision.
  */
 import { useState } from "react";
-import { type Change, formerly } from "../../domain/changes.ts";
-import { changedMeanwhile } from "../records/form/changed-meanwhile.ts";
+import { formerly } from "../../domain/changes.ts";
+import { type Save, useChange } from "../records/form/use-change.ts";
 
-export type SaveRow<Fields extends object> = <Reply>(
-  send: (change: Change<Partial<Fields>>) => Promise<Reply>,
-) => Promise<Reply>;
+export type SaveRow<Fields extends object> = Save<Partial<Fields>>;
 
 export interface RowFields<Fields extends object> {
   values: Fields;
@@ -25,6 +23,7 @@ export interface RowFields<Fields extends object> {
 export function useRowFields<Fields extends object>(stored: Fields): RowFields<Fields> {
   const [typed, setTyped] = useState<Partial<Fields>>({});
   const [began, setBegan] = useState<Partial<Fields>>({});
+  const change = useChange(began);
   return {
     values: { ...stored, ...typed },
     set(fields) {
@@ -35,13 +34,6 @@ export function useRowFields<Fields extends object>(stored: Fields): RowFields<F
       setTyped({});
       setBegan({});
     },
-    async save(send) {
-      try {
-        return await send({ ...typed, before: began });
-      } catch (failure) {
-        setBegan((known) => ({ ...known, ...changedMeanwhile<Partial<Fields>>(failure) }));
-        throw failure;
-      }
-    },
+    save: (send) => change(typed, send),
   };
 }

@@ -1,12 +1,12 @@
 /** The form for one postal address, in its place in the list. */
-import { useEffect, useRef, useState } from "react";
+import { useState } from "react";
 import type { ListedAddress } from "../../../bridge/contract/records.ts";
 import type { AddressFields } from "../../../domain/api/records.ts";
-import { type Change, changeFrom } from "../../../domain/changes.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { Checkbox } from "../../ui/choice.tsx";
 import { TextInput } from "../../ui/input.tsx";
 import { ChipButton } from "../../ui/pill.tsx";
+import { type Save, useChange } from "../form/use-change.ts";
 import { useForm } from "../form/use-form.ts";
 
 export const ADDRESS_LABELS: ReadonlyMap<string, string> = new Map([
@@ -30,8 +30,8 @@ interface AddressEditorProps {
   /** The address to change; without one, a new one is made. */
   initial?: ListedAddress;
   onClose: () => void;
-  /** Takes what was changed, and from what; answers whether it is stored. */
-  onSave: (change: Change<AddressFields>) => Promise<boolean>;
+  /** `save` hands out what was changed, and from what. Answers whether it is stored. */
+  onSave: (save: Save<AddressFields>) => Promise<boolean>;
 }
 
 /** The focus alone would bring only the first fields into sight. */
@@ -50,10 +50,9 @@ export function AddressEditor({ recordId, initial, onClose, onSave }: AddressEdi
   });
   const { values: fields, set } = form;
   const [saving, setSaving] = useState(false);
-  const isRefused = useRef(false);
-  useEffect(() => {
-    if (isRefused.current && initial) form.setOrigin(initial);
-  }, [initial]);
+  const change = useChange(form.origin ?? {});
+  const save: Save<AddressFields> = (send) =>
+    form.origin ? change(form.changed, send) : send({ ...fields, before: {} });
   function close() {
     form.finish();
     onClose();
@@ -65,13 +64,8 @@ export function AddressEditor({ recordId, initial, onClose, onSave }: AddressEdi
       onSubmit={async (event) => {
         event.preventDefault();
         setSaving(true);
-        const { origin } = form;
-        if (await onSave(origin ? changeFrom(origin, form.changed) : { ...fields, before: {} })) {
-          return close();
-        }
-        // The next press is a decision, with what stands there now in the list.
-        isRefused.current = true;
-        setSaving(false);
+        if (await onSave(save)) close();
+        else setSaving(false);
       }}
     >
       <div className="flex flex-wrap gap-1.5">

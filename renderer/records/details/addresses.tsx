@@ -4,13 +4,12 @@ import { useState } from "react";
 import { toast } from "sonner";
 import type { ListedAddress } from "../../../bridge/contract/records.ts";
 import type { AddressFields } from "../../../domain/api/records.ts";
-import type { Change } from "../../../domain/changes.ts";
 import type { apiClient } from "../../api/client.ts";
 import { IconButton } from "../../ui/button.tsx";
 import { CardAction, SideCard } from "../../ui/card.tsx";
 import { confirm } from "../../ui/confirm.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
-import { changedMeanwhile, changedNote } from "../form/changed-meanwhile.ts";
+import type { Save } from "../form/use-change.ts";
 import { ADDRESS_LABELS, AddressEditor } from "./address-editor.tsx";
 
 interface AddressListProps {
@@ -29,28 +28,26 @@ export function AddressList(props: AddressListProps) {
 
   /** Answers whether it went well. */
   async function run(work: Promise<unknown>, done: string | null, failed: string) {
+    let isDone = true;
     try {
       await work;
+      if (done) toast(done);
     } catch (failure) {
-      const theirs = changedMeanwhile(failure);
-      // What they have now shows once the form is left; saving again is a decision.
-      if (theirs) onChanged();
-      const why = theirs
-        ? changedNote(Object.values(theirs)[0])
-        : cleanErrorMessage(failure, failed);
-      toast.error(why);
-      return false;
+      isDone = false;
+      toast.error(cleanErrorMessage(failure, failed));
     }
-    if (done) toast(done);
+    // Also after a failure: somebody else may have changed it.
     onChanged();
-    return true;
+    return isDone;
   }
-  const add = ({ before: _, ...fields }: Change<AddressFields>) =>
+  const add = (save: Save<AddressFields>) =>
     run(
-      operations.create(recordId, {
-        ...fields,
-        is_primary: fields.is_primary || addresses.length === 0,
-      }),
+      save(({ before: _, ...fields }) =>
+        operations.create(recordId, {
+          ...fields,
+          is_primary: fields.is_primary || addresses.length === 0,
+        }),
+      ),
       "Address added.",
       "Failed to add address",
     );
@@ -86,8 +83,12 @@ export function AddressList(props: AddressListProps) {
               recordId={recordId}
               initial={address}
               onClose={() => setEditing(null)}
-              onSave={(changed) =>
-                run(operations.update(address.id, changed), "Address updated.", "Failed to update")
+              onSave={(save) =>
+                run(
+                  save((change) => operations.update(address.id, change)),
+                  "Address updated.",
+                  "Failed to update",
+                )
               }
             />
           ) : (

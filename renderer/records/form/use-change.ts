@@ -9,6 +9,11 @@ import { useRef } from "react";
 import { type Change, changeFrom } from "../../../domain/changes.ts";
 import { changedMeanwhile, changedNote } from "./changed-meanwhile.ts";
 
+/** Hands what was changed here to whoever stores it. */
+export type Save<Fields extends object> = <Reply>(
+  send: (change: Change<Fields>) => Promise<Reply>,
+) => Promise<Reply>;
+
 /** `stored` is what its user sees, or saw when they began to type. */
 export function useChange(stored: object) {
   const theirs = useRef({});
