@@ -6,6 +6,7 @@ import { foldText } from "../../../domain/text.ts";
 import { dateKeyInZone, isZone } from "../../../domain/zones.ts";
 import { shopOf } from "../../billing/shop.ts";
 import { message } from "../../ground/guests/frame.ts";
+import { assertNotFull } from "../../ground/guests/full.ts";
 import { callerOf } from "../../ground/http/caller.ts";
 import { emailAddress, readBody, text } from "../../ground/http/read.ts";
 import { countTry } from "../../ground/identity/tries.ts";
@@ -90,6 +91,7 @@ export function serveBookingPages(app: Hono, service: Service): void {
     const given = questions.map(({ label }, i) => ({ question: label, answer: answers[i] ?? "" }));
     const read = readAnswers(questions, answered ?? given);
     await unlocked(account);
+    assertNotFull(service, account, shopOf(service, account));
     const { id } = await withOpenTimes(account, type, () =>
       account.write((tx) =>
         bookOnce(tx, request_id, instead_of, () => {

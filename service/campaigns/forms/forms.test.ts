@@ -1,6 +1,7 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { LeadForm } from "../../../domain/api/campaigns/forms.ts";
 import { createContact } from "../../contacts/contacts.ts";
+import { refuse } from "../../ground/refusal.ts";
 import { insert } from "../../ground/store/account.ts";
 import { campaignAccount, letter } from "../testing.ts";
 
@@ -176,4 +177,17 @@ test("who sends one form again and again keeps nobody at the same address from a
   for (let times = 0; times < 60; times++) expect((await send({}, 0)).status).toBe(400);
   expect((await send(ada, 3_000)).status).toBe(429);
   expect((await visitor(shop, other).send(ada)).status).toBe(200);
+});
+
+test("strangers make no account larger that is full already", async () => {
+  const shop = await campaignAccount({ ownComputer: false });
+  const { send } = visitor(shop, await newForm(shop));
+  const full = refuse("ACCOUNT_FULL", "Yours is full.");
+  const sizes = vi.spyOn(shop.on.service.sizes, "whyFull").mockReturnValue(full);
+  expect(await send(ada)).toMatchObject({
+    status: 507,
+    body: { message: expect.stringContaining("Ask Ada's shop directly") },
+  });
+  sizes.mockRestore();
+  expect((await send(ada)).status).toBe(200);
 });

@@ -4,6 +4,7 @@ import { z } from "zod";
 import { shopOf } from "../../billing/shop.ts";
 import { findContact } from "../../contacts/contacts.ts";
 import { message, showGuestPage } from "../../ground/guests/frame.ts";
+import { assertNotFull } from "../../ground/guests/full.ts";
 import { openPrivateToken } from "../../ground/guests/private-links.ts";
 import { callerOf } from "../../ground/http/caller.ts";
 import { readForm } from "../../ground/http/read.ts";
@@ -78,6 +79,7 @@ export function serveForms(app: Hono, service: Service): void {
         countTry(service, `form of ${form.id}`, MOST_OF_ALL);
         const campaign = readerOf(service, account, c.req.query("r"))?.campaign_id ?? null;
         await unlocked(account);
+        assertNotFull(service, account, shopOf(service, account));
         account.write((tx) =>
           once(tx, `form ${opened} ${service.secrets.hash(JSON.stringify(answers))}`, () => ({
             id: submit(tx, form, answers, campaign),

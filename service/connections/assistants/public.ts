@@ -59,6 +59,7 @@ export function serveAssistants(app: Hono, service: Service): void {
   for (const [path, most] of Object.entries(MOST_ASKED)) {
     app.use(path, async (c, next) => {
       countTry(service, `${path}:${callerOf(c)}`, most);
+      service.sizes.assertDisk(service.dataDir);
       await next();
     });
   }

@@ -40,5 +40,8 @@ test.each([
   const newcomer = { email: "new@shop.test", password: "correct horse" };
   const signUp = await tests.call("POST", "/signup", newcomer);
   expect(signUp.status).toBe(error === "STORAGE_FULL" ? 507 : 200);
+  const program = { client_name: "Helper", redirect_uris: ["https://helper.test/back"] };
+  const introduced = await tests.call("POST", "/oauth/register", program);
+  expect(introduced.status).toBe(error === "STORAGE_FULL" ? 507 : 201);
   disk.megabytes = 10_000;
 });
