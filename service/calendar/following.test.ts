@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { TaskReply } from "../../domain/api/tasks.ts";
+import { fakeTwilio } from "../ground/providers/twilio-testing.ts";
 import { purge } from "../ground/records/purge.ts";
 import { addEvent, mailServer, shop } from "./testing.ts";
 
@@ -9,9 +10,9 @@ interface Contact {
 type Shop = Awaited<ReturnType<typeof shop>>;
 
 /** A shop with a mail server, and what its guests got. */
-async function shopWithMails(fields = {}) {
+async function shopWithMails(fields = {}, env = {}) {
   const mails = await mailServer();
-  const found = await shop(fields, { HALVERY_SMTP_URL: mails.url });
+  const found = await shop(fields, { HALVERY_SMTP_URL: mails.url, ...env });
   let read = 0;
   return {
     ...found,
@@ -243,4 +244,32 @@ test("a booking follows its guest's mistyped address, and who answered no isn't 
   await open(`${url}/no`, { method: "POST" });
   service.setTime("2027-03-03T15:00:10.000Z");
   expect(await news()).toEqual([]);
+});
+
+test("an invitation that waits follows its contact's address, and a corrected one isn't texted again", async () => {
+  const twilio = await fakeTwilio(() => new Date());
+  const found = await shopWithMails({}, twilio.env);
+  const { maya, type, book, news, last, service } = found;
+  const selected_sids = [...twilio.numbers.values()].map(({ sid }) => sid);
+  await maya.call("POST", "/twilio-numbers/connect", { ...twilio.login, selected_sids });
+  await book("2027-03-04T18:00:00.000Z", { email: "ruth@typo.test" });
+  expect(await news()).toEqual(["Confirmed: Site visit"]);
+  const ruth = maya.account.get<{ id: string }>("SELECT id FROM contacts");
+  await maya.call("PATCH", `/contacts/${ruth?.id}`, { email: "ruth@castellan.test" });
+  expect(await news()).toEqual(["Confirmed: Site visit"]);
+  expect(last()).toContain("To: ruth@castellan.test");
+  expect(twilio.texts).toHaveLength(1);
+
+  const { env } = service.service;
+  const url = env.HALVERY_SMTP_URL;
+  env.HALVERY_SMTP_URL = "smtp://127.0.0.1:1";
+  const contact_id = await contact(found, "Typo");
+  const booking = { contact_id, start_at: "2027-03-04T15:00:00.000Z" };
+  await maya.call("POST", `/meeting-types/${type.id}/book`, booking);
+  expect(await news()).toEqual([]);
+  await maya.call("PATCH", `/contacts/${contact_id}`, { email: "right@b.test" });
+  await news();
+  env.HALVERY_SMTP_URL = url;
+  expect(await news(10)).toEqual(["Confirmed: Site visit"]);
+  expect(last()).toContain("To: right@b.test");
 });

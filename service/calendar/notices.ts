@@ -95,7 +95,7 @@ const telling: JobHandler<{ id: string }> = {
     const [first] = moved;
     const about = {
       topic: "news",
-      start_at: JSON.stringify(first ? moved : [told, booking.location, booking.email]),
+      start_at: JSON.stringify(first ? moved : [told, booking.location]),
       until: first ? latest(first) : next.due_at,
     };
     // Also of a booking that went with its meeting.

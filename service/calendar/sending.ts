@@ -19,11 +19,11 @@ export async function send(
   { service, account }: Work,
   booking: Booking,
   { mail, text }: Message,
-  { topic, start_at, until }: Omit<About, "booking_id">,
+  { topic, start_at, until }: Omit<About, "booking_id" | "email">,
   sent: (tx: Tx) => unknown = () => {},
 ): Promise<Finish> {
   if (until <= account.now().toISOString()) return;
-  const about = { booking_id: booking.id, topic, start_at, until };
+  const about = { booking_id: booking.id, topic, start_at, until, email: booking.email };
   const { to, subject } = mail;
   const body = booking.email && sendsMail(service, account) ? await bodyOf(mail) : undefined;
   return (tx) => {

@@ -17,6 +17,8 @@ export interface About {
   start_at: string;
   /** After this time nobody needs it. */
   until: string;
+  /** Its mail is written again for another address; a text has arrived all the same. */
+  email: string | null;
 }
 
 interface Written {
@@ -34,8 +36,18 @@ export function writeOnce(
   write: () => string,
 ): void {
   const row = rowFor(tx, about);
-  if (!row[column]) update(tx, "booking_messages", row.id, { [column]: write() });
+  const isElsewhere = column === "email_id" && wentElsewhere(tx, row.email_id, about.email);
+  if (row[column] && !isElsewhere) return;
+  if (isElsewhere) takeBack(tx, { ...row, text_id: null });
+  update(tx, "booking_messages", row.id, { [column]: write() });
 }
+
+const wentElsewhere = (tx: Tx, id: string | null, email: string | null): boolean =>
+  tx.get(
+    "SELECT 1 FROM email_messages WHERE id = ? AND lower(to_json ->> '$[0].email') <> lower(?)",
+    id,
+    email,
+  ) !== undefined;
 
 function rowFor(tx: Tx, { booking_id, topic, start_at, until }: About): Written {
   const rows = tx.all<Written & { topic: string }>(
