@@ -162,6 +162,13 @@ test("a workflow whose webhook is gone is switched off until it gets another one
     trigger_event: first.webhook.id,
     steps: [step("create_note", { body: "x" })],
   });
+  await call("DELETE", `/inbound-webhooks/${first.webhook.id}`);
+  expect(await workflows.get(id)).toMatchObject({ is_active: false });
+  await call("POST", "/undo", { kind: "inbound_webhooks", ids: [first.webhook.id] });
+  expect(await workflows.get(id)).toMatchObject({
+    is_active: true,
+    trigger_event: first.webhook.id,
+  });
   const data = await backupOf(client);
   for (const lose of [
     () => call("DELETE", `/inbound-webhooks/${first.webhook.id}`),
