@@ -17,7 +17,7 @@ test("the second half of a double click doesn't press what has appeared since, o
   await page.evaluate(() => {
     document.body.innerHTML = `
       <p>0</p><button id="count">Next</button><button id="other">Create</button>
-      <button id="busy">Save</button><input value="two words" />`;
+      <form><button id="busy" type="submit">Save</button><input value="two words" /></form>`;
     const did = () => {
       const count = document.querySelector("p") as HTMLElement;
       count.textContent = String(Number(count.textContent) + 1);
@@ -30,7 +30,8 @@ test("the second half of a double click doesn't press what has appeared since, o
       issue.addEventListener("click", did);
       create.replaceWith(issue);
     });
-    save?.addEventListener("click", () => {
+    save?.addEventListener("click", (event) => {
+      event.preventDefault();
       did();
       save.disabled = true;
       setTimeout(() => (save.disabled = false), 100);
@@ -47,6 +48,14 @@ test("the second half of a double click doesn't press what has appeared since, o
   expect(await done()).toBe(4);
   await pressTwice(page, page.getByText("Save"));
   expect(await done()).toBe(5);
-  await page.getByRole("textbox").dblclick();
+  const field = page.getByRole("textbox");
+  await field.press("Enter");
+  await page.waitForTimeout(350);
+  await field.press("Enter");
+  expect(await done()).toBe(6);
+  await field.fill("two words");
+  await field.press("Enter");
+  expect(await done()).toBe(7);
+  await field.dblclick();
   expect(await page.evaluate(() => String(getSelection()))).toMatch(/two|words/);
 });

@@ -1,7 +1,7 @@
 /**
  * What has just appeared takes no press that was meant for what was there before. People double click everything, also
  * slowly: the second half counts only for the very thing that took the first, unless that has changed its words or
- * was busy in between. A key that is held down acts once, too.
+ * was busy in between. So it is with Enter, which acts once while it is held down.
  */
 
 /** Milliseconds; a little more than computers wait for the second half of a double click. */
@@ -28,12 +28,24 @@ export function guardDoublePresses(): void {
     if (last) last.words = "";
   });
 
-  function judge(event: PointerEvent): void {
-    const press = pressOf(event);
-    isAstray = last !== undefined && isSecondHalf(last, press) && !isSame(last, press);
+  function note(press: Press): void {
     last = press;
     busy.disconnect();
     busy.observe(press.thing, { attributeFilter: ["disabled"] });
+  }
+  function judge(event: PointerEvent): void {
+    const press = pressOf(event);
+    isAstray = last !== undefined && isSecondHalf(last, press) && !isSame(last, press);
+    note(press);
+  }
+  /** Whoever knows the next question answers it as fast as they like, but nobody means the same one twice. */
+  function judgeEnter(event: KeyboardEvent): void {
+    const press = enterOf(event);
+    const isAgain =
+      last?.thing === press.thing && isSecondHalf(last, press) && last.words !== press.words;
+    if (event.repeat || isAgain) event.preventDefault();
+    if (isAgain) event.stopImmediatePropagation();
+    note(press);
   }
 
   function stop(event: Event): void {
@@ -48,7 +60,9 @@ export function guardDoublePresses(): void {
   for (const type of ["pointerdown", "mousedown", "pointerup", "mouseup", "click", "dblclick"]) {
     window.addEventListener(type, stop, true);
   }
-  window.addEventListener("keydown", stopHeldKey, true);
+  window.addEventListener("keydown", (event) => isEnter(event) && judgeEnter(event), true);
+  // What was typed in between makes it another question.
+  window.addEventListener("input", () => (last = undefined), true);
 }
 
 function pressOf({ target, timeStamp, clientX, clientY }: PointerEvent): Press {
@@ -70,7 +84,13 @@ function isSame(first: Press, second: Press): boolean {
   return first.thing === second.thing && first.words === second.words;
 }
 
-function stopHeldKey(event: KeyboardEvent): void {
-  const isText = (event.target as Element).matches('textarea, [contenteditable="true"]');
-  if (event.repeat && event.key === "Enter" && !isText) event.preventDefault();
+const isEnter = ({ key, target }: KeyboardEvent) =>
+  key === "Enter" && !(target as Element).matches('textarea, [contenteditable="true"]');
+
+/** In a field it presses the button that sends the form. */
+function enterOf({ target, timeStamp }: KeyboardEvent): Press {
+  const focused = target as HTMLInputElement;
+  const sends = [...(focused.form?.elements ?? [])].find((one) => one.matches('[type="submit"]'));
+  const thing = focused.matches(ACTS) ? focused : (sends ?? focused);
+  return { at: timeStamp, x: 0, y: 0, thing, words: wordsOf(thing) };
 }

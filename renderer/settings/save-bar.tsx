@@ -13,13 +13,17 @@ interface SaveBarProps {
 
 /** Its form saves. */
 export function SaveBar({ isChanged, saving, onDiscard, disabled = !isChanged }: SaveBarProps) {
-  const isSaved = useIsSaved(saving, disabled && !isChanged);
+  const { isSaved, forget } = useSaved(saving, disabled && !isChanged);
+  function discard() {
+    forget();
+    onDiscard();
+  }
   return (
     <footer className="sticky bottom-0 -mb-5 flex items-center gap-2 border-line border-t bg-sheet py-3">
       <PrimaryButton disabled={disabled} loading={saving}>
         Save changes
       </PrimaryButton>
-      {isChanged && !saving && <SecondaryButton onClick={onDiscard}>Discard</SecondaryButton>}
+      {isChanged && !saving && <SecondaryButton onClick={discard}>Discard</SecondaryButton>}
       {isChanged && <span className="ml-2 text-muted">You have unsaved changes.</span>}
       <span role="status" className="ml-2 text-muted">
         {isSaved && (
@@ -33,13 +37,20 @@ export function SaveBar({ isChanged, saving, onDiscard, disabled = !isChanged }:
   );
 }
 
-/** From a save that left nothing to be saved until something is changed again. */
-function useIsSaved(saving: boolean, isSettled: boolean): boolean {
-  const wasSaving = useRef(false);
+/** Whether a save has left nothing to be saved, until something is changed again. It may take several requests. */
+function useSaved(saving: boolean, isSettled: boolean) {
+  const wasAsked = useRef(false);
   const [isSaved, setSaved] = useState(false);
   useEffect(() => {
-    if (!saving) setSaved((before) => isSettled && (before || wasSaving.current));
-    wasSaving.current = saving;
+    if (saving) wasAsked.current = true;
+    const isDone = !saving && isSettled;
+    setSaved(isDone && wasAsked.current);
+    if (isDone) wasAsked.current = false;
   }, [saving, isSettled]);
-  return isSaved;
+  return {
+    isSaved,
+    forget() {
+      wasAsked.current = false;
+    },
+  };
 }

@@ -3,11 +3,11 @@
  * double click (`renderer/app/double-press.ts`). Where this has run, a second lies between any two.
  */
 export function pressUnhurried(): void {
-  const { PointerEvent } = globalThis as unknown as { PointerEvent: { prototype: object } };
+  const { UIEvent } = globalThis as unknown as { UIEvent: { prototype: object } };
   let now = 0;
   const get = () => {
     now += 1000;
     return now;
   };
-  Object.defineProperty(PointerEvent.prototype, "timeStamp", { configurable: true, get });
+  Object.defineProperty(UIEvent.prototype, "timeStamp", { configurable: true, get });
 }
