@@ -30,6 +30,10 @@ export const contactNamed = (id: string) =>
 export const companyNamed = (id: string) =>
   `LEFT JOIN companies o INDEXED BY companies_named ON o.id = ${id} AND o.deleted_at IS NULL`;
 
+/** What a contact is called; blank without a name. */
+export const contactName = (as: string): string =>
+  `trim(concat_ws(' ', ${as}.first_name, ${as}.last_name))`;
+
 type Owner = "contact" | "company" | "deal";
 
 /** `{name: SQL, …}` as one JSON object a row. */

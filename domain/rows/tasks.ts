@@ -1,7 +1,7 @@
 /** How tasks are read, and how what requests say becomes their columns. */
 import type { Task, TaskFields } from "../api/tasks.ts";
 import { type TASK_FIELDS, type TaskColumnsOf, taskColumns } from "../fields/tasks.ts";
-import { contactNamed } from "./sql.ts";
+import { contactName, contactNamed } from "./sql.ts";
 
 export type TaskColumns = Partial<
   TaskColumnsOf<"series" | "date" | "repeat"> & { kind: string; priority: number }
@@ -35,8 +35,7 @@ const COLUMN_OF_FIELD: Record<Exclude<keyof Task, `rsvp_${string}`>, string> = {
   kind: "coalesce(t.kind, 'task')",
   is_done: "t.completed_at IS NOT NULL",
   is_priority: "t.priority",
-  contact_name:
-    "CASE WHEN c.id IS NOT NULL THEN trim(concat_ws(' ', c.first_name, c.last_name)) END",
+  contact_name: `CASE WHEN c.id IS NOT NULL THEN ${contactName("c")} END`,
   deal_title: "d.title",
   created_at: "t.created_at",
 };

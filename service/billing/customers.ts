@@ -1,4 +1,5 @@
 /** Whom a document bills, and what is kept of how they are billed. */
+import { contactName } from "../../domain/rows/sql.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import type { BilledTo, Customer } from "./rows.ts";
 
@@ -61,7 +62,7 @@ const found = (owner: "contact" | "company", table: string, name: string, email:
 const CONTACT = found(
   "contact",
   "contacts",
-  "coalesce(nullif(trim(concat_ws(' ', r.first_name, r.last_name)), ''), r.email, r.phone)",
+  `coalesce(nullif(${contactName("r")}, ''), r.email, r.phone)`,
   "r.email",
 );
 const COMPANY = found("company", "companies", "r.name", "NULL");

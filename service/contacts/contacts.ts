@@ -5,6 +5,7 @@ import { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
 import { keysOf } from "../../domain/fields/table.ts";
 import { emailsIn, normalizeImportEmail } from "../../domain/import/contacts.ts";
 import { CONTACT_ROWS } from "../../domain/rows/contacts.ts";
+import { contactName } from "../../domain/rows/sql.ts";
 import { readdressGuest } from "../calendar/corrected.ts";
 import { renameGuest } from "../calendar/titles.ts";
 import type { AddressOwner } from "../ground/records/addresses.ts";
@@ -148,7 +149,7 @@ export function noteContacted(tx: Tx, id: string, at: string): void {
  */
 export function partnerDetails(db: Db, contact_id: string | null) {
   const contact = db.get<{ name: string; company_id: string | null }>(
-    "SELECT trim(concat_ws(' ', first_name, last_name)) AS name, company_id FROM contacts WHERE id = ?",
+    `SELECT ${contactName("contacts")} AS name, company_id FROM contacts WHERE id = ?`,
     contact_id,
   );
   return {

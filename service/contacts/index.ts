@@ -10,6 +10,7 @@ import {
   type DuplicateGroupsReply,
   type MergeReply,
 } from "../../domain/api/contacts.ts";
+import { contactName } from "../../domain/rows/sql.ts";
 import type { App, Area } from "../ground/area.ts";
 import { count, readBody, readQuery, text } from "../ground/http/read.ts";
 import { addressRoutes } from "../ground/records/addresses.ts";
@@ -36,7 +37,7 @@ export const contacts: Area = {
   tables: contactTables,
   routes(app) {
     recycleRoutes(app, contactKind, {
-      name: "coalesce(nullif(trim(concat_ws(' ', first_name, last_name)), ''), email, phone, 'Unnamed')",
+      name: `coalesce(nullif(${contactName("contacts")}, ''), email, phone, 'Unnamed')`,
       detail: "coalesce(email, phone)",
     });
     manyRoutes(app);

@@ -1,6 +1,7 @@
 /** Who has written, and waits for an answer. */
 import { LONGEST_TEXT_SHOWN, type WaitingReply } from "../../domain/api/dashboard.ts";
 import { formatPhone } from "../../domain/phone.ts";
+import { contactName } from "../../domain/rows/sql.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { isKeyword } from "../texts/opt-outs.ts";
 
@@ -25,7 +26,7 @@ interface TextRow extends Omit<WaitingReply, "kind" | "who"> {
 /** Reminders and the like answer nobody: who is answered by a person has been read. */
 function waitingTexts(db: Db): WaitingReply[] {
   const rows = db.all<TextRow>(
-    `SELECT m.thread_key AS thread, trim(concat_ws(' ', c.first_name, c.last_name)) AS name, m.from_number,
+    `SELECT m.thread_key AS thread, ${contactName("c")} AS name, m.from_number,
        substr(m.body, 1, ${LONGEST_TEXT_SHOWN + 1}) AS what, m.sent_at AS at
      FROM (SELECT DISTINCT thread_key FROM sms_messages WHERE ${UNREAD}) t
      JOIN sms_messages m ON m.rowid = (

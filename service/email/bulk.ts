@@ -3,6 +3,7 @@ import { setImmediate } from "node:timers/promises";
 import type { BulkEmailBody, BulkEmailResult } from "../../domain/api/email.ts";
 import { escapeHtml, isEmailAddress } from "../../domain/email-text.ts";
 import { fillTemplateVariables, templateContactOf } from "../../domain/placeholders.ts";
+import { contactName } from "../../domain/rows/sql.ts";
 import { ownCurrency } from "../billing/settings.ts";
 import { shownContact } from "../contacts/contacts.ts";
 import { type JobHandler, schedule } from "../ground/jobs/jobs.ts";
@@ -85,7 +86,7 @@ function sortRecipients(db: Db, ids: string[]) {
   const contacts = new Map(
     db
       .all<{ id: string; name: string; email: string }>(
-        `SELECT id, trim(concat_ws(' ', first_name, last_name)) AS name, coalesce(trim(email), '') AS email
+        `SELECT id, ${contactName("contacts")} AS name, coalesce(trim(email), '') AS email
          FROM contacts WHERE id IN (SELECT value FROM json_each(?)) AND deleted_at IS NULL`,
         JSON.stringify(ids),
       )

@@ -7,6 +7,7 @@ import type {
   SuppressionsReply,
 } from "../../domain/api/email.ts";
 import { isEmailAddress } from "../../domain/email-text.ts";
+import { contactName } from "../../domain/rows/sql.ts";
 import type { App } from "../ground/area.ts";
 import { readBody, text } from "../ground/http/read.ts";
 import { isSuppressed, LISTED } from "../ground/sending/unwanted.ts";
@@ -53,7 +54,7 @@ export function suppressionRoutes(app: App): void {
 function suppressions(db: Db): EmailSuppression[] {
   const rows = db.all<{ email: string; source: Source; since: string | null; name: string | null }>(
     `SELECT email, source, since, (
-       SELECT nullif(trim(concat_ws(' ', c.first_name, c.last_name)), '') FROM contacts c
+       SELECT nullif(${contactName("c")}, '') FROM contacts c
        WHERE lower(c.email) = l.email AND c.deleted_at IS NULL ORDER BY c.created_at, c.id LIMIT 1) AS name
      FROM (${LISTED}) l ORDER BY email`,
   );

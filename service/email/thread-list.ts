@@ -1,5 +1,6 @@
 /** Conversations as the inbox lists them: by their latest message, found by words, page after page. */
 import type { EmailThread, ThreadsReply } from "../../domain/api/email.ts";
+import { contactName } from "../../domain/rows/sql.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 
 export interface ThreadQuery {
@@ -31,7 +32,7 @@ const inThread = (what: string) =>
 
 const THREAD = `m.thread_id, m.account_id, m.direction, m.from_address, m.from_name,
   iif(m.direction = 'outbound', coalesce((
-    SELECT nullif(trim(concat_ws(' ', c.first_name, c.last_name)), '') FROM contacts c
+    SELECT nullif(${contactName("c")}, '') FROM contacts c
     WHERE c.id = m.contact_id AND c.deleted_at IS NULL
   ), m.to_json ->> '$[0].name', m.to_json ->> '$[0].email'), NULL) AS recipient, m.subject,
   m.received_at, m.scheduled_send_at, m.id AS latest_message_id, m.folder AS latest_folder,

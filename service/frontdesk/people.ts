@@ -3,6 +3,7 @@
  * function in the user's Twilio account, which no one else can read: once a day, and when what she tells callers has changed.
  */
 import { phoneKey } from "../../domain/phone.ts";
+import { contactName } from "../../domain/rows/sql.ts";
 import { foldText } from "../../domain/text.ts";
 import { zonedTimeToInstant } from "../../domain/zones.ts";
 import { accountDay, accountZone } from "../ground/settings/zone.ts";
@@ -64,7 +65,7 @@ const next = (what: string) =>
 
 export function knownPeople(db: Db, now: Date): KnownPeople {
   const people = db.all<Person>(
-    `SELECT p.phone, p.phone_secondary, trim(concat_ws(' ', p.first_name, p.last_name)) AS name,
+    `SELECT p.phone, p.phone_secondary, ${contactName("p")} AS name,
        c.name AS company, p.ilvy_briefing AS briefing, ${latest("body", "notes", "created_at")} AS note,
        ${latest("summary", "ai_calls", "started_at")} AS call, ${titles("deals WHERE 1")} AS jobs,
        ${titles("tasks WHERE kind = 'task' AND completed_at IS NULL")} AS todos,

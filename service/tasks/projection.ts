@@ -1,6 +1,7 @@
 /** The dates of series that nobody has touched: worked out for a window of time, never stored. */
 import { setImmediate } from "node:timers/promises";
 import type { ProjectedOccurrence } from "../../domain/api/tasks.ts";
+import { contactName } from "../../domain/rows/sql.ts";
 import { TASK_JOINS } from "../../domain/rows/tasks.ts";
 import { dateKeyInZone } from "../../domain/zones.ts";
 import { LONGEST_TURN } from "../ground/http/turns.ts";
@@ -86,7 +87,7 @@ function stretchesIn(db: Db, window: Window, first: string, last: string): Stret
   );
   return db.all<StretchRow>(
     `SELECT t.*, d.title AS deal_title,
-       CASE WHEN c.id IS NOT NULL THEN trim(concat_ws(' ', c.first_name, c.last_name)) END AS contact_name
+       CASE WHEN c.id IS NOT NULL THEN ${contactName("c")} END AS contact_name
      FROM task_series t ${TASK_JOINS}
      WHERE t.deleted_at IS NULL AND t.start_date <= ?
        AND (t.until_date IS NULL OR date(t.until_date, coalesce(t.seconds, 0) || ' seconds') >= ?)

@@ -2,7 +2,7 @@
 import type { SmsMessage, TextMedium } from "../../domain/api/texts.ts";
 import type { EventPayloads } from "../../domain/events.ts";
 import { phoneKey } from "../../domain/phone.ts";
-import { columnList, columnsOf } from "../../domain/rows/sql.ts";
+import { columnList, columnsOf, contactName } from "../../domain/rows/sql.ts";
 import { countSmsSegments } from "../../domain/segments.ts";
 import { findContact, partnerDetails } from "../contacts/contacts.ts";
 import { listen } from "../ground/jobs/events.ts";
@@ -113,7 +113,7 @@ export function contactsByPhone(db: Db, phone: string | null): Reached[] {
   if (key.length < 7) return [];
   // One search by each index; a single condition with OR would read every contact.
   const reachedBy = (column: string) =>
-    `SELECT id, trim(concat_ws(' ', first_name, last_name)) AS name, created_at FROM contacts
+    `SELECT id, ${contactName("contacts")} AS name, created_at FROM contacts
      WHERE deleted_at IS NULL AND substr(${column}, -10) = ?1`;
   return db.all(
     `SELECT id, name FROM (${reachedBy("phone_digits")} UNION ${reachedBy("phone_secondary_digits")}) c

@@ -2,7 +2,7 @@
 import type { InvoiceStatus } from "../../domain/api/billing/invoices.ts";
 import type { TimeEntry } from "../../domain/api/time.ts";
 import { fromMinorPreview } from "../../domain/money.ts";
-import { companyNamed, contactNamed } from "../../domain/rows/sql.ts";
+import { companyNamed, contactName, contactNamed } from "../../domain/rows/sql.ts";
 import type { Account } from "../ground/store/account.ts";
 import { type EntryRow, entryGone, secondsBetween } from "./entries.ts";
 
@@ -16,7 +16,7 @@ export const CUSTOMERS = `
   LEFT JOIN deals d ON d.id = e.deal_id AND d.deleted_at IS NULL
   ${contactNamed("e.contact_id")} ${companyNamed("e.company_id")}`;
 
-export const CONTACT_NAME = "nullif(trim(concat_ws(' ', c.first_name, c.last_name)), '')";
+export const CONTACT_NAME = `nullif(${contactName("c")}, '')`;
 
 interface ShownRow extends EntryRow {
   contact_name: string | null;

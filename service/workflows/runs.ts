@@ -1,5 +1,6 @@
 /** Runs: how one begins, what is kept of it, and how it ends. `running.ts` takes it from step to step. */
 import type { RunStatus, StepResult, WorkflowStep } from "../../domain/api/workflows.ts";
+import { contactName } from "../../domain/rows/sql.ts";
 import { conditionHolds } from "../../domain/workflows/conditions.ts";
 import { schedule } from "../ground/jobs/jobs.ts";
 import { writeToOwner } from "../ground/mail/owner-mail.ts";
@@ -109,7 +110,7 @@ export interface ListedRun extends Run {
 export function listRuns(db: Db, workflowId: string): ListedRun[] {
   return db
     .all<Record<string, string | null>>(
-      `SELECT r.*, c.id AS contact_id, trim(concat_ws(' ', c.first_name, c.last_name)) AS contact_name
+      `SELECT r.*, c.id AS contact_id, ${contactName("c")} AS contact_name
        FROM workflow_runs r LEFT JOIN contacts c
          ON c.id = iif(r.entity_type = 'contact', r.entity_id, r.payload ->> '$.contact_id') AND c.deleted_at IS NULL
        WHERE r.workflow_id = ? AND r.deleted_at IS NULL ORDER BY r.created_at DESC, r.id DESC LIMIT 100`,

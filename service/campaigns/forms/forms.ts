@@ -6,6 +6,7 @@ import type {
   LeadFormRow,
 } from "../../../domain/api/campaigns/forms.ts";
 import { withKeys } from "../../../domain/lead-forms.ts";
+import { contactName } from "../../../domain/rows/sql.ts";
 import { privateToken } from "../../ground/guests/private-links.ts";
 import { siteAddress } from "../../ground/guests/shop.ts";
 import { reachOf } from "../../ground/http/public-address.ts";
@@ -105,7 +106,7 @@ export function submissionsOf(db: Db, formId: string): FormSubmission[] {
   return db
     .all<Omit<FormSubmission, "data"> & { data: string }>(
       `SELECT s.id, c.id AS contact_id, s.created_at, s.data, m.name AS source_campaign_name,
-         coalesce(nullif(trim(concat_ws(' ', c.first_name, c.last_name)), ''), s.contact_name) AS contact_name
+         coalesce(nullif(${contactName("c")}, ''), s.contact_name) AS contact_name
        FROM form_submissions s LEFT JOIN contacts c ON c.id = s.contact_id AND c.deleted_at IS NULL
        LEFT JOIN campaigns m ON m.id = s.campaign_id
        WHERE s.form_id = ? AND s.deleted_at IS NULL ORDER BY s.created_at DESC, s.id DESC LIMIT 500`,

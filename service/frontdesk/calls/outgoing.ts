@@ -3,6 +3,7 @@ import { z } from "zod";
 import type { AiCallStatus, CallOutcome } from "../../../domain/api/frontdesk.ts";
 import type { CallStatus } from "../../../domain/api/phone/calls.ts";
 import { smsPhoneOf } from "../../../domain/phone.ts";
+import { contactName } from "../../../domain/rows/sql.ts";
 import type { App } from "../../ground/area.ts";
 import { readBody, text } from "../../ground/http/read.ts";
 import { listen } from "../../ground/jobs/events.ts";
@@ -12,6 +13,7 @@ import type { Service } from "../../ground/service.ts";
 import { type Account, insert, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { timeAfter } from "../../ground/store/times.ts";
+import { unlocked } from "../../ground/store/unlocked.ts";
 import { addressOf, type Hosted, hostedFor } from "../../phone/answering/hosted.ts";
 import { keepAnswering } from "../../phone/answering/hosting.ts";
 import { soundPath } from "../../phone/answering/rules.ts";
@@ -78,6 +80,7 @@ export async function callContact(
   });
   const address = addressOf(twilio, hosted, `/calls?${about}`);
   const { sid: call_sid } = await callsOf(twilio).placeThrough(from, to, address);
+  await unlocked(account);
   account.write((tx) => {
     insert(tx, "ai_calls", {
       call_sid,
@@ -112,7 +115,7 @@ interface Called {
 /** With the number on which they are called. */
 export function contactFor(db: Db, id: string): Called {
   const found = db.get<Omit<Called, "phone"> & Parameters<typeof smsPhoneOf>[0]>(
-    `SELECT p.first_name, trim(concat_ws(' ', p.first_name, p.last_name)) AS name, c.name AS company,
+    `SELECT p.first_name, ${contactName("p")} AS name, c.name AS company,
        p.ilvy_briefing, p.phone, p.phone_secondary, p.primary_phone
      FROM contacts p LEFT JOIN companies c ON c.id = p.company_id AND c.deleted_at IS NULL
      WHERE p.id = ? AND p.deleted_at IS NULL`,

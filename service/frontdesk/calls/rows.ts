@@ -5,6 +5,7 @@ import type {
   CallOutcome,
   TranscriptTurn,
 } from "../../../domain/api/frontdesk.ts";
+import { contactName } from "../../../domain/rows/sql.ts";
 import { refuse } from "../../ground/refusal.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 
@@ -35,7 +36,7 @@ export function callsWhere(db: Db, condition: string, ...args: (string | number)
   return db
     .all<AiCall>(
       `SELECT a.id, a.call_sid, a.direction, a.contact_id,
-       coalesce(trim(concat_ws(' ', p.first_name, p.last_name)), '') AS contact_name, a.phone_number AS to_e164,
+       coalesce(${contactName("p")}, '') AS contact_name, a.phone_number AS to_e164,
        a.started_at, a.ended_at, a.duration_seconds AS duration_sec, a.cost_cents AS retail_cents,
        a.status AS terminal_status, a.outcome AS summary_outcome, a.summary AS summary_text,
        a.next_steps AS summary_next_steps, a.playbook_key, a.is_recorded = 1 AS has_recording

@@ -1,5 +1,6 @@
 /** What came in since a desktop last asked, so that it can announce it. */
 import type { MessageCursor, NewMessages } from "../../../domain/api/settings.ts";
+import { contactName } from "../../../domain/rows/sql.ts";
 import type { Account } from "../store/account.ts";
 
 const MOST = 200;
@@ -19,7 +20,7 @@ export function messagesSince(account: Account, since: Partial<MessageCursor>): 
     from ? account.all<Row>(`${sql} LIMIT ${MOST}`, from, until) : [];
   const texts = newIn<NewText>(
     since.sms,
-    `SELECT coalesce(nullif(trim(concat_ws(' ', c.first_name, c.last_name)), ''), m.from_number) AS "from",
+    `SELECT coalesce(nullif(${contactName("c")}, ''), m.from_number) AS "from",
        m.body, m.thread_key
      FROM sms_messages m LEFT JOIN contacts c ON c.id = m.contact_id
      WHERE m.direction = 'inbound' AND m.status IS NOT 'read' AND m.deleted_at IS NULL
@@ -28,7 +29,7 @@ export function messagesSince(account: Account, since: Partial<MessageCursor>): 
   );
   const emails = newIn<NewMessages["email"][number]>(
     since.email,
-    `SELECT coalesce(nullif(trim(concat_ws(' ', c.first_name, c.last_name)), ''), m.from_name, m.from_address)
+    `SELECT coalesce(nullif(${contactName("c")}, ''), m.from_name, m.from_address)
        AS "from", m.subject
      FROM email_messages m LEFT JOIN contacts c ON c.id = m.contact_id
      WHERE m.direction = 'inbound' AND m.folder = 'inbox' AND m.is_read = 0 AND m.deleted_at IS NULL
@@ -45,7 +46,7 @@ export function messagesSince(account: Account, since: Partial<MessageCursor>): 
     email: emails,
     calls: newIn(
       since.calls,
-      `SELECT coalesce(nullif(trim(concat_ws(' ', p.first_name, p.last_name)), ''), c.from_number) AS "from",
+      `SELECT coalesce(nullif(${contactName("p")}, ''), c.from_number) AS "from",
          c.status = 'voicemail' AS left_message
        FROM calls c LEFT JOIN contacts p ON p.id = c.contact_id
        WHERE c.direction = 'inbound' AND c.status IN ('missed', 'voicemail') AND c.deleted_at IS NULL
@@ -62,7 +63,7 @@ export function messagesSince(account: Account, since: Partial<MessageCursor>): 
     ),
     answered: newIn(
       since.calls,
-      `SELECT coalesce(nullif(trim(concat_ws(' ', p.first_name, p.last_name)), ''), c.phone_number) AS "from",
+      `SELECT coalesce(nullif(${contactName("p")}, ''), c.phone_number) AS "from",
          c.summary
        FROM ai_calls c LEFT JOIN contacts p ON p.id = c.contact_id
        WHERE c.direction = 'inbound' AND c.deleted_at IS NULL AND c.settled_at >= ? AND c.settled_at < ?

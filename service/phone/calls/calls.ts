@@ -1,6 +1,7 @@
 /** Stored calls: the one way in which they are added, and told to activity log, workflows and webhooks. */
 import type { AnsweredBy, CallRecord, CallStatus } from "../../../domain/api/phone/calls.ts";
 import { phoneKey } from "../../../domain/phone.ts";
+import { contactName } from "../../../domain/rows/sql.ts";
 import { noteContacted, partnerDetails } from "../../contacts/contacts.ts";
 import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
@@ -30,7 +31,7 @@ export interface EndedCall {
 type Row = Omit<CallRecord, "recording_url"> & { recording_file: string | null };
 
 const COLUMNS = `
-  c.id, c.user_id, c.contact_id, coalesce(trim(concat_ws(' ', p.first_name, p.last_name)), '') AS contact_name,
+  c.id, c.user_id, c.contact_id, coalesce(${contactName("p")}, '') AS contact_name,
   c.direction, c.status, c.from_number, c.to_number, c.started_at, c.duration_seconds, c.voicemail_read_at,
   c.transcription_status, c.transcription_text, c.answered_by, c.call_sid, c.created_at, c.updated_at, c.recording_file`;
 
