@@ -2,6 +2,7 @@
 import { mkdtempSync, readdirSync, readlinkSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { DatabaseSync } from "node:sqlite";
 import { expect, onTestFinished } from "vitest";
 import type { Arrival, ArrivalsReply } from "../domain/api/identity.ts";
 import { createService, type ServiceOptions } from "./create-service.ts";
@@ -36,6 +37,13 @@ type Call = <T = Record<string, unknown>>(
   path: string,
   body?: object,
 ) => Promise<{ status: number; body: T }>;
+
+/** Another process writes in the account for a moment, as an import does. */
+export function writeBeside({ path }: Account): void {
+  const other = new DatabaseSync(path);
+  other.exec("BEGIN IMMEDIATE");
+  setTimeout(() => other.close(), 400);
+}
 
 /** A request whose end comes only after something else has happened. */
 export function slowRequest(url: string, type: string, body: string) {

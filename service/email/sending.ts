@@ -15,6 +15,7 @@ import { assertFewHostedToday, countHosted } from "../ground/sending/gate.ts";
 import { heldBack } from "../ground/sending/suspended.ts";
 import type { Service } from "../ground/service.ts";
 import { type Account, insert, type Tx, update } from "../ground/store/account.ts";
+import { unlocked } from "../ground/store/unlocked.ts";
 import { loginTo } from "./access.ts";
 import { fillAgain } from "./bulk.ts";
 import { newHeaderId, referencesOf } from "./compose.ts";
@@ -186,6 +187,8 @@ function noteRefused(tx: Tx, message: Outgoing, refused: Refused[]): void {
 export async function sent(service: Service, account: Account, id: string): Promise<void> {
   account.write((tx) => awaitNow(tx, id));
   const failure = await whyNotSent(service, account, id);
+  // Whoever waited for it writes down what became of it.
+  await unlocked(account);
   if (failure === MAYBE_SENT) throw refuse("MAYBE_SENT", MAYBE_SENT);
   if (failure === null) return;
   account.write((tx) => {

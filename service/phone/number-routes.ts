@@ -18,6 +18,7 @@ import type { OwnedNumber } from "../ground/providers/twilio.ts";
 import { Refusal, refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import { type Account, update } from "../ground/store/account.ts";
+import { unlocked } from "../ground/store/unlocked.ts";
 import { answerAnew } from "./answering/renewal.ts";
 import { twilioFor } from "./connection.ts";
 import { findOwned } from "./lines.ts";
@@ -152,6 +153,7 @@ export async function buy(
     if (!owned) throw error;
   }
   const { id } = await takeNumber(service, account, twilio, owned);
+  await unlocked(account);
   return account.write((tx) => {
     update(tx, "twilio_numbers", id, { voice_enabled: 1 });
     answerAnew(tx);

@@ -6,6 +6,7 @@ import type { TwilioNumber } from "../../domain/api/phone.ts";
 import { silence } from "../ground/providers/twilio-calls-testing.ts";
 import { suspend } from "../ground/sending/suspended.ts";
 import { update } from "../ground/store/account.ts";
+import { writeBeside } from "../testing.ts";
 import { ADA, callShop, OWN } from "./testing.ts";
 
 const MINUTE = 60_000;
@@ -64,6 +65,19 @@ test("many numbers with long greetings are more than variables hold, and each is
     const message = await twilio.calls.answer({ From: ADA, To, step: "rung" });
     expect(message).toContain(`<Say>${To} says`);
   }
+});
+
+test("a number that is bought while an import is under way is in", async () => {
+  const { client, twilio } = await callShop();
+  const { numbers } = twilio;
+  const add = numbers.set.bind(numbers);
+  numbers.set = (number, known) => {
+    writeBeside(client.account);
+    return add(number, known);
+  };
+  const phone_number = "+14165550200";
+  const { status, body } = await client.call("POST", "/numbers/purchase", { phone_number });
+  expect([status, body.number]).toMatchObject([200, { phone_number, voice_enabled: 1 }]);
 });
 
 test("the app gets a token of its own account, once a number takes calls", async () => {

@@ -1,16 +1,7 @@
-import { DatabaseSync } from "node:sqlite";
 import { expect, test } from "vitest";
-import { testService } from "../../testing.ts";
+import { testService, writeBeside } from "../../testing.ts";
 import { refuse } from "../refusal.ts";
-import type { Account } from "./account.ts";
 import { doneOnce } from "./done-once.ts";
-
-/** Another process writes in the account for a moment, as an import does. */
-function writeBeside({ path }: Account): void {
-  const other = new DatabaseSync(path);
-  other.exec("BEGIN IMMEDIATE");
-  setTimeout(() => other.close(), 400);
-}
 
 test("what was done while an import is under way is answered, and not done again", async () => {
   const { account } = await testService().signUp();

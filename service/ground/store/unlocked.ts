@@ -1,4 +1,8 @@
-/** Another process may be writing in the account; to wait for it in SQLite would keep everybody waiting. */
+/**
+ * Another process may be writing in the account; to wait for it in SQLite would keep everybody waiting. Requests begin once
+ * it has ended. Whoever has had something done outside since waits again before they write it down: a call that rings, or a
+ * number that is paid for, must not be told as failed.
+ */
 import { setTimeout as pause } from "node:timers/promises";
 import type { Account } from "./account.ts";
 
