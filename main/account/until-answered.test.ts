@@ -1,0 +1,25 @@
+import { expect, onTestFinished, test, vi } from "vitest";
+import { untilAnswered } from "./until-answered.ts";
+import { WorkerApiError } from "./worker-api.ts";
+
+test("the same words are the same message until it has an answer, but not on the next day", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const ids: string[] = [];
+  let isAway = true;
+  const press = () =>
+    untilAnswered({ body: "On my way" }, async (id) => {
+      ids.push(id);
+      if (isAway) throw new WorkerApiError(0, "NETWORK", "It broke.");
+      return id;
+    }).catch(() => {});
+  await press();
+  vi.advanceTimersByTime(60_000);
+  await press();
+  vi.advanceTimersByTime(24 * 3_600_000);
+  isAway = false;
+  await press();
+  await press();
+  expect(ids[1]).toBe(ids[0]);
+  expect(new Set(ids).size).toBe(3);
+});
