@@ -13,6 +13,7 @@ import { admit, admitBulk } from "../ground/sending/gate.ts";
 import { wantsNoTexts } from "../ground/sending/unwanted.ts";
 import type { Service } from "../ground/service.ts";
 import { typedPhone } from "../ground/settings/country.ts";
+import { accountZone } from "../ground/settings/zone.ts";
 import type { Account, Tx } from "../ground/store/account.ts";
 import { once } from "../ground/store/once.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -24,7 +25,7 @@ import { attachPictures, uploadedPictures } from "./pictures.ts";
 import { sendNow } from "./sending.ts";
 import { addText, contactByPhone, markRead, textById } from "./texts.ts";
 import { sendAtTime } from "./waiting.ts";
-import { filled, ownZone, withOptOutWords } from "./wording.ts";
+import { filled, withOptOutWords } from "./wording.ts";
 
 /** The most that the provider takes, less the words by which to opt out. */
 const body = text(1_530);
@@ -167,7 +168,7 @@ function textMany(tx: Tx, request: ToMany): BulkSmsResult {
   const problem = senderProblem(tx);
   if (problem) throw refuse("NO_PHONE_NUMBER", problem);
   admitBulk(tx, "text");
-  const zone = ownZone(tx);
+  const zone = accountZone(tx);
   // By this one moment they are known to belong together.
   const created_at = ownMoment(tx);
   const result: BulkSmsResult = { queued: 0, skipped: [], waiting_for_morning: 0 };

@@ -16,6 +16,7 @@ import { heldBack } from "../ground/sending/suspended.ts";
 import { isStopped, STOPPED, wantsNoTexts } from "../ground/sending/unwanted.ts";
 import type { Service } from "../ground/service.ts";
 import { typedPhone } from "../ground/settings/country.ts";
+import { accountZone } from "../ground/settings/zone.ts";
 import { type Account, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { unlocked } from "../ground/store/unlocked.ts";
@@ -27,7 +28,7 @@ import { followingJobs, markUnknown, PASSING, taken, watchOver } from "./outcome
 import { addressesOfPictures } from "./pictures.ts";
 import { tellText, textById, WAITING } from "./texts.ts";
 import type { Waits } from "./waiting.ts";
-import { filledFor, ownZone } from "./wording.ts";
+import { filledFor } from "./wording.ts";
 
 const MOST_TRIES = 8;
 
@@ -89,7 +90,7 @@ const sending: JobHandler<Waits> = {
       const unwanted = whyNotAmongMany(account, text, to);
       if (unwanted) return (tx) => leaveOut(tx, id, unwanted);
       const time = account.now().toISOString();
-      const morning = daytimeFor(to, time, ownZone(account));
+      const morning = daytimeFor(to, time, accountZone(account));
       if (morning !== time) return (tx) => holdUntil(tx, payload, morning);
     }
     try {

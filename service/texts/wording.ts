@@ -7,15 +7,12 @@ import type { Db } from "../ground/store/sqlite.ts";
 
 interface Profile {
   display_name: string | null;
-  timezone: string | null;
   sms_optout_append_enabled: number;
   sms_optout_append_mode: string;
   sms_optout_disclosure_text: string | null;
 }
 
 const profileOf = (db: Db) => db.get<Profile>("SELECT * FROM users") as Profile;
-
-export const ownZone = (db: Db): string => profileOf(db).timezone || Temporal.Now.timeZoneId();
 
 /** A text written for one person stays as it is: what stands in it is no placeholder any more. */
 export function filledFor(db: Db, { id, body, contact_id }: SmsMessage): string {
