@@ -352,6 +352,27 @@ test("an appointment that a colleague has moved meanwhile is moved on only when 
   await expect.poll(() => writes).toMatchObject([{ id: "a", due_at: at("2027-03-11T09:00") }]);
 });
 
+test("what a colleague has moved meanwhile can be put off from where it stands now", async () => {
+  const visit = entry("a", "Site visit", "2027-03-10T10:15", null);
+  const { page, writes, stored } = await openCalendar([visit]);
+  await page.getByRole("button", { name: "Agenda" }).click();
+  const row = page.getByRole("group", { name: "Site visit" });
+  await row.waitFor();
+  const putOff = async () => {
+    await row.hover();
+    await page.getByRole("button", { name: "Snooze" }).click();
+    await page.getByRole("button", { name: "Custom…" }).click();
+    await page.getByRole("button", { name: /March 12/ }).click();
+    await page.getByRole("button", { name: "Snooze until" }).click();
+  };
+  stored.set("a", { ...visit, due_at: at("2027-03-10T14:00") });
+  await putOff();
+  await page.getByText('Somebody else has moved "Site visit" in the meantime.').waitFor();
+  expect(writes).toEqual([]);
+  await putOff();
+  await expect.poll(() => writes).toHaveLength(1);
+});
+
 test("notes that a colleague has written meanwhile are shown before they are replaced", async () => {
   const visit = entry("a", "Site visit", "2027-03-10T10:15", "2027-03-10T12:15");
   const { page, chip, writes, stored } = await openCalendar([visit]);

@@ -7,6 +7,7 @@ import type { TaskDeletion } from "../../../domain/api/tasks.ts";
 import { changeFrom } from "../../../domain/changes.ts";
 import { apiClient } from "../../api/client.ts";
 import { confirmDelete, tellDeleted } from "../../records/confirm-delete.ts";
+import { changedMeanwhile } from "../../records/form/changed-meanwhile.ts";
 import { materializeIfProjected, type ShownTask, taskPage } from "../../records/projected-task.ts";
 import { useAppStore } from "../../stores/app.ts";
 import { confirmTaskDelete, googleDeleteNotice, snoozeDurationLabel } from "../../tasks/index.ts";
@@ -66,8 +67,14 @@ export function useAgendaActions(options: AgendaActionsOptions): AgendaActions {
       await write((await materializeIfProjected(task)).id);
       toast(done);
       refreshBadges();
-    } catch {
-      toast.error("Failed to snooze task.");
+    } catch (failure) {
+      const theirs = changedMeanwhile<Partial<ShownTask>>(failure);
+      if (theirs) change(task.id, theirs);
+      toast.error(
+        theirs
+          ? `Somebody else has moved "${task.title}" in the meantime.`
+          : "Failed to snooze task.",
+      );
     }
   }
 

@@ -148,7 +148,7 @@ export function useNewEditor(stored: Campaign) {
       try {
         await apiClient.campaigns.update(id, { channel, before: { channel: before } });
       } catch (failure) {
-        show(before);
+        show(changedMeanwhile<Pick<Campaign, "channel">>(failure)?.channel ?? before);
         toast.error(cleanErrorMessage(failure, "Could not switch channel."));
       }
     },
