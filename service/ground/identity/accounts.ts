@@ -28,6 +28,8 @@ const DAY = 24 * 3_600_000;
 const LONGEST_UNCONFIRMED = 7 * DAY;
 const FORGOTTEN_AT_ONCE = 3;
 const MOST_UNCONFIRMED = 50;
+/** From however many addresses, which one caller may have by the thousand. Each account takes two megabytes. */
+const MOST_UNCONFIRMED_OF_ALL = 2_000;
 
 export function createAccount(
   service: Service,
@@ -99,7 +101,10 @@ export function signUpAgain(
  */
 function forgetUnconfirmed(service: Service): void {
   const outdated = service.directory.all<{ id: string }>(
-    `SELECT id FROM identities WHERE email_verified_at IS NULL AND last_login_at IS NULL AND created_at < ?
+    `WITH waiting AS (SELECT id, created_at FROM identities
+       WHERE email_verified_at IS NULL AND last_login_at IS NULL ORDER BY created_at DESC)
+     SELECT id FROM waiting WHERE created_at < ?
+     UNION SELECT id FROM (SELECT id FROM waiting LIMIT -1 OFFSET ${MOST_UNCONFIRMED_OF_ALL - 1})
      LIMIT ${FORGOTTEN_AT_ONCE}`,
     new Date(service.now().getTime() - LONGEST_UNCONFIRMED).toISOString(),
   );

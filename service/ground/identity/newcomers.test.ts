@@ -84,6 +84,19 @@ test("from one address only so many accounts wait to be confirmed, however slowl
   expect(await signUp(52)).toBe(200);
 }, 30_000);
 
+test("of thousands of accounts that nobody confirms the newest stay, wherever they come from", async () => {
+  const { post, service } = serviceWith({});
+  const { directory } = service;
+  directory.run(
+    `INSERT INTO identities (id, email, created_at)
+     SELECT 'old' || value, value || '@x.test', '2027-02-28T' || value
+     FROM (WITH RECURSIVE n(value) AS (SELECT 1001 UNION ALL SELECT value + 1 FROM n WHERE value < 3000) SELECT value FROM n)`,
+  );
+  expect((await post("/signup", { email: "new@shop.test" }, {})).status).toBe(200);
+  const first = directory.get("SELECT count(*) AS count, min(email) AS email FROM identities");
+  expect(first).toEqual({ count: 2_000, email: "1002@x.test" });
+});
+
 test("from one address only so many mails are asked for, to whomever", async () => {
   const { post } = serviceWith({});
   const ask = async (path: string, at: number, caller?: string) =>
