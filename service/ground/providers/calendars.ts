@@ -92,6 +92,3 @@ export const tokenFor = (account: string, entry: string): string =>
 /** What follows it tells a copy from one before. */
 export const tokenIn = (text: string | null | undefined): string | null =>
   /^(hv[0-9a-f]{40})(-|$)/.exec(text ?? "")?.[1] ?? null;
-
-/** For the details of a refusal: `final` where it is about one event, and the next may well be taken. */
-export const scopeOf = (status: number) => ({ final: [400, 409, 412, 413, 422].includes(status) });

@@ -1,11 +1,11 @@
 /** The user's main calendar at Google. `GOOGLE_CLIENT_ID` turns it on; `GOOGLE_API_URL` names another address. */
 import { z } from "zod";
 import { refuse } from "../refusal.ts";
+import { calendarRequests } from "./calendar-requests.ts";
 import {
   type Entry,
   type OutsideCalendar,
   type OutsideEvent,
-  scopeOf,
   timeIn,
   titleIn,
   tokenIn,
@@ -33,7 +33,12 @@ export function googleForCalendars(env: Env): OAuthParty | null {
   });
 }
 
-const PATIENCE = 20_000;
+const GOOGLE = {
+  calendar: "Google Calendar",
+  failed: "GOOGLE_FAILED",
+  signedOut: "GOOGLE_SIGNED_OUT",
+  signIn: "Google has ended the sign-in. Connect Google Calendar again.",
+} as const;
 const PAGE = 2_500;
 
 const time = z.object({ dateTime: z.string().optional(), date: z.string().optional() });
@@ -79,20 +84,8 @@ const page = z.object({
 export function googleCalendar(env: Env, accessToken: () => Promise<string>): OutsideCalendar {
   const base = `${env.GOOGLE_API_URL ?? "https://www.googleapis.com"}/calendar/v3/calendars/primary/events`;
 
-  async function call(method: string, path: string, body?: object): Promise<Response> {
-    return fetch(`${base}${path}`, {
-      method,
-      signal: AbortSignal.timeout(PATIENCE),
-      headers: {
-        authorization: `Bearer ${await accessToken()}`,
-        ...(body && { "content-type": "application/json" }),
-      },
-      body: body && JSON.stringify(body),
-    }).catch((error: Error) => {
-      console.error("[google]", error.message);
-      throw refuse("GOOGLE_FAILED", "Google Calendar can't be reached. It will be tried again.");
-    });
-  }
+  const { ask, read } = calendarRequests(GOOGLE, accessToken);
+  const call = (method: string, path: string, body?: object) => ask(method, base + path, body);
   const write = (method: string, path: string, body?: object, isNews = false) =>
     call(method, `${path}?sendUpdates=${isNews ? "all" : "none"}`, body);
 
@@ -193,18 +186,6 @@ const bounds = ({ from, to }: Window) => ({ timeMin: from, timeMax: to });
 /** Google says "too many requests" with the status of "not yours", too. */
 async function isTooMuch(response: Response): Promise<boolean> {
   return response.status === 403 && /rateLimit/i.test(await response.clone().text());
-}
-
-async function read(response: Response): Promise<unknown> {
-  if (response.ok) return response.status === 204 ? null : response.json();
-  console.error("[google]", response.status, (await response.text()).slice(0, 500));
-  throw response.status === 401
-    ? refuse("GOOGLE_SIGNED_OUT", "Google has ended the sign-in. Connect Google Calendar again.")
-    : refuse(
-        "GOOGLE_FAILED",
-        "Google Calendar didn't take this. It will be tried again.",
-        scopeOf(response.status),
-      );
 }
 
 function fieldsOf({ title, start, end, isAllDay, place }: Entry) {

@@ -2,11 +2,11 @@
 import { randomUUID } from "node:crypto";
 import { z } from "zod";
 import { refuse } from "../refusal.ts";
+import { calendarRequests } from "./calendar-requests.ts";
 import {
   type Entry,
   type OutsideCalendar,
   type OutsideEvent,
-  scopeOf,
   timeIn,
   titleIn,
   tokenIn,
@@ -14,7 +14,14 @@ import {
 
 export const MICROSOFT_CALENDAR_SCOPES = ["https://graph.microsoft.com/Calendars.ReadWrite"];
 
-const PATIENCE = 20_000;
+const MICROSOFT = {
+  calendar: "Microsoft's calendar",
+  failed: "MICROSOFT_FAILED",
+  signedOut: "MICROSOFT_SIGNED_OUT",
+  signIn: "Microsoft has ended the sign-in. Sign in with Microsoft again.",
+} as const;
+/** Without the second one, an event has another id after it was moved. */
+const PREFERRED = 'outlook.timezone="UTC", IdType="ImmutableId", odata.maxpagesize=200';
 
 const time = z.object({ dateTime: z.string() });
 const event = z.object({
@@ -62,29 +69,14 @@ export function microsoftCalendar(
   accessToken: () => Promise<string>,
 ): MicrosoftCalendar {
   const base = `${env.MICROSOFT_GRAPH_URL ?? "https://graph.microsoft.com"}/v1.0/me`;
+  const { ask, read } = calendarRequests(MICROSOFT, accessToken);
 
   async function call(method: string, address: string, body?: object): Promise<Response> {
     // Addresses for the next page come from outside, and the token goes nowhere else.
     if (new URL(address).origin !== new URL(base).origin) {
       throw refuse("MICROSOFT_FAILED", "Microsoft answered with an address that isn't its own.");
     }
-    return fetch(address, {
-      method,
-      signal: AbortSignal.timeout(PATIENCE),
-      headers: {
-        authorization: `Bearer ${await accessToken()}`,
-        // Else an event has another id after it was moved.
-        prefer: 'outlook.timezone="UTC", IdType="ImmutableId", odata.maxpagesize=200',
-        ...(body && { "content-type": "application/json" }),
-      },
-      body: body && JSON.stringify(body),
-    }).catch((error: Error) => {
-      console.error("[microsoft]", error.message);
-      throw refuse(
-        "MICROSOFT_FAILED",
-        "Microsoft's calendar can't be reached. It will be tried again.",
-      );
-    });
+    return ask(method, address, body, { prefer: PREFERRED });
   }
   const one = (id: string) => `${base}/events/${encodeURIComponent(id)}`;
 
@@ -164,21 +156,6 @@ export function microsoftCalendar(
       return own?.allowedOnlineMeetingProviders?.includes("teamsForBusiness") ?? false;
     },
   };
-}
-
-async function read(response: Response): Promise<unknown> {
-  if (response.ok) return response.status === 204 ? null : response.json();
-  console.error("[microsoft]", response.status, (await response.text()).slice(0, 500));
-  throw response.status === 401
-    ? refuse(
-        "MICROSOFT_SIGNED_OUT",
-        "Microsoft has ended the sign-in. Sign in with Microsoft again.",
-      )
-    : refuse(
-        "MICROSOFT_FAILED",
-        "Microsoft's calendar didn't take this. It will be tried again.",
-        scopeOf(response.status),
-      );
 }
 
 const textOf = (content: string) => ({ contentType: "text", content });

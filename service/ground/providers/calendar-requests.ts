@@ -1,0 +1,54 @@
+/** How calendars elsewhere are asked, and what is said where they don't answer. */
+import type { RefusalCode } from "../../../domain/errors.ts";
+import { refuse } from "../refusal.ts";
+
+interface Party {
+  /** As a sentence begins: "Google Calendar". */
+  calendar: string;
+  failed: RefusalCode;
+  signedOut: RefusalCode;
+  /** What to do when the sign-in has ended. */
+  signIn: string;
+}
+
+const PATIENCE = 20_000;
+
+export function calendarRequests(
+  { calendar, failed, signedOut, signIn }: Party,
+  accessToken: () => Promise<string>,
+) {
+  return {
+    async ask(
+      method: string,
+      address: string,
+      body?: object,
+      headers: Record<string, string> = {},
+    ): Promise<Response> {
+      return fetch(address, {
+        method,
+        signal: AbortSignal.timeout(PATIENCE),
+        headers: {
+          authorization: `Bearer ${await accessToken()}`,
+          ...headers,
+          ...(body && { "content-type": "application/json" }),
+        },
+        body: body && JSON.stringify(body),
+      }).catch((error: Error) => {
+        console.error(`[calendar] ${calendar}:`, error.message);
+        throw refuse(failed, `${calendar} can't be reached. It will be tried again.`);
+      });
+    },
+
+    /** What it answers, or a refusal. */
+    async read(response: Response): Promise<unknown> {
+      const { ok, status } = response;
+      if (ok) return status === 204 ? null : response.json();
+      console.error(`[calendar] ${calendar}:`, status, (await response.text()).slice(0, 500));
+      if (status === 401) throw refuse(signedOut, signIn);
+      throw refuse(failed, `${calendar} didn't take this. It will be tried again.`, {
+        // Where it is about one event, the next may well be taken.
+        final: [400, 409, 412, 413, 422].includes(status),
+      });
+    },
+  };
+}
