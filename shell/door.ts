@@ -41,10 +41,11 @@ async function listenBoth(wanted: number): Promise<Door["listeners"]> {
     const { port: taken } = first.address() as AddressInfo;
     const second = await listen(taken, "::1").catch((error: NodeJS.ErrnoException) => {
       // Nobody can listen there.
-      if (["EADDRNOTAVAIL", "EAFNOSUPPORT"].includes(error.code ?? "")) return [];
+      if (["EADDRNOTAVAIL", "EAFNOSUPPORT"].includes(error.code ?? "")) return undefined;
       throw error;
     });
-    if (second) return [first, ...[second].flat()];
+    if (second === undefined) return [first];
+    if (second) return [first, second];
     first.close();
   }
 }
