@@ -231,12 +231,16 @@ test("what another computer has made of a draft is shown before it is saved or s
 test("a letter that was on its way when the window ended is there again only if it hasn't gone", async () => {
   const asked: unknown[] = [];
   const gone = new Set<unknown>();
+  let isAway = true;
   const page = await compose({
     send: ({ request_id }: EmailToSend) => {
       asked.push(request_id);
       return new Promise(() => {});
     },
-    wasTaken: (id: string) => gone.has(id),
+    wasTaken(id: string) {
+      if (isAway) throw new Error("Nobody answers.");
+      return gone.has(id);
+    },
   });
   const dialog = page.getByRole("dialog");
   const subject = dialog.getByLabel("Subject");
@@ -249,10 +253,13 @@ test("a letter that was on its way when the window ended is there again only if 
   };
   await subject.fill("Your quote");
   await dialog.getByLabel("Message").fill("Here it is.");
-  for (const n of [1, 2]) {
+  for (const n of [1, 2, 3]) {
     await dialog.getByRole("button", { name: "Send", exact: true }).click();
     await expect.poll(() => asked.length).toBe(n);
-    if (n === 2) gone.add(asked[1]);
-    expect(await again()).toBe(n === 1 ? "Your quote" : "");
+    isAway = n === 1;
+    if (n === 3) gone.add(asked[2]);
+    expect(await again()).toBe(n === 3 ? "" : "Your quote");
   }
+  // While nobody could say whether it had gone, it was the same one.
+  expect([asked[1] === asked[0], asked[2] === asked[0]]).toEqual([true, false]);
 });

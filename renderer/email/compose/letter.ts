@@ -28,8 +28,10 @@ export interface Kept {
   set: (change: Partial<Letter>) => void;
   /** What is stored, as far as this page knows. */
   stored: () => Letter;
-  /** It is being sent under this id. */
-  noteAsked: (id: string) => void;
+  /** It is being sent under this id; without one, it was refused. */
+  noteAsked: (id?: string) => void;
+  /** The id under which it may have been taken before, unless somebody has gone on writing. */
+  asked: () => string | undefined;
   /** Somebody else has stored this meanwhile. */
   rebase: (theirs: Partial<Letter>) => void;
   /** It lies safe elsewhere. What is typed from now on is kept under this name. */
@@ -61,6 +63,7 @@ export function useLetter(name: string, start: Letter): Kept {
       const { name, start } = base.current;
       writeDraft(name, { letter, from: start, asked });
     },
+    asked: () => readDraft<Typed>(base.current.name)?.asked,
     rebase(theirs) {
       base.current.start = { ...base.current.start, ...theirs };
     },
@@ -76,14 +79,15 @@ export function useLetter(name: string, start: Letter): Kept {
 
 /** False while the service is asked whether the letter that was kept under this name has gone since. */
 export function useWhetherGone(name: string): boolean {
-  const [asked] = useState(() => readDraft<Typed>(name)?.asked);
+  const [typed] = useState(() => readDraft<Typed>(name));
+  const asked = typed?.asked;
   const [isKnown, setKnown] = useState(!asked);
   useEffect(() => {
     if (!asked) return;
     apiClient.email
       .wasTaken(asked)
-      .then((wasTaken) => wasTaken && writeDraft(name, null))
-      // Then it shows: better twice before their eyes than lost.
+      .then((wasTaken) => writeDraft(name, wasTaken ? null : { ...typed, asked: undefined }))
+      // Then it shows, and goes on under the same id.
       .catch(() => {})
       .finally(() => setKnown(true));
   }, [name, asked]);

@@ -71,7 +71,7 @@ export function useCompose(props: ComposeEmailDialogProps) {
     const filled = found.fill({ subject: about.trim(), body });
     const subject = releaseBraces(filled.subject);
     const files = attachments.items.map(({ filename, size }) => [filename, size]);
-    const { request_id } = repeatable({ ...letter, sendAt, files });
+    const { request_id } = repeatable({ ...letter, sendAt, files }, kept.asked());
     kept.noteAsked(request_id);
     try {
       await apiClient.email.send({
@@ -99,7 +99,7 @@ export function useCompose(props: ComposeEmailDialogProps) {
         draft: draftId ? { id: draftId, before: storedAs(kept.stored()) } : undefined,
       });
     } catch (failure) {
-      noteFailure(failure);
+      if (noteFailure(failure)) kept.noteAsked();
       if (!findOut(failure)) toast.error(describeSendFailure(failure));
       setBusy(null);
       return;
