@@ -266,7 +266,7 @@ export const numbers = group("numbers", {
   ),
   change: passed<(id: string, phoneNumber: string, country?: string) => ChangedNumber>(
     "POST /twilio-numbers/:id/change {phone_number, country}",
-    { fill: (id, number, country) => [id, number, country ?? "US"] },
+    { fill: (id, number, country) => [id, number, country ?? "US"], sends: true },
   ),
   promote: passed<(id: string) => PromotedNumber>("POST /twilio-numbers/:id/promote"),
 });
