@@ -29,6 +29,7 @@ export function ToastArea() {
       toastOptions={{
         style: LOOK,
         classNames: {
+          toast: "hv-unasked",
           description: "text-inherit! opacity-80",
           actionButton:
             "h-7! rounded-sm! bg-sheet/15! px-2.5! font-medium! text-[13px]! text-inherit! hover:bg-sheet/25!",

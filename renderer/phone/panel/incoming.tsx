@@ -35,7 +35,7 @@ export function IncomingCall({ call }: { call: ActiveCall }) {
           <div className="min-h-5 text-second">
             {call.contactName && formatPhone(call.remoteNumber)}
           </div>
-          <div className="mt-6 flex gap-14">
+          <div className="hv-unasked mt-6 flex gap-14">
             <RoundButton
               icon={PhoneOff}
               label="Decline"
