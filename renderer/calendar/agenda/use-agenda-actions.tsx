@@ -14,6 +14,7 @@ import { confirmTaskDelete, googleDeleteNotice, snoozeDurationLabel } from "../.
 import { countOf } from "../../ui/counts.ts";
 import { isWholeDay } from "../../ui/dates.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { tellWhile } from "../../ui/toast.tsx";
 import { useSeriesDelete } from "../use-series-delete.tsx";
 
 interface AgendaActionsOptions {
@@ -114,7 +115,9 @@ export function useAgendaActions(options: AgendaActionsOptions): AgendaActions {
   async function removePlain(tasks: readonly ShownTask[]): Promise<boolean> {
     try {
       const ids = tasks.map(({ id }) => id);
-      const result = ids.length > 0 ? await apiClient.tasks.bulkDelete(ids) : undefined;
+      const deleting = `Deleting ${countOf(ids.length, "task")}…`;
+      const result =
+        ids.length > 0 ? await tellWhile(deleting, apiClient.tasks.bulkDelete(ids)) : undefined;
       clearSelection();
       refreshBadges();
       if (result?.error) throw new Error(result.error);
