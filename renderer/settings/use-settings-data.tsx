@@ -1,6 +1,8 @@
 /** What the user has set up, loaded, changed one thing at a time, and read again after each change. */
 import type { ReactNode } from "react";
 import { toast } from "sonner";
+import type { Undoable } from "../../domain/api/records.ts";
+import { tellDeleted } from "../records/confirm-delete.ts";
 import { changedMeanwhile, changedNote } from "../records/form/changed-meanwhile.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
 import { FailureLine } from "../ui/failure-line.tsx";
@@ -8,6 +10,8 @@ import { useLoad } from "../ui/use-load.ts";
 
 interface ChangeOptions<Data, Reply> {
   done?: string | ((reply: Reply) => string);
+  /** What it deletes: `done` comes with an "Undo" where nobody was asked. */
+  deletes?: { kind: Undoable; id: string };
   /** Before the reason. */
   failed: string;
   /** Shows the change at once. */
@@ -34,12 +38,14 @@ export function useSettingsData<Data>(read: () => Promise<Data>): SettingsData<D
   const load = useLoad(read, []);
   const data = load.state === "there" ? load.value : null;
 
-  const change: Change<Data> = async (work, { done, failed, now, refused }) => {
+  const change: Change<Data> = async (work, { done, deletes, failed, now, refused }) => {
     if (now && load.state === "there") load.change(now);
     let stored = true;
     try {
       const reply = await work();
-      if (done) toast(typeof done === "string" ? done : done(reply));
+      const words = typeof done === "function" ? done(reply) : done;
+      if (words && deletes) tellDeleted(words, deletes, load.reload);
+      else if (words) toast(words);
     } catch (failure) {
       stored = false;
       if (now && load.state === "there") load.change(() => load.value);

@@ -3,7 +3,7 @@ import { Pencil, Plus, Trash2 } from "lucide-react";
 import { useState } from "react";
 import type { IlvyPlaybook } from "../../../domain/api/frontdesk.ts";
 import { apiClient } from "../../api/client.ts";
-import { confirmDelete, tellDeleted } from "../../records/confirm-delete.ts";
+import { confirmDelete } from "../../records/confirm-delete.ts";
 import { RowTool, SettingsListRow, SortableList, useSettingsData } from "../../settings/index.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { SettingsSection } from "../../ui/page.tsx";
@@ -18,10 +18,12 @@ export function Playbooks() {
       title: `Delete “${name}”?`,
       body: "Calls that followed it stay.",
     });
-    const failed = "Delete failed";
-    if (sure && (await change(() => apiClient.ilvy.deletePlaybook(key), { failed }))) {
-      tellDeleted(`Deleted “${name}”.`, { kind: "playbooks", id }, reload);
-    }
+    if (!sure) return;
+    await change(() => apiClient.ilvy.deletePlaybook(key), {
+      done: `Deleted “${name}”.`,
+      deletes: { kind: "playbooks", id },
+      failed: "Delete failed",
+    });
   }
   return (
     <SettingsSection

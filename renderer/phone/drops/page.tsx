@@ -14,7 +14,7 @@ import { DefaultDrop } from "./default-drop.tsx";
 import { DropRow } from "./row.tsx";
 
 export function VoicemailDropsSettings() {
-  const { data, change, reload, state } = useSettingsData<VoicemailDrop[]>(
+  const { data, change, state } = useSettingsData<VoicemailDrop[]>(
     async () => (await accepted(apiClient.voicemailDrops.list())).drops,
   );
   const [name, setName] = useState("");
@@ -78,7 +78,7 @@ export function VoicemailDropsSettings() {
         {state}
         {data && data.length > 0 && (
           <SortableList items={data}>
-            {(drop) => <DropRow drop={drop} change={change} reload={reload} />}
+            {(drop) => <DropRow drop={drop} change={change} />}
           </SortableList>
         )}
         {data?.length === 0 && (

@@ -6,7 +6,7 @@ import { accepted } from "../../api/accepted.ts";
 import { apiClient } from "../../api/client.ts";
 import { PlayButton } from "../../records/calls/play-button.tsx";
 import { Wave } from "../../records/calls/wave.tsx";
-import { confirmDelete, tellDeleted } from "../../records/confirm-delete.ts";
+import { confirmDelete } from "../../records/confirm-delete.ts";
 import { type Change, RowForm, RowFormButtons, RowTool } from "../../settings/index.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { TextInput } from "../../ui/input.tsx";
@@ -21,10 +21,9 @@ const LARGEST = 6 * 1024 * 1024;
 interface DropRowProps {
   drop: VoicemailDrop;
   change: Change<VoicemailDrop[]>;
-  reload: () => void;
 }
 
-export function DropRow({ drop, change, reload }: DropRowProps) {
+export function DropRow({ drop, change }: DropRowProps) {
   const { id, name, has_audio: hasSound, audio_url: address, duration_ms: length } = drop;
   const [open, setOpen] = useState<"name" | "phone" | "voice" | null>(null);
   const close = () => setOpen(null);
@@ -35,10 +34,11 @@ export function DropRow({ drop, change, reload }: DropRowProps) {
       body: `“${name}” will be removed. This can't be undone.`,
     });
     if (!sure) return;
-    const removing = () => accepted(apiClient.voicemailDrops.delete(id));
-    if (await change(removing, { failed: "Delete failed" })) {
-      tellDeleted(`Deleted “${name}”.`, { kind: "voicemail_drops", id }, reload);
-    }
+    await change(() => accepted(apiClient.voicemailDrops.delete(id)), {
+      done: `Deleted “${name}”.`,
+      deletes: { kind: "voicemail_drops", id },
+      failed: "Delete failed",
+    });
   }
   if (open === "name") {
     return (

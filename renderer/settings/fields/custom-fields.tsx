@@ -4,7 +4,7 @@ import { useState } from "react";
 import type { CustomField } from "../../../bridge/contract/tags.ts";
 import type { FieldEntity } from "../../../domain/api/tags.ts";
 import { apiClient } from "../../api/client.ts";
-import { confirmDelete, tellDeleted } from "../../records/confirm-delete.ts";
+import { confirmDelete } from "../../records/confirm-delete.ts";
 import { fieldOptions } from "../../records/filter/model.ts";
 import type { IconType } from "../../ui/icon.tsx";
 import { SettingsSection } from "../../ui/page.tsx";
@@ -21,7 +21,7 @@ const GROUPS: [entity: FieldEntity, name: string, icon: IconType][] = [
 ];
 
 export function CustomFieldsSettings() {
-  const { data, change, reload, state } = useSettingsData(apiClient.customFields.listAll);
+  const { data, change, state } = useSettingsData(apiClient.customFields.listAll);
   const [editing, setEditing] = useState<string | null>(null);
   return (
     <SettingsSection
@@ -41,7 +41,6 @@ export function CustomFieldsSettings() {
             editing={editing}
             onEdit={setEditing}
             change={change}
-            reload={reload}
           />
         ))}
     </SettingsSection>
@@ -57,11 +56,10 @@ interface CustomFieldGroupProps {
   editing: string | null;
   onEdit: (id: string | null) => void;
   change: Change<CustomField[]>;
-  reload: () => void;
 }
 
 function CustomFieldGroup(props: CustomFieldGroupProps) {
-  const { entity, name, icon: Icon, fields, editing, onEdit, change, reload } = props;
+  const { entity, name, icon: Icon, fields, editing, onEdit, change } = props;
 
   async function remove({ id, label }: CustomField) {
     const asked = await confirmDelete({
@@ -70,10 +68,11 @@ function CustomFieldGroup(props: CustomFieldGroupProps) {
       deleting: { kind: "custom_fields", ids: [id] },
     });
     if (!asked) return;
-    const deleted = await change(() => apiClient.customFields.delete(id), {
+    await change(() => apiClient.customFields.delete(id), {
+      done: `Deleted "${label}".`,
+      deletes: { kind: "custom_fields", id },
       failed: "Failed to delete field.",
     });
-    if (deleted) tellDeleted(`Deleted "${label}".`, { kind: "custom_fields", id }, reload);
   }
 
   return (

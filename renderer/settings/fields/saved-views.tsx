@@ -3,7 +3,7 @@ import { Lightbulb, Pencil, Trash2 } from "lucide-react";
 import { useState } from "react";
 import type { ListedView } from "../../../bridge/contract/tags.ts";
 import { apiClient } from "../../api/client.ts";
-import { confirmDelete, tellDeleted } from "../../records/confirm-delete.ts";
+import { confirmDelete } from "../../records/confirm-delete.ts";
 import { parseViewFilter } from "../../records/list/saved-views.ts";
 import { useAppStore } from "../../stores/app.ts";
 import { countOf } from "../../ui/counts.ts";
@@ -24,7 +24,7 @@ const LISTS: Record<string, string> = {
 };
 
 export function SavedViewsSettings() {
-  const { data, change, reload, state } = useSettingsData(() => apiClient.savedViews.list());
+  const { data, change, state } = useSettingsData(() => apiClient.savedViews.list());
   const [editing, setEditing] = useState<ListedView | null>(null);
   const views = (data ?? []).toSorted((a, b) => a.position - b.position);
   /** The contacts list has its views from the store. */
@@ -40,10 +40,11 @@ export function SavedViewsSettings() {
       body: "The underlying data is not affected — only the saved filter is removed.",
     });
     if (!asked) return;
-    const deleted = await change(() => refreshed(apiClient.savedViews.delete(id)), {
+    await change(() => refreshed(apiClient.savedViews.delete(id)), {
+      done: "View deleted.",
+      deletes: { kind: "saved_views", id },
       failed: "Failed to delete view.",
     });
-    if (deleted) tellDeleted("View deleted.", { kind: "saved_views", id }, reload);
   }
 
   return (

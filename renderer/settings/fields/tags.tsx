@@ -4,7 +4,7 @@ import { type FormEvent, useState } from "react";
 import { toast } from "sonner";
 import type { TagRecord } from "../../../domain/api/tags.ts";
 import { apiClient } from "../../api/client.ts";
-import { confirmDelete, tellDeleted } from "../../records/confirm-delete.ts";
+import { confirmDelete } from "../../records/confirm-delete.ts";
 import { PrimaryButton } from "../../ui/button.tsx";
 import { countOf } from "../../ui/counts.ts";
 import { TextInput } from "../../ui/input.tsx";
@@ -26,7 +26,7 @@ const NO_USE: Usage = { contact_count: 0, deal_count: 0 };
 type UsedTag = TagRecord & { usage: Usage };
 
 export function TagsSettings() {
-  const { data, change, reload, state } = useSettingsData(async () => {
+  const { data, change, state } = useSettingsData(async () => {
     const [tags, usage] = await Promise.all([apiClient.tags.list(), apiClient.tags.usage()]);
     const used = new Map(usage.map((one) => [one.id, one]));
     return tags.map((tag) => ({ ...tag, usage: used.get(tag.id) ?? NO_USE }));
@@ -50,10 +50,11 @@ export function TagsSettings() {
       deleting: { kind: "tags", ids: [id] },
     });
     if (!asked) return;
-    const deleted = await change(() => apiClient.tags.delete(id), {
+    await change(() => apiClient.tags.delete(id), {
+      done: `Deleted tag "${name}".`,
+      deletes: { kind: "tags", id },
       failed: "Failed to delete tag.",
     });
-    if (deleted) tellDeleted(`Deleted tag "${name}".`, { kind: "tags", id }, reload);
   }
 
   const row = (tag: UsedTag) => {
