@@ -1,6 +1,7 @@
 /** What a visitor has filled in, checked against the form. */
 import type { LeadFormField } from "../../../domain/api/campaigns/forms.ts";
 import { isEmailAddress } from "../../../domain/email-text.ts";
+import { CONTACT_FIELDS } from "../../../domain/fields/contacts.ts";
 import { readDay } from "../../../domain/typed.ts";
 import type { NewGuest } from "../../calendar/guests.ts";
 import { type NamePart, nameParts } from "./names.ts";
@@ -51,11 +52,14 @@ function faultOf(field: LeadFormField, answer: string): string | undefined {
   }
   if (type === "email" && !isEmailAddress(answer)) return "This isn't an email address.";
   // One that isn't understood is kept as typed.
-  if (type === "phone" && !/\d/.test(answer)) return "This isn't a phone number.";
+  if (type === "phone" && !isLikePhone(answer)) return "This isn't a phone number.";
   if (type === "date" && !readDay(answer)) return "This isn't a date.";
   if (type === "select" && !choicesOf(field).includes(answer)) return "Please pick one of these.";
   return undefined;
 }
+
+const isLikePhone = (answer: string) =>
+  /\d/.test(answer) && answer.length <= CONTACT_FIELDS.phone.longest;
 
 /** Who it is; a first and a last name that were asked for each by itself stay apart. */
 export function personIn(fields: LeadFormField[], answers: Answers): NewGuest {

@@ -136,7 +136,11 @@ test("whoever can be understood is let through: late, in another language, with 
   const { send } = visitor(shop, await newForm(shop, { fields }));
   const marie = { nom: "de la Tour", pr_nom: "Marie Anne", phone: "ext. 12, ask for me" };
   expect((await send({ ...marie, room: "Living room" }, 40 * 24 * 3_600_000)).status).toBe(200);
-  expect((await send({ ...marie, room: "Cellar" })).body).toHaveProperty("faults.room");
+  const faulty = { ...marie, room: "Cellar", phone: "1".repeat(101) };
+  expect((await send(faulty)).body.faults).toMatchObject({
+    room: "Please pick one of these.",
+    phone: "This isn't a phone number.",
+  });
   const contacts = "SELECT first_name, last_name, phone FROM contacts";
   expect(shop.account.all(contacts)).toEqual([
     { first_name: "Marie Anne", last_name: "de la Tour", phone: marie.phone },

@@ -127,9 +127,16 @@ function readdressing(keeping: Keeping, id: string, { email, phone }: Fields): K
     : { ...keeping, tx: { ...tx, by: { ...tx.by, isReaddressing: true } } };
 }
 
+/** The list of all contacts has these with it. Thousands of long ones would keep it from opening. */
+const MOST_LISTED_WORDS = 5_000;
+
 function createContact(keeping: Keeping, fields: Fields, found: Found): Done {
-  const person = withoutLost(keeping.tx, personOf(fields));
+  const { notes, ...others } = fields;
+  const words = textOf(notes) ?? "";
+  const isLong = words.length > MOST_LISTED_WORDS;
+  const person = withoutLost(keeping.tx, personOf(isLong ? others : fields));
   const { id } = keep(keeping, "contact.create", { ...linksOf(found, "company_id"), ...person });
+  if (isLong) keepWords(keeping, id, words);
   tagContact(keeping, id, fields);
   return { status: "created", detail: null, found: { contact_id: id, last: "contact" } };
 }

@@ -572,6 +572,16 @@ test("what a known person writes becomes a note, once", async () => {
   expect(account.all("SELECT body FROM notes")).toEqual([{ body: "My roof leaks" }]);
 });
 
+test("what somebody writes at length is a note, so that the list of contacts stays light", async () => {
+  const { account, link, post } = await shop();
+  const { url } = await link();
+  const notes = "word ".repeat(5_000).trim();
+  const data = { first_name: "Ada", notes };
+  expect((await post(url, { event: "contact.find_or_create", data })).code).toBe(200);
+  expect(account.all("SELECT notes FROM contacts")).toEqual([{ notes: null }]);
+  expect(account.all("SELECT body FROM notes")).toEqual([{ body: notes }]);
+});
+
 test("several addresses in one field are one person's, and only the first gets mail", async () => {
   const { people, link, post } = await shop();
   const { url } = await link();
