@@ -4,12 +4,8 @@
  */
 import { MOST_HOSTED } from "../../domain/api/billing/documents.ts";
 import { shopOf } from "../billing/shop.ts";
-import {
-  assertFewHosted,
-  type KeptFile,
-  presentSender,
-  writeToCustomer,
-} from "../email/customers.ts";
+import { assertFewHosted, presentSender, writeToCustomer } from "../email/customers.ts";
+import type { KeptFile } from "../email/kept-files.ts";
 import { publicAddress } from "../ground/http/public-address.ts";
 import { bodyOf } from "../ground/mail/mail.ts";
 import { Refusal, refuse } from "../ground/refusal.ts";

@@ -4,7 +4,7 @@
  */
 import { paperSizeAt } from "../../domain/paper.ts";
 import { shopOf } from "../billing/shop.ts";
-import { keepFile } from "../email/customers.ts";
+import { keepFile } from "../email/kept-files.ts";
 import { saveFile } from "../ground/files/store.ts";
 import { type JobHandler, schedule } from "../ground/jobs/jobs.ts";
 import type { Service } from "../ground/service.ts";

@@ -4,7 +4,8 @@ import { bodyOf } from "../ground/mail/mail.ts";
 import { mailSink } from "../ground/mail/testing.ts";
 import { insert } from "../ground/store/account.ts";
 import { testService } from "../testing.ts";
-import { keepFile, writeToCustomer } from "./customers.ts";
+import { writeToCustomer } from "./customers.ts";
+import { keepFile } from "./kept-files.ts";
 import { sent } from "./sending.ts";
 
 const to = [{ email: "ada@far.test" }];

@@ -12,7 +12,6 @@
 import type { EmailAddress } from "../../domain/api/email.ts";
 import { shopOf } from "../billing/shop.ts";
 import { connectedResend, resendAccount } from "../campaigns/resend/connection.ts";
-import { saveFile } from "../ground/files/store.ts";
 import { senderAddress, withoutMailServer } from "../ground/mail/mail.ts";
 import { refuse } from "../ground/refusal.ts";
 import type { About } from "../ground/sending/again.ts";
@@ -22,8 +21,8 @@ import { type Account, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { timeAfter } from "../ground/store/times.ts";
 import { addUnsent } from "./compose.ts";
-import { addAttachment } from "./file-message.ts";
 import { underHead } from "./head.ts";
+import { attach, type KeptFile } from "./kept-files.ts";
 import { type Mailbox, mailboxes, senderOf } from "./mailboxes.ts";
 import type { Outgoing } from "./outgoing.ts";
 import { queue } from "./queue.ts";
@@ -46,20 +45,6 @@ export interface CustomerMail {
 export interface ChosenSender {
   send_via?: "smtp" | "resend" | "halvery" | null;
   from_email?: string | null;
-}
-
-export interface KeptFile {
-  file: string;
-  filename: string;
-  content_type: string;
-  size: number;
-}
-
-export async function keepFile(
-  account: Account,
-  { content, ...about }: { filename: string; content_type: string; content: Uint8Array },
-): Promise<KeptFile> {
-  return { ...about, size: content.length, file: await saveFile(account, content) };
 }
 
 export function writeToCustomer(
@@ -85,10 +70,7 @@ export function writeToCustomer(
   const way = own?.mailbox.id ? "mailbox" : "resend";
   const via = !own ? "service" : isUrgent ? `${way}, then service` : way === "resend" ? way : null;
   update(tx, "email_messages", id, { via, account_id: own?.mailbox.id || null });
-  for (const { file, filename, content_type, size } of files) {
-    const about = { filename, contentType: content_type, size, cid: null };
-    addAttachment(tx, id, { ...about, disposition: "attachment" }, file);
-  }
+  attach(tx, id, files);
   queue(tx, { id, dueAt });
   return id;
 }

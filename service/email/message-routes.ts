@@ -2,7 +2,6 @@
 import type { z } from "zod";
 import type { SentNowReply, SentReply } from "../../domain/api/email.ts";
 import type { App } from "../ground/area.ts";
-import { saveFile } from "../ground/files/store.ts";
 import { readBody } from "../ground/http/read.ts";
 import { refuse } from "../ground/refusal.ts";
 import { admitEmail } from "../ground/sending/gate.ts";
@@ -19,7 +18,7 @@ import {
   type Written,
 } from "./compose.ts";
 import { draftById, giveBackDraft, keepOthersWords, takeDraft } from "./drafts.ts";
-import { addAttachment } from "./file-message.ts";
+import { attach, keepFile } from "./kept-files.ts";
 import { type Mailbox, mailboxById } from "./mailboxes.ts";
 import { outgoingById } from "./outgoing.ts";
 import { followContact } from "./planned.ts";
@@ -133,24 +132,16 @@ async function send(
   };
   if (written.to.length === 0) throw refuse("INVALID_BODY", "To is missing.");
   const files = await Promise.all(
-    attachments.map(async ({ filename, content_type, content_b64 }) => {
-      const content = Buffer.from(content_b64, "base64");
-      return {
-        filename,
-        contentType: content_type,
-        size: content.length,
-        cid: null,
-        disposition: "attachment" as const,
-        file: await saveFile(account, content),
-      };
-    }),
+    attachments.map(({ content_b64, ...about }) =>
+      keepFile(account, { ...about, content: Buffer.from(content_b64, "base64") }),
+    ),
   );
   const { id } = account.write((tx) =>
     once(tx, request_id, () => {
       admitEmail(tx, written, scheduled_send_at ?? tx.now);
       if (draft) takeDraft(tx, draft);
       const added = addUnsent(tx, mailbox, "scheduled", written, files.length > 0);
-      for (const { file, ...attachment } of files) addAttachment(tx, added, attachment, file);
+      attach(tx, added, files);
       const isPlanned = Boolean(scheduled_send_at);
       if (isPlanned) followContact(tx, added);
       queue(tx, {

@@ -5,12 +5,8 @@ import type { EmailAddress } from "../../../domain/api/email.ts";
 import { isEmailAddress } from "../../../domain/email-text.ts";
 import type { Paper } from "../../../domain/paper.ts";
 import { pdfName } from "../../../domain/papers.ts";
-import {
-  assertFewHosted,
-  type ChosenSender,
-  keepFile,
-  writeToCustomer,
-} from "../../email/customers.ts";
+import { assertFewHosted, type ChosenSender, writeToCustomer } from "../../email/customers.ts";
+import { keepFile } from "../../email/kept-files.ts";
 import { sent } from "../../email/sending.ts";
 import { line, prose, text } from "../../ground/http/read.ts";
 import { faulty, refuse } from "../../ground/refusal.ts";

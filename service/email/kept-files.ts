@@ -1,0 +1,25 @@
+/** Files that go out with a letter: each is stored first, and then belongs to the letter that is put down. */
+import { saveFile } from "../ground/files/store.ts";
+import type { Account, Tx } from "../ground/store/account.ts";
+import { addAttachment } from "./file-message.ts";
+
+export interface KeptFile {
+  file: string;
+  filename: string;
+  content_type: string;
+  size: number;
+}
+
+export async function keepFile(
+  account: Account,
+  { content, ...about }: { filename: string; content_type: string; content: Uint8Array },
+): Promise<KeptFile> {
+  return { ...about, size: content.length, file: await saveFile(account, content) };
+}
+
+export function attach(tx: Tx, messageId: string, files: KeptFile[]): void {
+  for (const { file, filename, content_type: contentType, size } of files) {
+    const about = { filename, contentType, size, cid: null, disposition: "attachment" } as const;
+    addAttachment(tx, messageId, about, file);
+  }
+}
