@@ -14,8 +14,11 @@ export type Save<Fields extends object> = <Reply>(
   send: (change: Change<Fields>) => Promise<Reply>,
 ) => Promise<Reply>;
 
-/** `stored` is what its user sees, or saw when they began to type. */
-export function useChange(stored: object) {
+type Values = Record<string, unknown>;
+const first = (values: Values) => Object.values(values)[0];
+
+/** `stored` is what its user sees, or saw when they began to type. `told` picks what they hear of what others have. */
+export function useChange(stored: object, told: (theirs: Values) => unknown = first) {
   const theirs = useRef({});
   return async function change<Fields extends object, Reply>(
     fields: Fields,
@@ -26,10 +29,10 @@ export function useChange(stored: object) {
       theirs.current = {};
       return reply;
     } catch (failure) {
-      const present = changedMeanwhile(failure);
+      const present = changedMeanwhile<Values>(failure);
       if (!present) throw failure;
       theirs.current = { ...theirs.current, ...present };
-      throw new Error(changedNote(Object.values(present)[0]));
+      throw new Error(changedNote(told(present)));
     }
   };
 }

@@ -3,10 +3,9 @@ import { Clock } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
 import type { TimeEntry, TimeEntryFields } from "../../../domain/api/time.ts";
-import { changeFrom } from "../../../domain/changes.ts";
 import { timeEntries } from "../../api/time-entries.ts";
 import { confirmDelete, tellDeleted } from "../../records/confirm-delete.ts";
-import { changedMeanwhile, changedNote } from "../../records/form/changed-meanwhile.ts";
+import { useChange } from "../../records/form/use-change.ts";
 import { useForm } from "../../records/form/use-form.ts";
 import { useTimerStore } from "../../stores/timer.ts";
 import { DangerLinkButton, PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
@@ -58,8 +57,8 @@ function OpenDialog(props: Omit<TimeEntryDialogProps, "open">) {
     origin: start,
   });
   const { values, changed, origin } = form;
-  /** The entry as it is known here. */
-  const [began, setBegan] = useState(entry);
+  const [began] = useState(() => ({ ...entry, duration: String(entry?.duration_sec) }));
+  const change = useChange(began, ({ description, rate }) => description ?? rate);
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState("");
   const isTimed = entry ? entry.running : mode === "timer";
@@ -98,26 +97,13 @@ function OpenDialog(props: Omit<TimeEntryDialogProps, "open">) {
       return;
     }
     const times = isTimed || isLocked ? {} : timesOf(values, entry ? origin : null);
-    if (began) await update(began, { ...work, ...times });
-    else await timeEntries.create({ ...work, ...times });
+    const fields: TimeEntryFields = { ...work, ...times };
+    if (entry) await change(fields, (change) => timeEntries.update(entry.id, change));
+    else await timeEntries.create(fields);
     timer.touch();
     if (entry?.running) void timer.refresh();
     toast.success(entry ? "Time entry saved." : "Time logged.");
     done();
-  }
-
-  /** Where somebody else has changed the same, saving again is a decision. */
-  async function update(began: TimeEntry, fields: TimeEntryFields) {
-    const shown = { ...began, duration: String(began.duration_sec) };
-    try {
-      await timeEntries.update(began.id, changeFrom(shown, fields));
-    } catch (failure) {
-      const present = changedMeanwhile<TimeEntryFields>(failure);
-      if (!present) throw failure;
-      const { duration = began.duration_sec, ...others } = present;
-      setBegan({ ...began, ...others, duration_sec: Number(duration) } as TimeEntry);
-      throw new Error(changedNote(others.description ?? others.rate));
-    }
   }
 
   async function remove({ id, running }: TimeEntry) {
