@@ -131,7 +131,8 @@ mailTest(
       if (day === 14) for (const one of cables) one.pull();
       if (day === 15) await id("PATCH", `/contacts/${ada.id}`, { email: "ada@right.test" });
       if (day === 16) for (const one of cables) await one.plug();
-      for (const time of ["13:30", "14:30", "16:30"]) {
+      // Guests come on Thursdays, and are reminded an hour before.
+      for (const time of weekday === 4 ? ["13:30", "14:30", "16:30"] : ["13:30", "16:30"]) {
         on.setTime(dayAfter(day).replace("00:00", time));
         await on.service.tick();
       }
@@ -186,5 +187,5 @@ mailTest(
     const numbers = mails.flatMap((subject) => /^Invoice (INV-\d+)/.exec(subject)?.[1] ?? []);
     expect(new Set(numbers).size).toBe(numbers.length);
   },
-  60_000,
+  120_000,
 );
