@@ -73,7 +73,7 @@ export function serveDocumentPages(app: Hono, service: Service): void {
       const opened = open(c);
       if (!opened) return notHere();
       countTry(service, `pdf:${callerOf(c)}`, MOST_PDFS);
-      return inGuestsTurn(callerOf(c), () =>
+      return inGuestsTurn(opened.account, callerOf(c), () =>
         documentReply(service, opened.account, kind, opened.id),
       );
     });

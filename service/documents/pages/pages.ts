@@ -91,7 +91,7 @@ export function serveSigningPages(app: Hono, service: Service): void {
     if (marks.length === 0) {
       return pdfReply(await unchangedStream(account, request.file, request.original_sha256), name);
     }
-    const filled = await inGuestsTurn(callerOf(c), async () =>
+    const filled = await inGuestsTurn(account, callerOf(c), async () =>
       service.workshop.run(account, "pdf.stamp", { pdf: await contentOf(opened), marks }),
     );
     return pdfReply(filled, name);
@@ -103,7 +103,7 @@ export function serveSigningPages(app: Hono, service: Service): void {
     if (!opened?.request.pages[page]) return notHere();
     countTry(service, `page:${callerOf(c)}`, MOST_PICTURES);
     const { signal } = c.req.raw;
-    const picture = await inGuestsTurn(callerOf(c), async () => {
+    const picture = await inGuestsTurn(opened.account, callerOf(c), async () => {
       const marks = marksSoFar(opened.request, opened.signers).filter((one) => one.page === page);
       const order = { pdf: await contentOf(opened), page, marks };
       return service.workshop.run(opened.account, "pdf.draw", order, signal);

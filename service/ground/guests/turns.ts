@@ -1,12 +1,19 @@
 /**
- * PDFs and pictures that guests have made, a few at once for each caller: the shop has only so many under way, and one
- * guest could else take them all from the others and from its owner.
+ * PDFs and pictures that guests have made, a few at once for each caller, and fewer than the account has places for: the
+ * shop has only so many under way, and its guests could else take them all from its owner.
  *
- *   inGuestsTurn(callerOf(c), () => service.workshop.run(…))
+ *   inGuestsTurn(account, callerOf(c), () => service.workshop.run(…))
  */
 import { turns } from "../http/turns.ts";
+import type { Account } from "../store/account.ts";
 
 /** Longer than any of them may take. */
-const LONGEST = 60_000;
+const longest = 60_000;
+const ofCaller = turns({ longest });
+const ofAccount = turns({ longest, atOnce: 2 });
 
-export const inGuestsTurn = turns({ longest: LONGEST });
+export const inGuestsTurn = <T>(
+  { id }: Pick<Account, "id">,
+  caller: string,
+  run: () => Promise<T>,
+): Promise<T> => ofCaller(caller, () => ofAccount(id, run));

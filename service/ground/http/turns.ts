@@ -4,13 +4,14 @@
  */
 export function turns({
   longest = LONGEST_TURN,
+  atOnce = 4,
 } = {}): <T>(caller: string, run: () => Promise<T>) => Promise<T> {
   const lines = new Map<string, { begun: number; waiting: (() => void)[] }>();
 
   return async (caller, run) => {
     const line = lines.get(caller) ?? { begun: 0, waiting: [] };
     lines.set(caller, line);
-    if (line.begun < AT_ONCE) line.begun++;
+    if (line.begun < atOnce) line.begun++;
     else await new Promise<void>((resolve) => line.waiting.push(resolve));
 
     let hasTurn = true;
@@ -53,7 +54,6 @@ export function oneByOne(): <T>(run: () => Promise<T>) => Promise<T> {
   };
 }
 
-const AT_ONCE = 4;
 /** Milliseconds for which one request may keep all others waiting. */
 export const LONGEST_TURN = 50;
 const LATE = 5;
