@@ -1,9 +1,9 @@
 /** What changed in a calendar elsewhere, written here. */
-import { setImmediate } from "node:timers/promises";
 import { zonedTimeToInstant } from "../../../domain/zones.ts";
 import { type OutsideEvent, tokenIn } from "../../ground/providers/calendars.ts";
 import { accountZone } from "../../ground/settings/zone.ts";
 import { type Account, insert, type Tx, update } from "../../ground/store/account.ts";
+import { inParts } from "../../ground/store/parts.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { deleteTask } from "../../tasks/deletion.ts";
 import { taskById } from "../../tasks/rows.ts";
@@ -49,9 +49,6 @@ export interface KnownEvent {
 /** Stands in place of its id until a copy's first answer, or the copy itself, comes in. */
 export const unseenId = (token: string): string => `?${token}`;
 
-/** In one transaction, since nobody else can save meanwhile. */
-const AT_ONCE = 50;
-
 /** Taken in again, after an end in between, they change nothing. */
 export async function takeIn(
   account: Account,
@@ -60,26 +57,22 @@ export async function takeIn(
 ): Promise<Counts> {
   const { provider } = connection;
   const counts: Counts = { inserted: 0, updated: 0, deleted: 0, ignored: 0 };
-  const changes = [...news.gone, ...news.events];
-  for (let at = 0; at < changes.length; at += AT_ONCE) {
-    account.write((tx) => {
-      assertConnected(tx, connection);
-      const zone = accountZone(tx);
-      for (const one of changes.slice(at, at + AT_ONCE)) {
-        const { id, token } = typeof one === "string" ? { id: one, token: tokenIn(one) } : one;
-        const known = tx.get<KnownEvent>(
-          "SELECT * FROM outside_events WHERE provider = ? AND event_id IN (?, ?)",
-          provider,
-          id,
-          unseenId(token ?? ""),
-        );
-        const outcome =
-          typeof one === "string" ? letGo(tx, known) : takeEvent(tx, connection, one, known, zone);
-        if (outcome) counts[outcome]++;
-      }
-    });
-    await setImmediate();
-  }
+  await inParts(account, [...news.gone, ...news.events], (tx, some) => {
+    assertConnected(tx, connection);
+    const zone = accountZone(tx);
+    for (const one of some) {
+      const { id, token } = typeof one === "string" ? { id: one, token: tokenIn(one) } : one;
+      const known = tx.get<KnownEvent>(
+        "SELECT * FROM outside_events WHERE provider = ? AND event_id IN (?, ?)",
+        provider,
+        id,
+        unseenId(token ?? ""),
+      );
+      const outcome =
+        typeof one === "string" ? letGo(tx, known) : takeEvent(tx, connection, one, known, zone);
+      if (outcome) counts[outcome]++;
+    }
+  });
   if (news.isWhole) account.write((tx) => forgetOthers(tx, provider, news));
   return counts;
 }

@@ -1,8 +1,8 @@
 /** Takes people into a campaign: each once, however often its audience is worked out. */
 import { randomUUID } from "node:crypto";
-import { setImmediate } from "node:timers/promises";
 import type { AudienceFilter } from "../../../domain/api/campaigns/audience.ts";
 import { type Account, type Tx, update } from "../../ground/store/account.ts";
+import { inParts } from "../../ground/store/parts.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { campaignById, type SentCampaign } from "../campaigns.ts";
 import { firstChannel, variantsOf } from "../sending/steps.ts";
@@ -14,7 +14,6 @@ interface Newcomer {
   address: string;
 }
 
-const AT_ONCE = 500;
 const FRESH = 5 * 60_000;
 
 /** Of one that goes on, the audience is read again every few minutes. */
@@ -29,10 +28,7 @@ export function needsEnrolling(
 
 export async function enrol(account: Account, campaign: SentCampaign): Promise<void> {
   const people = newcomers(account, campaign, campaign.audience_filter ?? {});
-  for (let at = 0; at < people.length; at += AT_ONCE) {
-    account.write((tx) => takeIn(tx, campaign, people.slice(at, at + AT_ONCE)));
-    await setImmediate();
-  }
+  await inParts(account, people, (tx, some) => takeIn(tx, campaign, some));
   account.write((tx) => update(tx, "campaigns", campaign.id, { enrolled_at: tx.now }));
 }
 
