@@ -2,6 +2,7 @@
 import { TriangleAlert } from "lucide-react";
 import { useEffect, useState } from "react";
 import { bridge } from "../../api/forward.ts";
+import { Banner } from "./banner.tsx";
 
 const FIRST_LOOK = 30_000;
 const NEXT_LOOKS = 5 * 60_000;
@@ -25,12 +26,9 @@ export function DamageBanner() {
 
   if (!damage) return null;
   return (
-    <div
-      role="alert"
-      className="flex shrink-0 items-start gap-3 border-line border-b bg-danger/8 px-(--content-inset) py-2"
-    >
+    <Banner look="danger">
       <TriangleAlert size={16} className="mt-0.5 shrink-0 text-danger" />
       <p className="wrap-anywhere min-w-0 flex-1">{damage}</p>
-    </div>
+    </Banner>
   );
 }

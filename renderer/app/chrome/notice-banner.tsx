@@ -7,6 +7,7 @@ import { bridge } from "../../api/forward.ts";
 import { VERIFY_TO_SEND_EVENT } from "../../api/watch.ts";
 import { useAppStore } from "../../stores/app.ts";
 import { IconButton } from "../../ui/button.tsx";
+import { Banner } from "./banner.tsx";
 
 const DISMISSED = "hv.verifyNotice.dismissed";
 
@@ -54,10 +55,7 @@ export function NoticeBanner() {
 
   if (!unconfirmed || dismissed) return null;
   return (
-    <div
-      role="status"
-      className="flex shrink-0 items-center gap-3 border-line border-b bg-warning/8 px-(--content-inset) py-1.5"
-    >
+    <Banner look="warning">
       <p className="min-w-0 flex-1">
         <strong className="font-semibold">Confirm your email to send.</strong> We sent a link to{" "}
         {userEmail}.{" "}
@@ -71,7 +69,7 @@ export function NoticeBanner() {
         </button>
       </p>
       <IconButton icon={X} size={28} label="Dismiss" onClick={dismiss} />
-    </div>
+    </Banner>
   );
 }
 

@@ -4,6 +4,7 @@ import { useEffect, useState } from "react";
 import type { RestartReason } from "../../../bridge/contract/desktop.ts";
 import { bridge } from "../../api/forward.ts";
 import { Button, IconButton } from "../../ui/button.tsx";
+import { Banner } from "./banner.tsx";
 
 const TEXTS: Record<RestartReason, string> = {
   version: "A newer version of Halvery is ready.",
@@ -22,16 +23,13 @@ export function RestartBanner() {
 
   if (!reason) return null;
   return (
-    <div
-      role="status"
-      className="flex shrink-0 items-center gap-2 bg-pressed px-(--content-inset) py-1.5"
-    >
+    <Banner look="news">
       <RefreshCw size={16} className="text-second" />
       <strong className="min-w-0 flex-1 font-semibold">{TEXTS[reason]}</strong>
       <Button size="sm" onClick={() => void bridge.restart.begin()}>
         Start it
       </Button>
       <IconButton icon={X} size={28} label="Not now" onClick={() => setReason(null)} />
-    </div>
+    </Banner>
   );
 }

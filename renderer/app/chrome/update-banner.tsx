@@ -4,6 +4,7 @@ import { useEffect, useState } from "react";
 import type { VersionCheckResult } from "../../../bridge/contract/desktop.ts";
 import { apiClient } from "../../api/client.ts";
 import { buttonClass, IconButton } from "../../ui/button.tsx";
+import { Banner } from "./banner.tsx";
 
 const WEEK = 7 * 24 * 60 * 60 * 1000;
 const LAST_CHECK = "version_check_last_at";
@@ -25,10 +26,7 @@ export function UpdateBanner() {
     keep(DISMISSED_FOR, found.latestVersion);
   };
   return (
-    <div
-      role="status"
-      className="flex shrink-0 items-center gap-2 bg-pressed px-(--content-inset) py-1.5"
-    >
+    <Banner look="news">
       <ArrowUpCircle size={16} className="text-second" />
       <strong className="shrink-0 font-semibold">
         Halvery v{found.latestVersion} is available.
@@ -49,7 +47,7 @@ export function UpdateBanner() {
         title="Dismiss — won't show again for this version"
         onClick={dismiss}
       />
-    </div>
+    </Banner>
   );
 }
 

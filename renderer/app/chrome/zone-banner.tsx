@@ -3,16 +3,14 @@ import { Clock } from "lucide-react";
 import { useSyncExternalStore } from "react";
 import { Link } from "react-router";
 import { hearOfZone, zoneApart } from "../../api/whole-days.ts";
+import { Banner } from "./banner.tsx";
 
 export function ZoneBanner() {
   const zone = useSyncExternalStore(hear, zoneApart);
   if (!zone) return null;
   const here = Intl.DateTimeFormat().resolvedOptions().timeZone;
   return (
-    <div
-      role="status"
-      className="flex shrink-0 items-center gap-3 border-line border-b bg-warning/8 px-(--content-inset) py-1.5"
-    >
+    <Banner look="warning">
       <Clock size={16} className="shrink-0 text-second" />
       <p className="min-w-0 flex-1">
         You see the hours of {nameOf(here)}, and customers are told those of {nameOf(zone)}.{" "}
@@ -20,7 +18,7 @@ export function ZoneBanner() {
           Change your time zone
         </Link>
       </p>
-    </div>
+    </Banner>
   );
 }
 
