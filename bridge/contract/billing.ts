@@ -44,6 +44,7 @@ import type {
 import type {
   InvoiceSettingsPatch,
   InvoiceSettingsReply,
+  PaymentReminderPatch,
   PaymentReminderSettings,
   StripeConnectStatus,
   TaxNumber,
@@ -212,7 +213,7 @@ export const invoiceSettings = group("invoice-settings", {
   ),
   remindersGet: passed<() => PaymentReminderSettings>("GET /invoice-settings/reminders"),
   /** What is left out stays as it is. */
-  remindersPut: passed<(changes: Partial<PaymentReminderSettings>) => PaymentReminderSettings>(
+  remindersPut: passed<(changes: Change<PaymentReminderPatch>) => PaymentReminderSettings>(
     "PUT /invoice-settings/reminders",
   ),
   /** Only stores the picture; `update` then puts its address into the settings. */

@@ -105,10 +105,14 @@ export const campaigns = group("campaigns", {
 
 export const sendingSettings = group("sendingSettings", {
   get: passed<() => SendingSettings>("GET /sending-settings"),
-  /** Null for no limit. With a domain, it is that one's. */
-  update: passed<(cap: number | null, domain?: string) => SendingSettings>(
-    "PATCH /sending-settings {daily_email_send_cap, domain}",
-  ),
+  /** Null for no limit. With a domain, it is that one's. `before` is the limit that the user began from. */
+  update: passed<
+    (
+      cap: number | null,
+      domain?: string,
+      before?: { daily_email_send_cap?: number | null },
+    ) => SendingSettings
+  >("PATCH /sending-settings {daily_email_send_cap, domain, before}"),
 });
 
 export const resend = group("resend", {

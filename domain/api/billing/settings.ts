@@ -101,6 +101,13 @@ export interface PaymentReminderSettings {
   before: number[];
 }
 
+/** A change says by `before` from what its user began, so the days before the due date have a name of their own. */
+export interface PaymentReminderPatch {
+  enabled?: boolean;
+  days?: number[];
+  days_before?: number[];
+}
+
 /** The account's own Stripe account, through which its customers pay by card. */
 export interface StripeConnectStatus {
   connected: boolean;

@@ -376,7 +376,11 @@ export const answers: Answers<Bridge> = {
     timeBillingGet: () => ({ default_rate: "90", rounding_minutes: 15, rounding_mode: "up" }),
     timeBillingPut: (billing) => billing,
     remindersGet: () => ({ enabled: true, days: [3, 10], before: [] }),
-    remindersPut: (changes) => ({ enabled: true, days: [3, 10], before: [], ...changes }),
+    remindersPut: ({ enabled = true, days = [3, 10], days_before = [] }) => ({
+      enabled,
+      days,
+      before: days_before,
+    }),
   },
   billingProfiles: { find: () => null },
   documents: {

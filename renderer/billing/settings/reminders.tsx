@@ -1,8 +1,9 @@
 /** Mails about what wasn't paid in time. Each change is stored at once. */
 import { useState } from "react";
 import { toast } from "sonner";
-import type { PaymentReminderSettings } from "../../../domain/api/billing/settings.ts";
+import type { PaymentReminderPatch } from "../../../domain/api/billing/settings.ts";
 import { apiClient } from "../../api/client.ts";
+import { useChange } from "../../records/form/use-change.ts";
 import { ToggleRow } from "../../ui/choice.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { FailureLine } from "../../ui/failure-line.tsx";
@@ -13,6 +14,8 @@ import { useLoad } from "../../ui/use-load.ts";
 
 export function PaymentReminders() {
   const load = useLoad(() => apiClient.invoiceSettings.remindersGet(), []);
+  const stored = load.state === "there" ? load.value : null;
+  const change = useChange({ ...stored, days_before: stored?.before });
   if (load.state === "loading") return null;
   if (load.state === "failed") {
     return (
@@ -23,13 +26,12 @@ export function PaymentReminders() {
       </SettingsSection>
     );
   }
-  const { value: stored, change } = load;
 
   /** The press that leaves a field counts, too: both are under way then, and neither undoes the other. */
-  async function save(changes: Partial<PaymentReminderSettings>) {
+  async function save(changes: PaymentReminderPatch) {
     try {
-      const kept = await apiClient.invoiceSettings.remindersPut(changes);
-      change(() => kept);
+      const kept = await change(changes, apiClient.invoiceSettings.remindersPut);
+      load.change(() => kept);
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Could not save reminders"));
     }
@@ -55,7 +57,7 @@ export function PaymentReminders() {
               key={stored.before.join()}
               days={stored.before}
               placeholder="e.g. 3"
-              onChange={(before) => save({ before })}
+              onChange={(days_before) => save({ days_before })}
             />
           </FormField>
           <FormField label="Days after the due date">

@@ -8,6 +8,9 @@ export function changedMeanwhile<Fields extends object>(failure: unknown): Field
 
 /** The note under such a field. Saving again is a decision then. */
 export function changedNote(present: unknown): string {
-  const what = typeof present === "string" && present ? `to “${present}”` : "meanwhile";
+  const words = [present]
+    .flat()
+    .filter((one) => typeof one === "string" || typeof one === "number");
+  const what = words.join() ? `to “${words.join(", ")}”` : "meanwhile";
   return `Somebody else has changed this ${what}. Save again to keep yours.`;
 }

@@ -161,6 +161,41 @@ test("in a list of the settings one decides about what both have changed, and ab
   }
 });
 
+/** What is stored by itself: its route, field, what a colleague has made of it, and the button that isn't needed everywhere. */
+const LIMITS: [route: string, field: string, theirs: string, read: string, save?: string][] = [
+  [
+    "invoicing?tab=email",
+    "Days after the due date",
+    "api.invoiceSettings.remindersPut({ days: [20], before: {} })",
+    "api.invoiceSettings.remindersGet().then(({ days }) => days[0])",
+  ],
+  [
+    "emailIntegration?tab=campaigns",
+    "Emails per day",
+    "api.sendingSettings.update(20)",
+    "api.sendingSettings.get().then((settings) => settings.daily_email_send_cap)",
+    "Save",
+  ],
+];
+
+test("days and limits that a colleague has just set are told before others take their place", async () => {
+  const page = await signedUpPage();
+  page.setDefaultTimeout(10_000);
+  for (const [route, label, theirs, read, button] of LIMITS) {
+    await goTo(page, `/settings/${route}`);
+    const field = page.getByLabel(label, { exact: true }).first();
+    const save = page.getByRole("button", { name: button ?? "", exact: true }).last();
+    await field.fill("5");
+    await page.evaluate(theirs);
+    await (button ? save.click() : field.blur());
+    await page.getByText("Somebody else has changed this to “20”.").last().waitFor();
+    expect(await page.evaluate(read), label).toBe(20);
+    await field.focus();
+    await (button ? save.click() : field.blur());
+    await expect.poll(() => page.evaluate(read), { message: label }).toBe(5);
+  }
+});
+
 test("who hears that somebody else was first can save the same again, and it counts", async () => {
   const page = await signedUpPage();
   await goTo(page, "/settings/general");

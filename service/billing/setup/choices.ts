@@ -7,7 +7,7 @@ import type {
   TimeBilling,
 } from "../../../domain/api/billing/settings.ts";
 import { name, text } from "../../ground/http/read.ts";
-import { withOthersChanges } from "../../ground/records/changes.ts";
+import { changing, keepOthersChanges, withOthersChanges } from "../../ground/records/changes.ts";
 import { readStored, store } from "../../ground/settings/stored.ts";
 import { accountDay } from "../../ground/settings/zone.ts";
 import type { Tx } from "../../ground/store/account.ts";
@@ -54,33 +54,56 @@ export const timeBillingOf = (db: Db): TimeBilling =>
     rounding_mode: "up",
   };
 
-const days = z.array(z.number()).max(100);
-export const reminders = z.object({ enabled: z.boolean(), days, before: days });
+const MOST_DAYS = 365;
+const MOST_BEFORE = 30;
+
+/** Keeps each day once, in order. */
+const daysUpTo = (most: number, count: number) =>
+  z
+    .array(z.number())
+    .max(100)
+    .transform((list) =>
+      [...new Set(list)]
+        .filter((day) => Number.isInteger(day) && day >= 1 && day <= most)
+        .sort((a, b) => a - b)
+        .slice(0, count),
+    );
+
+const reminders = z.object({
+  enabled: z.boolean(),
+  days: daysUpTo(MOST_DAYS, 10),
+  before: daysUpTo(MOST_BEFORE, 2),
+});
+const { before: days_before, ...others } = reminders.shape;
+/** Where `before` holds days, an older desktop has sent it. */
+export const reminderPatch = z.union([
+  changing(z.object({ ...others, days_before }).partial()),
+  reminders
+    .partial()
+    .required({ before: true })
+    .transform(({ before: days_before, ...rest }) => ({ ...rest, days_before, before: undefined })),
+]);
+
 /** Invoices that fell due before they were switched on are left alone. */
 const storedReminders = reminders.extend({ since: z.string().nullable() });
 export type Reminders = z.infer<typeof storedReminders>;
 
 const USUAL: Reminders = { enabled: false, days: [3, 10], before: [], since: null };
-const MOST_DAYS = 365;
-const MOST_BEFORE = 30;
 
 export const remindersOf = (db: Db): Reminders =>
   readStored(db, "payment_reminders", storedReminders) ?? USUAL;
 
-/** Answers what was kept of it: each day once, in order, up to two of them before the due date. */
-export function saveReminders(tx: Tx, wanted: PaymentReminderSettings): PaymentReminderSettings {
-  const before = remindersOf(tx);
-  const kept = {
-    enabled: wanted.enabled,
-    days: daysUpTo(wanted.days, MOST_DAYS).slice(0, 10),
-    before: daysUpTo(wanted.before, MOST_BEFORE).slice(0, 2),
-  };
-  const since = before.enabled ? before.since : accountDay(tx);
-  store(tx, "payment_reminders", { ...kept, since: wanted.enabled ? since : null });
+/** Answers what was kept of it. */
+export function saveReminders(
+  tx: Tx,
+  { before: began, ...changes }: z.output<typeof reminderPatch>,
+): PaymentReminderSettings {
+  const { since, enabled, days, before } = remindersOf(tx);
+  const stored = { enabled, days, days_before: before };
+  keepOthersChanges(stored, changes, began);
+  const { days_before, ...rest } = { ...stored, ...changes };
+  const kept = { ...rest, before: days_before };
+  const first = enabled ? since : accountDay(tx);
+  store(tx, "payment_reminders", { ...kept, since: kept.enabled ? first : null });
   return kept;
 }
-
-const daysUpTo = (list: number[], most: number): number[] =>
-  [...new Set(list)]
-    .filter((day) => Number.isInteger(day) && day >= 1 && day <= most)
-    .sort((a, b) => a - b);

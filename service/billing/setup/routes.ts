@@ -25,7 +25,7 @@ import { amount, currency, exchangeRate, rate } from "../payload.ts";
 import { changeSettings, ownCurrency, shownSettings, taxNumbersOf } from "../settings.ts";
 import {
   presetsOf,
-  reminders,
+  reminderPatch,
   remindersOf,
   savePresets,
   saveReminders,
@@ -172,8 +172,8 @@ function choiceRoutes(app: App): void {
     return c.json(shown satisfies PaymentReminderSettings);
   });
   app.put("/invoice-settings/reminders", async (c) => {
-    const changes = await readBody(c, reminders.partial());
-    const kept = c.var.account.write((tx) => saveReminders(tx, { ...remindersOf(tx), ...changes }));
+    const changes = await readBody(c, reminderPatch);
+    const kept = c.var.account.write((tx) => saveReminders(tx, changes));
     return c.json(kept satisfies PaymentReminderSettings);
   });
 }

@@ -150,3 +150,21 @@ test("invoices can be written once name and address are there", async () => {
   await call("PATCH", "/me", { company_name: "Ash & Co" });
   expect(await can()).toBe(true);
 });
+
+test("reminders that a colleague has just set are told, and the rest is kept", async () => {
+  const { call } = await testService().signUp();
+  const save = (body: object) => call("PUT", "/invoice-settings/reminders", body);
+  await save({ enabled: true, days: [20], before: [7] });
+  const late = { days: [10, 5, 5], before: { days: [3, 10] } };
+  expect(await save(late)).toMatchObject({
+    status: 409,
+    body: { present: { days: [20] } },
+  });
+  const decided = { ...late, before: { days: [20] } };
+  for (const _ of ["saved", "asked again after a lost answer"]) {
+    expect((await save(decided)).body).toEqual({ enabled: true, days: [5, 10], before: [7] });
+  }
+  expect((await save({ days_before: [2], before: { days_before: [7] } })).body).toMatchObject({
+    before: [2],
+  });
+});

@@ -5,6 +5,7 @@ import { nextTime } from "../../../domain/due-times.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "../../../domain/zones.ts";
 import type { App } from "../../ground/area.ts";
 import { readBody, text } from "../../ground/http/read.ts";
+import { changing, keepOthersChanges } from "../../ground/records/changes.ts";
 import { readStored, store } from "../../ground/settings/stored.ts";
 import { accountZone } from "../../ground/settings/zone.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
@@ -12,6 +13,11 @@ import { sendOn } from "../sending/queue.ts";
 
 const cap = z.number().int().min(0, "is below zero");
 const stored = z.object({ all: cap.nullable(), domains: z.record(z.string(), cap) });
+/** Of all mails, or of one domain's. */
+const change = z.object({
+  daily_email_send_cap: cap.nullable(),
+  domain: text(300).trim().toLowerCase().min(1, "is missing").optional(),
+});
 const KEY = "campaign_caps";
 
 const capsOf = (db: Db) => readStored(db, KEY, stored) ?? { all: null, domains: {} };
@@ -20,16 +26,13 @@ export function capRoutes(app: App): void {
   app.get("/sending-settings", (c) => c.json(settingsOf(c.var.account, c.var.account.now())));
 
   app.patch("/sending-settings", async (c) => {
-    const { daily_email_send_cap: most, domain } = await readBody(
-      c,
-      z.object({
-        daily_email_send_cap: cap.nullable(),
-        domain: text(300).trim().toLowerCase().min(1, "is missing").optional(),
-      }),
-    );
+    const { domain, before, ...wanted } = await readBody(c, changing(change));
+    const most = wanted.daily_email_send_cap;
     const { account } = c.var;
     account.write((tx) => {
       const { all, domains } = capsOf(tx);
+      const present = { daily_email_send_cap: domain ? (domains[domain] ?? null) : all };
+      keepOthersChanges(present, wanted, before);
       const others = Object.entries(domains).filter(([name]) => name !== domain);
       const own = domain && most !== null ? [[domain, most] as const] : [];
       store(tx, KEY, {

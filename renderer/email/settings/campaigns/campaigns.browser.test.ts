@@ -74,5 +74,5 @@ test("Resend is connected, the sender moves to another domain, and limits are wh
   await cap.fill(" 0 ");
   await save.click();
   await page.getByText("Daily limit set to 0.").waitFor();
-  expect(limits).toEqual([[0, undefined]]);
+  expect(limits).toEqual([[0, undefined, { daily_email_send_cap: null }]]);
 });

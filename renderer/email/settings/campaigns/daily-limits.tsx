@@ -3,36 +3,37 @@ import { type FormEvent, useId, useState } from "react";
 import { toast } from "sonner";
 import type { SendingDomain, SendingSettings } from "../../../../domain/api/campaigns/sending.ts";
 import { apiClient } from "../../../api/client.ts";
+import { useChange } from "../../../records/form/use-change.ts";
 import { useSettingsData } from "../../../settings/index.ts";
 import { Button, DangerLinkButton } from "../../../ui/button.tsx";
 import { FormField } from "../../../ui/form.tsx";
 import { TextInput } from "../../../ui/input.tsx";
 import { SettingRow } from "../../../ui/page.tsx";
 
-type Save = (cap: number | null, domain?: string) => Promise<void>;
+/** Answers whether it was stored. */
+type Save = (
+  what: string,
+  cap: number | null,
+  store: () => Promise<SendingSettings>,
+) => Promise<boolean>;
 
 export function DailyLimits({ domains }: { domains: readonly SendingDomain[] }) {
   const { data: settings, state, change } = useSettingsData(() => apiClient.sendingSettings.get());
   const [isSaving, setSaving] = useState(false);
   if (!settings) return state;
-  const save: Save = async (cap, domain) => {
-    const what = domain ? `Limit for ${domain}` : "Daily limit";
+  const save: Save = async (what, cap, store) => {
     setSaving(true);
-    await change(() => apiClient.sendingSettings.update(cap, domain), {
+    const isStored = await change(store, {
       done: cap === null ? `${what} removed.` : `${what} set to ${cap}.`,
       failed: "Could not save the limit.",
     });
     setSaving(false);
+    return isStored;
   };
   const hasDomains = domains.length > 1 || settings.domain_caps.length > 0;
   return (
     <fieldset disabled={isSaving}>
-      <AccountLimit
-        key={settings.daily_email_send_cap}
-        settings={settings}
-        isSaving={isSaving}
-        save={save}
-      />
+      <AccountLimit settings={settings} isSaving={isSaving} save={save} />
       {hasDomains && <DomainLimits settings={settings} domains={domains} save={save} />}
     </fieldset>
   );
@@ -45,6 +46,8 @@ function readCap(typed: string): number | null | undefined {
   return /^\d+$/.test(text) ? Number(text) : undefined;
 }
 
+const shownCap = (cap: number | null) => (cap === null ? "" : String(cap));
+
 interface AccountLimitProps {
   settings: SendingSettings;
   isSaving: boolean;
@@ -53,8 +56,20 @@ interface AccountLimitProps {
 
 function AccountLimit({ settings, isSaving, save }: AccountLimitProps) {
   const { daily_email_send_cap: cap, sent_today, remaining_today, timezone } = settings;
-  const [text, setText] = useState(cap === null ? "" : String(cap));
+  const [began, setBegan] = useState(cap);
+  const [text, setText] = useState(() => shownCap(cap));
   const read = readCap(text);
+  const change = useChange({ daily_email_send_cap: began });
+  async function set(next: number | null) {
+    const isStored = await save("Daily limit", next, () =>
+      change({ daily_email_send_cap: next }, ({ before }) =>
+        apiClient.sendingSettings.update(next, undefined, before),
+      ),
+    );
+    if (!isStored) return;
+    setBegan(next);
+    setText(shownCap(next));
+  }
   return (
     <SettingRow
       label="Emails per day"
@@ -68,10 +83,10 @@ function AccountLimit({ settings, isSaving, save }: AccountLimitProps) {
         onChange={({ target }) => setText(target.value)}
         className="w-32!"
       />
-      <Button disabled={read === undefined} onClick={() => read !== undefined && save(read)}>
+      <Button disabled={read === undefined} onClick={() => read !== undefined && set(read)}>
         {isSaving ? "Saving…" : "Save"}
       </Button>
-      {cap !== null && <DangerLinkButton onClick={() => save(null)}>Remove limit</DangerLinkButton>}
+      {cap !== null && <DangerLinkButton onClick={() => set(null)}>Remove limit</DangerLinkButton>}
       {read === undefined && (
         <p role="alert" className="w-full text-danger text-small">
           Enter a whole number of emails, or leave it blank for no limit.
@@ -97,6 +112,13 @@ function DomainLimits({ settings, domains, save }: DomainLimitsProps) {
   const listId = useId();
   const [domain, setDomain] = useState("");
   const [text, setText] = useState("");
+  /** Told from what the list shows, which is read anew after each try. */
+  function set(name: string, next: number | null) {
+    const cap = settings.domain_caps.find((one) => one.domain === name)?.cap ?? null;
+    return save(`Limit for ${name}`, next, () =>
+      apiClient.sendingSettings.update(next, name, { daily_email_send_cap: cap }),
+    );
+  }
   async function add(event: FormEvent) {
     event.preventDefault();
     const name = domain.trim().toLowerCase();
@@ -104,7 +126,7 @@ function DomainLimits({ settings, domains, save }: DomainLimitsProps) {
     if (!name || cap == null) {
       return void toast.error("Enter a domain and a whole number of emails.");
     }
-    await save(cap, name);
+    if (!(await set(name, cap))) return;
     setDomain("");
     setText("");
   }
@@ -125,7 +147,7 @@ function DomainLimits({ settings, domains, save }: DomainLimitsProps) {
               {one.sent_today.toLocaleString()} sent today · {one.remaining_today.toLocaleString()}{" "}
               left of {one.cap.toLocaleString()}
             </span>
-            <DangerLinkButton onClick={() => save(null, one.domain)}>Remove</DangerLinkButton>
+            <DangerLinkButton onClick={() => set(one.domain, null)}>Remove</DangerLinkButton>
           </li>
         ))}
       </ul>
