@@ -54,6 +54,7 @@ export const CONSEQUENTIAL = [
 /** What a press takes back right after it was deleted, by the names of the tables. */
 export const UNDOABLE = [
   "tags",
+  "deal_stages",
   "custom_fields",
   "saved_views",
   "message_templates",

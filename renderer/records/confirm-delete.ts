@@ -41,12 +41,19 @@ export async function confirmDelete(question: DeleteQuestion): Promise<boolean> 
 export const consequencesOf = (deleting: Deleting): Promise<string[]> =>
   recentlyDeleted.consequences(deleting).catch(() => []);
 
+export interface Deleted {
+  kind: Undoable;
+  id: string | string[];
+  /** It goes without a question, whatever the user chose. */
+  isUnasked?: boolean;
+}
+
 /** Who turned the questions off gets an "Undo" instead. */
 export function tellDeleted(
   message: string,
-  { kind, id }: { kind: Undoable; id: string | string[] },
+  { kind, id, isUnasked }: Deleted,
   after?: () => void,
 ): void {
-  if (useAppStore.getState().confirmDeletes) toast(message);
+  if (useAppStore.getState().confirmDeletes && !isUnasked) toast(message);
   else showUndoToast(message, () => recentlyDeleted.undo(kind, [id].flat()), after);
 }

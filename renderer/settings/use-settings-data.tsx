@@ -1,8 +1,7 @@
 /** What the user has set up, loaded, changed one thing at a time, and read again after each change. */
 import type { ReactNode } from "react";
 import { toast } from "sonner";
-import type { Undoable } from "../../domain/api/records.ts";
-import { tellDeleted } from "../records/confirm-delete.ts";
+import { type Deleted, tellDeleted } from "../records/confirm-delete.ts";
 import { changedMeanwhile, changedNote } from "../records/form/changed-meanwhile.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
 import { FailureLine } from "../ui/failure-line.tsx";
@@ -11,7 +10,7 @@ import { useLoad } from "../ui/use-load.ts";
 interface ChangeOptions<Data, Reply> {
   done?: string | ((reply: Reply) => string);
   /** What it deletes: `done` comes with an "Undo" where nobody was asked. */
-  deletes?: { kind: Undoable; id: string };
+  deletes?: Deleted | undefined;
   /** Before the reason. */
   failed: string;
   /** Shows the change at once. */

@@ -120,17 +120,26 @@ test("deleting a field tells what stops with it, and can be taken back where nob
   expect(await problem()).toBeNull();
 });
 
-test("who wants no questions is told what stops with an empty stage", async () => {
+test("an empty stage goes without a question, tells what stops, and comes back in its place", async () => {
   const { api, open } = await openSettings("dealStages");
-  const [stage] = await api.deals.stages.list();
+  const stages = await api.deals.stages.list();
+  const [stage] = stages;
   const conditions = [{ id: "1", fieldKey: "stage_name", operator: "eq", value: stage?.name }];
   const filter_json = JSON.stringify({ conditions });
+  const asked = await open();
+  await asked.rows.nth(1).getByRole("button", { name: "Delete" }).click();
+  await asked.page.getByRole("button", { name: "Undo" }).click();
+  await asked.page.getByText("Restored.").waitFor();
   await api.savedViews.create({ entity: "deals", name: "Just in", filter_json });
   const { page, row } = await open({ confirm_deletes: "0" });
   await row(stage?.name ?? "")
     .getByRole("button", { name: "Delete" })
     .click();
   await page.getByText("The view “Just in” shows nothing until its filter is changed.").waitFor();
+  await page.getByRole("button", { name: "Undo" }).click();
+  await row(stage?.name ?? "").waitFor();
+  expect(await api.deals.stages.list()).toEqual(stages);
+  expect((await api.savedViews.list())[0]?.problem).toBeNull();
 });
 
 test("records follow when a choice gets another word, and a colleague's new choice stays", async () => {

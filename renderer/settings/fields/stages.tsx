@@ -66,6 +66,8 @@ export function DealStagesSettings() {
   async function remove(stage: CountedStage, target?: string) {
     const deleted = await change(() => apiClient.deals.stages.delete(stage.id, target), {
       done: `Deleted stage "${stage.name}".`,
+      // Its deals would stay where they have gone.
+      deletes: target ? undefined : { kind: "deal_stages", id: stage.id, isUnasked: true },
       failed: "Failed to delete stage.",
       refused({ code, count }) {
         if (code !== "DEAL_STAGE_IN_USE") return false;
