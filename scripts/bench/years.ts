@@ -1,5 +1,6 @@
 /** What an account holds after years in every area: copies of what `data.ts` has made, which SQLite writes by itself. */
 import { type Account, insert, type Tx } from "../../service/ground/store/account.ts";
+import { dropIndexes } from "../../service/ground/store/indexes.ts";
 import type { Value } from "../../service/ground/store/sqlite.ts";
 import { SIZE } from "./data.ts";
 
@@ -173,13 +174,7 @@ export function addYears(account: Account): void {
 
 function copy(tx: Tx, { table, count, columns, example }: Copies): void {
   if (example) insert(tx, table, example);
-  // One index after another is several times faster than all of them with each row.
-  const indexes = tx.all<{ name: string; sql: string }>(
-    "SELECT name, sql FROM sqlite_schema WHERE type = 'index' AND tbl_name = ? AND sql IS NOT NULL",
-    table,
-  );
-  for (const { name } of indexes) tx.run(`DROP INDEX ${name}`);
-
+  const makeIndexes = dropIndexes(tx, table);
   const names = tx
     .all<{ name: string }>("SELECT name FROM pragma_table_info(?)", table)
     .map(({ name }) => name);
@@ -196,5 +191,5 @@ function copy(tx: Tx, { table, count, columns, example }: Copies): void {
        CROSS JOIN examples e ON e.rowid = n % (SELECT count(*) FROM examples) + 1`,
   );
   tx.run("DROP TABLE examples");
-  for (const { sql } of indexes) tx.run(sql);
+  makeIndexes();
 }

@@ -2,6 +2,7 @@
 import type { z } from "zod";
 import type { RestoreReply } from "../../domain/api/data.ts";
 import type { Tx } from "../ground/store/account.ts";
+import { dropIndexes } from "../ground/store/indexes.ts";
 import type { Value } from "../ground/store/sqlite.ts";
 import { linksTo } from "../ground/store/tables.ts";
 import type { carried } from "./carried.ts";
@@ -46,12 +47,19 @@ export function storeRows(
     if (known) known.rows++;
     else failures.set(table + error, { table, rows: 1, error, first: nameOfRow(row) });
   };
+  let filled: Filled | undefined;
   for (const [table, text] of rows) {
+    if (filled?.table !== table) {
+      filled?.end();
+      filled = fill(tx, table);
+    }
+    filled.add();
     const row = JSON.parse(text);
     const outcome = writers.get(table)?.(row) ?? UNKNOWN_TABLE;
     if (outcome === "imported" || outcome === "skipped") counts[outcome]++;
     else fail(table, row, outcome);
   }
+  filled?.end();
   for (const [table, part] of takeOutParts(tx, failed)) {
     counts.imported--;
     fail(table, part, "it goes with a record that can't be stored");
@@ -62,6 +70,30 @@ export function storeRows(
     error: `${error} (${rows > 1 ? "first in" : "in"} "${first}")`,
   }));
   return { ...counts, failed: errors.reduce((sum, { rows }) => sum + rows, 0), errors };
+}
+
+interface Filled {
+  table: string;
+  add(): void;
+  end(): void;
+}
+
+const MANY = 2_000;
+
+/** A table that was empty gets its indexes once all its rows are there, unless these look for each other. */
+function fill(tx: Tx, table: string): Filled {
+  const { same, links = {} } = tx.tables[table] ?? {};
+  const isAsked = !tx.tables[table] || same || Object.values(links).some(({ once }) => once);
+  const waits = !isAsked && !tx.get(`SELECT 1 FROM ${table} LIMIT 1`);
+  let rows = 0;
+  let end = () => {};
+  return {
+    table,
+    add() {
+      if (waits && ++rows === MANY) end = dropIndexes(tx, table);
+    },
+    end: () => end(),
+  };
 }
 
 const UNKNOWN_TABLE = "this version of Halvery doesn't know these records";

@@ -55,6 +55,21 @@ test.each([
   },
 );
 
+test("thousands of records come back, and are found as fast as before", async () => {
+  const { client, ada } = await accountWithRecords();
+  const { account } = client;
+  account.write((tx) => {
+    for (let n = 0; n < 2_500; n++) insert(tx, "notes", { contact_id: ada, body: `Note ${n}` });
+  });
+  const indexes = () => account.all("SELECT name, sql FROM sqlite_schema ORDER BY name");
+  const before = indexes();
+  const data = await backupOf(client);
+  const { body } = await restore(client, { data, mode: "replace", password });
+  expect(body).toMatchObject({ failed: 0, errors: [] });
+  expect(account.get("SELECT count(DISTINCT body) AS n FROM notes")).toEqual({ n: 2_500 });
+  expect(indexes()).toEqual(before);
+});
+
 test.each([
   ["without a password", { password: "" }, "WRONG_PASSWORD"],
   ["with a wrong password", { password: "wrong" }, "WRONG_PASSWORD"],

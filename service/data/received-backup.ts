@@ -8,6 +8,7 @@ import { setImmediate } from "node:timers/promises";
 import { rowReader } from "../../domain/json-rows.ts";
 import { refuse } from "../ground/refusal.ts";
 import type { Account } from "../ground/store/account.ts";
+import { freeBytes, KEPT_FREE } from "../ground/store/disk.ts";
 import type { BackupRow } from "./backup-rows.ts";
 
 export interface ReceivedBackup {
@@ -17,11 +18,11 @@ export interface ReceivedBackup {
   discard(): void;
 }
 
+const NO_ROOM =
+  "The disk has too little room left for this backup. Nothing was changed. Free some space and try again.";
 /** {"data": {"tables": {"contacts": [… */
 const DEPTH_OF_ROWS = 4;
-const GIGABYTE = 1024 ** 3;
-const LARGEST = 10 * GIGABYTE;
-const LOOK_EVERY = GIGABYTE / 64;
+const LOOK_EVERY = 16 * 1024 ** 2;
 
 export async function receiveBackup(
   body: Request["body"],
@@ -32,7 +33,10 @@ export async function receiveBackup(
   // Without a name it goes when it is closed, however that comes about.
   rmSync(path);
   try {
-    const request = await receive(body, file, () => account.assertRoom());
+    const request = await receive(body, file, () => {
+      account.assertRoom();
+      if (freeBytes(account.path) < KEPT_FREE) throw refuse("STORAGE_FULL", NO_ROOM);
+    });
     return { request, rows: () => storedRows(file), discard: () => closeSync(file) };
   } catch (error) {
     closeSync(file);
@@ -57,9 +61,6 @@ async function receive(
     if (size >= nextLook) {
       assertRoom();
       nextLook += LOOK_EVERY;
-    }
-    if (size > LARGEST) {
-      throw refuse("BODY_TOO_LARGE", `A backup may have ${LARGEST / GIGABYTE} GB at most.`);
     }
     readable(() => reader.add(decoder.decode(piece, { stream: true })));
     appendFileSync(file, lines);

@@ -23,20 +23,31 @@ const number = z
 const text = z.string("is not a text").max(LONGEST, "is too long");
 const id = text.min(1, "is empty").max(100, "is too long");
 
+const isShort = (value: unknown) =>
+  typeof value === "string" && value.length > 0 && value.length <= 100;
+const isSmall = (value: unknown) => Number.isInteger(value) && Math.abs(value as number) < 1e9;
+/** There may be millions of rows, and schemas take their time: most values are seen to be sound without them. */
+const SOUND = new Map<z.ZodType, (value: unknown) => boolean>([
+  [text, isShort],
+  [id, isShort],
+  [number, isSmall],
+]);
+
 /** Answers what is wrong with a row, or nothing. */
 export function rowCheck(tx: Tx, table: string): (row: unknown) => string | undefined {
   const columns = tx.all<Column>(`SELECT name, type FROM pragma_table_info('${table}')`);
   const own = tx.tables[table]?.values ?? {};
-  const checks = columns.map(({ name, type }): [string, z.ZodType[]] => {
-    const general = generalChecks(name, type);
-    return [name, own[name] ? [...general, own[name]] : general];
+  const checks = columns.map(({ name, type }) => {
+    const [general, ...more] = [...generalChecks(name, type), ...(own[name] ? [own[name]] : [])];
+    const isSound = more.length === 0 ? SOUND.get(general as z.ZodType) : undefined;
+    return { name, isSound, schemas: [general, ...more] as z.ZodType[] };
   });
   return (row) => {
     if (typeof row !== "object" || row === null || Array.isArray(row)) return "is no record";
     if (!Object.hasOwn(row, "id") || (row as Row).id === null) return "id is missing";
-    for (const [name, schemas] of checks) {
+    for (const { name, isSound, schemas } of checks) {
       const value = Object.hasOwn(row, name) ? (row as Row)[name] : null;
-      if (value === null) continue;
+      if (value === null || isSound?.(value)) continue;
       for (const schema of schemas) {
         const [issue] = schema.safeParse(value).error?.issues ?? [];
         if (issue) return told(name, issue.message);

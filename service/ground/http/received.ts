@@ -7,11 +7,12 @@ import { open, rm, statfs } from "node:fs/promises";
 import { join } from "node:path";
 import { Readable } from "node:stream";
 import { refuse } from "../refusal.ts";
+import { largestBackup } from "../store/sizes.ts";
 
 type Bytes = ReadableStream<Uint8Array<ArrayBuffer>>;
 
 const GIGABYTE = 1024 ** 3;
-const LARGEST = 10 * GIGABYTE;
+const LARGEST = largestBackup(process.env);
 /** Several large ones at once may not take the room in which all others save. */
 const LEFT_FREE = 2 * GIGABYTE;
 const LOOK_EVERY = GIGABYTE / 16;

@@ -39,6 +39,9 @@ type Env = Record<string, string | undefined>;
 
 const gigabytes = ({ HALVERY_ACCOUNT_GB }: Env): number => Number(HALVERY_ACCOUNT_GB) || USUAL;
 
+/** The largest account as a backup, which names every field and writes files out in letters. */
+export const largestBackup = (env: Env): number => 2 * gigabytes(env) * GIGABYTE;
+
 /** For a connection that writes what clients send, without asking for room. */
 export const mostPages = (env: Env): number => Math.ceil((gigabytes(env) * GIGABYTE) / PAGE);
 
