@@ -94,7 +94,7 @@ export const lending = listen(
       const holder = isGone ? contactWith(tx, email) : id;
       if (!holder) return;
       const lent = tx.all<{ id: string }>(
-        `SELECT m.id FROM email_messages m JOIN activity a ON a.entity_type = 'email' AND a.entity_id = m.id
+        `SELECT m.id FROM email_messages m CROSS JOIN activity a ON a.entity_type = 'email' AND a.entity_id = m.id
          WHERE ${PARTNER} IN (SELECT value FROM json_each(?1))
            AND ${isGone ? "m.contact_id" : "a.metadata ->> '$.lent_by'"} = ?2`,
         spellingsOf(email),

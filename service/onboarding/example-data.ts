@@ -6,7 +6,7 @@ import type { z } from "zod";
 import { readStored, store } from "../ground/settings/stored.ts";
 import type { Tx } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { linksTo, partsOf } from "../ground/store/tables.ts";
+import { entityOf, linksTo, partsOf } from "../ground/store/tables.ts";
 import { EXAMPLES } from "./example-people.ts";
 import { createExamples } from "./examples.ts";
 
@@ -65,7 +65,8 @@ export function removeExamples(tx: Tx): number {
       if (isReferredTo || !isUnused(tx, made, one, id)) continue;
       for (const part of partsOf(tx.tables, table))
         tx.run(`DELETE FROM ${part.table} WHERE ${part.column} = ?`, id);
-      tx.run("DELETE FROM activity WHERE entity_id = ?", id);
+      const entity = entityOf(table);
+      tx.run("DELETE FROM activity WHERE entity_type = ? AND entity_id = ?", entity, id);
       removed += tx.run(`DELETE FROM ${table} WHERE id = ?`, id);
     }
   }
@@ -75,10 +76,12 @@ export function removeExamples(tx: Tx): number {
 
 /** Nothing has happened to it, or with it, since it was made. */
 function isUnused(db: Db, { made_at }: Examples, { table, column }: ExampleTable, id: string) {
-  const about = column ? `OR json_extract(metadata, '$.${column}') = ?2` : "";
+  const since = (condition: string) =>
+    `AND NOT EXISTS (SELECT 1 FROM activity WHERE ${condition} AND occurred_at > ?1)`;
+  const about = column ? since(`json_extract(metadata, '$.${column}') = ?2`) : "";
   const row = db.get(
     `SELECT 1 FROM ${table} WHERE id = ?2 AND deleted_at IS NULL AND updated_at <= ?1
-       AND NOT EXISTS (SELECT 1 FROM activity WHERE occurred_at > ?1 AND (entity_id = ?2 ${about}))`,
+       ${since(`entity_type = '${entityOf(table)}' AND entity_id = ?2`)} ${about}`,
     made_at,
     id,
   );

@@ -152,7 +152,7 @@ function purgeRecords(tx: Tx, table: string, until: string): number {
     // It tells their name, number and words. What became of deals and invoices belongs to these.
     tx.run(
       `DELETE FROM activity WHERE json_extract(metadata, '$.contact_id') ${named}
-         AND entity_type IN ('sms', 'email', 'call', 'task', 'note')`,
+         AND +entity_type IN ('sms', 'email', 'call', 'task', 'note')`,
       ids,
     );
   }

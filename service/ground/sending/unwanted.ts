@@ -10,9 +10,10 @@ export const STOPPED = "This person asked to get no more texts.";
 export const LISTED = `
   SELECT lower(email) AS email, source, created_at AS since FROM email_suppressions WHERE deleted_at IS NULL
   UNION ALL
-  SELECT lower(c.email), 'bounced', NULL FROM contact_tags l
-  JOIN tags t ON t.id = l.tag_id AND t.deleted_at IS NULL AND lower(t.name) = 'bounced'
-  JOIN contacts c ON c.id = l.contact_id AND c.deleted_at IS NULL AND c.email <> '' WHERE l.deleted_at IS NULL
+  SELECT lower(c.email), 'bounced', NULL FROM tags t
+  CROSS JOIN contact_tags l ON l.tag_id = t.id AND l.deleted_at IS NULL
+  JOIN contacts c ON c.id = l.contact_id AND c.deleted_at IS NULL AND c.email <> ''
+  WHERE t.deleted_at IS NULL AND lower(t.name) = 'bounced'
   UNION ALL
   SELECT lower(c.email), 'unsubscribed', u.created_at FROM campaign_unsubscribes u
   JOIN contacts c ON c.id = u.contact_id AND c.deleted_at IS NULL AND c.email <> ''

@@ -57,7 +57,8 @@ export function messagesSince(account: Account, since: Partial<MessageCursor>): 
     bookings: newIn(
       since.calls,
       `SELECT action, metadata ->> '$.name' AS name FROM activity
-       WHERE action IN ('booked', 'booking_rescheduled', 'booking_cancelled') AND deleted_at IS NULL
+       WHERE user_id = (SELECT id FROM users) AND deleted_at IS NULL
+         AND action IN ('booked', 'booking_rescheduled', 'booking_cancelled')
          AND (action <> 'booked' OR metadata ->> '$.by' IS NOT NULL)
          AND occurred_at >= ? AND occurred_at < ? ORDER BY occurred_at`,
     ),
