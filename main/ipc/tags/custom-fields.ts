@@ -7,7 +7,7 @@ import {
   FIELD_TYPES,
   type FieldEntity,
 } from "../../../domain/api/tags.ts";
-import { workerApi } from "../../account/worker-api.ts";
+import { WorkerApiError, workerApi } from "../../account/worker-api.ts";
 import { type Endpoint, serve } from "../endpoint.ts";
 
 /** The kinds of record that have fields, with the path under which their values are written. */
@@ -77,7 +77,7 @@ export function registerCustomFieldsHandlers(endpoint: Endpoint): void {
       const reply = await workerApi<CustomFieldReply>(fieldPath(id), {
         method: "PATCH",
         body: { ...body, before: { name: before.label, options: before.options }, follows },
-      });
+      }).catch(refusedByLabel);
       return shown(reply.custom_field);
     },
     async reorder(ids) {
@@ -101,6 +101,15 @@ export function registerCustomFieldsHandlers(endpoint: Endpoint): void {
       return custom_fields;
     },
   });
+}
+
+/** What a colleague has changed meanwhile is told by the name that the window knows. */
+function refusedByLabel(failure: unknown): never {
+  if (!(failure instanceof WorkerApiError)) throw failure;
+  const { status, code, message, body } = failure;
+  const { name, ...others } = Object(Object(body).present);
+  if (name === undefined) throw failure;
+  throw new WorkerApiError(status, code, message, { present: { label: name, ...others } });
 }
 
 /** An empty text clears a value. */

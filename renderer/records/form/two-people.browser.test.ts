@@ -112,54 +112,110 @@ test("what a colleague has saved meanwhile stays, whatever the form", async () =
   await writeNote(page);
 });
 
-/** By its route, a list of the settings: what stands there, what a colleague makes of it, and the button of its row's form. */
-const LISTS: Record<string, [made: string, theirs: string, open: string, read: string]> = {
-  tags: [
-    `await api.tags.create({ name: "Ours", color: "#111111" })`,
-    `api.tags.update(one.id, { name: "Theirs", color: "#222222", before: {} })`,
-    "Rename",
-    "(await api.tags.list()).find(({ id }) => id === one.id)",
-  ],
-  contactStatuses: [
-    `await api.deals.contactStatuses.create({ name: "Ours", color: "#111111" })`,
-    `api.deals.contactStatuses.update(one.id, { name: "Theirs", color: "#222222", before: {} })`,
-    "Rename or recolour",
-    "(await api.deals.contactStatuses.list()).statuses.find(({ id }) => id === one.id)",
-  ],
-  dealStages: [
-    `await api.deals.stages.create({ name: "Ours", color: "#111111" })`,
-    `api.deals.stages.update(one.id, { name: "Theirs", color: "#222222", before: {} })`,
-    "Rename / change color",
-    "(await api.deals.stages.list()).find(({ id }) => id === one.id)",
-  ],
+interface List {
+  made: string;
+  /** What a colleague makes of it; the name stands for `name`. */
+  theirs: string;
+  /** The button of its row's form, and its field. */
+  open: string;
+  field?: string;
+  read: string;
+  /** What the colleague has changed besides the name. */
+  rest?: object;
+}
+
+const COLOURED = { rest: { color: "#222222" } };
+
+/** By their routes. */
+const LISTS: Record<string, List> = {
+  tags: {
+    made: `await api.tags.create({ name: "Ours", color: "#111111" })`,
+    theirs: `api.tags.update(one.id, { name, color: "#222222", before: {} })`,
+    open: "Rename",
+    read: "(await api.tags.list()).find(({ id }) => id === one.id)",
+    ...COLOURED,
+  },
+  contactStatuses: {
+    made: `await api.deals.contactStatuses.create({ name: "Ours", color: "#111111" })`,
+    theirs: `api.deals.contactStatuses.update(one.id, { name, color: "#222222", before: {} })`,
+    open: "Rename or recolour",
+    read: "(await api.deals.contactStatuses.list()).statuses.find(({ id }) => id === one.id)",
+    ...COLOURED,
+  },
+  dealStages: {
+    made: `await api.deals.stages.create({ name: "Ours", color: "#111111" })`,
+    theirs: `api.deals.stages.update(one.id, { name, color: "#222222", before: {} })`,
+    open: "Rename / change color",
+    read: "(await api.deals.stages.list()).find(({ id }) => id === one.id)",
+    ...COLOURED,
+  },
+  customFields: {
+    made: `await api.customFields.create({ entity: "contact", field_type: "text", label: "Ours" })`,
+    theirs: "api.customFields.update(one.id, { label: name, before: {} })",
+    open: "Edit label / options",
+    field: "Field label",
+    read: `(await api.customFields.listAll()).map(({ label }) => ({ name: label }))[0]`,
+  },
+  savedViews: {
+    made: `await api.savedViews.create({ entity: "contacts", name: "Ours", filter_json: "{}" })`,
+    theirs: `api.savedViews.update(one.id, { name, color: "#222222", before: {} })`,
+    open: "Edit",
+    field: "View name",
+    read: "(await api.savedViews.list()).find(({ id }) => id === one.id)",
+    ...COLOURED,
+  },
+  voicemailDrops: {
+    made: `(await api.voicemailDrops.create("Ours")).drop`,
+    theirs: "api.voicemailDrops.rename(one.id, name)",
+    open: "Rename",
+    read: "(await api.voicemailDrops.list()).drops[0]",
+  },
 };
 
 test("in a list of the settings one decides about what both have changed, and about nothing else", async () => {
   const page = await signedUpPage();
   page.setDefaultTimeout(10_000);
-  for (const [route, [made, theirs, open, read]] of Object.entries(LISTS)) {
-    const run = <T>(script: string, one?: unknown): Promise<T> =>
-      page.evaluate(`(async (one) => (${script}))(${JSON.stringify(one ?? null)})`);
-    const one = await run(made);
-    await goTo(page, `/settings/${route}`);
-    const rows = page.getByRole("main").getByRole("listitem");
-    const row = rows.filter({ hasText: "Ours" });
-    await row.getByRole("button", { name: open, exact: true }).click();
-    const name = rows.getByLabel("Name", { exact: true });
-    await name.fill(OURS);
-    await run(theirs, one);
-    await name.press("Enter");
-    await page.getByText("Somebody else has changed this to “Theirs”.").last().waitFor();
-    // Some close meanwhile, and keep what was typed.
-    const theirRow = rows.filter({ hasText: "Theirs" });
-    await theirRow.or(name).first().waitFor();
-    if (await theirRow.isVisible()) await theirRow.getByRole("button", { name: open }).click();
-    await name.press("Enter");
-    await expect
-      .poll(() => run(read, one), { message: route })
-      .toMatchObject({ name: OURS, color: "#222222" });
+  for (const [route, list] of Object.entries(LISTS)) {
+    await decide(page, route, list).catch((cause) => {
+      throw new Error(`${route}: ${cause.message}`, { cause });
+    });
   }
 });
+
+async function decide(page: Page, route: string, list: List): Promise<void> {
+  const { made, theirs, open, field = "Name", read, rest } = list;
+  const run = <T>(script: string, one?: unknown, name = ""): Promise<T> =>
+    page.evaluate(
+      `(async (one, name) => (${script}))(${JSON.stringify(one ?? null)}, ${JSON.stringify(name)})`,
+    );
+  const one = await run(made);
+  await goTo(page, `/settings/${route}`);
+  const main = page.getByRole("main");
+  const rows = main.getByRole("listitem");
+  const name = rows
+    .getByLabel(field, { exact: true })
+    .or(page.getByRole("dialog").getByLabel(field));
+  const openRow = (shown: string) =>
+    rows.filter({ hasText: shown }).getByRole("button", { name: open, exact: true }).click();
+  let shown = "Ours";
+  // First the colleague saves while the form is open, then after ours was saved.
+  for (const [others, ours] of [
+    ["Theirs", OURS],
+    ["Their second", "Our second"],
+  ] as const) {
+    await openRow(shown);
+    await name.fill(ours);
+    await run(theirs, one, others);
+    await name.press("Enter");
+    await page.getByText(`Somebody else has changed this to “${others}”.`).last().waitFor();
+    // Some close meanwhile, and keep what was typed.
+    if (!(await name.isVisible())) await openRow(others);
+    await name.press("Enter");
+    await expect.poll(() => run(read, one)).toMatchObject({ name: ours, ...rest });
+    await main.getByText(ours).first().waitFor();
+    shown = ours;
+  }
+}
 
 /** What is stored by itself: its route, field, what a colleague has made of it, and the button that isn't needed everywhere. */
 const LIMITS: [route: string, field: string, theirs: string, read: string, save?: string][] = [
