@@ -145,7 +145,7 @@ export function subjectFor(db: Db, booking: Booking): string {
       phone,
       contact_id,
     );
-  return isShared ? `${subject} for ${name}` : subject;
+  return isShared ? `${subject} for ${plainName(name)}` : subject;
 }
 
 /** Two records may be of one person. */
