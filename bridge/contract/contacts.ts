@@ -54,6 +54,9 @@ export type FoundContact = Pick<
 /** A contact as a picker offers it. */
 export type OfferedContact = FoundContact & Pick<Contact, "company_name">;
 
+/** Where no limit is asked for. The search finds the others, too. */
+export const MOST_LISTED = 50_000;
+
 export interface ContactListOptions {
   /** Only contacts with this tag; the id goes before the name. */
   tagId?: string;

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { MOST_LISTED } from "../../bridge/contract/contacts.ts";
 import type { Contact } from "../../domain/api/contacts.ts";
 import { openPage, type StubApi } from "../testing/browser.ts";
 
@@ -470,4 +471,12 @@ test("Edit of a note in the timeline leads to its text, and Escape back to the b
   await page.getByRole("tab", { selected: true }).press("ArrowLeft");
   await expect.poll(focused).toBe("Timeline");
   await page.getByRole("tabpanel", { name: "Timeline" }).waitFor();
+});
+
+test("a list that doesn't hold everybody says so", async () => {
+  const first = Array.from({ length: MOST_LISTED }, (_, i) => person(`p${i}`, `Person ${i}`));
+  const { page } = await openContacts({
+    contacts: { list: () => first, count: () => MOST_LISTED + 3 },
+  });
+  await page.getByText("50,000 contacts. Search to find the 3 others.").waitFor();
 });

@@ -1,10 +1,11 @@
 /** The lists of contacts: what a row holds, which contacts match, and in which order they stand. */
-import type {
-  Contact,
-  ContactListOptions,
-  FoundContact,
-  OfferedContact,
-  PickedContact,
+import {
+  type Contact,
+  type ContactListOptions,
+  type FoundContact,
+  MOST_LISTED,
+  type OfferedContact,
+  type PickedContact,
 } from "../../../bridge/contract/contacts.ts";
 import type { JsonText } from "../../../bridge/json-text.ts";
 import type { Channel } from "../../../domain/audience.ts";
@@ -25,7 +26,6 @@ export interface Condition {
   args: SqlValue[];
 }
 
-const LIMIT = 50_000;
 const MOST_WORDS = 100;
 /** By the company's index: to go through all in the order of the list takes longer than to sort these few. */
 const OF_COMPANY = `c.rowid IN (SELECT p.rowid FROM contacts p INDEXED BY contacts_company
@@ -60,7 +60,7 @@ async function contactRows<Row>(
   fields: Record<string, string>,
   conditions: Condition[],
   orderBy: string,
-  { limit = LIMIT, offset = 0 } = {},
+  { limit = MOST_LISTED, offset = 0 } = {},
 ): Promise<JsonText<Row[]>> {
   const found = conditions.map(({ sql }) => ` AND (${sql})`).join("");
   return readList(

@@ -2,7 +2,7 @@
 import { Copy, Plus, Upload, UsersRound } from "lucide-react";
 import { useEffect, useMemo, useRef, useState } from "react";
 import { useNavigate } from "react-router";
-import type { Contact } from "../../../bridge/contract/contacts.ts";
+import { type Contact, MOST_LISTED } from "../../../bridge/contract/contacts.ts";
 import { apiClient } from "../../api/client.ts";
 import { listCache } from "../../api/list-cache.ts";
 import { ImportContactsWizard } from "../../import/index.ts";
@@ -59,7 +59,13 @@ export function ContactsPage() {
   if (!isNarrowed && !list.loading && !list.refreshing) everyone.current = list.rows;
   const countFor = useViewCounts(view.views, everyone.current, fields, viewMatcher);
   const tags = useLoad(() => apiClient.tags.list(), []);
-  const all = useLoad(async () => (isNarrowed ? apiClient.contacts.count() : null), [isNarrowed]);
+  const mayEnd = list.rows.length >= MOST_LISTED;
+  const all = useLoad(
+    async () => (isNarrowed || mayEnd ? apiClient.contacts.count() : null),
+    [isNarrowed, mayEnd],
+  );
+  const total = all.state === "there" ? all.value : null;
+  const others = mayEnd && !isNarrowed ? Math.max(0, (total ?? 0) - list.rows.length) : 0;
   // Whatever changes contacts can have made a tag on the way.
   useEffect(
     () =>
@@ -131,7 +137,7 @@ export function ContactsPage() {
           <>
             <SavedViewsBar
               allLabel="All contacts"
-              allCount={(all.state === "there" ? all.value : null) ?? everyone.current?.length}
+              allCount={total ?? everyone.current?.length}
               views={view.views}
               countFor={countFor}
               activeId={view.activeId}
@@ -192,7 +198,10 @@ export function ContactsPage() {
       </ListBody>
       {list.rows.length > 0 && !list.isStart && (
         <ListFooter
-          label={isWhole ? countOf(shown.length, "contact") : `Showing ${some} contacts`}
+          label={
+            (isWhole ? countOf(shown.length, "contact") : `Showing ${some} contacts`) +
+            (others > 0 ? `. Search to find the ${others.toLocaleString()} others.` : "")
+          }
         />
       )}
       <ContactFormDialog open={dialog === "new"} onClose={close} onSaved={changed} />
