@@ -98,7 +98,7 @@ async function run(): Promise<void> {
       const run = () => service.fetch(request, caller);
       if (service.ownComputer) return run();
       const isSignedIn = isOurToken(service, request.headers.get("authorization"));
-      return inTurn(caller, isSignedIn ? run : () => strangersOneByOne(run));
+      return inTurn(caller, isSignedIn ? run : () => strangersOneByOne(run)).catch(replyToFailure);
     }
     const { now } = (await request.json()) as { now: string };
     ahead = Date.parse(now) - Date.now();

@@ -10,6 +10,7 @@ import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { callTool } from "./calling.ts";
 import { type Assistant, assistantWith } from "./keys.ts";
+import { wholeRequest } from "./oauth/as-node.ts";
 import { serveSignInPage } from "./oauth/page.ts";
 import { answerSignIn, endpointOf, SCOPE } from "./oauth/provider.ts";
 import { openApi } from "./openapi.ts";
@@ -72,7 +73,7 @@ export function serveAssistants(app: Hono, service: Service): void {
       return { title: "That didn't work", body, status: reply.status };
     }),
   );
-  app.all("/oauth/*", (c) => answerSignIn(service, c.req.raw));
+  app.all("/oauth/*", async (c) => answerSignIn(service, await wholeRequest(c)));
 }
 
 const assistantIn = (c: Context, service: Service): Promise<Assistant | undefined> =>

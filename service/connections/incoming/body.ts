@@ -1,5 +1,6 @@
 /** What others post, in whichever form, as one value that paths lead into. */
-import { readBytes } from "../../ground/http/arriving.ts";
+import type { Context } from "hono";
+import { readArriving } from "../../ground/http/arriving.ts";
 import { MOST_FIELDS } from "../../ground/http/read.ts";
 import { refuse } from "../../ground/refusal.ts";
 
@@ -8,7 +9,7 @@ const DEEPEST = 32;
 
 type Members = Record<string, unknown>;
 
-export const readPosted = (request: Request): Promise<Buffer> => readBytes(request, LARGEST);
+export const readPosted = (c: Context): Promise<Buffer> => readArriving(c, LARGEST);
 
 export async function parsePosted(bytes: Buffer, type = ""): Promise<unknown> {
   const [, kind] = /^(multipart\/form-data|application\/x-www-form-urlencoded)\b/i.exec(type) ?? [];

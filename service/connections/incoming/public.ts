@@ -39,7 +39,7 @@ export function serveLinks(app: Hono, service: Service): void {
       assertFew(`not for ${begun.link.id}`);
       return c.json({ message: "This webhook is paused." }, 503);
     }
-    const bytes = await readPosted(c.req.raw);
+    const bytes = await readPosted(c);
     await unlocked(begun.account);
     // Whoever sends slowly may have lost their link meanwhile.
     const { account, link } = linkWith(service, c);

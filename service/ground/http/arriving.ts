@@ -48,15 +48,15 @@ export async function readArriving(c: Context, limit: number): Promise<Buffer> {
 }
 
 interface Reading {
-  onMore?: (size: number) => void;
+  onMore(size: number): void;
   /** Whoever isn't signed in may take only so long. */
-  longest?: number;
+  longest: number;
 }
 
-export async function readBytes(
+async function readBytes(
   request: Request,
   limit: number,
-  { onMore, longest = LONGEST_OF_STRANGER }: Reading = {},
+  { onMore, longest }: Reading,
 ): Promise<Buffer> {
   const chunks: Uint8Array[] = [];
   let size = 0;
@@ -74,7 +74,7 @@ export async function readBytes(
       if (isLate) throw refuse("STOPPED", "This took too long to arrive. Try again.");
       if (!next || next.done) return Buffer.concat(chunks);
       size += next.value.length;
-      onMore?.(next.value.length);
+      onMore(next.value.length);
       if (size > limit) {
         const most = limit < 100_000 ? `${limit / 1_024} KB` : `${limit / MEGABYTE} MB`;
         throw refuse("BODY_TOO_LARGE", `The request is larger than ${most}.`);

@@ -18,6 +18,18 @@ test("a thousand requests of one caller hold up nobody else, and a slow one not 
   await Promise.all(slow);
 });
 
+test("of ten thousand requests of one caller most are refused, and those of others aren't", async () => {
+  const inTurn = turns();
+  const send = (caller: string) => inTurn(caller, () => pause(0));
+  const flood = Array.from({ length: 10_000 }, () => send("flood"));
+  const refused = Promise.allSettled(flood).then(
+    (all) => all.filter(({ status }) => status === "rejected").length,
+  );
+  await send("maya");
+  expect(await refused).toBeGreaterThan(7_000);
+  await send("flood");
+});
+
 test("requests that are answered at once leave others a pause, too", async () => {
   const inTurn = turns();
   let answered = 0;

@@ -2,6 +2,8 @@
  * Begins only a few requests of each caller at a time. Who sends a thousand at once waits for their own, and nobody else
  * does. A turn that takes longer than `longest` counts as over: it waits for something else than this process.
  */
+import { refuse } from "../refusal.ts";
+
 export function turns({
   longest = LONGEST_TURN,
   atOnce = 4,
@@ -12,6 +14,7 @@ export function turns({
     const line = lines.get(caller) ?? { begun: 0, waiting: [] };
     lines.set(caller, line);
     if (line.begun < atOnce) line.begun++;
+    else if (line.waiting.length >= MOST_WAITING) throw tooMany();
     else await new Promise<void>((resolve) => line.waiting.push(resolve));
 
     let hasTurn = true;
@@ -54,6 +57,10 @@ export function oneByOne(): <T>(run: () => Promise<T>) => Promise<T> {
   };
 }
 
+/** What each of them has sent so far lies in memory meanwhile. */
+const MOST_WAITING = 2_000;
+const tooMany = () =>
+  refuse("RATE_LIMITED", "Too much is asked for at the same time. Try again in a minute.");
 /** Milliseconds for which one request may keep all others waiting. */
 export const LONGEST_TURN = 50;
 const LATE = 5;
