@@ -7,4 +7,6 @@ export interface IpcFailure {
   code: string;
   /** The text to show. */
   message: string;
+  /** As with failures that reject (`messages.ts`). */
+  present?: object;
 }

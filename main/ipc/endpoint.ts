@@ -11,7 +11,7 @@ import { type Group, type Handlers, isOperation, type Operation } from "../../br
 import { inThisSession } from "../account/session.ts";
 import { WorkerApiError } from "../account/worker-api.ts";
 import { passOn } from "./pass-on.ts";
-import { wordsOf } from "./result.ts";
+import { presentIn, wordsOf } from "./result.ts";
 
 type Handler = (...args: unknown[]) => unknown;
 
@@ -169,12 +169,11 @@ export function connectPage(
 
 function failureOf(error: unknown): Failure {
   if (!(error instanceof Error)) return { message: String(error) };
-  const { code, count, body } = error as Error & Record<"code" | "count" | "body", unknown>;
-  const present = (body as Partial<Failure> | null | undefined)?.present;
+  const { code, count } = error as Error & Record<"code" | "count", unknown>;
   return {
     message: wordsOf(error),
     ...(typeof code === "string" && code ? { code } : {}),
     ...(typeof count === "number" ? { count } : {}),
-    ...(present ? { present } : {}),
+    ...presentIn(error),
   };
 }

@@ -22,7 +22,14 @@ export function failureResult(error: unknown, fallback: string): IpcFailure {
     ok: false,
     code: typeof code === "string" && code ? code : "UNKNOWN",
     message: wordsOf(error) || fallback,
+    ...presentIn(error),
   };
+}
+
+/** What somebody else has changed meanwhile, where the service tells it. */
+export function presentIn(error: unknown): { present?: object } {
+  const { present } = Object(Object(error).body);
+  return present ? { present } : {};
 }
 
 /** The system's own words for what is wrong with a disk are for nobody. */

@@ -6,5 +6,6 @@ export async function accepted<Payload extends object>(
 ): Promise<Payload> {
   const answer = await reply;
   if (answer.ok) return answer;
-  throw Object.assign(new Error(answer.message), { code: answer.code });
+  const { message, code, present } = answer;
+  throw Object.assign(new Error(message), { code, present });
 }

@@ -7,6 +7,7 @@ import { apiClient } from "../../api/client.ts";
 import { PlayButton } from "../../records/calls/play-button.tsx";
 import { Wave } from "../../records/calls/wave.tsx";
 import { confirmDelete } from "../../records/confirm-delete.ts";
+import { type SaveFields, useFields } from "../../records/form/use-fields.ts";
 import { type Change, RowForm, RowFormButtons, RowTool } from "../../settings/index.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { TextInput } from "../../ui/input.tsx";
@@ -45,12 +46,14 @@ export function DropRow({ drop, change }: DropRowProps) {
       <NameForm
         initial={name}
         onCancel={close}
-        onSave={async (next) => {
-          const isStored =
-            next === name ||
-            (await change(() => accepted(apiClient.voicemailDrops.rename(id, next, name)), {
-              failed: "Rename failed",
-            }));
+        onSave={async (save) => {
+          const isStored = await change(
+            () =>
+              save(({ name: next = name, before }) =>
+                accepted(apiClient.voicemailDrops.rename(id, next.trim(), before.name ?? name)),
+              ),
+            { failed: "Rename failed" },
+          );
           if (isStored) close();
         }}
       />
@@ -133,20 +136,21 @@ export function DropRow({ drop, change }: DropRowProps) {
 
 interface NameFormProps {
   initial: string;
-  onSave: (name: string) => void;
+  onSave: (save: SaveFields<{ name: string }>) => void;
   onCancel: () => void;
 }
 
 function NameForm({ initial, onSave, onCancel }: NameFormProps) {
-  const [name, setName] = useState(initial);
+  const { values, set, save } = useFields({ name: initial });
+  const { name } = values;
   return (
-    <RowForm onSubmit={() => onSave(name.trim() || initial)} onEscape={onCancel}>
+    <RowForm onSubmit={() => name.trim() && onSave(save)} onEscape={onCancel}>
       <TextInput
         autoFocus
         aria-label="Name"
         maxLength={100}
         value={name}
-        onChange={({ target }) => setName(target.value)}
+        onChange={({ target }) => set({ name: target.value })}
         className="max-w-80"
       />
       <RowFormButtons disabled={!name.trim()} onCancel={onCancel} />

@@ -1,10 +1,10 @@
 /** What callers hear before they leave a message. */
 import { useState } from "react";
 import type { TwilioNumber } from "../../../domain/api/phone.ts";
-import { changeFrom } from "../../../domain/changes.ts";
 import { apiClient } from "../../api/client.ts";
 import { PlayButton } from "../../records/calls/play-button.tsx";
 import { Wave } from "../../records/calls/wave.tsx";
+import { type SaveFields, useFields } from "../../records/form/use-fields.ts";
 import type { Change } from "../../settings/index.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { confirm } from "../../ui/confirm.ts";
@@ -51,14 +51,17 @@ export function VoicemailGreeting({ number, change }: VoicemailGreetingProps) {
       </h3>
       {open === "text" ? (
         <GreetingText
-          initial={text ?? ""}
+          initial={text}
           onCancel={() => setOpen(null)}
-          onSave={async (next) => {
+          onSave={async (save) => {
             const isStored = await change(
-              () => {
-                const words = { voicemail_greeting_text: next.trim() || null };
-                return apiClient.twilio.numbers.updateGreetingText(id, changeFrom(number, words));
-              },
+              () =>
+                save(({ voicemail_greeting_text: next = text, before }) =>
+                  apiClient.twilio.numbers.updateGreetingText(id, {
+                    voicemail_greeting_text: next?.trim() || null,
+                    before: { voicemail_greeting_text: text, ...before },
+                  }),
+                ),
               { done: "Voicemail greeting saved.", failed: "Failed to save greeting" },
             );
             if (isStored) setOpen(null);
@@ -127,13 +130,14 @@ export function VoicemailGreeting({ number, change }: VoicemailGreetingProps) {
 }
 
 interface GreetingTextProps {
-  initial: string;
+  initial: string | null;
   onCancel: () => void;
-  onSave: (text: string) => Promise<void>;
+  onSave: (save: SaveFields<Pick<TwilioNumber, "voicemail_greeting_text">>) => Promise<void>;
 }
 
 function GreetingText({ initial, onCancel, onSave }: GreetingTextProps) {
-  const [text, setText] = useState(initial);
+  const { values, set, save } = useFields({ voicemail_greeting_text: initial });
+  const text = values.voicemail_greeting_text ?? "";
   const [isSaving, setSaving] = useState(false);
   const { watching, close } = useTypedIn(onCancel);
   return (
@@ -142,7 +146,7 @@ function GreetingText({ initial, onCancel, onSave }: GreetingTextProps) {
       onSubmit={async (event) => {
         event.preventDefault();
         setSaving(true);
-        await onSave(text);
+        await onSave(save);
         setSaving(false);
       }}
     >
@@ -153,7 +157,7 @@ function GreetingText({ initial, onCancel, onSave }: GreetingTextProps) {
         aria-label="Greeting"
         placeholder="Hi, you've reached this number. Please leave a message after the tone."
         value={text}
-        onChange={({ target }) => setText(target.value)}
+        onChange={({ target }) => set({ voicemail_greeting_text: target.value })}
       />
       <div className="mt-2 flex items-center gap-2">
         <span className="flex-1 text-muted text-small">

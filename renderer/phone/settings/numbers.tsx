@@ -3,10 +3,10 @@ import { Pencil, Star, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";
 import type { TwilioNumber } from "../../../domain/api/phone.ts";
-import { changeFrom } from "../../../domain/changes.ts";
 import { usualCaller } from "../../../domain/phone.ts";
 import { apiClient } from "../../api/client.ts";
 import { confirmDelete } from "../../records/confirm-delete.ts";
+import { type SaveFields, useFields } from "../../records/form/use-fields.ts";
 import {
   type Change,
   inOrder,
@@ -42,16 +42,14 @@ export function NumbersList({ numbers, change }: NumbersListProps) {
       failed: "Could not remove the number.",
     });
   }
-  async function rename({ id, label }: TwilioNumber, typed: string) {
-    const next = typed.trim() || null;
-    const isStored =
-      next === label ||
-      (await change(
-        () => apiClient.twilio.numbers.updateLabel(id, changeFrom({ label }, { label: next })),
-        {
-          failed: "Failed to update label.",
-        },
-      ));
+  async function rename({ id }: TwilioNumber, save: SaveLabel) {
+    const isStored = await change(
+      () =>
+        save(({ label, before }) =>
+          apiClient.twilio.numbers.updateLabel(id, { label: label?.trim() || null, before }),
+        ),
+      { failed: "Failed to update label." },
+    );
     if (isStored) setNaming(null);
   }
 
@@ -72,7 +70,7 @@ export function NumbersList({ numbers, change }: NumbersListProps) {
             <LabelForm
               number={number}
               onCancel={() => setNaming(null)}
-              onSave={(label) => rename(number, label)}
+              onSave={(save) => rename(number, save)}
             />
           );
         }
@@ -141,26 +139,30 @@ const FrontdeskNumber = ({ number }: { number: TwilioNumber }) => (
   </SettingsListRow>
 );
 
+type SaveLabel = SaveFields<Pick<TwilioNumber, "label">>;
+
 interface LabelFormProps {
   number: TwilioNumber;
-  onSave: (label: string) => void;
+  onSave: (save: SaveLabel) => void;
   onCancel: () => void;
 }
 
 function LabelForm({ number, onSave, onCancel }: LabelFormProps) {
-  const [label, setLabel] = useState(number.label ?? "");
+  const { values, set, save } = useFields({ label: number.label });
+  const label = values.label ?? "";
+  const leave = () => (label.trim() === (number.label ?? "") ? onCancel() : onSave(save));
   return (
-    <RowForm onSubmit={() => onSave(label)} onEscape={onCancel}>
+    <RowForm onSubmit={leave} onEscape={onCancel}>
       <span className="font-medium">{formatPhone(number.phone_number)}</span>
       <TextInput
         autoFocus
         aria-label="Label"
         placeholder="e.g. Sales line"
         value={label}
-        onChange={(event) => setLabel(event.target.value)}
+        onChange={(event) => set({ label: event.target.value })}
         onBlur={({ target, relatedTarget }) => {
           // On its way to the buttons beside it, the focus saves nothing.
-          if (!target.form?.contains(relatedTarget)) onSave(label);
+          if (!target.form?.contains(relatedTarget)) leave();
         }}
         className="max-w-60"
       />

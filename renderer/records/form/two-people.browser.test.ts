@@ -200,8 +200,8 @@ async function decide(page: Page, route: string, list: List): Promise<void> {
   let shown = "Ours";
   // First the colleague saves while the form is open, then after ours was saved.
   for (const [others, ours] of [
-    ["Theirs", OURS],
-    ["Their second", "Our second"],
+    [`Theirs in ${route}`, OURS],
+    [`Their second in ${route}`, "Our second"],
   ] as const) {
     await openRow(shown);
     await name.fill(ours);
@@ -216,6 +216,24 @@ async function decide(page: Page, route: string, list: List): Promise<void> {
     shown = ours;
   }
 }
+
+test("who types in a row hears of others, also when the list was read anew meanwhile", async () => {
+  const page = await signedUpPage();
+  page.setDefaultTimeout(10_000);
+  await page.evaluate(`api.voicemailDrops.create("Ours")`);
+  await goTo(page, "/settings/voicemailDrops");
+  await page.getByRole("button", { name: "Rename" }).click();
+  const name = page.getByLabel("Name", { exact: true });
+  await name.fill(OURS);
+  await page.evaluate(`api.voicemailDrops.list().then(({ drops }) =>
+    api.voicemailDrops.rename(drops[0].id, "Theirs", "Ours"))`);
+  await page.getByRole("button", { name: "Create" }).click();
+  await page.getByText("Untitled drop").waitFor();
+  await name.press("Enter");
+  await page.getByText("Somebody else has changed this to “Theirs”.").waitFor();
+  await name.press("Enter");
+  await page.getByRole("listitem").filter({ hasText: OURS }).waitFor();
+});
 
 /** What is stored by itself: its route, field, what a colleague has made of it, and the button that isn't needed everywhere. */
 const LIMITS: [route: string, field: string, theirs: string, read: string, save?: string][] = [

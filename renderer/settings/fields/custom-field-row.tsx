@@ -4,9 +4,9 @@ import { useState } from "react";
 import { toast } from "sonner";
 import type { CustomField } from "../../../bridge/contract/tags.ts";
 import { fieldOptions } from "../../records/filter/model.ts";
+import { type SaveFields, useFields } from "../../records/form/use-fields.ts";
 import { TextArea, TextInput } from "../../ui/input.tsx";
 import { StatusPill } from "../../ui/pill.tsx";
-import { type SaveRow, useRowFields } from "../row-fields.ts";
 import { RowForm, RowFormButtons } from "../row-form.tsx";
 import { RowTool, SettingsListRow } from "../sortable-list.tsx";
 import { optionsIn } from "./new-custom-field-form.tsx";
@@ -21,7 +21,7 @@ interface CustomFieldRowProps {
   isEdited: boolean;
   onEdit: () => void;
   onCancel: () => void;
-  onSave: (save: SaveRow<FieldPatch>, options: string[]) => Promise<void>;
+  onSave: (save: SaveFields<FieldPatch>, options: string[]) => Promise<void>;
   onDelete: () => void;
 }
 
@@ -47,7 +47,7 @@ export function CustomFieldRow(props: CustomFieldRowProps) {
 type CustomFieldEditFormProps = Pick<CustomFieldRowProps, "field" | "onCancel" | "onSave">;
 
 function CustomFieldEditForm({ field, onCancel, onSave }: CustomFieldEditFormProps) {
-  const form = useRowFields<FieldPatch>({ label: field.label, options: fieldOptions(field) });
+  const form = useFields<FieldPatch>({ label: field.label, options: fieldOptions(field) });
   const { label, options } = form.values;
   /** As typed, where a line may still be blank. */
   const [choices, setChoices] = useState<string | null>(null);

@@ -2,22 +2,22 @@
 import { Bookmark } from "lucide-react";
 import { type FormEvent, useState } from "react";
 import type { ListedView } from "../../../bridge/contract/tags.ts";
+import { type SaveFields, useFields } from "../../records/form/use-fields.ts";
 import { FormField } from "../../ui/form.tsx";
 import { FormDialog } from "../../ui/form-dialog.tsx";
 import { TextInput } from "../../ui/input.tsx";
 import { TagColourPicker } from "../../ui/tag-chip.tsx";
 import { ACCENT_COLOR_VALUES } from "../../ui/tags.ts";
-import { type SaveRow, useRowFields } from "../row-fields.ts";
 
 interface EditViewDialogProps {
   view: ListedView;
   onClose: () => void;
   /** Answers whether it was stored. */
-  onSave: (save: SaveRow<Pick<ListedView, "name" | "color">>) => Promise<boolean>;
+  onSave: (save: SaveFields<Pick<ListedView, "name" | "color">>) => Promise<boolean>;
 }
 
 export function EditViewDialog({ view, onClose, onSave }: EditViewDialogProps) {
-  const { values, set, save } = useRowFields<Pick<ListedView, "name" | "color">>(view);
+  const { values, set, save } = useFields<Pick<ListedView, "name" | "color">>(view);
   const { name, color } = values;
   const [saving, setSaving] = useState(false);
 

@@ -3,12 +3,12 @@ import { CircleCheck, CircleX, Pencil, Trash2 } from "lucide-react";
 import { useState } from "react";
 import type { DealStageRecord } from "../../../domain/api/deals.ts";
 import { changeFrom } from "../../../domain/changes.ts";
+import { type SaveFields, useFields } from "../../records/form/use-fields.ts";
 import { isOpen } from "../../records/pipelines.ts";
 import { countOf } from "../../ui/counts.ts";
 import { TextInput } from "../../ui/input.tsx";
 import { ColourDot, StatusPill } from "../../ui/pill.tsx";
 import { TagColourPicker } from "../../ui/tag-chip.tsx";
-import { type SaveRow, useRowFields } from "../row-fields.ts";
 import { RowForm, RowFormButtons } from "../row-form.tsx";
 import { RowTool, SettingsListRow } from "../sortable-list.tsx";
 
@@ -36,7 +36,7 @@ export const StageColourPicker = (props: StageColourPickerProps) => (
 );
 
 type Update = (
-  save: SaveRow<DealStageRecord>,
+  save: SaveFields<DealStageRecord>,
   words: { done?: string; failed: string },
 ) => Promise<void>;
 
@@ -103,7 +103,7 @@ interface StageEditFormProps {
 }
 
 function StageEditForm({ stage, onCancel, onSave }: StageEditFormProps) {
-  const { values, set, save: saveFields } = useRowFields<DealStageRecord>(stage);
+  const { values, set, save: saveFields } = useFields<DealStageRecord>(stage);
   const { name, color } = values;
   const [chance, setChance] = useState(stage.probability?.toString() ?? "");
   const [saving, setSaving] = useState(false);

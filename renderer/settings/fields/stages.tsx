@@ -3,6 +3,7 @@ import { useState } from "react";
 import type { DealStageRecord, PipelineRecord } from "../../../domain/api/deals.ts";
 import { apiClient } from "../../api/client.ts";
 import { confirmDelete } from "../../records/confirm-delete.ts";
+import type { SaveFields } from "../../records/form/use-fields.ts";
 import {
   loadLastPipelineId,
   pickPipeline,
@@ -10,7 +11,6 @@ import {
   stagesOf,
 } from "../../records/pipelines.ts";
 import { SettingsSection } from "../../ui/page.tsx";
-import type { SaveRow } from "../row-fields.ts";
 import { inOrder, SortableList } from "../sortable-list.tsx";
 import { useSettingsData } from "../use-settings-data.tsx";
 import { MoveDealsDialog } from "./move-deals-dialog.tsx";
@@ -43,7 +43,7 @@ export function DealStagesSettings() {
     setChosen(id);
   }
 
-  async function update({ id }: CountedStage, save: SaveRow<DealStageRecord>, words: Words) {
+  async function update({ id }: CountedStage, save: SaveFields<DealStageRecord>, words: Words) {
     const stored = await change(
       () => save((fields) => apiClient.deals.stages.update(id, fields)),
       words,

@@ -3,12 +3,12 @@ import { ChevronDown, ChevronUp, Pencil, Star, Trash2 } from "lucide-react";
 import { useState } from "react";
 import type { ContactStatusRecord } from "../../../domain/api/deals.ts";
 import { changeFrom } from "../../../domain/changes.ts";
+import { type SaveFields, useFields } from "../../records/form/use-fields.ts";
 import { ContactStatusBadge } from "../../records/list/cells.tsx";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { countOf } from "../../ui/counts.ts";
 import { SelectInput, TextInput } from "../../ui/input.tsx";
 import { TagColourPicker } from "../../ui/tag-chip.tsx";
-import { type SaveRow, useRowFields } from "../row-fields.ts";
 import { RowForm } from "../row-form.tsx";
 import { RowTool, SettingsListRow, toolClass } from "../sortable-list.tsx";
 import { Consequences } from "./consequences.tsx";
@@ -42,7 +42,7 @@ interface ContactStatusRowProps {
   isFirst: boolean;
   isLast: boolean;
   onMove: (step: 1 | -1) => void;
-  onUpdate: (save: SaveRow<StatusFields>) => Promise<boolean>;
+  onUpdate: (save: SaveFields<StatusFields>) => Promise<boolean>;
   onDelete: (moveTo?: string) => void;
 }
 
@@ -50,7 +50,7 @@ export function ContactStatusRow(props: ContactStatusRowProps) {
   const { status, others, onUpdate } = props;
   const [mode, setMode] = useState<"view" | "edit" | "delete">("view");
   // What was typed outlives Escape and a refusal.
-  const form = useRowFields<StatusFields>(status);
+  const form = useFields<StatusFields>(status);
 
   if (mode === "edit") {
     return (

@@ -5,13 +5,13 @@ import { toast } from "sonner";
 import type { TagRecord } from "../../../domain/api/tags.ts";
 import { apiClient } from "../../api/client.ts";
 import { confirmDelete } from "../../records/confirm-delete.ts";
+import { type SaveFields, useFields } from "../../records/form/use-fields.ts";
 import { PrimaryButton } from "../../ui/button.tsx";
 import { countOf } from "../../ui/counts.ts";
 import { TextInput } from "../../ui/input.tsx";
 import { SettingsSection } from "../../ui/page.tsx";
 import { TagChip, TagColourPicker } from "../../ui/tag-chip.tsx";
 import { DEFAULT_TAG_COLOR, findTagByName, normalizeTagColor } from "../../ui/tags.ts";
-import { type SaveRow, useRowFields } from "../row-fields.ts";
 import { RowForm, RowFormButtons } from "../row-form.tsx";
 import { inOrder, RowTool, SettingsListRow, SortableList } from "../sortable-list.tsx";
 import { type Change, useSettingsData } from "../use-settings-data.tsx";
@@ -194,11 +194,11 @@ function NewTagForm({ tags, onCreate }: NewTagFormProps) {
 interface TagEditFormProps {
   tag: TagRecord;
   onCancel: () => void;
-  onSave: (save: SaveRow<{ name: string; color: string }>) => Promise<void>;
+  onSave: (save: SaveFields<{ name: string; color: string }>) => Promise<void>;
 }
 
 function TagEditForm({ tag, onCancel, onSave }: TagEditFormProps) {
-  const { values, set, save } = useRowFields({ name: tag.name, color: tag.color });
+  const { values, set, save } = useFields({ name: tag.name, color: tag.color });
   const { name, color } = values;
   return (
     <RowForm onSubmit={() => name.trim() && onSave(save)} onEscape={onCancel}>

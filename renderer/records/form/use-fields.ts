@@ -1,26 +1,26 @@
 /**
- * What a row's form holds:
+ * What is typed into a few fields, as in a row of a list:
  *
- *   const form = useRowFields({ name: tag.name, color: tag.color });
+ *   const form = useFields({ name: tag.name, color: tag.color });
  *   form.set({ name });   await form.save((change) => apiClient.tags.update(tag.id, change));
  *
- * The list around it may be read anew meanwhile. What its user hasn't touched follows the row, and a save says from what
- * they began; where somebody else was first, the next one is a decision.
+ * What is stored may be read anew meanwhile. What its user hasn't touched follows it, and a save says from what they began;
+ * where somebody else was first, the next one is a decision (`use-change.ts`).
  */
 import { useState } from "react";
-import { formerly } from "../../domain/changes.ts";
-import { type Save, useChange } from "../records/form/use-change.ts";
+import { formerly } from "../../../domain/changes.ts";
+import { type Save, useChange } from "./use-change.ts";
 
-export type SaveRow<Fields extends object> = Save<Partial<Fields>>;
+export type SaveFields<Fields extends object> = Save<Partial<Fields>>;
 
-export interface RowFields<Fields extends object> {
+export interface SomeFields<Fields extends object> {
   values: Fields;
   set: (fields: Partial<Fields>) => void;
   reset: () => void;
-  save: SaveRow<Fields>;
+  save: SaveFields<Fields>;
 }
 
-export function useRowFields<Fields extends object>(stored: Fields): RowFields<Fields> {
+export function useFields<Fields extends object>(stored: Fields): SomeFields<Fields> {
   const [typed, setTyped] = useState<Partial<Fields>>({});
   const [began, setBegan] = useState<Partial<Fields>>({});
   const change = useChange(began);
