@@ -192,6 +192,10 @@ test("strangers make no account larger that is full already", async () => {
     status: 507,
     body: { message: expect.stringContaining("Ask Ada's shop directly") },
   });
+  await send(ada);
+  const mails =
+    "SELECT payload ->> '$.subject' AS subject FROM jobs WHERE kind = 'connections.mail'";
+  expect(shop.account.all(mails)).toEqual([{ subject: "Forms and bookings aren't taken" }]);
   sizes.mockRestore();
   expect((await send(ada)).status).toBe(200);
 });

@@ -2,7 +2,9 @@
  * By forms and bookings strangers could make an account larger without end, and fill the disk of all. What customers do in
  * their own matters, such as paying, signing and opting out, is little, and always taken.
  */
+import { writeToOwner } from "../mail/owner-mail.ts";
 import { refuse } from "../refusal.ts";
+import { count, countOf } from "../sending/counts.ts";
 import type { Service } from "../service.ts";
 import type { Account } from "../store/account.ts";
 import { type Asked, askInWords } from "./ask.ts";
@@ -10,8 +12,24 @@ import { type Asked, askInWords } from "./ask.ts";
 export function assertNotFull(service: Service, account: Account, shop: Asked): void {
   const full = service.sizes.whyFull(account);
   if (!full) return;
+  tellOwner(account, full.message);
   throw refuse(
     full.code,
     `This can't be taken here at the moment. ${askInWords(shop, "directly")}`,
   );
 }
+
+/** Once a day: they would else wonder why nobody writes any more. */
+function tellOwner(account: Account, why: string): void {
+  const today = account.now().toISOString().slice(0, 10);
+  if (countOf(account, TURNED_AWAY, today) > 0) return;
+  account.write((tx) => {
+    count(tx, TURNED_AWAY, today);
+    writeToOwner(tx, {
+      subject: "Forms and bookings aren't taken",
+      text: ["Somebody filled in a form or wanted to book, and was told to ask you directly.", why],
+    });
+  });
+}
+
+const TURNED_AWAY = "turned away";
