@@ -28,14 +28,14 @@ export function useDecimal(input: ComponentProps<"input">): ComponentProps<"inpu
 
 /** "1.234,50" as "1234.50". What is no number, or could be two, stays as it is. */
 export function plainNumber(typed: string): string {
-  const [, whole = "", fraction, percent = ""] = NUMBER.exec(typed) ?? [];
+  const [, whole = "", fraction, percent = ""] = NUMBER.exec(typed.trim()) ?? [];
   const isSure = fraction !== undefined || /\d\s\d|\..*\./.test(whole);
   if (!isSure || !writesCommaFractions()) return typed;
   const digits = whole.replace(/[.\s]/g, "");
   return (fraction === undefined ? digits : surely(`${digits}.${fraction}`)) + percent;
 }
 
-const NUMBER = /^\s*(-?\d{0,3}(?:[.\s]?\d{3})*)(?:,(\d*))?(\s*%?)\s*$/;
+const NUMBER = /^(-?\d{0,3}(?:[.\s]?\d{3})*)(?:,(\d*))?(\s*%?)$/;
 
 /** "1.500" as "1.5000" where it is one and a half: with three digits behind it, the point could stand between thousands. */
 export const surely = (number: string): string =>
