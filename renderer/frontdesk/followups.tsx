@@ -52,10 +52,9 @@ function Rules() {
       if (on) {
         const { event, task } = OUTCOMES[outcome];
         const body = task || `Follow up on Frontdesk call (${event})`;
-        const made = await apiClient.ilvy.upsertFollowupRule({
-          ...ruleFor(outcome, body, 0),
-          before: {},
-        });
+        const rule = ruleFor(outcome, body, 0);
+        // Where a colleague has just made one, theirs stays.
+        const made = await apiClient.ilvy.upsertFollowupRule({ ...rule, before: rule });
         change((now) => [...others(now), made]);
       } else {
         await apiClient.ilvy.deleteFollowupRule(outcome, null);

@@ -12,6 +12,8 @@ interface Case {
   /** What a colleague saves while the form is open. */
   theirs: string;
   save?: string;
+  /** It is saved twice: what a colleague changes after the first time counts as well. */
+  staysOpen?: boolean;
   read: string;
   /** With `OURS`, which is typed here. */
   both: object;
@@ -21,10 +23,12 @@ const OURS = "Our words";
 
 const FORMS: Record<string, Case> = {
   "the receptionist's brief": {
-    made: "(await api.frontdesk.briefGet()).template.brief",
+    staysOpen: true,
+    made: "null",
     route: "/settings/frontdesk",
     field: "Where you work",
-    theirs: `api.frontdesk.briefSave({ brief: { ...one, hours: "Closed in January" }, before: {} })`,
+    theirs: `api.frontdesk.briefGet().then(({ brief }) =>
+      api.frontdesk.briefSave({ brief: { ...brief, hours: "Closed in January" }, before: { brief } }))`,
     read: "(await api.frontdesk.briefGet()).brief",
     both: { where: OURS, hours: "Closed in January" },
   },
@@ -60,6 +64,7 @@ const FORMS: Record<string, Case> = {
     both: { description: OURS, availability: { overrides: [{ date: "2030-12-24" }] } },
   },
   "a lead form": {
+    staysOpen: true,
     made: `(await api.forms.create({ template_id: (await api.forms.templates()).templates[0].id })).form`,
     route: "/campaigns/forms/:id",
     field: "Heading",
@@ -79,6 +84,7 @@ const FORMS: Record<string, Case> = {
     both: { name: OURS, body: "We are late" },
   },
   "the business": {
+    staysOpen: true,
     made: "null",
     route: "/settings/business",
     field: "Business name",
@@ -91,6 +97,7 @@ const FORMS: Record<string, Case> = {
     both: { business_name: OURS, business_phone: "555 0100", numbers: [{ label: "GST" }] },
   },
   "what texts say about opting out": {
+    staysOpen: true,
     made: `await api.onboarding.updateProfile({ sms_optout_append_enabled: 1, before: {} })`,
     route: "/settings/smsCompliance",
     field: "Disclosure text",
@@ -235,6 +242,20 @@ test("who types in a row hears of others, also when the list was read anew meanw
   await page.getByRole("listitem").filter({ hasText: OURS }).waitFor();
 });
 
+test("a rule that a colleague has just switched on and written stays as it is", async () => {
+  const page = await signedUpPage();
+  page.setDefaultTimeout(10_000);
+  await goTo(page, "/frontdesk");
+  await page.getByRole("button", { name: /Auto-followups/ }).click();
+  const on = page.getByRole("switch", { name: "Callback requested" });
+  await on.waitFor();
+  await page.evaluate(`api.ilvy.upsertFollowupRule({ outcome: "callback", action_type: "create_task",
+    action_body: "Theirs", delay_hours: 5, enabled: true, playbook_key: null, before: {} })`);
+  await on.click();
+  const task = page.getByLabel("Task after “Callback requested”");
+  await expect.poll(() => task.inputValue()).toBe("Theirs");
+});
+
 /** What is stored by itself: its route, field, what a colleague has made of it, and the button that isn't needed everywhere. */
 const LIMITS: [route: string, field: string, theirs: string, read: string, save?: string][] = [
   [
@@ -302,9 +323,16 @@ async function fill(page: Page, form: Case): Promise<void> {
     ];
     await button.or(tab).first().click();
   }
-  await page.getByLabel(form.field, { exact: true }).fill(OURS);
+  const field = page.getByLabel(form.field, { exact: true });
+  const save = page.getByRole("button", { name: form.save ?? "Save changes", exact: true });
+  if (form.staysOpen) {
+    await field.fill("Our first words");
+    await save.click();
+    await expect.poll(() => run(`JSON.stringify(${form.read})`, one)).toContain("Our first words");
+  }
+  await field.fill(OURS);
   await run(form.theirs, one);
-  await page.getByRole("button", { name: form.save ?? "Save changes", exact: true }).click();
+  await save.click();
   await expect.poll(() => run(form.read, one)).toMatchObject(form.both);
 }
 
