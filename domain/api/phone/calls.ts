@@ -86,10 +86,7 @@ export interface HeldParty extends Hold {
 /** What became of a party that was connected elsewhere. */
 export type TransferState = "ringing" | "answered" | "unanswered";
 
-export interface RoutedNumber {
-  ok: boolean;
-  message?: string;
-}
+export type RoutedNumber = { ok: true } | { ok: false; message: string };
 
 /** What became of the number's routing when calls were switched on; empty when they were switched off. */
 export interface VoiceSwitched {

@@ -14,8 +14,8 @@ import { useLoad } from "../../ui/use-load.ts";
 
 export function PaymentReminders() {
   const load = useLoad(() => apiClient.invoiceSettings.remindersGet(), []);
-  const stored = load.state === "there" ? load.value : null;
-  const change = useChange({ ...stored, days_before: stored?.before });
+  const known = load.state === "there" ? load.value : null;
+  const change = useChange({ ...known, days_before: known?.before });
   if (load.state === "loading") return null;
   if (load.state === "failed") {
     return (
@@ -27,11 +27,13 @@ export function PaymentReminders() {
     );
   }
 
+  const { value: stored, change: show } = load;
+
   /** The press that leaves a field counts, too: both are under way then, and neither undoes the other. */
   async function save(changes: PaymentReminderPatch) {
     try {
       const kept = await change(changes, apiClient.invoiceSettings.remindersPut);
-      load.change(() => kept);
+      show(() => kept);
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Could not save reminders"));
     }
