@@ -2,7 +2,7 @@ import { type AddressInfo, createServer } from "node:net";
 import { createInterface } from "node:readline";
 import { expect, onTestFinished, test } from "vitest";
 import { testService } from "../../testing.ts";
-import { sendOwnMail } from "./mail.ts";
+import { senderAddress, sendOwnMail } from "./mail.ts";
 
 test("own mails go to the mail server that is set, with their text escaped", async () => {
   const lines: string[] = [];
@@ -38,4 +38,11 @@ test("own mails go to the mail server that is set, with their text escaped", asy
   expect(lines).toContain("MAIL FROM:<crm@shop.test>");
   expect(lines).toContain("RCPT TO:<maya@shop.test>");
   expect(lines.join("\n")).toContain("&lt;b&gt;bold");
+});
+
+test("without a sender of their own, mails come from the address that logs in at the server", () => {
+  const senderAt = (url: string) =>
+    senderAddress(testService({ env: { HALVERY_SMTP_URL: url } }).service);
+  expect(senderAt("smtps://crm%40shop.test:secret@mail.shop.test")).toBe("crm@shop.test");
+  expect(senderAt("smtp://127.0.0.1")).toBe("halvery@localhost");
 });

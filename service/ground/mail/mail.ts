@@ -66,7 +66,13 @@ export const mailReply = (service: Service): MailReply => ({
 export const senderAddress = (service: Service): string =>
   senderOf(service).replace(/^.*<(.*)>$/, "$1");
 
-const senderOf = ({ env }: Service) => env.HALVERY_MAIL_FROM ?? "Halvery <halvery@localhost>";
+function senderOf({ env }: Service): string {
+  if (env.HALVERY_MAIL_FROM) return env.HALVERY_MAIL_FROM;
+  // Mail servers refuse senders that can't be answered; most log in with the address that they send from.
+  const login = decodeURIComponent(new URL(env.HALVERY_SMTP_URL || "smtp://localhost").username);
+  return `Halvery <${login.includes("@") ? login : "halvery@localhost"}>`;
+}
+
 const outboxOf = ({ dataDir }: Service) => join(dataDir, "outbox");
 
 async function keepInOutbox(
