@@ -15,7 +15,8 @@
  *                                             With https, texts are handed over by it as they come in
  *   HALVERY_SIGN_UP                           who may sign up: addresses and domains, as "shop.test, joel@gmail.test";
  *                                             else everybody
- *   HALVERY_SMTP_URL, HALVERY_MAIL_FROM       the server and sender of its own mails; else they come from the server's login
+ *   HALVERY_SMTP_URL, HALVERY_MAIL_FROM       the server and sender of its own mails; without a sender they come from
+ *                                             the address that logs in there
  *   HALVERY_ACCOUNT_GB                        the size that an account may have, with its files; else 20
  *   GOOGLE_CLIENT_ID, GOOGLE_CLIENT_SECRET    turn on sign-in with Google, and its calendars
  *   MICROSOFT_CLIENT_ID                       lets mailboxes and calendars at Microsoft be connected

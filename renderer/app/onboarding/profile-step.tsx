@@ -28,7 +28,13 @@ export function ProfileStep(wizard: WizardState) {
         company_name: company.trim() || null,
         industry: industry || null,
       };
-      await apiClient.onboarding.updateProfile(changeFrom(user, profile));
+      try {
+        await apiClient.onboarding.updateProfile(changeFrom(user, profile));
+      } catch (failure) {
+        if (Object(failure).code !== "CHANGED") throw failure;
+        // A colleague has gone through this step meanwhile: what they entered stays.
+        return next();
+      }
       // Without it the account keeps the general pipeline.
       if (industry) await apiClient.onboarding.applyRoleTemplate(industry).catch(() => {});
       next();

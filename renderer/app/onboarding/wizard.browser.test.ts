@@ -25,11 +25,12 @@ const step = (key: string, optional: boolean, changes = {}) => ({
 async function openWizard() {
   const asked: [string, ...unknown[]][] = [];
   const failing = new Set<string>();
+  const refusal = {};
   const answer =
     (name: string, reply: unknown) =>
     (...args: unknown[]) => {
       asked.push([name, ...args]);
-      if (failing.has(name)) throw new Error("fetch failed");
+      if (failing.has(name)) throw Object.assign(new Error("fetch failed"), refusal);
       return reply;
     };
   const session = { user: user as object };
@@ -63,7 +64,7 @@ async function openWizard() {
     },
   });
   const times = (name: string) => asked.filter(([one]) => one === name).length;
-  return { page, asked, failing, times, session };
+  return { page, asked, failing, refusal, times, session };
 }
 
 async function toPlan(page: Page): Promise<void> {
@@ -107,6 +108,16 @@ test("whoever begins after a colleague is through changes nothing, and comes int
   await button.click();
   await page.getByRole("link", { name: "Home" }).waitFor();
   expect(times("profile")).toBe(0);
+});
+
+test("who fills in the profile at the same time as a colleague goes on with what they entered", async () => {
+  const { page, failing, refusal, times } = await openWizard();
+  failing.add("profile");
+  Object.assign(refusal, { code: "CHANGED" });
+  await page.getByPlaceholder("e.g. roofing").fill("roofing");
+  await page.getByRole("button", { name: "Continue" }).click();
+  await toPlan(page);
+  expect(times("trade")).toBe(0);
 });
 
 test("each step has its title where the one before had it", async () => {
