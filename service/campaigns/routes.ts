@@ -73,7 +73,7 @@ export function campaignRoutes(app: App, service: Service): void {
 
   app.post("/campaigns/preview-audience", async (c) => {
     const { filter, channel: way } = await readBody(c, z.object({ filter: audience, channel }));
-    return c.json(previewAudience(c.var.account, filter, way));
+    return c.json(await previewAudience(c.var.account, filter, way));
   });
 
   app.post("/campaigns", async (c) => {

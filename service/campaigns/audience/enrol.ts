@@ -1,5 +1,6 @@
 /** Takes people into a campaign: each once, however often its audience is worked out. */
-import { randomUUID } from "node:crypto";
+import { randomUUIDv7 } from "node:crypto";
+import { setImmediate } from "node:timers/promises";
 import type { AudienceFilter } from "../../../domain/api/campaigns/audience.ts";
 import { type Account, type Tx, update } from "../../ground/store/account.ts";
 import { inParts } from "../../ground/store/parts.ts";
@@ -7,7 +8,7 @@ import type { Db } from "../../ground/store/sqlite.ts";
 import { campaignById, type SentCampaign } from "../campaigns.ts";
 import { firstChannel, variantsOf } from "../sending/steps.ts";
 import { countAnew } from "../totals.ts";
-import { chosenBy, reached } from "./reach.ts";
+import { chosenBy, reached, spans } from "./reach.ts";
 
 interface Newcomer {
   id: string;
@@ -27,8 +28,11 @@ export function needsEnrolling(
 }
 
 export async function enrol(account: Account, campaign: SentCampaign): Promise<void> {
-  const people = newcomers(account, campaign, campaign.audience_filter ?? {});
-  await inParts(account, people, (tx, some) => takeIn(tx, campaign, some));
+  for (const among of spans(account)) {
+    const people = newcomers(account, campaign, campaign.audience_filter ?? {}, among);
+    await inParts(account, people, (tx, some) => takeIn(tx, campaign, some));
+    await setImmediate();
+  }
   account.write((tx) => update(tx, "campaigns", campaign.id, { enrolled_at: tx.now }));
 }
 
@@ -37,14 +41,19 @@ export function enrolNamed(tx: Tx, campaign: SentCampaign, include_contacts: str
   takeIn(tx, campaign, newcomers(tx, campaign, { include_contacts }));
 }
 
-function newcomers(db: Db, campaign: SentCampaign, filter: AudienceFilter): Newcomer[] {
+function newcomers(
+  db: Db,
+  campaign: SentCampaign,
+  filter: AudienceFilter,
+  among?: string,
+): Newcomer[] {
   const { id } = campaign;
-  const { sql, values } = reached(db, filter, firstChannel(campaign));
-  const known = (column: string) =>
-    `SELECT ${column} FROM campaign_recipients WHERE campaign_id = ? AND ${column} IS NOT NULL`;
+  const { sql, values } = reached(db, filter, firstChannel(campaign), among);
+  const isNew = (known: string) =>
+    `NOT EXISTS (SELECT 1 FROM campaign_recipients WHERE campaign_id = ? AND ${known})`;
   return db.all<Newcomer>(
-    `SELECT min(id) AS id, address FROM (${sql})
-     WHERE id NOT IN (${known("contact_id")}) AND address NOT IN (${known("address")})
+    `SELECT min(id) AS id, address FROM (${sql}) one
+     WHERE ${isNew("contact_id = one.id")} AND ${isNew("address = one.address")}
      GROUP BY address ORDER BY id`,
     ...values,
     id,
@@ -65,7 +74,7 @@ function takeIn(tx: Tx, campaign: SentCampaign, people: Newcomer[]): void {
       `INSERT OR IGNORE INTO campaign_recipients
          (id, user_id, created_at, updated_at, campaign_id, contact_id, address, variant_id, due_at, joined_in)
        VALUES (?1, ?2, ?3, ?3, ?4, ?5, ?6, ?7, ?3, (SELECT status_id FROM contacts WHERE id = ?5))`,
-      randomUUID(),
+      randomUUIDv7(),
       tx.userId,
       tx.now,
       id,

@@ -29,20 +29,20 @@ test("an audience is whom its rules name, less those who can't or don't want to 
     optOut(tx, ["+14165550103"], "stop_keyword");
     return { won, ada, ben, cleo };
   });
-  const reach = (filter: AudienceFilter) => [
-    previewAudience(account, filter, "email").count,
-    previewAudience(account, filter, "sms").count,
+  const reach = async (filter: AudienceFilter) => [
+    (await previewAudience(account, filter, "email")).count,
+    (await previewAudience(account, filter, "sms")).count,
   ];
   const tag = (value: string) => ({ type: "tag", value }) as const;
   const inWon: AudienceRule = { type: "status", value: [ids.won] };
-  expect(reach({ all: [{ type: "all_contacts" }] })).toEqual([2, 2]);
-  expect(reach({})).toEqual([0, 0]);
-  expect(reach({ all: [], include_contacts: [ids.ben, "gone"] })).toEqual([1, 0]);
-  expect(reach({ any: [tag("vip"), tag("lead")] })).toEqual([2, 2]);
-  expect(reach({ all: [inWon], any: [tag("VIP")] })).toEqual([1, 1]);
-  expect(reach({ all: [inWon, tag("VIP")], include_contacts: [ids.cleo] })).toEqual([1, 2]);
-  expect(reach({ all: [{ type: "tag", op: "has_not", value: "VIP" }] })).toEqual([1, 2]);
-  const { sample } = previewAudience(account, { any: [tag("VIP")] }, "email");
+  expect(await reach({ all: [{ type: "all_contacts" }] })).toEqual([2, 2]);
+  expect(await reach({})).toEqual([0, 0]);
+  expect(await reach({ all: [], include_contacts: [ids.ben, "gone"] })).toEqual([1, 0]);
+  expect(await reach({ any: [tag("vip"), tag("lead")] })).toEqual([2, 2]);
+  expect(await reach({ all: [inWon], any: [tag("VIP")] })).toEqual([1, 1]);
+  expect(await reach({ all: [inWon, tag("VIP")], include_contacts: [ids.cleo] })).toEqual([1, 2]);
+  expect(await reach({ all: [{ type: "tag", op: "has_not", value: "VIP" }] })).toEqual([1, 2]);
+  const { sample } = await previewAudience(account, { any: [tag("VIP")] }, "email");
   expect(sample.map(({ first_name }) => first_name)).toEqual(["Ada", "Ben"]);
 });
 
@@ -51,12 +51,15 @@ test("example people get nothing, until somebody makes one of them real", async 
   const { account, call } = await halvery.signUp();
   account.write(seedExamples);
   const reach = () =>
-    (["email", "sms"] as const).map(
-      (channel) => previewAudience(account, { all: [{ type: "all_contacts" }] }, channel).count,
+    Promise.all(
+      (["email", "sms"] as const).map(
+        async (channel) =>
+          (await previewAudience(account, { all: [{ type: "all_contacts" }] }, channel)).count,
+      ),
     );
-  expect(reach()).toEqual([0, 0]);
+  expect(await reach()).toEqual([0, 0]);
   const elena = account.get<{ id: string }>("SELECT id FROM contacts WHERE first_name = 'Elena'");
   halvery.setTime(1_000);
   await call("PATCH", `/contacts/${elena?.id}`, { email: "elena@real.test" });
-  expect(reach()).toEqual([1, 1]);
+  expect(await reach()).toEqual([1, 1]);
 });

@@ -2,6 +2,7 @@
  * Whom a campaign reaches, worked out when it is asked for: the preview and the send read the same. Who can't be reached
  * or wants nothing is left out, and of several contacts with one address there is one.
  */
+import { setImmediate } from "node:timers/promises";
 import type {
   AudienceFilter,
   AudiencePerson,
@@ -38,12 +39,17 @@ export function hasAudience(filter: AudienceFilter | null): filter is AudienceFi
   return all.length + any.length + include_contacts.length > 0;
 }
 
-/** The contacts as `id` and `address`, for a statement of its own around them. */
-export function reached(db: Db, filter: AudienceFilter, channel: CampaignChannel): Condition {
+/** The contacts as `id` and `address`, for a statement of its own around them; of some of them if that is asked. */
+export function reached(
+  db: Db,
+  filter: AudienceFilter,
+  channel: CampaignChannel,
+  among = "contacts",
+): Condition {
   const stopped = channel === "email" ? suppressedAddresses(db) : stoppedNumbers(db);
   const chosen = chosenBy(filter);
   return {
-    sql: `SELECT c.id, ${ADDRESS[channel]} AS address FROM contacts c
+    sql: `SELECT c.id, ${ADDRESS[channel]} AS address FROM ${among} c
       WHERE c.deleted_at IS NULL AND (${chosen.sql}) AND ${REACHABLE[channel]}
         AND ${ADDRESS[channel]} NOT IN (SELECT value FROM json_each(?))
         AND c.id NOT IN (SELECT value FROM json_each(?))
@@ -57,22 +63,36 @@ export function reached(db: Db, filter: AudienceFilter, channel: CampaignChannel
   };
 }
 
-export function previewAudience(
+/** So many contacts are looked through before others get their turn. */
+const SPAN = 10_000;
+
+/** All contacts, some at a time. */
+export function* spans(db: Db): Generator<string> {
+  const last = db.get<{ place: number | null }>("SELECT max(rowid) AS place FROM contacts");
+  for (let from = 0; from < (last?.place ?? 0); from += SPAN) {
+    yield `(SELECT * FROM contacts NOT INDEXED WHERE rowid > ${from} AND rowid <= ${from + SPAN})`;
+  }
+}
+
+export async function previewAudience(
   db: Db,
   filter: AudienceFilter,
   channel: CampaignChannel,
-): AudiencePreview {
-  const { sql, values } = reached(db, filter, channel);
-  const { count } = db.get<{ count: number }>(
-    `SELECT count(DISTINCT address) AS count FROM (${sql})`,
-    ...values,
-  ) as { count: number };
+): Promise<AudiencePreview> {
+  const found = new Map<string, string>();
+  for (const among of spans(db)) {
+    const { sql, values } = reached(db, filter, channel, among);
+    for (const { id, address } of db.all<{ id: string; address: string }>(sql, ...values)) {
+      if (!found.has(address)) found.set(address, id);
+    }
+    await setImmediate();
+  }
   const sample = db.all<AudiencePerson>(
     `SELECT first_name, last_name, email, phone FROM contacts
-     WHERE id IN (SELECT id FROM (${sql}) LIMIT 3)`,
-    ...values,
+     WHERE id IN (SELECT value FROM json_each(?)) ORDER BY rowid`,
+    JSON.stringify([...found.values().take(3)]),
   );
-  return { count, sample };
+  return { count: found.size, sample };
 }
 
 /** The contacts `c` whom the rules name, whether they can be reached or not. */

@@ -36,7 +36,7 @@ export async function sendNow(
     await assertReady(service, account, campaign);
     account.write((tx) => begin(tx, id));
   }
-  return { queued: waitingFor(account, campaign) };
+  return { queued: await waitingFor(account, campaign) };
 }
 
 function begin(tx: Tx, id: string): void {
@@ -57,10 +57,10 @@ function assertSeen({ updated_at }: SentCampaign, seen = updated_at): void {
 }
 
 /** Who still gets something; of one that hasn't begun, whom it reaches. */
-function waitingFor(db: Db, campaign: SentCampaign): number {
+async function waitingFor(db: Db, campaign: SentCampaign): Promise<number> {
   const { id, enrolled_at, audience_filter } = campaign;
   if (!enrolled_at) {
-    return previewAudience(db, audience_filter ?? {}, firstChannel(campaign)).count;
+    return (await previewAudience(db, audience_filter ?? {}, firstChannel(campaign))).count;
   }
   return db.get<{ count: number }>(
     "SELECT count(*) AS count FROM campaign_recipients WHERE campaign_id = ? AND due_at IS NOT NULL",

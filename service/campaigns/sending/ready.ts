@@ -31,7 +31,10 @@ export async function assertReady(
   if (!hasAudience(audience_filter)) throw no("Choose who gets this campaign first.");
   assertNamed(account, audience_filter);
   const isAlone = enrolment_mode === "once" && !enrolled_at;
-  if (isAlone && previewAudience(account, audience_filter, firstChannel(campaign)).count === 0) {
+  if (
+    isAlone &&
+    (await previewAudience(account, audience_filter, firstChannel(campaign))).count === 0
+  ) {
     const hasExamples = examplePeople(account).size > 0;
     throw no(
       `This audience reaches nobody, so nothing would be sent.${hasExamples ? " Example people get no campaigns." : ""}`,
