@@ -163,7 +163,7 @@ function serveAreas(app: Hono, service: Service, areas: Area[]): void {
     const isFree = c.req.method === "DELETE" || TAKEN_ALWAYS.test(c.req.path);
     c.set("account", isFree ? account : service.sizes.within(account));
     const { helpers } = service;
-    if (helpers && isHeavy(c.req.path)) return helpers.pass(session.userId, c.req.raw);
+    if (helpers && isHeavy(c.req.raw)) return helpers.pass(session.userId, c.req.raw);
     await opened(account, service.updates);
     const mayWrite = c.req.method !== "GET" && c.req.path !== SQL_PATH;
     if (mayWrite && !service.ownComputer) await unlocked(account);

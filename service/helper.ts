@@ -8,9 +8,7 @@ const [dataDir = ""] = process.argv.slice(2);
 const service = createService({ dataDir, env: process.env, isHelper: true });
 const server = createAdaptorServer({
   fetch: (request) =>
-    isHeavy(new URL(request.url).pathname)
-      ? service.fetch(request)
-      : new Response(null, { status: 404 }),
+    isHeavy(request) ? service.fetch(request) : new Response(null, { status: 404 }),
 });
 server.listen(0, "127.0.0.1", () => console.log((server.address() as AddressInfo).port));
 process.stdin.on("end", () => process.exit()).resume();

@@ -1,6 +1,7 @@
 /**
- * Imports, exports and backups work on a whole account at once, some for many seconds. On a shared service they are
- * passed on to other processes of the same service, and this one goes on answering everybody.
+ * Imports, exports and backups work on a whole account at once, some for many seconds, and what half of the contacts have
+ * takes its time to delete. On a shared service they are passed on to other processes of the same service, and this one
+ * goes on answering everybody.
  */
 import { spawn } from "node:child_process";
 import { once } from "node:events";
@@ -24,15 +25,16 @@ interface Task {
 }
 
 const ENTRY = join(import.meta.dirname, "../../helper.ts");
-const HEAVY = /^\/(import|export|backup)\//;
+const HEAVY =
+  /^\w+ \/(import|export|backup)\/|^DELETE \/(tags|contact-statuses|custom-fields|workflows)\//;
 const STOPPED = "This was stopped halfway. Nothing was saved. Try again.";
 /** Of one account, each with a file of its own. */
 const MOST_REQUESTS = 4;
 /** Bytes of a reply that wait here for who fetches slowly, so that others get the process sooner. */
 const FETCHED_AHEAD = 32 * 1024 * 1024;
 
-export function isHeavy(path: string): boolean {
-  return HEAVY.test(path);
+export function isHeavy({ method, url }: Request): boolean {
+  return HEAVY.test(`${method} ${new URL(url).pathname}`);
 }
 
 export function startHelpers(dataDir: string): Helpers {
@@ -45,8 +47,8 @@ export function startHelpers(dataDir: string): Helpers {
     fail: ({ reject }, refusal) => reject(refusal),
     stopped: STOPPED,
     most: 8,
-    // Two would write in the same file.
-    mostForOne: 1,
+    // They write in the same file by turns. A third would only wait there.
+    mostForOne: 2,
     turn: 60_000,
     endedUnused: 30_000,
   });
