@@ -227,6 +227,18 @@ test("who gets an address after the meeting was made hears of it from then on", 
   expect(await news()).toEqual(["Reminder: Talk"]);
 });
 
+test("an address that comes with a file reaches the guest, too", async () => {
+  const { maya, news } = await shopWithMails();
+  const ana = { first_name: "Ana", last_name: "Reyes", phone: "(905) 555-0147" };
+  const { id: contact_id } = (await maya.call<Contact>("POST", "/contacts", ana)).body.contact;
+  const meeting = { kind: "meeting", contact_id, reminder_sms_hours: [24] };
+  await addEvent(maya, { ...meeting, title: "Talk", due_at: "2027-03-04T15:00:00.000Z" });
+  expect(await news()).toEqual([]);
+  const rows = [{ ...ana, email: "ana@b.test", tags: [], custom_fields: {} }];
+  await maya.call("POST", "/import/contacts", { custom_name: "A file", rows });
+  expect(await news()).toEqual(["Invitation: Talk"]);
+});
+
 test("a booking follows its guest's mistyped address, and who answered no isn't reminded", async () => {
   const { maya, book, news, last, open, service } = await shopWithMails({
     reminder_sms_hours: [48, 24],

@@ -35,7 +35,7 @@ export const invitingContacts: Listener = listen(
 
 /** Who can be reached only now, or wasn't at a mistyped address, hears of what is to come. */
 export const reachingContacts: Listener = listen(
-  ["contact.updated"],
+  ["contact.updated", "contact.imported"],
   ({ entity_id }) =>
     (tx) => {
       for (const { id, booking_id } of unheard(tx, entity_id, tx.now)) {

@@ -12,7 +12,7 @@ interface Pending extends SignerKey {
 }
 
 export const reachingSigners = listen(
-  ["contact.updated"],
+  ["contact.updated", "contact.imported"],
   ({ entity_id }) =>
     (tx) => {
       for (const { isMisdirected, id, request_id } of concerned(tx, entity_id)) {
