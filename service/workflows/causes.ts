@@ -3,6 +3,7 @@
  * they were written: so whatever a message or a call has led to keeps the mark.
  */
 import { createHash } from "node:crypto";
+import { emailsIn } from "../../domain/import/contacts.ts";
 import { phoneKey } from "../../domain/phone.ts";
 import { isStranger } from "../ground/sending/strangers.ts";
 import type { Tx } from "../ground/store/account.ts";
@@ -43,11 +44,11 @@ type Person = Record<string, unknown>;
  */
 export function goesBack(tx: Tx, { causes }: Run, person: Person, to: string): boolean {
   if (!causes.some((cause) => cause === GUEST || cause.startsWith(MESSAGE))) return false;
-  const mark = markOf(tx, to);
   const own = [person.phone, person.phone_secondary, person.email].filter(Boolean);
-  return (
-    causes.includes(`${MESSAGE} ${mark}`) || own.some((one) => markOf(tx, String(one)) === mark)
-  );
+  const known = [...causes, ...own.map((one) => `${MESSAGE} ${markOf(tx, String(one))}`)];
+  // Mails may go to several, and to "Ada <ada@example.com>".
+  const all = to.includes("@") ? emailsIn(to) : [to];
+  return all.some((one) => known.includes(`${MESSAGE} ${markOf(tx, one)}`));
 }
 
 /** Whether a stranger has caused it (`sending/strangers.ts`). */

@@ -1,6 +1,7 @@
 /** What starts itself comes to an end, however long the way round. */
 import { expect, test } from "vitest";
 import { act } from "../actions.ts";
+import { mailServer, mailTest } from "../email/testing.ts";
 import { causesIn } from "../ground/providers/webhooks.ts";
 import { callShop, OWN } from "../phone/testing.ts";
 import { testService } from "../testing.ts";
@@ -114,4 +115,25 @@ test("two programs that answer each other's texts stop for the day", async () =>
       { status: "skipped", detail: expect.stringContaining("answered them often enough") },
     ],
   });
+});
+
+mailTest("an answer by mail counts as one however its address is written", async () => {
+  const { client, service: on } = await callShop({ env: { HALVERY_TEST: "1" } });
+  await client.call("POST", "/email-accounts", mailServer?.mailbox("loops@letters.test"));
+  const workflows = workflowsOf(client, on);
+  const from = "+14165550111";
+  await client.call("POST", "/contacts", { first_name: "Ada", phone: from, email: "a@far.test" });
+  const send = (to: string) =>
+    workflows.on("sms.received", step("send_email", { to, subject: "Thanks", body: "Soon" }));
+  const made = [
+    await send("{{contact.first_name}} <{{contact.email}}>"),
+    await send("{{contact.email}}, bo@far.test"),
+    await send("bo@far.test"),
+  ];
+  for (let n = 1; n <= 6; n++) {
+    await on.call("POST", "/test/inbound", { kind: "text", from, to: OWN, body: `Hi ${n}` });
+    await workflows.settle(3);
+  }
+  const last = await Promise.all(made.map(async ({ id }) => (await workflows.runs(id))[0]));
+  expect(last.map((run) => run?.step_results[0]?.status)).toEqual(["skipped", "skipped", "ok"]);
 });
