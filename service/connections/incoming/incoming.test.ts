@@ -559,6 +559,10 @@ test("who shares a number, but neither name nor address, is somebody else", asyn
       "SELECT c.first_name FROM deals d JOIN contacts c ON c.id = d.contact_id ORDER BY d.rowid",
     ),
   ).toEqual([{ first_name: "Bo" }, { first_name: "Ada" }]);
+  // Both have the number now, and no name tells whose new address this is.
+  const nameless = { event: "contact.update", data: { email: "new@x.test", phone } };
+  expect((await post(native.url, nameless)).code).toBe(422);
+  expect(people()).toMatchObject([{ email: "a@x.test" }, { email: "b@x.test" }]);
 });
 
 test("what a known person writes becomes a note, once", async () => {

@@ -35,7 +35,8 @@ function findByPhone(
 ): string | undefined {
   const people = contactsByPhone(db, phone ?? null);
   const { first_name = "", last_name } = nameIn(said);
-  if (!first_name && !last_name) return people[0]?.id;
+  // Without a name, nobody knows which of them has a new address.
+  if (!first_name && !last_name) return address && people.length > 1 ? undefined : people[0]?.id;
   const called = calledAt(null, { first_name, last_name: last_name ?? null });
   const same = people.find(({ id }) => {
     const other = db.get<Named>("SELECT first_name, last_name FROM contacts WHERE id = ?", id);
