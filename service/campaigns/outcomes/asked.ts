@@ -5,6 +5,7 @@
 import { setImmediate } from "node:timers/promises";
 import { publicAddress } from "../../ground/http/public-address.ts";
 import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
+import type { MailState } from "../../ground/providers/resend.ts";
 import { Refusal } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Account, Tx } from "../../ground/store/account.ts";
@@ -54,17 +55,16 @@ export const askingJob: JobHandler = {
   },
 };
 
-async function ask(
-  account: Account,
-  mails: AsyncIterable<{ id: string; last_event: string }>,
-): Promise<void> {
-  let some: { id: string; last_event: string }[] = [];
+async function ask(account: Account, mails: AsyncIterable<MailState>): Promise<void> {
+  let some: MailState[] = [];
   const store = async () => {
     const at = account.now().toISOString();
     const told = some.filter(({ last_event }) => last_event !== "sent");
     if (told.length > 0) {
       account.write((tx) => {
-        for (const { id, last_event } of told) noteOutcome(tx, { mail: id, what: last_event, at });
+        for (const { id, to, last_event } of told) {
+          noteOutcome(tx, { mail: id, to, what: last_event, at });
+        }
       });
     }
     some = [];

@@ -9,6 +9,8 @@ import { addressOf, leave } from "../unsubscribing/leaving.ts";
 export interface Outcome {
   /** Resend's name for the mail. */
   mail: string;
+  /** Where it went: the contact may have had another address when they joined. */
+  to?: string[];
   /** "delivered", "opened", … */
   what: string;
   at: string;
@@ -26,7 +28,10 @@ const IMPLIED: Record<string, readonly ("delivered" | "opened" | "clicked")[]> =
   clicked: ["delivered", "opened", "clicked"],
 };
 
-export function noteOutcome(tx: Tx, { mail, what, at, reason, bounce, isCounted }: Outcome): void {
+export function noteOutcome(
+  tx: Tx,
+  { mail, to, what, at, reason, bounce, isCounted }: Outcome,
+): void {
   const message = tx.get<{
     id: string;
     recipient_id: string;
@@ -66,7 +71,7 @@ export function noteOutcome(tx: Tx, { mail, what, at, reason, bounce, isCounted 
     }
     if (isFirst && campaign) note(tx, campaign, contact_id, step);
   }
-  const address = addressOf(tx, id);
+  const address = to?.[0] ?? addressOf(tx, id);
   const isKnown = ["bounced", "failed"].includes(recipient.status);
   if (!isKnown && (what === "failed" || bounce === "Transient")) {
     failed(tx, recipient, message.step_id, reason ?? "Resend could not send it.");

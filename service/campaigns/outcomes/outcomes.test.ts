@@ -31,7 +31,8 @@ function newsOf({ on, resend }: Shop) {
     bounce = "Permanent",
   ) => {
     const now = on.service.now();
-    const data = { email_id: `m${mail}`, bounce: { type: bounce, message: "No such mailbox" } };
+    const to = resend.mails[mail - 1]?.to;
+    const data = { email_id: `m${mail}`, to, bounce: { type: bounce, message: "No such mailbox" } };
     const body = JSON.stringify({ type: `email.${type}`, created_at: now.toISOString(), data });
     const timestamp = String(Math.floor(now.getTime() / 1_000));
     const key = Buffer.from(secret.replace("whsec_", ""), "base64");
@@ -96,6 +97,22 @@ test("a full mailbox has room again, and whoever refused for good is spared", as
   expect(await countsOf(shop, id)).toMatchObject({ failed: 1, bounced: 1 });
   const { body } = await shop.call("GET", "/email-suppressions");
   expect(body.suppressions).toMatchObject([{ email: shop.resend.mails[1]?.to[0] }]);
+});
+
+test("of somebody whose address was corrected, the one that refused is spared", async () => {
+  const shop = await campaignAccount();
+  const steps = [0, 60].map((delay_seconds) => ({
+    delay_seconds,
+    content_json: letter("Hello", "<p>Hi</p>"),
+  }));
+  await sentTo(shop, 1, { send_mode: "drip", steps });
+  const { id } = shop.account.get<{ id: string }>("SELECT id FROM contacts") ?? {};
+  await shop.call("PATCH", `/contacts/${id}`, { email: "new@x.example" });
+  await shop.pass(70);
+  expect(shop.resend.mails[1]?.to).toEqual(["new@x.example"]);
+  await newsOf(shop)("bounced", 2);
+  const { body } = await shop.call("GET", "/email-suppressions");
+  expect(body.suppressions).toMatchObject([{ email: "new@x.example" }]);
 });
 
 test("Resend's signed news are noted once each, and a complaint is a goodbye", async () => {

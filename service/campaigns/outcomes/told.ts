@@ -23,7 +23,7 @@ export function serveMailEvents(app: Hono, service: Service): void {
       service.secrets.open(secret, account.id),
       service.now().getTime(),
     );
-    const { email_id, bounce, failed, suppressed } = event.data;
+    const { email_id, to, bounce, failed, suppressed } = event.data;
     await unlocked(account);
     if (email_id && isYetToBeNoted(account, email_id)) {
       throw refuse("CONFLICT", "This mail isn't noted yet. Tell it again later.");
@@ -34,6 +34,7 @@ export function serveMailEvents(app: Hono, service: Service): void {
         if (email_id) {
           noteOutcome(tx, {
             mail: email_id,
+            to,
             what: event.type.replace("email.", ""),
             at: new Date(event.created_at).toISOString(),
             bounce: event.type === "email.bounced" ? bounce?.type : undefined,

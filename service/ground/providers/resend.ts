@@ -39,6 +39,7 @@ export interface MailEvent {
   created_at: string;
   data: {
     email_id?: string;
+    to?: string[];
     bounce?: { message?: string; type?: string };
     failed?: { reason?: string };
     suppressed?: { message?: string };
