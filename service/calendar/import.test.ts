@@ -83,6 +83,22 @@ test("what was moved or cancelled there goes with the next file, unless it was c
   expect(meetings().map(({ due_at }) => due_at)).toEqual([noted, twice, kept, next]);
 });
 
+test("what was cancelled there goes also after its type got another name here", async () => {
+  const { maya, meetings } = await shop();
+  const row = (start: string, Canceled: string) => ({
+    ...{ "Event Type Name": "Talk", "Invitee Name": "Ruth" },
+    ...{ "Start Date & Time": start, Canceled },
+  });
+  const [day, next] = ["2027-04-01T15:00:00.000Z", "2027-04-09T15:00:00.000Z"] as const;
+  const run = (rows: object[]) => maya.call("POST", "/import/calendly", { rows });
+  await run([row(day, "no")]);
+  const type = maya.account.get<{ id: string }>("SELECT id FROM meeting_types WHERE name = 'Talk'");
+  await maya.call("PATCH", `/meeting-types/${type?.id}`, { name: "First talk" });
+  expect(meetings()).toMatchObject([{ title: "First talk — with Ruth" }]);
+  await run([row(day, "yes"), row(next, "no")]);
+  expect(meetings().map(({ due_at }) => due_at)).toEqual([next]);
+});
+
 test("a booking and the event that its program has put into Google Calendar are one meeting", async () => {
   const google = await fakeGoogle(() => new Date("2027-03-01T09:00:00Z"));
   const { service, maya, meetings } = await shop({}, google.env);

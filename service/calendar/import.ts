@@ -166,18 +166,24 @@ const notesOf = ({ answers }: ImportedBooking): string =>
 /** What was cancelled or moved there after it was brought in goes, unless somebody has changed it here. */
 function takeOut(tx: Tx, booking: ImportedBooking): boolean {
   const task = tx.get<
-    Pick<TaskRow, "id" | "title" | "due_at" | "end_at" | "description" | "location">
+    Pick<TaskRow, "id" | "title" | "due_at" | "end_at" | "description" | "location"> & {
+      type: string | null;
+    }
   >(
-    `SELECT t.* FROM bookings b JOIN tasks t ON t.id = b.task_id
+    `SELECT t.*, m.name AS type FROM bookings b JOIN tasks t ON t.id = b.task_id
+     LEFT JOIN meeting_types m ON m.id = b.meeting_type_id
      WHERE b.import_key = ? AND b.deleted_at IS NULL AND t.deleted_at IS NULL`,
     keyOf(booking),
   );
+  if (!task) return false;
+  // Coming meetings are called as their type is by now.
+  const names = [booking.type, task.type ?? booking.type];
   const isAsBrought =
-    task?.title === titleOf(booking.type, booking.name) &&
+    names.some((name) => task.title === titleOf(name, booking.name)) &&
     Date.parse(task.due_at ?? "") === booking.start &&
     Date.parse(task.end_at ?? "") === booking.end &&
     (task.description ?? "") === notesOf(booking) &&
     task.location === booking.location;
   if (isAsBrought) deleteTask(tx, task.id);
-  return Boolean(isAsBrought);
+  return isAsBrought;
 }
