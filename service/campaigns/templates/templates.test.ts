@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { CampaignTemplatesReply } from "../../../domain/api/campaigns/campaigns.ts";
+import type { ContactStatusesReply } from "../../../domain/api/deals.ts";
 import { testService } from "../../testing.ts";
 
 test("templates for the user's own trade come first", async () => {
@@ -11,4 +12,17 @@ test("templates for the user's own trade come first", async () => {
   expect(await first("?kind=newsletter")).toMatchObject({ vertical: "Real estate" });
   await call("PATCH", "/me", { industry: "plumber" });
   expect(await first("")).toMatchObject({ vertical: "Home services" });
+});
+
+test("a template finds its people by the account's own tag, or else by its status", async () => {
+  const { call } = await testService().signUp();
+  const audience = async () => {
+    const { templates } = (await call<CampaignTemplatesReply>("GET", "/campaigns/templates")).body;
+    return templates.find(({ id }) => id === "welcome-series")?.audience_filter?.all;
+  };
+  const { statuses } = (await call<ContactStatusesReply>("GET", "/contact-statuses")).body;
+  const lead = statuses.find(({ name }) => name === "Lead")?.id;
+  expect(await audience()).toEqual([{ type: "status", op: "is", value: [lead] }]);
+  await call("POST", "/tags", { name: "LEAD" });
+  expect(await audience()).toEqual([{ type: "tag", value: "LEAD" }]);
 });

@@ -16,11 +16,13 @@ export interface Wanted extends Omit<AudienceChoice, "mode"> {
 
 export const EVERYBODY: Wanted = { mode: "all", tags: [], statuses: [], contacts: [] };
 
-/** Of a template, only one tag is taken over. */
-export function wantedBy(template: CampaignTemplate, before: Wanted): Wanted {
-  const rule = template.audience_filter?.all?.find(({ type }) => type === "tag");
-  if (rule?.type !== "tag" || !rule.value) return { ...before, mode: "all" };
-  return { ...before, mode: "tag", tags: [rule.value] };
+/** Of a template, only one tag or the statuses are taken over. */
+export function wantedBy({ audience_filter }: CampaignTemplate, before: Wanted): Wanted {
+  for (const rule of audience_filter?.all ?? []) {
+    if (rule.type === "tag" && rule.value) return { ...before, mode: "tag", tags: [rule.value] };
+    if (rule.type === "status") return { ...before, mode: "status", statuses: rule.value };
+  }
+  return { ...before, mode: "all" };
 }
 
 export function filterFor({ mode, contacts, ...chosen }: Wanted): AudienceFilter {
