@@ -127,6 +127,14 @@ test.each([
   expect((await list()).total).toBe(0);
 });
 
+test("nothing is issued under a date more than a year ahead", async () => {
+  const { call, draft, invoice } = await billingAccount();
+  const { id } = await draft();
+  const issue = call("POST", `/invoices/${id}/issue`, { issue_date: "2072-03-01" });
+  expect(await issue).toMatchObject({ status: 400, body: { field: "issue_date" } });
+  expect((await invoice(id)).status).toBe("draft");
+});
+
 test("of two who have the same draft open, the second one hears of it", async () => {
   const { service, call, draft, payload } = await billingAccount();
   const { id, updated_at } = await draft();

@@ -16,7 +16,7 @@ import type { Db } from "../ground/store/sqlite.ts";
 import { checkPages } from "./cards/connection.ts";
 import { documentById, draftFields, isExempt, issuedFields, shownDocument } from "./documents.ts";
 import { changeDraft } from "./drafts.ts";
-import type { InvoiceBody } from "./payload.ts";
+import { assertNotAhead, type InvoiceBody } from "./payload.ts";
 import { readDraft } from "./read-draft.ts";
 import { reckon } from "./reckoning.ts";
 import { columnsFor, type DocumentFields, type Line, type StoredInvoice } from "./rows.ts";
@@ -81,6 +81,7 @@ export function issueInvoice(
 ): void {
   const draft = invoiceById(tx, id);
   if (draft.status !== "draft") return;
+  if (issue_date) assertNotAhead(tx, "issue_date", issue_date);
   const issued = issuedFields(tx, "invoice", draft, shown);
   const dates = issue_date && { issue_date, due_date: addDays(issue_date, daysToPay(draft)) };
   update(tx, "invoices", id, columnsFor({ ...issued, ...dates, status: "issued" }));

@@ -103,9 +103,10 @@ export function takeDeposits(tx: Tx, quoteId: string, invoiceId: string): void {
   for (const { invoice_id } of [...before, { invoice_id: invoiceId }]) settle(tx, invoice_id);
 }
 
-function addEntry(
+/** Whoever calls it settles the invoice. */
+export function addEntry(
   tx: Tx,
-  on: { invoice_id?: string; quote_id?: string; currency: string },
+  on: { invoice_id?: string | null; quote_id?: string | null; currency: string },
   payment: NewPayment,
 ): PaymentRow {
   const received_at = payment.received_at ?? accountDay(tx);

@@ -373,7 +373,8 @@ test("a quote asks only for a deposit that a card can be charged", async () => {
 });
 
 test("what Stripe won't refund comes off by hand, and a refund that it tells of later counts once", async () => {
-  const { service, account, call, issued, invoice, ledger, link, page, stripe } = await cardShop();
+  const { service, account, call, issued, invoice, ledger, link, page, pay, stripe } =
+    await cardShop();
   const { id } = await issued();
   const path = await link("invoices", id);
   await page(`${path}/pay`, {});
@@ -409,6 +410,30 @@ test("what Stripe won't refund comes off by hand, and a refund that it tells of 
     ["re_1", -4000],
   ]);
   expect((await invoice(id)).balance.minor).toBe(10000);
+
+  // Paid otherwise meanwhile, it isn't paid once more by what Stripe tells.
+  await pay(id, "100");
+  await service.service.tick();
+  stripe.refund(6000);
+  service.setTime(2 * 3_600_000);
+  await service.service.tick();
+  expect((await invoice(id)).status).toBe("paid");
+  expect(account.all("SELECT name FROM events WHERE name = 'invoice.paid'")).toEqual([]);
+});
+
+test("the page of a void invoice that couldn't be ended is ended once Stripe is reached again", async () => {
+  const { service, account, call, issued, link, page, stripe } = await cardShop();
+  const { id } = await issued();
+  await page(`${await link("invoices", id)}/pay`, {});
+  service.setTime(10 * 3_600_000);
+  await service.service.tick();
+  stripe.loseAnswersTo("expire");
+  await call("DELETE", `/invoices/${id}`);
+  await service.service.tick();
+  stripe.loseAnswersTo();
+  service.setTime(60_000);
+  await service.service.tick();
+  expect(account.get("SELECT state FROM card_checkouts")).toEqual({ state: "over" });
 });
 
 test("what was refunded at Stripe while it was disconnected is known after it is connected again", async () => {

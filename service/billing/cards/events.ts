@@ -17,6 +17,7 @@ import { followRefunds } from "./refunded.ts";
 import { carryOut } from "./refunds.ts";
 
 const HOUR = 3_600_000;
+const DAY = 24 * HOUR;
 /** Events may arrive a little later than they say. */
 const OVERLAP = 300;
 
@@ -105,10 +106,18 @@ async function lookAgain(service: Service, account: Account, row: CheckoutRow): 
   await lookAt(service, account, row);
 }
 
+/** Pages that couldn't be ended: Stripe wasn't reached, or was being asked when their document changed. */
+const OUTDATED = `SELECT 1 FROM card_checkouts c
+  LEFT JOIN invoices i ON i.id = c.invoice_id LEFT JOIN quotes q ON q.id = c.quote_id
+  WHERE c.state = 'open' AND c.deleted_at IS NULL
+    AND (i.balance_minor <> c.amount_minor OR q.status <> 'open')`;
+
 function nextLook(account: Account): number {
   const since = Math.max(...openCheckouts(account).map((row) => Date.parse(row.created_at)));
   const age = account.now().getTime() - since;
-  const wait = asked(account).length > 0 ? SOON : age / 10;
+  // After a day a page is over by itself.
+  const isUrgent = asked(account).length > 0 || (age < DAY && account.get(OUTDATED));
+  const wait = isUrgent ? SOON : age / 10;
   return Math.min(HOUR, Math.max(SOON, wait));
 }
 

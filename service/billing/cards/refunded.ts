@@ -9,6 +9,7 @@ import type { Service } from "../../ground/service.ts";
 import { accountZone } from "../../ground/settings/zone.ts";
 import { type Account, type Tx, update } from "../../ground/store/account.ts";
 import {
+  addEntry,
   type NewPayment,
   type PaymentRow,
   paymentById,
@@ -48,13 +49,13 @@ export function noteRefund(tx: Tx, { id }: PaymentRow, refund: CardRefund): void
   }
   if (tx.get("SELECT 1 FROM invoice_payments WHERE outside_id = ?", refund.id)) return;
   const minor = fromStripeAmount(refund.amount, currency, currencyDigits(currency));
+  countOnce(tx, paid, minor);
   recordRefund(tx, paid, {
     amount_minor: -minor,
     reference: refund.id,
     outside_id: refund.id,
     received_at: dateKeyInZone(refund.created * 1_000, accountZone(tx)),
   });
-  countOnce(tx, paid, minor);
 }
 
 export function recordRefund(
@@ -69,7 +70,10 @@ export function recordRefund(
     : recordDeposit(tx, quoteById(tx, quote_id ?? ""), entry);
 }
 
-/** What was taken off by hand is, up to this amount, what Stripe tells of now. */
+/**
+ * What was taken off by hand is, up to this amount, what Stripe tells of now. The invoice is settled after both: in between
+ * it would seem unpaid, or paid once more.
+ */
 function countOnce(tx: Tx, paid: PaymentRow, minor: number): void {
   const byHand = tx.all<PaymentRow>(
     `SELECT * FROM invoice_payments WHERE refunded_id = ? AND outside_id IS NULL
@@ -77,11 +81,13 @@ function countOnce(tx: Tx, paid: PaymentRow, minor: number): void {
     paid.id,
   );
   let left = minor;
-  for (const { id, amount_minor, reference } of byHand) {
+  for (const { id, amount_minor, invoice_id, quote_id, currency, ...entry } of byHand) {
     if (left <= 0) return;
+    update(tx, "invoice_payments", id, { reversed_at: tx.now });
     const rest = -amount_minor - left;
-    if (rest > 0) recordRefund(tx, paid, { amount_minor: -rest, reference });
-    reverseEntry(tx, id);
+    const { method, reference, received_at } = entry;
+    const kept = { method, reference, received_at, refunded_id: paid.id, amount_minor: -rest };
+    if (rest > 0) addEntry(tx, { invoice_id, quote_id, currency }, kept);
     left = -rest;
   }
 }
