@@ -3,20 +3,18 @@
  * with all that only they had, and so is what was removed from others. So are events that some listener could not be told
  * of in all that time, since they carry copies of records.
  */
-import { setImmediate } from "node:timers/promises";
 import type { Area } from "../area.ts";
 import { sweepFiles } from "../files/store.ts";
 import { type CountedDay, countedBefore, passedSince, withToday } from "../jobs/counted-days.ts";
 import { type JobHandler, schedule } from "../jobs/jobs.ts";
 import type { Account, Tx } from "../store/account.ts";
+import { inParts } from "../store/parts.ts";
 import type { Db } from "../store/sqlite.ts";
-import { entityOf, linksTo, type Tables, tablesWhere } from "../store/tables.ts";
+import { entityOf, linksTo, tablesWhere } from "../store/tables.ts";
 import { isRequired } from "./links.ts";
 
 const DAY = 24 * 3_600_000;
 const DAYS_KEPT = 30;
-const RECORDS_AT_ONCE = 50;
-const ROWS_AT_ONCE = 500;
 
 /** What was deleted is found without a look at all the rest; and so is what names it. */
 const FOUND = `
@@ -73,9 +71,11 @@ export const purging: Area = {
 
 /** Takes away for good what was deleted until a time. */
 export async function purge(account: Account, until: string): Promise<void> {
-  for (const purgeSome of everything(account.tables)) {
-    // In small steps, so that other requests are served in between.
-    while (account.write((tx) => purgeSome(tx, until)) > 0) await setImmediate();
+  await forget(account, "events", "created_at", until, purgeRows);
+  // Parts stand behind what they go with. Taken along by it, they would all go in one go.
+  for (const table of tablesWhere(account.tables, (choice) => choice.purged).reverse()) {
+    const isNamed = linksTo(account.tables, table).length > 0;
+    await forget(account, table, "deleted_at", until, isNamed ? purgeRecords : purgeRows);
   }
   sweepFiles(account);
 }
@@ -92,19 +92,24 @@ export const purgeable = (account: Account, until: string): number =>
     )
     .reduce((sum, count) => sum + count, 0);
 
-/** What others name goes first, since it takes along or lets go of what names it. */
-function everything(tables: Tables): ((tx: Tx, until: string) => number)[] {
-  const purged = tablesWhere(tables, (choice) => choice.purged);
-  const isNamed = (table: string) => linksTo(tables, table).length > 0;
-  return [
-    (tx, until) => purgeRows(tx, "events", "created_at", until),
-    ...purged
-      .filter(isNamed)
-      .map((table) => (tx: Tx, until: string) => purgeRecords(tx, table, until)),
-    ...purged
-      .filter((table) => !isNamed(table))
-      .map((table) => (tx: Tx, until: string) => purgeRows(tx, table, "deleted_at", until)),
-  ];
+async function forget(
+  account: Account,
+  table: string,
+  time: string,
+  until: string,
+  purgeSome: (tx: Tx, table: string, ids: string) => void,
+): Promise<void> {
+  const old = account.all<{ id: string }>(`SELECT id FROM ${table} WHERE ${time} <= ?`, until);
+  const ids = old.map(({ id }) => id);
+  await inParts(account, ids, (tx, some) => {
+    // Some may have come back meanwhile.
+    const still = tx.all<{ id: string }>(
+      `SELECT id FROM ${table} WHERE id ${NAMED} AND +${time} <= ?`,
+      JSON.stringify(some),
+      until,
+    );
+    purgeSome(tx, table, JSON.stringify(still.map(({ id }) => id)));
+  });
 }
 
 /** Apart, since many an index holds the living only. */
@@ -118,22 +123,13 @@ function newestDeletion(db: Db): string {
   return row?.value ?? "";
 }
 
-function purgeRows(tx: Tx, table: string, time: string, until: string): number {
-  return tx.run(
-    `DELETE FROM ${table} WHERE rowid IN (
-       SELECT rowid FROM ${table} WHERE ${time} <= ? LIMIT ${ROWS_AT_ONCE})`,
-    until,
-  );
+const NAMED = "IN (SELECT value FROM json_each(?))";
+
+function purgeRows(tx: Tx, table: string, ids: string): void {
+  tx.run(`DELETE FROM ${table} WHERE id ${NAMED}`, ids);
 }
 
-function purgeRecords(tx: Tx, table: string, until: string): number {
-  const rows = tx.all<{ id: string }>(
-    `SELECT id FROM ${table} WHERE deleted_at <= ? LIMIT ${RECORDS_AT_ONCE}`,
-    until,
-  );
-  if (rows.length === 0) return 0;
-  const ids = JSON.stringify(rows.map((row) => row.id));
-  const named = "IN (SELECT value FROM json_each(?))";
+function purgeRecords(tx: Tx, table: string, ids: string): void {
   // What lives on without the record stops naming it: a contact's deals, or a note that came back with its deal.
   for (const link of linksTo(tx.tables, table)) {
     const { column } = link;
@@ -147,14 +143,13 @@ function purgeRecords(tx: Tx, table: string, until: string): number {
       tx.run(`UPDATE ${link.table} SET ${emptied.join(", ")} ${ofThese}`, tx.now, ids);
     }
   }
-  tx.run(`DELETE FROM ${table} WHERE id ${named}`, ids);
+  purgeRows(tx, table, ids);
   if (table === "contacts") {
     // It tells their name, number and words. What became of deals and invoices belongs to these.
     tx.run(
-      `DELETE FROM activity WHERE json_extract(metadata, '$.contact_id') ${named}
+      `DELETE FROM activity WHERE json_extract(metadata, '$.contact_id') ${NAMED}
          AND +entity_type IN ('sms', 'email', 'call', 'task', 'note')`,
       ids,
     );
   }
-  return rows.length;
 }
