@@ -1,9 +1,10 @@
 // `npm run bench`: what the program does with a large account, each figure beside what it may be at most. It takes some
-// five minutes on a quiet machine. `npm run bench -- email` measures one part only.
+// ten minutes on a quiet machine. `npm run bench -- email` measures one part only.
 import { contactFigures } from "./bench/contacts.ts";
 import { emailFigures } from "./bench/email.ts";
 import { sharedFigures } from "./bench/shared.ts";
 import { startFigures } from "./bench/start.ts";
+import { yearsFigures } from "./bench/years.ts";
 import { ensureBrowser } from "./browser.ts";
 
 export interface Figure {
@@ -19,6 +20,7 @@ const PARTS = {
   program: contactFigures,
   email: emailFigures,
   shared: sharedFigures,
+  years: yearsFigures,
 };
 /** Something that never comes isn't waited for all night. */
 const LONGEST = 20 * 60_000;

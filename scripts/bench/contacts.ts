@@ -12,7 +12,7 @@ const LOADS = 3;
 const TIMES = 5;
 
 /** What screens ask for besides the whole list of contacts. Each finds something in the example account. */
-const OPERATIONS = [
+export const OPERATIONS = [
   "contacts.list({ query: 'élodie 47' })",
   "contacts.list({ query: '555 toronto' })",
   "contacts.list({ tagName: 'Tag 1', limit: 500 })",
@@ -115,9 +115,12 @@ function withoutProgram(rows: object[]): () => number {
   };
 }
 
-async function askAll({ inPage, report }: Program): Promise<Figure[]> {
+export async function askAll(
+  { inPage, report }: Program,
+  operations = OPERATIONS,
+): Promise<Figure[]> {
   const figures: Figure[] = [];
-  for (const operation of OPERATIONS) {
+  for (const operation of operations) {
     const took: number[] = [];
     for (let i = 0; i < TIMES; i++) {
       await report();

@@ -1,5 +1,4 @@
 /** The list of all contacts as its user sees it: scrolling, a typed search, and what the searches leave in memory. */
-import { setTimeout as sleep } from "node:timers/promises";
 import type { Figure } from "../bench.ts";
 import { SIZE } from "./data.ts";
 import { missedFrames } from "./frames.ts";
@@ -16,12 +15,8 @@ const FROM_TOP = `const list = document.querySelector("main table").parentElemen
 /** How long the page waits for further keys. */
 const TYPING_PAUSE = 200;
 
-export async function listFigures({ inPage, pageMemory }: Program): Promise<Figure[]> {
-  await inPage("api.onboarding.complete()");
-  await inPage("window.isFormer = true; location.reload()");
-  while (!(await inPage("!window.isFormer && document.querySelector('main h1') !== null"))) {
-    await sleep(50);
-  }
+export async function listFigures({ inPage, openHome, pageMemory }: Program): Promise<Figure[]> {
+  await openHome();
   await inPage(`location.hash = "#/contacts"`);
   const all = untilPage(`${ROW_COUNT} === "${SIZE.contacts + 1}"`);
   await inPage(all);

@@ -6,12 +6,15 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { createService } from "../../service/create-service.ts";
+import type { Account } from "../../service/ground/store/account.ts";
 import { addOneOfEach, fillAccount } from "./data.ts";
 import type { Report } from "./watch.ts";
 
 export interface Program {
   /** Runs a script in the page of a signed-in user, and answers what it comes to. */
   inPage<T>(script: string): Promise<T>;
+  /** Past the first steps, to where a user's day begins. */
+  openHome(): Promise<void>;
   /** What happened in the main process since the last call. */
   report(): Promise<Report>;
   /** Megabytes of the main process and the account service together. */
@@ -23,15 +26,23 @@ export interface Program {
 
 export const PERSON = { email: "bench@example.test", password: "correct horse" };
 
-export async function startLargeProgram(): Promise<Program> {
+export async function startLargeProgram(
+  prepare: (dataDir: string) => unknown = prepareAccount,
+): Promise<Program> {
   const folder = mkdtempSync(join(tmpdir(), "halvery-bench-"));
-  await prepareAccount(join(folder, "service"));
+  await prepare(join(folder, "service"));
   const { started, page, close } = await startProgram(folder);
   while (!(await page.run("window.api !== undefined"))) await sleep(50);
   await page.run(`api.auth.signIn("${PERSON.email}", "${PERSON.password}")`);
 
   return {
     inPage: page.run,
+    async openHome() {
+      await page.run("api.onboarding.complete()");
+      await page.run("window.isFormer = true; location.reload()");
+      const isHome = "!window.isFormer && document.querySelector('main h1') !== null";
+      while (!(await page.run(isHome))) await sleep(50);
+    },
     async report() {
       started.send("report");
       const [report] = await once(started, "message");
@@ -132,7 +143,11 @@ interface Evaluated<T> {
   exceptionDetails?: { exception: { description: string } };
 }
 
-export async function prepareAccount(dataDir: string): Promise<void> {
+/** `fillMore` goes on where `data.ts` ends. */
+export async function prepareAccount(
+  dataDir: string,
+  fillMore?: (account: Account) => void,
+): Promise<void> {
   const service = createService({ dataDir, ownComputer: true });
   const body = JSON.stringify(PERSON);
   const headers = { "content-type": "application/json" };
@@ -148,6 +163,7 @@ export async function prepareAccount(dataDir: string): Promise<void> {
     );
     if (!added.ok) throw new Error(`POST ${path}: ${await added.text()}`);
   });
+  fillMore?.(service.account(user.id));
   service.close();
 }
 
