@@ -9,6 +9,7 @@ import type {
 } from "../../domain/api/campaigns/campaigns.ts";
 import { foldText } from "../../domain/text.ts";
 import type { Db } from "../ground/store/sqlite.ts";
+import { ENROLMENT_MODE } from "./campaigns.ts";
 import { totalsOf } from "./totals.ts";
 export function listCampaigns(
   db: Db,
@@ -29,7 +30,7 @@ export function listCampaigns(
       totals: string | null;
     }
   >(
-    `SELECT id, name, kind, channel, status, send_mode, enrolment_mode, scheduled_at, send_started_at, updated_at,
+    `SELECT id, name, kind, channel, status, send_mode, ${ENROLMENT_MODE}, scheduled_at, send_started_at, updated_at,
        problem, audience_filter, totals,
        (SELECT json_group_array(json_extract(s.value, '$.channel')) FROM json_each(steps) s) AS steps
      ${matching} AND (?4 IS NULL OR status = ?4)

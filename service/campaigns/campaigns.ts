@@ -43,7 +43,10 @@ export interface SentCampaign extends Omit<Campaign, Counted>, Hidden {
   known_steps: string[] | null;
 }
 
-const COLUMNS = `id, name, channel, status, send_mode, enrolment_mode, content, steps, ab_test_config,
+/** Nobody joins one that is over, also while one of its messages is tried again. */
+export const ENROLMENT_MODE = "iif(is_over, 'once', enrolment_mode) AS enrolment_mode";
+
+const COLUMNS = `id, name, channel, status, send_mode, ${ENROLMENT_MODE}, content, steps, ab_test_config,
   audience_filter, sending_window, scheduled_at, send_started_at, updated_at, problem, enrolled_at, is_tracked, known_steps,
   stands_since, written_at, is_over`;
 
@@ -125,12 +128,13 @@ export function deleteCampaign(tx: Tx, id: string): void {
   if (!softDelete(tx, "campaigns", id)) campaignById(tx, id);
 }
 
-/** One that goes on takes over its rules, and not whom a workflow has led into it. */
+/** Of one that goes on, or did until it was stopped, it takes over the rules, and not whom a workflow has led into it. */
 export function duplicateCampaign(tx: Tx, id: string, changes: CampaignBody = {}): string {
-  const { name, channel, send_mode, enrolment_mode, content, steps, ...more } = campaignById(
-    tx,
+  const { name, channel, send_mode, content, steps, ...more } = campaignById(tx, id);
+  const { enrolment_mode } = tx.get(
+    "SELECT enrolment_mode FROM campaigns WHERE id = ?",
     id,
-  );
+  ) as Pick<Campaign, "enrolment_mode">;
   const { ab_test_config, audience_filter, sending_window } = more;
   const { include_contacts, ...rules } = audience_filter ?? {};
   return createCampaign(tx, {

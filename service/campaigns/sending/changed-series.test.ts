@@ -140,7 +140,11 @@ test("a copy takes over the rules, not whom a workflow has led in, and goes once
   });
   const copy = async (body: object) =>
     (await call<CampaignReply>("POST", `/campaigns/${id}/duplicate`, body)).body.campaign;
-  expect(await copy({})).toMatchObject({ enrolment_mode: "ongoing", audience_filter: all });
+  const ofRules = { enrolment_mode: "ongoing", audience_filter: all };
+  expect(await copy({})).toMatchObject(ofRules);
+  await call("POST", `/campaigns/${id}/stop`);
+  expect((await shop.read(id)).enrolment_mode).toBe("once");
+  expect(await copy({})).toMatchObject(ofRules);
   const again = await copy({ audience: "non_openers" });
   expect(again.enrolment_mode).toBe("once");
   const reach = { filter: again.audience_filter, channel: "email" };

@@ -167,13 +167,7 @@ export function stop(tx: Tx, id: string): StopReply {
     throw refuse("CONFLICT", "This campaign isn't being sent.");
   }
   const cancelled = dropWaiting(tx, id);
-  // Nobody joins it any more, also when one of its messages is tried again.
-  update(tx, "campaigns", id, {
-    status: "sent",
-    enrolment_mode: "once",
-    problem: null,
-    is_over: 1,
-  });
+  update(tx, "campaigns", id, { status: "sent", problem: null, is_over: 1 });
   return { cancelled };
 }
 
