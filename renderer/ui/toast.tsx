@@ -1,5 +1,5 @@
 /** Short notices at the bottom right, and the one that takes a deletion back. */
-import type { CSSProperties } from "react";
+import { type CSSProperties, useEffect } from "react";
 import { Toaster, toast } from "sonner";
 import { cleanErrorMessage } from "./error-text.ts";
 
@@ -19,7 +19,19 @@ const showError = toast.error;
 toast.error = (message, options) =>
   showError(message, { duration: Math.max(7_000, 120 * String(message).length), ...options });
 
+/** Whoever tries again has read why it failed. Left there, the old reason would seem to be the new answer. */
+function forgetErrors() {
+  for (const notice of toast.getToasts()) {
+    if ("type" in notice && notice.type === "error") toast.dismiss(notice.id);
+  }
+}
+
 export function ToastArea() {
+  useEffect(() => {
+    // Before the form itself hears of it, which may refuse at once.
+    document.addEventListener("submit", forgetErrors, true);
+    return () => document.removeEventListener("submit", forgetErrors, true);
+  }, []);
   return (
     <Toaster
       position="bottom-right"

@@ -58,9 +58,14 @@ test("a mailbox gets its password again, a signature and another address", async
 
   await page.getByText("Needs its password").waitFor();
   await press("Re-enter password");
-  await page.keyboard.type("secret");
+  await press("Test & save");
+  const refusal = page.getByText("Password is required.");
+  await refusal.waitFor();
+  await page.getByLabel("Password").fill("secret");
   await press("Test & save");
   await page.getByText("Connected", { exact: true }).waitFor();
+  // Its reason would else stand there for some seconds more, as if it were the new answer.
+  await refusal.waitFor({ state: "hidden", timeout: 2_000 });
   expect(stored).toEqual([
     { ...servers, email: "desk@shop.test", display_name: "Desk", password: "secret" },
   ]);
