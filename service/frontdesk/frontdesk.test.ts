@@ -398,6 +398,33 @@ test("a call that is deleted from the log leaves nothing of what was said", asyn
   expect(twilio.calls.recordings).toEqual([]);
 });
 
+test("a talk of which ElevenLabs tells only after its call was deleted is deleted, too", async () => {
+  const { client, elevenLabs, ring, hangUp, pass, log, calls } = await deskShop();
+  await ring();
+  hangUp({ outcome: "resolved" });
+  elevenLabs.state = "away";
+  await pass(4 * MINUTE);
+  await client.call("DELETE", `/calls/${(await calls()).calls[0]?.id}`);
+  elevenLabs.state = "there";
+  await pass(MINUTE);
+  expect(await log()).toEqual([]);
+  expect(elevenLabs.conversations).toEqual([]);
+});
+
+test("a call of hers is with whom the contact has become by its end", async () => {
+  const { client, twilio, pass, calls } = await deskShop();
+  const add = async (phone: string) =>
+    (await client.call<{ contact: { id: string } }>("POST", "/contacts", { phone })).body.contact
+      .id;
+  const contact_id = await add(ADA);
+  const keep_id = await add("+14165550112");
+  await client.call("POST", "/voice/outbound", { contact_id });
+  await client.call("POST", "/contacts/merge", { keep_id, merge_ids: [contact_id] });
+  Object.assign(twilio.calls.legs[0] ?? {}, { status: "no-answer", duration: "0" });
+  await pass(MINUTE);
+  expect((await calls()).calls).toMatchObject([{ contact_id: keep_id }]);
+});
+
 test("a call of hers whose answer got lost is followed all the same, also by a key that is refused since", async () => {
   const { client, twilio, elevenLabs, pass, log } = await deskShop();
   const made = await client.call("POST", "/contacts", { first_name: "Ada", phone: ADA });

@@ -17,7 +17,7 @@ import { contactByPhone } from "./texts.ts";
 
 /** What carriers know. Who writes more about an end or a cancellation may mean their appointment. */
 const ALONE = ["cancel", "end"];
-const STOPS = ["stop", "stopall", "unsubscribe", "quit", "optout", "opt out", "revoke", "remove"];
+const STOPS = /^((stop|stopall|unsubscribe|quit|opt ?out|revoke|remove)( |$))+$/;
 /** Beside these words it says nothing else. */
 const POLITE =
   /\b(please|pls|plz|thanks|thank you|now|ok|all|it|me|this|my number|(from )?(the|this|your) list|(texting|messaging|sending|contacting)|(the |your |these |any )?(more )?(texts?|messages?))\b/g;
@@ -28,7 +28,7 @@ function keywordIn(body: string): "stop" | "start" | undefined {
   const words = (text: string) => text.replace(/[^\p{L}\p{N}]+/gu, " ").trim();
   const said = words(foldText(body));
   if (STARTS.includes(said)) return "start";
-  const isStop = ALONE.includes(said) || STOPS.includes(words(said.replace(POLITE, "")));
+  const isStop = ALONE.includes(said) || STOPS.test(words(said.replace(POLITE, "")));
   return isStop && said.length < LONGEST_STOP ? "stop" : undefined;
 }
 

@@ -165,6 +165,19 @@ test("what was planned and is hours late is sent only when the user says so", as
   expect(await waiting()).toHaveLength(1);
 });
 
+test("late texts that are sent at night ask once more when the morning is missed, too", async () => {
+  const { client, twilio, contact, pass } = await shop();
+  const contact_ids = [await contact({ first_name: "Ada", phone: ADA })];
+  const scheduled_send_at = "2027-03-01T18:00:00Z";
+  await client.call("POST", "/sms-messages/bulk", { contact_ids, body: "Sail", scheduled_send_at });
+  await pass(19 * 60 * MINUTE);
+  await client.call("POST", `/sms-messages/${stored(client)[0]?.id}/send`, { whole_send: true });
+  await pass(MINUTE);
+  await pass(3 * 24 * 60 * MINUTE);
+  expect(stored(client)).toMatchObject([{ status: "scheduled", error_message: TOO_LATE }]);
+  expect(twilio.texts).toEqual([]);
+});
+
 test("a planned text goes to the number that its contact has by then, or to the one that was chosen", async () => {
   const { client, twilio, contact, pass } = await shop();
   const id = await contact({ first_name: "Ada", phone: ADA, phone_secondary: "+14165550112" });
@@ -195,6 +208,7 @@ test("what came while nobody asked is heeded in its order", async () => {
 test.each([
   ["STOP please", true],
   ["STOP!!", true],
+  ["STOP STOP. Unsubscribe", true],
   ["Remove me from your list, thanks", true],
   ["please stop texting me", true],
   ["Cancel.", true],

@@ -60,10 +60,11 @@ export function sendLate(tx: Tx, id: string, wholeSend = false): void {
   const wanted = late.filter((text) => wholeSend || text.id === id);
   if (wanted.length === 0) throw refuse("CONFLICT", "This text no longer waits.");
   for (const text of wanted) {
-    const fields = { status: "queued", error_message: null, scheduled_send_at: null };
+    // Should it be held up once more, they are asked again.
+    const fields = { status: "queued", error_message: null, scheduled_send_at: tx.now };
     update(tx, "sms_messages", text.id, fields);
     // Those of a bulk send go by daylight, and each in its turn.
-    const payload = { id: text.id };
+    const payload = { id: text.id, isPlanned: true };
     if (!text.template) sendAtTime(tx, payload, tx.now);
     else schedule(tx, { kind: "texts.bulk", key: text.id, dueAt: tx.now, payload });
   }

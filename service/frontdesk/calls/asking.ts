@@ -11,7 +11,7 @@ import { timeAfter } from "../../ground/store/times.ts";
 import { contactsByPhone } from "../../texts/texts.ts";
 import { connectedElevenLabs, storedAgent } from "../agent/account.ts";
 import { callBySid, type StoredCall } from "./rows.ts";
-import { settle } from "./settling.ts";
+import { forgetTalk, settle } from "./settling.ts";
 
 /** Several parts of a page ask at once. */
 const FRESH = 3_000;
@@ -63,12 +63,20 @@ const isSettled = (db: Db, conversation: string): boolean =>
     conversation,
   ) !== undefined;
 
+const wasDeleted = (db: Db, callSid: string): boolean =>
+  db.get("SELECT 1 FROM calls WHERE call_sid = ? AND deleted_at IS NOT NULL", callSid) !==
+  undefined;
+
 const isOver = ({ status }: Conversation) => status !== "in-progress";
 
 function keep(tx: Tx, conversation: Conversation): void {
   const { call, startedAt, seconds, status, findings } = conversation;
   const known = call && callBySid(tx, call.call_sid);
   if (!call || known?.settled_at) return;
+  if (wasDeleted(tx, call.call_sid)) {
+    if (isOver(conversation)) forgetTalk(tx, conversation.id);
+    return;
+  }
   const fields = {
     conversation_id: conversation.id,
     started_at: startedAt,

@@ -19,6 +19,7 @@ import { keepAnswering } from "../../phone/answering/hosting.ts";
 import { soundPath } from "../../phone/answering/rules.ts";
 import { followCall } from "../../phone/calls/following.ts";
 import { callSettings } from "../../phone/calls/settings.ts";
+import { noteWhom } from "../../phone/calls/whom.ts";
 import { twilioFor } from "../../phone/connection.ts";
 import { callerNumber, reachable } from "../../phone/live/placing.ts";
 import { elevenLabsFor } from "../agent/account.ts";
@@ -91,7 +92,8 @@ export async function callContact(
       status: "in_progress",
       playbook_key: playbook,
     });
-    followCall(tx, { call_sid, contact_id, answered_by: "receptionist" });
+    noteWhom(tx, to, contact_id);
+    followCall(tx, { call_sid, answered_by: "receptionist" });
   });
   return call_sid;
 }

@@ -78,12 +78,14 @@ export function forgetHerCall(tx: Tx, sid: string): string | null {
   const nothing = { recording_file: null, transcript: "[]", summary: null, next_steps: null };
   update(tx, "ai_calls", call.id, nothing);
   softDelete(tx, "ai_calls", call.id);
-  const { conversation_id } = call;
-  if (conversation_id) {
-    const payload = { conversation_id };
-    schedule(tx, { kind: "frontdesk.forget", key: call.id, dueAt: tx.now, payload });
-  }
+  if (call.conversation_id) forgetTalk(tx, call.conversation_id);
   return call.recording_file;
+}
+
+/** Also of one that ElevenLabs tells of only after the call was deleted. */
+export function forgetTalk(tx: Tx, conversation_id: string): void {
+  const payload = { conversation_id };
+  schedule(tx, { kind: "frontdesk.forget", key: conversation_id, dueAt: tx.now, payload });
 }
 
 export const forgettingTalk: JobHandler<{ conversation_id: string }> = {

@@ -15,7 +15,6 @@ interface Followed {
   call_sid: string;
   /** Who spoke on the user's side. */
   answered_by?: AnsweredBy;
-  contact_id?: string;
   looks?: number;
 }
 
