@@ -14,7 +14,8 @@ async function visit(changes: object, options = {}) {
   const page = await guestWindow(service.service, { ...PHONE, ...options });
   await page.goto(url);
   const sent = () => account.all("SELECT contact_name FROM form_submissions").length;
-  return { service, page, sent };
+  const change = (fields: object) => call("PATCH", `/forms/${id}`, fields);
+  return { service, page, sent, change, form: made.body.form };
 }
 
 async function fill(page: Awaited<ReturnType<typeof visit>>["page"]) {
@@ -52,6 +53,20 @@ test("without its script a form comes back with the answers and the reason", asy
   await page.getByText("That was quick! Please press the button once more.").waitFor();
   expect(await page.getByLabel("Email").inputValue()).toBe("ada@x.example");
   service.setTime(3_000);
+  await page.getByRole("button", { name: "Send" }).click();
+  await page.getByText("Thank you!").waitFor();
+  expect(sent()).toBe(1);
+});
+
+test("a question that was added while the form was open is asked, and nothing has to be written again", async () => {
+  const { service, page, sent, change, form } = await visit({});
+  await fill(page);
+  const town = { key: "town", label: "Which town?", type: "text", required: true };
+  expect((await change({ fields: [...form.fields, town] })).status).toBe(200);
+  service.setTime(60_000);
+  await page.getByRole("button", { name: "Send" }).click();
+  await page.getByLabel("Which town?").fill("Hamilton");
+  expect(await page.getByLabel("Email").inputValue()).toBe("ada@x.example");
   await page.getByRole("button", { name: "Send" }).click();
   await page.getByText("Thank you!").waitFor();
   expect(sent()).toBe(1);

@@ -40,7 +40,10 @@ if (form) {
         return;
       }
       if (told.opened) form.elements.page_opened.value = told.opened;
-      showFaults(told.faults || {});
+      const faults = told.faults || {};
+      // A question that was added since stands on a new page only, which comes with what was filled in.
+      if (Object.keys(faults).some((name) => !form.elements.namedItem(name))) return form.submit();
+      showFaults(faults);
       if (!told.faults) complain(told.message);
     } catch {
       complain("This could not be sent. Check your connection and try again.");
