@@ -33,7 +33,7 @@ function writtenBy(tx: Tx, { as = "" }: About) {
 
 export const workflowMessages: Messages = {
   again(tx, about, to) {
-    const { run, isToContact } = writtenBy(tx, about);
+    const { run, isToContact, step } = writtenBy(tx, about);
     // Of thousands of runs the old ones are forgotten, and their messages wait on.
     if (!run) return {};
     if (run.error === MERGED) return { leftOut: MERGED };
@@ -43,6 +43,10 @@ export const workflowMessages: Messages = {
     if (!isToContact) return {};
     const { contact } = valuesOf(tx, run);
     if (!contact.id) return { leftOut: "Left out: the contact was deleted." };
+    const written = writtenTo(tx, run, step);
+    if (written && written !== contact.id) {
+      return { leftOut: "Left out: the record that it was about has another contact by now." };
+    }
     const email = String(contact.email ?? "").trim();
     return to.includes("@") && email ? { to: email } : {};
   },
@@ -51,6 +55,14 @@ export const workflowMessages: Messages = {
     if (run) correct(tx, run, step, { status: "skipped", detail });
   },
 };
+
+/** Whose name it has in it, or with whom they were merged since. */
+const writtenTo = (tx: Tx, { outputs }: Run, step: string): string | null | undefined =>
+  tx.get<{ contact_id: string | null }>(
+    `SELECT contact_id FROM sms_messages WHERE id = ?1
+     UNION ALL SELECT contact_id FROM email_messages WHERE id = ?1`,
+    (outputs[step]?.output as { message_id?: string } | undefined)?.message_id,
+  )?.contact_id;
 
 /** The run went on, or is over, and only now it is known what became of one of its steps. */
 export function correct(tx: Tx, { id, results }: Run, step: string, now: Partial<StepResult>) {

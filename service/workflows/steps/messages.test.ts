@@ -287,6 +287,29 @@ mailTest(
   },
 );
 
+mailTest("what waits for its hours doesn't go to whoever has the deal by then", async () => {
+  const { on, client, workflows, post, said, texts } = await shop();
+  await client.call("POST", "/email-accounts", mailServer?.mailbox("deals@letters.test"));
+  const window = { days: [1], start_hour: 14, end_hour: 15 };
+  await client.call("PUT", "/workflows/send-window", { window });
+  const words = { subject: "Hi {{contact.first_name}}", body: "Hi {{contact.first_name}}" };
+  const made = [
+    await workflows.on("deal.created", step("send_email", words)),
+    await workflows.on("deal.created", step("send_sms", words)),
+  ];
+  const ada = await post("/contacts", { first_name: "Ada", email: "ada@far.test", phone: ADA });
+  const bo = await post("/contacts", { first_name: "Bo", email: "bo@far.test", phone: BOB });
+  const deal = await post("/deals", { title: "Roof", contact_id: ada });
+  await workflows.settle();
+  await client.call("PATCH", `/deals/${deal}`, { contact_id: bo });
+  on.setTime("2027-03-01T14:00:01Z");
+  await workflows.settle();
+  const sent = client.account.all("SELECT id FROM email_messages WHERE folder = 'sent'");
+  expect([...sent, ...texts()]).toEqual([]);
+  for (const { id } of made)
+    expect(await said(id)).toEqual([expect.stringContaining("another contact")]);
+});
+
 test("nobody sends texts to any number by giving it to a customer", async () => {
   const { client, workflows, post, said } = await shop();
   client.account.write((tx) =>
