@@ -19,9 +19,12 @@ import { giveBack, type Line } from "./lines.ts";
 import { lookUnderWay } from "./looking.ts";
 import { letGo, lookAgain, numbersOf } from "./numbers.ts";
 
+const LATER = 15 * 60_000;
+
 /** Answers what the user has to delete at Twilio by hand; null where nothing is left. */
 export async function disconnect(service: Service, account: Account): Promise<string | null> {
-  account.write((tx) => unschedule(tx, "phone.look", "account"));
+  // Not meanwhile, but should the program end halfway, this mends it.
+  account.write((tx) => lookAgain(tx, LATER));
   // What has just come in would else never be heard of.
   await Promise.allSettled([askForTexts(service, account), askForCalls(service, account)]);
   let left: string | null;
@@ -33,7 +36,7 @@ export async function disconnect(service: Service, account: Account): Promise<st
   }
   account.write((tx) => {
     tx.run("DELETE FROM twilio_accounts");
-    unschedule(tx, "texts.ask", "account");
+    for (const kind of ["texts.ask", "phone.look"]) unschedule(tx, kind, "account");
   });
   await letGo(service, account, numbersOf(account));
   return left;

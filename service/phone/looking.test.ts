@@ -129,3 +129,18 @@ test("what came in right before the user left is there", async () => {
   expect((await calls()).total).toBe(1);
   expect(client.account.all("SELECT body FROM sms_messages")).toEqual([{ body: "Are you there?" }]);
 });
+
+test("whoever quits while Twilio is being left finds their numbers looked after", async () => {
+  const { client, twilio } = await callShop();
+  const isPlanned: boolean[] = [];
+  Object.defineProperty(twilio, "state", {
+    get() {
+      const job = client.account.get("SELECT 1 FROM jobs WHERE kind = 'phone.look'");
+      isPlanned.push(job !== undefined);
+      return "there";
+    },
+  });
+  await client.call("POST", "/twilio-numbers/disconnect");
+  expect(isPlanned).toContain(true);
+  expect(isPlanned).not.toContain(false);
+});
