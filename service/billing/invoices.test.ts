@@ -116,6 +116,7 @@ test.each([
   [{ lines: [line({ quantity: "999999999", unit_price: "9999999999" })] }, "This comes to more"],
   [{ issue_date: "2206-03-01", due_date: "2206-03-15" }, "Issue date has a year that can't be"],
   [{ due_date: "2027-02-28" }, "Due date is before the date of issue."],
+  [{ due_date: "2072-03-15" }, "Due date is years after the date of issue."],
   [{ taxes: [{ ...GST, rate: "100.5" }] }, "Tax 1 rate is not a percentage from 0 to 100"],
   [{ lines: [line({ item_id: "gone", unit_price: null })] }, "This saved item is no longer there."],
   [{ contact_id: "nobody" }, "Contact names no record of this account."],

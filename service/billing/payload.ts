@@ -108,8 +108,17 @@ const documentBody = z.object({
     .max(MOST_LINES, `are more than ${MOST_LINES.toLocaleString("en")}`),
 });
 
+/** An invoice that is due in 2072 would never be late. */
+const isWithinYears = (from: string, to: string) =>
+  Number(to.slice(0, 4)) - Number(from.slice(0, 4)) <= 5;
+const TOO_LATE = "is years after the date of issue";
+
 export const invoiceBody = documentBody
   .extend({ due_date: date, sync_time: unused })
+  .refine(({ issue_date, due_date }) => isWithinYears(issue_date, due_date), {
+    path: ["due_date"],
+    message: TOO_LATE,
+  })
   .refine(({ issue_date, due_date }) => due_date >= issue_date, {
     path: ["due_date"],
     message: "is before the date of issue",
@@ -120,6 +129,10 @@ export const quoteBody = documentBody
     valid_until: date,
     deposit_percent: optional(percentage),
     deposit_amount: optional(amount),
+  })
+  .refine(({ issue_date, valid_until }) => isWithinYears(issue_date, valid_until), {
+    path: ["valid_until"],
+    message: TOO_LATE,
   })
   .refine(({ issue_date, valid_until }) => valid_until >= issue_date, {
     path: ["valid_until"],

@@ -421,6 +421,37 @@ test("what Stripe won't refund comes off by hand, and a refund that it tells of 
   expect(account.all("SELECT name FROM events WHERE name = 'invoice.paid'")).toEqual([]);
 });
 
+test("a refund that had no answer when Stripe was left can be taken off by hand, and counts once", async () => {
+  const shop = await cardShop();
+  const { service, call, issued, invoice, ledger, link, page, stripe } = shop;
+  const { id } = await issued();
+  const path = await link("invoices", id);
+  await page(`${path}/pay`, {});
+  stripe.pay();
+  await page(`${path}?back`);
+  const [payment] = (await ledger(id)).payments;
+  const refund = (body: object) => call("POST", `/invoice-payments/${payment?.id}/refund`, body);
+  stripe.loseAnswersTo("refunds");
+  await refund({ request_id: "a" });
+  expect((await refund({ request_id: "b", by_hand: "In cash" })).status).toBe(409);
+  await call("POST", "/stripe-connect/disconnect");
+  expect((await refund({ request_id: "c", by_hand: "In cash" })).status).toBe(200);
+  expect((await invoice(id)).balance.minor).toBe(10000);
+
+  stripe.loseAnswersTo();
+  const { body } = await call<{ url: string }>("POST", "/stripe-connect/start");
+  await page(new URL(body.url).pathname, { key: "sk_test_secret" });
+  await acceptArrival(shop, { what: "Connect Stripe" });
+  service.setTime(60_000);
+  await service.service.tick();
+  const { payments } = await ledger(id);
+  expect(payments.filter(({ reversed }) => !reversed).map(({ reference }) => reference)).toEqual(
+    expect.arrayContaining(["re_1", "cs_test_1"]),
+  );
+  expect(stripe.refunds).toHaveLength(1);
+  expect((await invoice(id)).balance.minor).toBe(10000);
+});
+
 test("the page of a void invoice that couldn't be ended is ended once Stripe is reached again", async () => {
   const { service, account, call, issued, link, page, stripe } = await cardShop();
   const { id } = await issued();

@@ -34,8 +34,12 @@ export async function refundPayment(
   { amount, request_id, by_hand }: RefundBody,
 ): Promise<RefundReply> {
   if (by_hand) {
+    const isAsking = canAsk(service, account);
     account.write((tx) =>
-      once(tx, `refund ${request_id}`, () => takeOff(tx, paymentId, amount, by_hand)),
+      once(tx, `refund ${request_id}`, () => {
+        if (!isAsking) giveUp(tx, paymentId);
+        return takeOff(tx, paymentId, amount, by_hand);
+      }),
     );
     return { note: "Taken off this invoice. Nothing was given back through Stripe." };
   }
@@ -67,6 +71,21 @@ function askFor(tx: Tx, payment_id: string, amount: string | undefined): string 
   lookSoon(tx);
   return insert(tx, "card_refunds", { payment_id, amount_minor });
 }
+
+function canAsk(service: Service, account: Account): boolean {
+  try {
+    return Boolean(openCards(service, account));
+  } catch {
+    return false;
+  }
+}
+
+/** Refunds that had no answer when Stripe was left. If it has paid them, it tells so once it is connected again. */
+const giveUp = (tx: Tx, paymentId: string) =>
+  tx.run(
+    "UPDATE card_refunds SET state = 'refused' WHERE payment_id = ? AND state = 'asked'",
+    paymentId,
+  );
 
 /** What Stripe doesn't give back, as after a chargeback, was given back all the same. */
 function takeOff(tx: Tx, id: string, amount: string | undefined, reference: string): PaymentRow {

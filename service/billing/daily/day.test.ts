@@ -92,6 +92,17 @@ test("a repeat that is saved unchanged keeps its 31st, and one that is over make
   expect((await list()).total).toBe(3);
 });
 
+test("an invoice of the 31st that repeats from the end of April on does so at the end of May", async () => {
+  const { service, call, issued } = await billingAccount();
+  const { id } = await issued({ issue_date: "2027-03-31", due_date: "2027-04-14" });
+  const path = `/invoices/${id}/recurring`;
+  await call("PUT", path, schedule({ next_run_date: "2027-04-30" }));
+  service.setTime("2027-04-30T20:00:00Z");
+  await service.service.tick();
+  const { body } = await call<InvoiceScheduleReply>("GET", path);
+  expect(body.schedule?.next_run_date).toBe("2027-05-31");
+});
+
 test("a repeated invoice is issued and mailed by itself, and the schedule says when it can't be", async () => {
   const { url, mails } = await mailSink();
   const env: Record<string, string> = { HALVERY_SMTP_URL: url, HALVERY_MAIL_FROM: "post@hub.test" };

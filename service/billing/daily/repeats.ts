@@ -52,7 +52,7 @@ export function setSchedule(
   invoiceId: string,
   { auto_send, ...body }: InvoiceScheduleBody,
 ): void {
-  const { status, lines } = invoiceById(tx, invoiceId);
+  const { status, lines, issue_date } = invoiceById(tx, invoiceId);
   if (status === "void") throw refuse("CONFLICT", "This invoice is void, so it can't repeat.");
   if (lines.length > 0 && lines.every(isWorked)) throw refuse("CONFLICT", ONLY_TIME);
   const today = accountDay(tx);
@@ -63,9 +63,11 @@ export function setSchedule(
   const { frequency, end_date } = body;
   const isServed = before?.last_run_date === body.next_run_date;
   // In February a 31st stands as the 28th, and goes on as the 31st.
-  const isSame = isServed || before?.next_run_date === body.next_run_date;
+  const dayBefore = addDays(body.next_run_date, -1);
   const first_date =
-    isSame && before?.frequency === frequency ? before.first_date : body.next_run_date;
+    [before?.first_date, issue_date].find(
+      (first) => first && dateAfter(first, frequency, dayBefore) === body.next_run_date,
+    ) ?? body.next_run_date;
   const next_run_date = isServed ? dateAfter(first_date, frequency, today) : body.next_run_date;
   if (end_date && next_run_date > end_date) {
     stopSchedule(tx, invoiceId);
