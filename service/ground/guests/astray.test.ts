@@ -26,5 +26,6 @@ test("a link that is nearly right leads to its page, and no guest reads program 
     "Nothing to see here",
   );
   expect((await open("/contacts"))[1]).toContain('"UNAUTHORIZED"');
+  expect(await open("/favicon.ico")).toEqual([200, expect.stringContaining("<svg")]);
   expect((await call("GET", "/nowhere")).body).toMatchObject({ error: "NOT_FOUND" });
 });

@@ -119,6 +119,13 @@ export function pageFile(file: URL): PageFile {
 }
 
 export function servePageFiles(app: Hono): void {
+  // Browsers ask for it by themselves, to show it beside the page's title.
+  app.get("/favicon.ico", (c) =>
+    c.body(ICON, 200, {
+      "content-type": "image/svg+xml",
+      "cache-control": "public, max-age=86400",
+    }),
+  );
   app.get("/assets/:name", (c, next) => {
     const file = known.get(c.req.param("name"));
     if (!file) return next();
@@ -157,3 +164,4 @@ function initials(name: string): string {
 }
 
 const MARK = html`<svg viewBox="0 0 100 100" width="14" height="14" aria-hidden="true">${raw(brandMark("currentColor"))}</svg>`;
+const ICON = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 100 100">${brandMark("#b91c1c")}</svg>`;
