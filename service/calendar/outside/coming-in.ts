@@ -96,7 +96,7 @@ function letGo(tx: Tx, known: KnownEvent | undefined): Outcome {
 
 function takeEvent(
   tx: Tx,
-  { provider, last_sync_at }: Connection,
+  { provider, cursor_since }: Connection,
   event: OutsideEvent,
   known: KnownEvent | undefined,
   zone: string,
@@ -134,7 +134,7 @@ function takeEvent(
   }
   const task = createTask(
     // What stands there when it is connected is no news, as with imports.
-    last_sync_at ? tx : { ...tx, quiet: true },
+    cursor_since ? tx : { ...tx, quiet: true },
     {
       kind: "event",
       title: event.title,

@@ -497,15 +497,18 @@ test("connecting a calendar starts nothing for what stands in it, and what is ad
   const service = testService({ env: google.env });
   const { call, token, account } = await service.signUp();
   google.put({ id: "theirs", summary: "Dentist", ...hour });
+  // One that is refused there doesn't make each sync the first.
+  google.refused = "Endless";
+  await call("POST", "/tasks", { title: "Endless", kind: "event", due_at: LATER });
   await connectGoogle(service, token);
   const created = async () => {
     await call("POST", "/integrations/google-calendar/sync");
     return account.all("SELECT id FROM events WHERE name = 'task.created'").length;
   };
-  expect(await created()).toBe(0);
-  google.put({ id: "lunch", summary: "Lunch", ...hour });
   expect(await created()).toBe(1);
-  expect(account.all("SELECT id FROM tasks")).toHaveLength(2);
+  google.put({ id: "lunch", summary: "Lunch", ...hour });
+  expect(await created()).toBe(2);
+  expect(account.all("SELECT id FROM tasks")).toHaveLength(3);
   // What has moved there until it is connected again may have a guest here.
   google.put({
     id: "theirs",
