@@ -44,6 +44,25 @@ test("the receptionist calls in the hours of workflows, by day where it rings, a
   expect(run?.error).toContain("waits until 2027-03-09 00:00");
 });
 
+test("the receptionist calls whom the step means, or nobody", async () => {
+  const { client, service: on, twilio } = await deskShop();
+  on.setTime("2027-03-01T16:00:00Z");
+  const workflows = workflowsOf(client, on);
+  const made = [
+    await workflows.on("deal.created", step("ilvy_call", { contact_id: "{{contact.cf.partner}}" })),
+    await workflows.on("deal.created", step("ilvy_call", { contact_id: "{{entity.id}}" })),
+  ];
+  const { body } = await client.call<{ contact: { id: string } }>("POST", "/contacts", {
+    first_name: "Ada",
+    phone: ADA,
+  });
+  await client.call("POST", "/deals", { title: "Roof", contact_id: body.contact.id });
+  await workflows.settle();
+  const runs = await Promise.all(made.map(({ id }) => workflows.runs(id)));
+  expect(runs.map(([run]) => run?.step_results[0]?.status)).toEqual(["skipped", "ok"]);
+  expect(twilio.calls.legs.filter(({ to }) => to === ADA)).toHaveLength(1);
+});
+
 test("a contact joins an ongoing campaign once, and none that stands still", async () => {
   const { call, account, token, on, campaign } = await campaignAccount();
   const workflows = workflowsOf({ call, account, token }, on);

@@ -79,9 +79,14 @@ function postponed(
   return { status: "failed", detail: null, error: why, after };
 }
 
+/** The step suggests the first, also on a deal: its contact is meant then. */
+const OWN = /^(\{\{\s*(entity|contact)\.id\s*\}\})?$/;
+
 export const callByFrontdesk: ActOutside = async (outside) => {
-  const { service, account, handOver, text } = outside;
-  const contact_id = text("contact_id") || contactOf(outside);
+  const { service, account, handOver, config, text } = outside;
+  const isOwn = OWN.test((config.contact_id ?? "").trim());
+  // What asks for somebody else, and finds nobody, mustn't ring at the customer's.
+  const contact_id = isOwn ? contactOf(outside) : text("contact_id");
   if (!contact_id) return skipped(NO_CONTACT);
   try {
     const { phone, name } = contactFor(account, contact_id);
