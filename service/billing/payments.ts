@@ -80,7 +80,10 @@ export function recordPayment(tx: Tx, invoiceId: string, payment: NewPayment): P
   return row;
 }
 
-/** What a customer pays on accepting a quote. It counts on the invoice that is made of it, also when it arrives later. */
+/**
+ * What a customer pays on accepting a quote. It counts on the invoice that is made of it, also when it arrives later, unless
+ * that has another currency by then.
+ */
 export function recordDeposit(
   tx: Tx,
   { id, currency, converted_invoice_id }: StoredQuote,
@@ -88,7 +91,7 @@ export function recordDeposit(
 ): PaymentRow {
   const known = knownPayment(tx, payment);
   if (known) return known;
-  return converted_invoice_id
+  return converted_invoice_id && invoiceById(tx, converted_invoice_id).currency === currency
     ? recordPayment(tx, converted_invoice_id, { ...payment, quote_id: id })
     : addEntry(tx, { quote_id: id, currency }, payment);
 }

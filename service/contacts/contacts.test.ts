@@ -207,7 +207,7 @@ test("a merge keeps what somebody chose over what everybody has, and tells the r
   const third = await add(client, { first_name: "Ann", status_id: vip });
   const bill = (contact_id: string, fields: object) =>
     make("/billing-profiles", { contact_id, ...fields });
-  await bill(keep, { billing_address: "1 Main St", payment_terms_days: 30 });
+  await bill(keep, { billing_address: "1 Main St", payment_terms_days: 0 });
   await bill(other, { billing_address: "2 Oak St", tax_id: "BE 123", payment_terms_days: 14 });
 
   await call("POST", "/contacts/merge", { keep_id: keep, merge_ids: [other, third] });
@@ -217,10 +217,10 @@ test("a merge keeps what somebody chose over what everybody has, and tells the r
     phone: "+14165550199",
     primary_phone: "phone_secondary",
   });
-  expect(account.get("SELECT billing_address, tax_id FROM billing_profiles")).toEqual({
-    billing_address: "1 Main St",
-    tax_id: "BE 123",
-  });
+  const billing = account.get(
+    "SELECT billing_address, tax_id, payment_terms_days AS days FROM billing_profiles",
+  );
+  expect(billing).toEqual({ billing_address: "1 Main St", tax_id: "BE 123", days: 0 });
   expect(account.all("SELECT body FROM notes ORDER BY rowid")).toEqual([
     { body: "Merged from Ana:\nBilling address: 2 Oak St\nDays to pay: 14" },
     { body: "Merged from Ann:\nStatus: Regular" },

@@ -334,6 +334,23 @@ test("a deposit that comes once the invoice is settled is too much, and somebody
   ]);
 });
 
+test("a deposit in dollars counts as no yen on an invoice that was changed meanwhile", async () => {
+  const { service, account, call, quoted, quote, invoice, link, page, payload, stripe } =
+    await cardShop();
+  const { id } = await quoted({ deposit_percent: "25" });
+  await page(`${await link("quotes", id)}/accept`, { name: "Ada" });
+  await call("POST", `/quotes/${id}/accept`, {});
+  const { body } = await call<{ invoice_id: string }>("POST", `/quotes/${id}/convert`);
+  await call("PATCH", `/invoices/${body.invoice_id}`, payload({ currency: "JPY" }));
+  stripe.pay();
+  await service.service.tick();
+  expect((await invoice(body.invoice_id)).amount_paid.minor).toBe(0);
+  expect((await quote(id)).deposit_paid.display).toBe("25.00");
+  expect(account.all("SELECT title FROM tasks")).toEqual([
+    { title: "Give USD 25.00 back, or settle it with Ada Tessier" },
+  ]);
+});
+
 test("who pressed in time has accepted, also when the payment is heard of after the quote's last day", async () => {
   const { service, quoted, quote, link, page, stripe } = await cardShop();
   const { id } = await quoted({ deposit_percent: "25" });

@@ -68,8 +68,11 @@ export function notePayment(of: Tx, row: CheckoutRow, session: string, time: str
     const quote = quoteById(tx, quote_id);
     const accepted_by_name = row.accepted_by_name ?? quote.customer.name;
     const guest = by(tx, id, accepted_by_name);
-    recordDeposit(guest, quote, payment);
-    if (quote.converted_invoice_id) tellSurplus(tx, quote.converted_invoice_id, amount_minor);
+    const { invoice_id: countsOn } = recordDeposit(guest, quote, payment);
+    if (countsOn) tellSurplus(tx, countsOn, amount_minor);
+    else if (quote.converted_invoice_id) {
+      remind(tx, quote, amount_minor, `quote ${quote.number}, whose invoice has another currency`);
+    }
     // It was in time when they pressed.
     if (quote.status === "open") {
       acceptQuote(guest, quote_id, { accepted_by_name, accepted_via: "online" });

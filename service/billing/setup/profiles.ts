@@ -79,10 +79,11 @@ export function mergeProfiles(tx: Tx, keptId: string, otherId: string): string[]
   const other = profileOf(tx, { contact_id: otherId });
   // One alone goes along as it is.
   if (!kept || !other) return [];
-  const names = Object.keys(TOLD) as (keyof typeof TOLD)[];
-  const blank = names.filter((name) => !kept[name] && other[name]);
+  // To pay at once, in 0 days, is no blank.
+  const names = (Object.keys(TOLD) as (keyof typeof TOLD)[]).filter((name) => other[name] !== null);
+  const blank = names.filter((name) => kept[name] === null);
   updateProfile(tx, kept.id, Object.fromEntries(blank.map((name) => [name, other[name]])));
-  const left = names.filter((name) => kept[name] && other[name] && kept[name] !== other[name]);
+  const left = names.filter((name) => kept[name] !== null && kept[name] !== other[name]);
   const exempt =
     other.tax_exempt === kept.tax_exempt ? [] : [`Tax exempt: ${other.tax_exempt ? "yes" : "no"}`];
   return [...left.map((name) => `${TOLD[name]}: ${other[name]}`), ...exempt];
