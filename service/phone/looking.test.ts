@@ -144,3 +144,33 @@ test("whoever quits while Twilio is being left finds their numbers looked after"
   expect(isPlanned).toContain(true);
   expect(isPlanned).not.toContain(false);
 });
+
+test("she takes no calls once she is off, also where Twilio refuses the login", async () => {
+  const { client, twilio, number, elevenLabs, ring, pass } = await deskShop();
+  const answers = async () => (await ring()).instructions.includes("<Connect>");
+  const spend = (daily_spend_cap_cents: number) =>
+    client.call("PUT", "/frontdesk-spending", {
+      daily_spend_cap_cents,
+      monthly_spend_cap_cents: 10_000,
+    });
+  const turn = (ilvy_answers_inbound: boolean) =>
+    client.call("PATCH", `/twilio-numbers/${number}`, { ilvy_answers_inbound });
+  const ways = [
+    { off: () => spend(0), on: () => spend(5_000) },
+    { off: () => turn(false), on: () => turn(true) },
+  ];
+  for (const { off, on } of ways) {
+    expect(await answers()).toBe(true);
+    elevenLabs.requests.length = 0;
+    twilio.state = "refused";
+    await off();
+    await pass(MINUTE);
+    expect(await answers()).toBe(false);
+    await pass(15 * MINUTE);
+    expect(elevenLabs.requests.filter((one) => one.startsWith("DELETE"))).toHaveLength(1);
+    twilio.state = "there";
+    await on();
+    await pass(15 * MINUTE);
+  }
+  expect(await answers()).toBe(true);
+});

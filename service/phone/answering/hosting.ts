@@ -2,6 +2,8 @@
  * Puts the function into the user's Twilio account, with the sounds that it plays and the rules that it goes by, and keeps
  * it up to date there. Nothing is asked of Twilio while nothing has changed.
  */
+import { replaceAgent } from "../../frontdesk/agent/keeping.ts";
+import { receptionistRules } from "../../frontdesk/answering.ts";
 import type { JobHandler } from "../../ground/jobs/jobs.ts";
 import type { Twilio } from "../../ground/providers/twilio.ts";
 import {
@@ -15,7 +17,7 @@ import {
 } from "../../ground/providers/twilio-hosting.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, insert } from "../../ground/store/account.ts";
-import { isGone, twilioFor, twilioIfAny } from "../connection.ts";
+import { isGone, isLoginRefused, twilioFor, twilioIfAny } from "../connection.ts";
 import { renewFiles } from "./files.ts";
 import { forgetHosted, type Hosted, hostedFor, inShort, serviceName } from "./hosted.ts";
 import { addLogin, loginRemovals } from "./login.ts";
@@ -91,12 +93,33 @@ const OFTEN = 60_000;
 /** Asked again every minute: caps, hours and suspensions begin and end without anybody's doing. */
 export const answering: JobHandler = {
   async run({ service, account }) {
-    await keepAnswering(service, account);
+    try {
+      await keepAnswering(service, account);
+    } catch (error) {
+      if (isLoginRefused(error)) await silenceReceptionist(service, account);
+      throw error;
+    }
     return (tx) => {
       if (hostedFor(tx)) scheduleNext(tx, ANSWER, OFTEN);
     };
   },
 };
+
+/**
+ * Once she is switched off, or has spent enough. The function can't be told, and would go on handing calls to her at the
+ * user's cost.
+ */
+async function silenceReceptionist(service: Service, account: Account): Promise<void> {
+  const set: Record<string, string> = JSON.parse(hostedFor(account)?.variables ?? "{}");
+  const hers = receptionistRules(service, account);
+  const wanted = Object.entries(rulesFor(service, account).variables);
+  const isTold = wanted.every(([name, value]) => set[name] === inShort(value));
+  if (!set.RECEPTIONIST || (hers && (!hers.offUntil || isTold))) return;
+  if (!(await replaceAgent(service, account))) return;
+  // What lies there is still to be taken away.
+  const variables = JSON.stringify({ ...set, RECEPTIONIST: "" });
+  account.write((tx) => tx.run("UPDATE twilio_functions SET variables = ?", variables));
+}
 
 /** Takes all of it out of the user's Twilio account, or fails. */
 export const removeAnswering = (account: Account, twilio: Twilio): Promise<void> =>
