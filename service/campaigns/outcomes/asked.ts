@@ -1,6 +1,7 @@
 /**
  * Where Resend can't reach the service, it is asked what became of the mails: often at first, ever more rarely, and no
- * more after some days. It knows only the latest of each, so nothing else is claimed.
+ * more after some days. Elsewhere it is asked now and then, since the service may have moved, or been off for long. It
+ * knows only the latest of each, so nothing else is claimed.
  */
 import { setImmediate } from "node:timers/promises";
 import { publicAddress } from "../../ground/http/public-address.ts";
@@ -17,14 +18,15 @@ const KIND = "campaigns.outcomes";
 const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
 const FOLLOWED = 5 * DAY;
+const SELDOM = DAY / 4;
 const AT_ONCE = 100;
 
 export function askSoon(service: Service, tx: Tx): void {
-  if (isTold(service, resendAccount(tx))) return;
+  const wait = isTold(service, resendAccount(tx)) ? SELDOM : MINUTE;
   // After an earlier campaign it may be planned for hours later.
   const isPlanned = "SELECT 1 FROM jobs WHERE kind = ? AND due_at <= ?";
-  if (tx.get(isPlanned, KIND, timeAfter(tx.now, MINUTE))) return;
-  schedule(tx, { kind: KIND, key: "", dueAt: MINUTE });
+  if (tx.get(isPlanned, KIND, timeAfter(tx.now, wait))) return;
+  schedule(tx, { kind: KIND, key: "", dueAt: wait });
 }
 
 export const askingJob: JobHandler = {
@@ -37,8 +39,11 @@ export const askingJob: JobHandler = {
     );
     if (!sent?.first || !sent.last || !resendAccount(account)) return;
     const age = now - Date.parse(sent.last);
-    const next = (tx: Tx) =>
-      schedule(tx, { kind: KIND, key: "", dueAt: Math.min(Math.max(age / 5, MINUTE), DAY / 4) });
+    const next = (tx: Tx) => {
+      const isSeldom = isTold(service, resendAccount(tx));
+      const dueAt = isSeldom ? SELDOM : Math.min(Math.max(age / 5, MINUTE), SELDOM);
+      schedule(tx, { kind: KIND, key: "", dueAt });
+    };
     // Resend took the first of them before that was noted here: a day before at most, where its answer was lost.
     const first = timeAfter(sent.first, -DAY);
     try {

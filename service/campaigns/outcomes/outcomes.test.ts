@@ -88,6 +88,18 @@ test("a service that has moved asks soon what becomes of mails, and is told wher
   ]);
 });
 
+test("of mails that went out before the service moved, it asks what they became", async () => {
+  let publicUrl = "https://old.halvery.example";
+  const shop = await campaignAccount({ publicUrl: () => publicUrl });
+  const id = await sentTo(shop, 1);
+  publicUrl = "https://new.halvery.example";
+  const [mail] = shop.resend.mails;
+  if (mail) mail.last_event = "opened";
+  await shop.pass(7, 3_600_000);
+  expect(await countsOf(shop, id)).toMatchObject({ opened_unique: 1 });
+  expect(new URL(shop.resend.webhooks.at(-1) ?? "").host).toBe("new.halvery.example");
+});
+
 test("a full mailbox has room again, and whoever refused for good is spared", async () => {
   const shop = await campaignAccount();
   const id = await sentTo(shop, 2);
