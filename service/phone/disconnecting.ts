@@ -23,8 +23,6 @@ const LATER = 15 * 60_000;
 
 /** Answers what the user has to delete at Twilio by hand; null where nothing is left. */
 export async function disconnect(service: Service, account: Account): Promise<string | null> {
-  // Not meanwhile, but should the program end halfway, this mends it.
-  account.write((tx) => lookAgain(tx, LATER));
   // What has just come in would else never be heard of.
   await Promise.allSettled([askForTexts(service, account), askForCalls(service, account)]);
   let left: string | null;
@@ -45,6 +43,8 @@ export async function disconnect(service: Service, account: Account): Promise<st
 /** The same without letting go of the login and the numbers. */
 export async function clearAway(service: Service, account: Account): Promise<string | null> {
   if (!mainAccount(account)) return null;
+  // A look would put things there again. Should the program end halfway, the next one mends that.
+  account.write((tx) => lookAgain(tx, LATER));
   await lookUnderWay(account);
   const lines = account.all<Line>("SELECT * FROM twilio_lines");
   let left: string | null = null;

@@ -3,6 +3,7 @@ import type { ConnectedAccount, NumbersReply, TwilioBalance } from "../../domain
 import { deskShop } from "../frontdesk/testing.ts";
 import { insert } from "../ground/store/account.ts";
 import type { Client } from "../testing.ts";
+import { lookAgain } from "./numbers.ts";
 import { ADA, callShop, OWN } from "./testing.ts";
 
 const MINUTE = 60_000;
@@ -130,19 +131,21 @@ test("what came in right before the user left is there", async () => {
   expect(client.account.all("SELECT body FROM sms_messages")).toEqual([{ body: "Are you there?" }]);
 });
 
-test("whoever quits while Twilio is being left finds their numbers looked after", async () => {
+test("while Twilio is being left nothing is put there again, and whoever quits halfway finds it mended", async () => {
   const { client, twilio } = await callShop();
-  const isPlanned: boolean[] = [];
+  const due = () =>
+    client.account.get<{ due_at: string }>("SELECT due_at FROM jobs WHERE kind = 'phone.look'");
+  client.account.write((tx) => lookAgain(tx, 1_000));
+  let atLast: string | undefined;
   Object.defineProperty(twilio, "state", {
     get() {
-      const job = client.account.get("SELECT 1 FROM jobs WHERE kind = 'phone.look'");
-      isPlanned.push(job !== undefined);
+      atLast = due()?.due_at;
       return "there";
     },
   });
   await client.call("POST", "/twilio-numbers/disconnect");
-  expect(isPlanned).toContain(true);
-  expect(isPlanned).not.toContain(false);
+  expect(atLast).toBe("2027-03-01T09:15:00.000Z");
+  expect(due()).toBeUndefined();
 });
 
 test("she takes no calls once she is off, also where Twilio refuses the login", async () => {
