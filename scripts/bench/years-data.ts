@@ -1,4 +1,5 @@
 /** What an account holds after years in every area: copies of what `data.ts` has made, which SQLite writes by itself. */
+import type { CampaignTotals } from "../../domain/api/campaigns/campaigns.ts";
 import { type Account, insert, type Tx } from "../../service/ground/store/account.ts";
 import { dropIndexes } from "../../service/ground/store/indexes.ts";
 import type { Value } from "../../service/ground/store/sqlite.ts";
@@ -21,6 +22,16 @@ const THREE_YEARS = 1_000 * 86_400;
 
 /** Who calls today is seldom who stands beside yesterday's caller in the file. */
 const FAR = 7_919;
+
+const TOTALS: CampaignTotals = {
+  recipients: RECIPIENTS / CAMPAIGNS,
+  sent: RECIPIENTS / CAMPAIGNS,
+  delivered: 0,
+  opened: 0,
+  opened_unique: 0,
+  clicked: 0,
+  clicked_unique: 0,
+};
 
 const id = (n: string) => `printf('%08x-0000-7000-8000-000000000000', ${n})`;
 const campaign = id(`n / ${RECIPIENTS / CAMPAIGNS}`);
@@ -108,7 +119,8 @@ const YEARS: Copies[] = [
     table: "campaigns",
     count: CAMPAIGNS,
     columns: { updated_at: "at", name: "'News ' || n" },
-    example: { name: "News", channel: "email", status: "sent" },
+    // Counted when they ended.
+    example: { name: "News", channel: "email", status: "sent", totals: JSON.stringify(TOTALS) },
   },
   {
     table: "campaign_recipients",

@@ -15,6 +15,8 @@ import { isRequired } from "./links.ts";
 
 const DAY = 24 * 3_600_000;
 const DAYS_KEPT = 30;
+/** One contact may have thousands of lines in the log. */
+const RECORDS_AT_ONCE = 20;
 
 /** What was deleted is found without a look at all the rest; and so is what names it. */
 const FOUND = `
@@ -71,11 +73,10 @@ export const purging: Area = {
 
 /** Takes away for good what was deleted until a time. */
 export async function purge(account: Account, until: string): Promise<void> {
-  await forget(account, "events", "created_at", until, purgeRows);
+  await forget(account, "events", until, "created_at");
   // Parts stand behind what they go with. Taken along by it, they would all go in one go.
   for (const table of tablesWhere(account.tables, (choice) => choice.purged).reverse()) {
-    const isNamed = linksTo(account.tables, table).length > 0;
-    await forget(account, table, "deleted_at", until, isNamed ? purgeRecords : purgeRows);
+    await forget(account, table, until);
   }
   sweepFiles(account);
 }
@@ -95,21 +96,27 @@ export const purgeable = (account: Account, until: string): number =>
 async function forget(
   account: Account,
   table: string,
-  time: string,
   until: string,
-  purgeSome: (tx: Tx, table: string, ids: string) => void,
+  time = "deleted_at",
 ): Promise<void> {
+  const isNamed = linksTo(account.tables, table).length > 0;
   const old = account.all<{ id: string }>(`SELECT id FROM ${table} WHERE ${time} <= ?`, until);
   const ids = old.map(({ id }) => id);
-  await inParts(account, ids, (tx, some) => {
-    // Some may have come back meanwhile.
-    const still = tx.all<{ id: string }>(
-      `SELECT id FROM ${table} WHERE id ${NAMED} AND +${time} <= ?`,
-      JSON.stringify(some),
-      until,
-    );
-    purgeSome(tx, table, JSON.stringify(still.map(({ id }) => id)));
-  });
+  await inParts(
+    account,
+    ids,
+    (tx, some) => {
+      // Some may have come back meanwhile.
+      const still = tx.all<{ id: string }>(
+        `SELECT id FROM ${table} WHERE id ${NAMED} AND +${time} <= ?`,
+        JSON.stringify(some),
+        until,
+      );
+      const purgeSome = isNamed ? purgeRecords : purgeRows;
+      purgeSome(tx, table, JSON.stringify(still.map(({ id }) => id)));
+    },
+    isNamed ? RECORDS_AT_ONCE : undefined,
+  );
 }
 
 /** Apart, since many an index holds the living only. */

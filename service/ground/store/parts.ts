@@ -12,11 +12,14 @@ import { unlocked } from "./unlocked.ts";
 /** Milliseconds. */
 const LONGEST = 25;
 const FIRST = 10;
+/** What is quickly done with most may take long with some. */
+const MOST = 1_000;
 
 export async function inParts<Id, Reply>(
   account: Account,
   ids: Id[],
   body: (tx: Tx, some: Id[]) => Reply,
+  most = MOST,
 ): Promise<Reply[]> {
   const replies: Reply[] = [];
   let size = FIRST;
@@ -29,9 +32,8 @@ export async function inParts<Id, Reply>(
     const start = performance.now();
     replies.push(account.write((tx) => body(tx, some)));
     at += some.length;
-    // As many as fit, but a surprise mustn't come all at once.
     const fitting = (some.length * LONGEST) / (performance.now() - start);
-    size = Math.max(1, Math.floor(Math.min(fitting, 2 * size)));
+    size = Math.max(1, Math.floor(Math.min(fitting, 2 * size, most)));
   }
   return replies;
 }
