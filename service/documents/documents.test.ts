@@ -281,7 +281,9 @@ test("a mistyped address is put right while others have signed, and the former l
   expect((await subjects()).at(-1)).toEqual(["ben@home.test", "Reminder: please sign Lease"]);
   expect((await guest(former)).status).toBe(404);
   begun.end();
-  expect((await signing).status).toBe(404);
+  const late = await signing;
+  expect(late.status).toBe(404);
+  expect(await late.json()).toMatchObject({ message: expect.stringContaining("was taken back") });
   const { signers, events } = await detail(id);
   expect(signers.map(({ status }) => status)).toEqual(["signed", "pending"]);
   expect(events.find(({ event }) => event === "readdressed")?.who).toBe(

@@ -15,6 +15,7 @@ import { callerOf } from "../../ground/http/caller.ts";
 import { pdfReply } from "../../ground/http/pdf-reply.ts";
 import { prose, readBody } from "../../ground/http/read.ts";
 import { countTry } from "../../ground/identity/tries.ts";
+import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { accountDay } from "../../ground/settings/zone.ts";
 import type { Tx } from "../../ground/store/account.ts";
@@ -119,16 +120,13 @@ export function serveSigningPages(app: Hono, service: Service): void {
     run: (tx: Tx, signer: SignerRow, body: z.output<Body>, ip: string) => void,
   ) =>
     app.post(`/s/:token/${what}`, async (c) => {
-      const token = c.req.param("token") ?? "";
-      const begun = openedBy(service, token);
-      if (!begun) return notHere();
+      const begun = stillOpen(service, c);
       countTry(service, `press:${callerOf(c)}`, MOST_PRESSES);
       const body = await readBody(c, schema, ANSWERS);
       await unlocked(begun.account);
       // Whoever sends slowly may have lost their link meanwhile.
-      const opened = openedBy(service, token);
-      if (!opened) return notHere();
-      opened.account.write((tx) => run(tx, opened.signer, body, addressOf(c)));
+      const { account, signer } = stillOpen(service, c);
+      account.write((tx) => run(tx, signer, body, addressOf(c)));
       await service.startJobs();
       return c.json({ ok: true });
     });
@@ -141,6 +139,14 @@ export function serveSigningPages(app: Hono, service: Service): void {
   press("decline", z.object({ reason: prose(1_000) }), (tx, signer, { reason = null }, ip) =>
     decline(tx, signer, reason, ip),
   );
+}
+
+/** In words for the page's script, which would else take a lost link for a lost connection. */
+function stillOpen(service: Service, c: Context): Opened {
+  const opened = openedBy(service, c.req.param("token") ?? "");
+  if (opened) return opened;
+  const message = "This link was taken back. Look for a newer one in your mail, or ask for it.";
+  throw refuse("NOT_FOUND", message);
 }
 
 const isInTurn = ({ account, request, signers, signer }: Opened): boolean =>
