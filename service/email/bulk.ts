@@ -17,7 +17,7 @@ import { addUnsent, withSignature } from "./compose.ts";
 import { storeHtml } from "./file-message.ts";
 import { mailboxById, mailboxes, senderOf } from "./mailboxes.ts";
 import { type Outgoing, outgoingById } from "./outgoing.ts";
-import { presentAddress } from "./planned.ts";
+import { presentAddress } from "./partner.ts";
 import { BULK_PER_MINUTE, queue } from "./queue.ts";
 import { PARTNER } from "./schema.ts";
 

@@ -8,7 +8,7 @@ import { insert, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { storeHtml } from "./file-message.ts";
 import { type Mailbox, senderOf } from "./mailboxes.ts";
-import { contactWith } from "./partner.ts";
+import { contactWith, ownAddressIn } from "./partner.ts";
 
 export interface Written {
   to: EmailAddress[];
@@ -76,6 +76,7 @@ export function addUnsent(
   const signed = isDraft
     ? { text: written.body_text, html: body_html }
     : withSignature(mailbox, written);
+  const contact_id = written.contact_id ?? contactWith(tx, to[0]?.email, written.in_reply_to);
   const id = insert(tx, "email_messages", {
     ...fields,
     account_id: mailbox.id,
@@ -91,7 +92,8 @@ export function addUnsent(
     bcc_json: JSON.stringify(bcc),
     reply_to_json: JSON.stringify(reply_to ? [{ email: reply_to }] : []),
     about: about && JSON.stringify(about),
-    contact_id: written.contact_id ?? contactWith(tx, to[0]?.email, written.in_reply_to),
+    contact_id,
+    own_address: ownAddressIn(tx, contact_id, to),
     has_attachments: hasAttachments,
     received_at: tx.now,
     body_text: signed.text,

@@ -40,7 +40,12 @@ mailTest("what the shop's own website form writes is the customer's", async () =
   const { own, contact, connect, receive, fetch, filed, threads, waiting } = await shop();
   const ada = await contact("Ada", "ada@far.test");
   await connect();
-  const form = { From: `Website <${own}>`, To: own, Subject: "Do you mend bicycles?" };
+  const form = {
+    From: `Website <${own}>`,
+    To: own,
+    Subject: "Do you mend bicycles?",
+    "Auto-Submitted": "auto-generated",
+  };
   await receive(
     rawMail({ ...form, "Reply-To": "Ada <ada@far.test>" }),
     rawMail({ From: "forms@host.test", "Reply-To": "ada@far.test", Subject: "And tandems?" }),
@@ -195,3 +200,39 @@ mailTest("who writes from müller.de is known however their program spells it", 
   await fetch();
   expect(filed().Hi?.contact_id).toBe(jo);
 });
+
+mailTest(
+  "an address that moves to another provider goes on, however that one numbers",
+  async () => {
+    const { client, connect, receive, fetch, filed } = await shop();
+    await receive(rawMail({ Subject: "Before" }));
+    await connect();
+    await fetch();
+    // Many call their numbering "1", and the former mailbox held more.
+    client.account.write((tx) => {
+      tx.run("UPDATE email_folders SET last_uid = 900");
+      tx.run("UPDATE email_accounts SET imap_host = 'former.test'");
+    });
+    await receive(rawMail({ Subject: "After" }));
+    await connect();
+    await fetch();
+    expect(filed().After?.folder).toBe("inbox");
+  },
+);
+
+mailTest(
+  "a customer's letter is seen though a rule has just made the folder it lies in",
+  async () => {
+    const { contact, connect, fetch, filed, atServer } = await shop();
+    await contact("Ada", "ada@far.test");
+    await connect();
+    await fetch();
+    await atServer(async (imap) => {
+      await imap.mailboxCreate("Customers");
+      await imap.append("Customers", rawMail({ Subject: "Help" }));
+      await imap.append("Customers", rawMail({ Subject: "Old" }), [], new Date(Date.now() - 864e5));
+    });
+    await fetch();
+    expect([filed().Help?.folder, filed().Old?.folder]).toEqual(["inbox", "archive"]);
+  },
+);

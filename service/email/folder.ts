@@ -74,6 +74,12 @@ export function folderReader(
   const opened = stateAt(client.mailbox);
   const state = account.write((tx) => stateOf(tx, opened, mailboxId, path));
   const own = ownAddresses(account);
+  const lastLook = account.get<{ at: string | null }>(
+    "SELECT last_sync_at AS at FROM email_accounts WHERE id = ?",
+    mailboxId,
+  )?.at;
+  // Servers tell whole seconds.
+  const sinceThen = lastLook?.slice(0, "2027-01-01T09:00:00".length);
   let older: number[] | undefined;
 
   function save(fields: Partial<State>): void {
@@ -125,7 +131,8 @@ export function folderReader(
       isSeen,
       // Nothing was received in the time to come.
       receivedAt: [time, now].sort()[0] as string,
-      isNew,
+      // A folder may be new, too, such as one for a rule that was just made.
+      isNew: isNew || (sinceThen !== undefined && time >= sinceThen),
       mail: customer ? { ...mail, from: customer } : mail,
     };
   }

@@ -70,13 +70,17 @@ export function connectMailbox(
   provider: Mailbox["provider"] = "imap",
 ): string {
   const row = { ...fields, provider, last_sync_at: null, last_sync_error: null };
-  const known = tx.get<{ id: string }>(
-    `SELECT id FROM email_accounts WHERE lower(email_address) = lower(?)
+  const known = tx.get<{ id: string; imap_host: string | null }>(
+    `SELECT id, imap_host FROM email_accounts WHERE lower(email_address) = lower(?)
      ORDER BY deleted_at IS NOT NULL, deleted_at DESC LIMIT 1`,
     fields.email_address,
   );
   if (known) tx.run("UPDATE email_accounts SET deleted_at = NULL WHERE id = ?", known.id);
   if (known) update(tx, "email_accounts", known.id, row);
+  // Another server numbers its mail anew, though it may call its numbering the same.
+  if (known && known.imap_host !== fields.imap_host) {
+    tx.run("UPDATE email_folders SET uid_validity = '' WHERE account_id = ?", known.id);
+  }
   const id = known?.id ?? insert(tx, "email_accounts", row);
   keepSecret(tx, secrets, mailboxById(tx, id), secret);
   sendsAgain(tx, id);

@@ -21,7 +21,6 @@ import { draftById, giveBackDraft, keepOthersWords, takeDraft } from "./drafts.t
 import { attach, keepFile } from "./kept-files.ts";
 import { type Mailbox, mailboxById } from "./mailboxes.ts";
 import { outgoingById } from "./outgoing.ts";
-import { followContact } from "./planned.ts";
 import { queue } from "./queue.ts";
 import { eraseMessages } from "./reading.ts";
 import { sent, whyNotSent } from "./sending.ts";
@@ -143,7 +142,6 @@ async function send(
       const added = addUnsent(tx, mailbox, "scheduled", written, files.length > 0);
       attach(tx, added, files);
       const isPlanned = Boolean(scheduled_send_at);
-      if (isPlanned) followContact(tx, added);
       queue(tx, {
         id: added,
         dueAt: scheduled_send_at ?? tx.now,

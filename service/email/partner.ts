@@ -59,6 +59,22 @@ export function contactWith(
   return other?.id ?? null;
 }
 
+export const sameAddress = (one: string, other: string): boolean =>
+  one.toLowerCase() === other.toLowerCase();
+
+/** Empty for a contact without one, undefined where the contact is gone. */
+export const presentAddress = (db: Db, contactId: string | null): string | undefined =>
+  db.get<{ email: string }>(
+    "SELECT trim(coalesce(email, '')) AS email FROM contacts WHERE id = ? AND deleted_at IS NULL",
+    contactId,
+  )?.email;
+
+/** The contact's own address, where a message goes there: it follows them, however long it waits. */
+export function ownAddressIn(db: Db, contactId: string | null, to: EmailAddress[]): string | null {
+  const own = presentAddress(db, contactId);
+  return own && to.some(({ email }) => sameAddress(email, own)) ? own : null;
+}
+
 /** As JSON, and as SQLite lowers them: people write "müller.de", and mail programs "xn--mller-kva.de". */
 function spellingsOf(address: string): string {
   const plain = address.trim().replace(/[A-Z]+/g, (letters) => letters.toLowerCase());

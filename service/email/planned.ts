@@ -3,35 +3,22 @@ import { EMAIL_TOO_LATE, type EmailAddress } from "../../domain/api/email.ts";
 import { askAgain } from "../ground/sending/again.ts";
 import { isTooLate } from "../ground/sending/late.ts";
 import { type Account, type Tx, update } from "../ground/store/account.ts";
-import type { Db } from "../ground/store/sqlite.ts";
 import { mailboxes } from "./mailboxes.ts";
 import { isFromMailbox, type Outgoing, outgoingById } from "./outgoing.ts";
+import { ownAddressIn, presentAddress, sameAddress } from "./partner.ts";
 import { type Queued, queue } from "./queue.ts";
 
-const sameAddress = (one: string, other: string) => one.toLowerCase() === other.toLowerCase();
-
-/** Empty for a contact without one, undefined where the contact is gone. */
-export const presentAddress = (db: Db, contactId: string | null) =>
-  db.get<{ email: string }>(
-    "SELECT trim(coalesce(email, '')) AS email FROM contacts WHERE id = ? AND deleted_at IS NULL",
-    contactId,
-  )?.email;
-
-/** Notes the contact's own address, where the message goes there: it follows them, however long it waits. */
-export function followContact(tx: Tx, id: string): void {
-  const message = outgoingById(tx, id);
-  const own = message && presentAddress(tx, message.contact_id);
-  if (!own) return;
-  const to: EmailAddress[] = JSON.parse(message.to_json);
-  if (to.some(({ email }) => sameAddress(email, own))) {
-    update(tx, "email_messages", id, { own_address: own });
-  }
-}
-
-/** The message as its contact gets it by now. Answers why it doesn't go out any more, where that is so. */
-export function toPresentAddress(tx: Tx, message: Outgoing): Outgoing | string {
-  const { id, own_address: known, contact_id } = message;
-  if (!known) return message;
+/**
+ * The message as its contact gets it by now. Answers why it doesn't go out any more, where that is so. Of what goes out by
+ * itself its area decides (`askedAgain`), until somebody presses "Send now".
+ */
+export function toPresentAddress(
+  tx: Tx,
+  message: Outgoing,
+  { isAwaited }: Queued,
+): Outgoing | string {
+  const { id, own_address: known, contact_id, about } = message;
+  if (!known || (about && !isAwaited)) return message;
   const own = presentAddress(tx, contact_id);
   if (own === undefined) return "Not sent: the contact was deleted.";
   if (!own || sameAddress(own, known)) return message;
@@ -77,8 +64,9 @@ export function askedAgain(tx: Tx, message: Outgoing, { isByWorkflow }: Queued):
     to.flatMap((one, i) => (present[i] ? { ...one, email: present[i] } : [])),
   );
   if (to_json === message.to_json) return message;
-  update(tx, "email_messages", message.id, { to_json });
-  return { ...message, to_json };
+  const own_address = ownAddressIn(tx, message.contact_id, JSON.parse(to_json));
+  update(tx, "email_messages", message.id, { to_json, own_address });
+  return { ...message, to_json, own_address };
 }
 
 /** Of a bulk send, each one leaves in its turn, which may be hours later. So long as others do, it isn't late. */

@@ -109,8 +109,16 @@ function idsOf(header = ""): string[] {
 const headerOf = ({ headers }: Email, name: string) =>
   headers.find(({ key }) => key === name)?.value;
 
+/** Forms on websites say that they are programs, too. What they carry is the words of whom they name to be answered. */
+const isFromForm = ({ from, replyTo }: Email): boolean => {
+  const customer = addresses(replyTo)[0]?.email.toLowerCase();
+  return customer !== undefined && customer !== from?.address?.toLowerCase();
+};
+
 const isAutomatic = (mail: Email): boolean =>
-  !/^(no\b|$)/i.test(headerOf(mail, "auto-submitted")?.trim() ?? "") ||
+  !(isFromForm(mail) ? /^(no\b|auto-generated|$)/i : /^(no\b|$)/i).test(
+    headerOf(mail, "auto-submitted")?.trim() ?? "",
+  ) ||
   /^auto_reply/i.test(headerOf(mail, "precedence")?.trim() ?? "") ||
   ["x-autoreply", "x-autorespond"].some((name) => headerOf(mail, name) !== undefined);
 

@@ -299,6 +299,26 @@ mailTest("whom the server refuses can be sent the same mail again, with its file
   expect(await told()).toEqual(["sent", "email_delivery_failed"]);
 });
 
+mailTest("what failed at a wrong address goes to the corrected one", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const { client, halvery, mailbox, threads } = await mailAccount();
+  const smtp_port = await smtpServer([[/^RCPT TO:<(ada|bob)@old/, "550 5.1.1 No such user"]]);
+  await client.call("POST", "/email-accounts", { ...mailbox, smtp_port });
+  const ada = await contact(client, { first_name: "Ada", email: "ada@old.test" });
+  const bob = await contact(client, { first_name: "Bob", email: "bob@old.test" });
+  const reminder = { to: [{ email: "ada@old.test" }], subject: "Reminder", body_text: "Hi" };
+  client.account.write((tx) => writeEmail(tx, reminder));
+  await halvery.service.tick();
+  await client.call("POST", "/email-messages", write({ to: "bob@old.test, eva@far.test" }));
+  await client.call("PATCH", `/contacts/${ada}`, { email: "ada@new.test" });
+  await client.call("PATCH", `/contacts/${bob}`, { email: "bob@new.test" });
+  const failed = (await threads()).filter(({ folder }) => folder === "outbox-failed");
+  expect(failed).toHaveLength(2);
+  for (const { latest_message_id: id } of failed) {
+    expect((await client.call("POST", `/email-messages/${id}/send`)).status).toBe(200);
+  }
+});
+
 mailTest("a mail of which nobody knows whether it was sent says so", async () => {
   const { client, mailbox, threads, messages } = await mailAccount();
   // It hangs up when the mail is there.

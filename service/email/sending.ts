@@ -24,6 +24,7 @@ import { insteadOfMailbox } from "./customers.ts";
 import { addAttachment, storeHtml } from "./file-message.ts";
 import { mailboxById } from "./mailboxes.ts";
 import { htmlOf, mailOf, type Outgoing, outgoingById } from "./outgoing.ts";
+import { ownAddressIn } from "./partner.ts";
 import { askedAgain, fromPresentMailbox, isLate, toPresentAddress } from "./planned.ts";
 import { awaitNow, BULK_PER_MINUTE, type Queued, sendsAgain, unqueue } from "./queue.ts";
 import type { ReceivedAttachment } from "./read-mail.ts";
@@ -158,9 +159,11 @@ function noteRefused(tx: Tx, message: Outgoing, refused: Refused[]): void {
      FROM email_attachments WHERE message_id = ? AND deleted_at IS NULL ORDER BY created_at, rowid`,
     message.id,
   );
+  const to = refused.map(({ address }) => ({ email: address }));
   const id = insert(tx, "email_messages", {
     account_id,
     contact_id,
+    own_address: ownAddressIn(tx, contact_id, to),
     from_address,
     from_name,
     subject,
@@ -172,7 +175,7 @@ function noteRefused(tx: Tx, message: Outgoing, refused: Refused[]): void {
     folder: "outbox-failed",
     is_read: 1,
     thread_id: `${message.id}-refused`,
-    to_json: JSON.stringify(refused.map(({ address }) => ({ email: address }))),
+    to_json: JSON.stringify(to),
     received_at: tx.now,
     send_error: `The others got this email, but the mail server refused ${reasons.join("; ")}`,
   });
