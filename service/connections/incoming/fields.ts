@@ -13,12 +13,20 @@ export function fieldsOf(data: object, erases: boolean): Fields {
   const entries = Object.entries(data).flatMap(([key, given]): [string, Value][] => {
     const value = Array.isArray(given) && key !== "tags" ? wordsOf(given) : given;
     if (value === undefined || (value === null && !erases)) return [];
-    if (typeof value === "object") return [[key, value]];
+    if (typeof value === "object") {
+      return [[key, key === "custom_fields" && value ? saidIn(value, erases) : value]];
+    }
     const text = String(value).trim();
     return text ? [[key, text]] : [];
   });
   return Object.fromEntries(entries);
 }
+
+/** The account's own fields come together, and each may be left blank. */
+const saidIn = (fields: object, erases: boolean): object =>
+  Object.fromEntries(
+    Object.entries(fields).filter(([, value]) => value !== "" && (erases || value !== null)),
+  );
 
 export const textOf = (value: Value | undefined): string | undefined =>
   typeof value === "string" ? value : undefined;

@@ -532,6 +532,29 @@ test("an answer that a form leaves open erases nothing", async () => {
   expect(people()).toMatchObject([{ phone: "+14165550111" }]);
 });
 
+test("nor does it erase what stands in the account's own fields", async () => {
+  const { account, call, link, mapped, post } = await shop();
+  for (const name of ["Size", "Color"]) {
+    await call("POST", "/custom-fields", { entity_type: "contact", name, type: "text" });
+  }
+  const custom_fields = { size: "L", color: "Red" };
+  await call("POST", "/contacts", { first_name: "Ada", email: "a@x.test", custom_fields });
+  const fields = { email: "email", custom_fields: "answers" };
+  const form = await link(mapped({ event: "contact.update", fields }));
+  const values = () =>
+    account
+      .all<{ value: string }>(
+        "SELECT value FROM custom_field_values WHERE value <> '' ORDER BY value",
+      )
+      .map(({ value }) => value);
+  await post(form.url, { email: "a@x.test", answers: { size: null, color: "" } });
+  expect(values()).toEqual(["L", "Red"]);
+  const native = await link();
+  const data = { email: "a@x.test", custom_fields: { size: null, color: "" } };
+  await post(native.url, { event: "contact.update", data });
+  expect(values()).toEqual(["Red"]);
+});
+
 test("who shares a number, but neither name nor address, is somebody else", async () => {
   const { account, call, people, link, mapped, post } = await shop();
   const phone = "+14165550111";
