@@ -127,27 +127,34 @@ function creditedOn(
   const sums = reckon(credit, false);
   const missing = balance_minor - sums.total_minor;
   const most = sums.taxed.toSorted((a, b) => b.tax - a.tax)[0];
+  // Without a tax the amount itself takes it.
+  const part = most?.rate === null ? "on" : "tax";
   if (
     !most ||
-    most.tax + missing < 0 ||
+    most[part] + missing < 0 ||
     Math.abs(missing) > roundingOf(db, invoice, credit.taxes)
   ) {
     return sums;
   }
   return {
     total_minor: balance_minor,
-    taxed: sums.taxed.map((one) => (one === most ? { ...one, tax: one.tax + missing } : one)),
+    taxed: sums.taxed.map((one) => (one === most ? { ...one, [part]: one[part] + missing } : one)),
   };
 }
 
 /** By how much rounding can set the taxes of an invoice apart from those of all that was credited on it. */
 function roundingOf(db: Db, { id, taxed }: StoredInvoice, taxes: Tax[]): number {
-  const notes = creditNotes(db, "voided_at IS NULL AND invoice_id = ?", id).length;
-  const byLine = taxed.map(({ on, rate, tax }) =>
-    rate === null ? 0 : Math.abs(tax - (percentOfMinor(on, rate) ?? tax)),
+  const notes = creditNotes(db, "voided_at IS NULL AND invoice_id = ?", id);
+  const before = notes.flatMap((note) => note.taxed).filter(({ rate }) => rate !== null);
+  const credited = taxes.length + before.length;
+  if (credited === 0) return 0;
+  const charged = taxed.filter(({ rate }) => rate !== null);
+  const byLine = charged.map(({ on, rate, tax }) =>
+    Math.abs(tax - (percentOfMinor(on, rate ?? "") ?? tax)),
   );
   const own = byLine.reduce((sum, one) => sum + one, 0);
-  return taxes.length === 0 ? 0 : own + taxes.length * Math.ceil((notes + 2) / 2);
+  // Each is rounded by half a unit at most.
+  return own + Math.ceil((credited + charged.length) / 2);
 }
 
 /** The credited amount as the one line of a document, with those of the invoice's taxes that are credited too. */

@@ -75,6 +75,17 @@ test("a payment counts once, asked again or told again from outside", async () =
   expect((await invoice(id)).amount_paid.display).toBe("30.00");
 });
 
+test("what is credited one tax after the other closes the invoice, too", async () => {
+  const { issued, invoice, credit } = await billingAccount();
+  const cheap = line({ unit_price: "0.03", tax_ids: ["t1"] });
+  const taxes = [{ id: "t1", name: "VAT", rate: "19" }];
+  const { id, total } = await issued({ taxes, lines: [cheap, cheap, line()] });
+  expect(total.display).toBe("100.08");
+  expect((await credit(id, "0.06", { tax_ids: ["t1"] })).body.credit_note.total).toBe("0.07");
+  expect((await credit(id, "100")).body.credit_note.total).toBe("100.01");
+  expect((await invoice(id)).status).toBe("paid");
+});
+
 test("a credit note takes the invoice's taxes along, and never more than is owed", async () => {
   const { issued, invoice, credit } = await billingAccount();
   const taxes = [{ id: "t1", name: "GST", rate: "5" }];
