@@ -5,7 +5,7 @@ import { tellingOf } from "../ground/store/restored.ts";
 import { timeAfter } from "../ground/store/times.ts";
 import { logOnContact, tell } from "./contact-log.ts";
 import { packHtml } from "./html.ts";
-import { contactWith } from "./partner.ts";
+import { contactWith, findAnswers } from "./partner.ts";
 import { sortAttachments } from "./pictures.ts";
 import { foundAt, type Place, putAt } from "./places.ts";
 import type { ReceivedAttachment, ReceivedMail } from "./read-mail.ts";
@@ -64,6 +64,7 @@ export function fileMessage(tx: Tx, found: Found, files: (string | null)[] = [])
   // A form elsewhere writes from its own address, and names the customer as whom to answer.
   const customer = direction === "inbound" ? mail.replyTo[0]?.email : undefined;
   const contact_id = contactWith(tx, partners[0]?.email, answered) ?? contactWith(tx, customer);
+  const thread_id = threadOf(tx, thread);
   const attachments = sortAttachments(mail);
   const id = insert(tx, "email_messages", {
     account_id,
@@ -71,7 +72,7 @@ export function fileMessage(tx: Tx, found: Found, files: (string | null)[] = [])
     folder: isSortedAway(tx, found, contact_id) ? "inbox" : found.folder,
     is_read: isSeen || direction === "outbound",
     header_id: mail.headerId,
-    thread_id: threadOf(tx, thread),
+    thread_id,
     thread_root,
     in_reply_to: mail.inReplyTo,
     reference_ids: mail.references.join(" "),
@@ -93,7 +94,10 @@ export function fileMessage(tx: Tx, found: Found, files: (string | null)[] = [])
   if (place) putAt(tx, id, place);
   storeHtml(tx, id, mail.html ?? "");
   for (const [place, one] of attachments.entries()) addAttachment(tx, id, one, files[place]);
-  if (contact_id) logOnContact(tx, id);
+  if (contact_id) {
+    logOnContact(tx, id);
+    findAnswers(tx, thread_id, found.receivedAt);
+  }
   // Also what the user has sent with another program.
   if (found.isNew) {
     const event = direction === "inbound" ? "email.received" : "email.sent";

@@ -81,6 +81,37 @@ mailTest("an answer from another address of the same person is theirs", async ()
   expect(owners).toEqual([ada, ada, null, null]);
 });
 
+mailTest(
+  "that answer is theirs also where it is read before the letter that it answers",
+  async () => {
+    const { own, contact, connect, receive, fetch, filed, atServer } = await shop();
+    const ada = await contact("Ada", "ada@far.test");
+    await connect();
+    await fetch();
+    const asked = {
+      From: own,
+      To: "ada@far.test",
+      Subject: "Offer",
+      "Message-ID": "<offer@phone>",
+    };
+    await atServer((imap) => imap.append("Sent", rawMail(asked), ["\\Seen"]));
+    const answer = { From: "ada@work.test", "In-Reply-To": "<offer@phone>" };
+    await receive(
+      rawMail({ ...answer, Subject: "Yes", "Message-ID": "<yes@work.test>" }),
+      rawMail({ ...answer, Subject: "Today?", "In-Reply-To": "<yes@work.test>" }),
+      rawMail({ ...answer, Subject: "Failed", From: "mailer-daemon@far.test" }),
+    );
+    await fetch();
+    const { Offer, Yes, "Today?": Today, Failed } = filed();
+    expect([Offer, Yes, Today, Failed].map((one) => one?.contact_id)).toEqual([
+      ada,
+      ada,
+      ada,
+      null,
+    ]);
+  },
+);
+
 mailTest("a reference that isn't there joins only who have somebody in common", async () => {
   const { connect, receive, fetch, filed } = await shop();
   const References = "<ticket@made.up>";

@@ -59,6 +59,27 @@ export function contactWith(
   return other?.id ?? null;
 }
 
+const MOST_ANSWERS = 200;
+
+/** Answers are often read before what they answer, and may come from an address that only this tells the owner of. */
+export function findAnswers(tx: Tx, threadId: string, since: string): void {
+  const answers = tx.all<{ id: string; from_address: string; answered: string }>(
+    `SELECT id, from_address, answered FROM (
+       SELECT id, from_address, coalesce(in_reply_to, reference_ids) AS answered, contact_id, direction, deleted_at
+       FROM email_messages INDEXED BY email_messages_thread
+       WHERE thread_id = ? AND received_at >= ? ORDER BY received_at, id LIMIT ${MOST_ANSWERS})
+     WHERE contact_id IS NULL AND direction = 'inbound' AND answered <> '' AND deleted_at IS NULL`,
+    threadId,
+    since,
+  );
+  for (const { id, from_address, answered } of answers) {
+    const contact_id = contactWith(tx, from_address, answered.split(" ").at(-1));
+    if (!contact_id) continue;
+    tx.run("UPDATE email_messages SET contact_id = ? WHERE id = ?", contact_id, id);
+    logOnContact(tx, id);
+  }
+}
+
 export const sameAddress = (one: string, other: string): boolean =>
   one.toLowerCase() === other.toLowerCase();
 

@@ -108,7 +108,8 @@ async function serverFor(service: Service, account: Account, { via, account_id }
     if (server && !service.ownComputer) {
       assertFewHostedToday(account, isStranger(service, account.id) ? "stranger" : "known");
     }
-    if (server) return server;
+    // Some read a letter for half a minute before they accept it.
+    if (server) return { ...server, socketTimeout: 60_000 };
     throw refuse("MAIL_NOT_SENT", "The service has no mail server any more.", { final: true });
   }
   const mailbox = mailboxById(account, account_id);
