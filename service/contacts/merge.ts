@@ -12,6 +12,7 @@ import { renameGuest } from "../calendar/titles.ts";
 import { carryOver } from "../ground/records/naming.ts";
 import { refreshSearch } from "../ground/records/search.ts";
 import { faulty } from "../ground/refusal.ts";
+import { unsubscribe, wantsNoTexts } from "../ground/sending/unwanted.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
 import { change } from "../ground/store/change.ts";
 import { type LinkFrom, linksTo } from "../ground/store/tables.ts";
@@ -25,9 +26,12 @@ export function mergeContacts(tx: Tx, { keep_id, merge_ids }: MergeBody): number
   if (others.some((contact) => contact.id === keep_id)) {
     throw faulty("merge_ids", "holds the contact that is to stay");
   }
+  const hasStopped = others.some(({ id }) => wantsNoTexts(tx, id));
   for (const other of others) mergeOne(tx, contactById(tx, keep_id), other);
 
   refreshSearch(tx, contactSearch, [keep_id]);
+  // The number that said STOP may have found no place.
+  if (hasStopped && !wantsNoTexts(tx, keep_id)) unsubscribe(tx, keep_id, "sms");
   const kept = contactById(tx, keep_id);
   change(tx, {
     entity: "contact",

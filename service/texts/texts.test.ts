@@ -244,6 +244,18 @@ test("pictures that Twilio doesn't give away hold up no texts", async () => {
   expect(stored(client).map(({ body }) => body)).toEqual(["Look", "Are you open?"]);
 });
 
+test("who said STOP is spared also once they are merged with somebody whose numbers leave no place for theirs", async () => {
+  const { client, twilio, contact } = await shop();
+  const ada = await contact({ first_name: "Ada", phone: ADA });
+  const numbers = { phone: "+14165550112", phone_secondary: "+14165550113" };
+  const keep_id = await contact({ first_name: "Ada", ...numbers });
+  twilio.receive(ADA, "STOP");
+  await client.call("POST", "/sms-messages/poll-inbound");
+  await client.call("POST", "/contacts/merge", { keep_id, merge_ids: [ada] });
+  const bulk = { contact_ids: [keep_id], body: "Sale" };
+  expect((await client.call("POST", "/sms-messages/bulk", bulk)).body).toMatchObject({ queued: 0 });
+});
+
 test("a text to many spares who said STOP with their other number, or is one with another by now", async () => {
   const { client, twilio, contact, pass } = await shop();
   const mobile = "+14165550112";
