@@ -30,13 +30,17 @@ type Source = Account | Tx;
 
 export function valuesOf(db: Source, subject: Subject): RunValues {
   const { entity_type, entity_id, event, outputs: steps } = subject;
-  const payload = payloadOf(db, subject);
   const entity = recordOf(db, subject) ?? {};
+  const payload = asMoved(payloadOf(db, subject), entity);
   const contactId = contactIdOf(subject, entity);
   const contact =
     entity_type === "contact" ? entity : (contactId && read(db, "contact", contactId)) || {};
   return { entity, contact, trigger: { event, entity_type, entity_id, payload }, steps };
 }
+
+/** A booked meeting tells its time by a name that its record doesn't have. */
+const asMoved = (told: Values | null, { due_at }: Values): Values | null =>
+  told?.booking_id && due_at ? { ...told, start_at: due_at } : told;
 
 /** What the event told, with the words that its record has here, too. */
 export function payloadOf(

@@ -1,6 +1,8 @@
 /** What may happen while a run waits. */
+
 import { expect, test } from "vitest";
 import type { WorkflowStep } from "../../domain/api/workflows.ts";
+import { shop as bookedShop } from "../calendar/testing.ts";
 import { ADA, callShop } from "../phone/testing.ts";
 import { testService } from "../testing.ts";
 import { receiver, step, workflowsOf } from "./testing.ts";
@@ -104,6 +106,27 @@ test.each([
   on.setTime("2027-03-02T10:00:01Z");
   await workflows.settle();
   expect(twilio.texts.map(({ body }) => body.split("\n")[0])).toEqual(expected);
+});
+
+test("a reminder of a booked meeting follows it to its new time", async () => {
+  const { service: on, maya, book } = await bookedShop();
+  const workflows = workflowsOf(maya, on);
+  await workflows.on(
+    "meeting.booked",
+    step("delay", { until_date: "{{trigger.payload.start_at}}", until_offset_days: -1 }),
+    step("create_task", { title: "Tomorrow: {{trigger.payload.start_at}}" }),
+  );
+  await book("2027-03-04T15:00:00.000Z");
+  await workflows.settle();
+  const meeting = maya.account.get<{ id: string }>("SELECT id FROM tasks");
+  await maya.call("PATCH", `/tasks/${meeting?.id}`, { due_at: "2027-03-10T15:00:00.000Z" });
+  const reminders = () => maya.account.all("SELECT title FROM tasks WHERE title LIKE 'Tomorrow%'");
+  on.setTime("2027-03-03T14:00:01Z");
+  await workflows.settle();
+  expect(reminders()).toEqual([]);
+  on.setTime("2027-03-09T14:00:01Z");
+  await workflows.settle();
+  expect(reminders()).toEqual([{ title: "Tomorrow: Wednesday, March 10, 2027 at 10:00 AM" }]);
 });
 
 test("no step is taken twice, whatever changes places while a run waits", async () => {
