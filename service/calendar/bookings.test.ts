@@ -366,8 +366,15 @@ test("who is invited answers by the link in the mail, and is asked again after a
   await open(`${url}/cancel`, { method: "POST" });
   expect(answers()).toEqual(["yes", "maybe"]);
   const talk = meetings().at(-1);
+  const [, yes = ""] = /formaction="([^"]+\/yes[^"]*)"/.exec((await open(url)).text) ?? [];
   await maya.call("PATCH", `/tasks/${talk?.id}`, { due_at: "2027-03-03T16:00:00.000Z" });
   expect(answers()).toEqual(["yes", null]);
+  // Their page still shows the former time.
+  await open(yes, { method: "POST" });
+  expect(answers()).toEqual(["yes", null]);
+  const [, anew = ""] = /formaction="([^"]+\/yes[^"]*)"/.exec((await open(url)).text) ?? [];
+  await open(anew, { method: "POST" });
+  expect(answers()).toEqual(["yes", "yes"]);
 });
 
 test("where the chosen mailbox is gone another one writes to guests", async () => {

@@ -47,7 +47,7 @@ export function about(managed: Managed, { shop, address, anew, sendsMail }: Arou
     <h1>${isInvited ? "You're invited" : title}</h1>
     ${due_at && html`<time datetime="${due_at}">${startInWords(account, booking, due_at)}</time>`}
     ${facts(subjectFor(account, booking), start_at && location, zone)}
-    ${isAsked && question(address, rsvp_status)}
+    ${isAsked && question(address, start_at, rsvp_status)}
     ${canChange && html`<p>${isInvited ? "Who invited you sees your answer." : note}</p>`}
     <p>${askFreely(shop, "if you have a question")}</p>
     ${!start_at && anew && html`<p class="actions"><a class="plain" href="${anew}">Book another time</a></p>`}
@@ -70,11 +70,11 @@ export function about(managed: Managed, { shop, address, anew, sendsMail }: Arou
 
 const ANSWERS: Record<Answer, string> = { yes: "Yes", maybe: "Maybe", no: "No, I can't" };
 
-const question = (address: string, given: Answer | null) => html`
+const question = (address: string, start: string | null, given: Answer | null) => html`
 <form method="post" class="answers">
   <h2>Will you come?</h2>
   ${Object.entries(ANSWERS).map(
     ([answer, words]) =>
-      html`<button class="plain" formaction="${address}/${answer}" aria-pressed="${String(answer === given)}">${words}</button>`,
+      html`<button class="plain" formaction="${address}/${answer}?start=${start}" aria-pressed="${String(answer === given)}">${words}</button>`,
   )}
 </form>`;

@@ -90,7 +90,9 @@ export function serveManagePages(app: Hono, service: Service): void {
     const managed = await unlockedBy(service, c);
     if (!managed) return notHere();
     const { account, booking } = managed;
-    if (isAhead(managed)) {
+    // Who has read another time is shown the new one, and asked again.
+    const read = c.req.query("start") ?? booking.start_at;
+    if (isAhead(managed) && read === booking.start_at) {
       account.write((tx) => answer(tx, booking, c.req.param("answer") as Answer));
     }
     return c.redirect(manageAddress(service, account.id, booking.id), 303);
