@@ -143,7 +143,7 @@ type Stored = Record<string, string>;
 export const listTemplates = (db: Db): SigningTemplate[] =>
   db
     .all<Stored>(
-      "SELECT * FROM signing_templates WHERE deleted_at IS NULL ORDER BY name COLLATE NOCASE, id",
+      "SELECT * FROM signing_templates WHERE deleted_at IS NULL ORDER BY folded(name), id",
     )
     .map((row) => shown(readRow(row)));
 

@@ -8,9 +8,7 @@ import type { Db } from "../../ground/store/sqlite.ts";
 type Row = Omit<SavedItem, "prices"> & { prices: string };
 
 export const savedItems = (db: Db): SavedItem[] =>
-  db
-    .all<Row>(`SELECT ${COLUMNS} WHERE deleted_at IS NULL ORDER BY name COLLATE NOCASE, id`)
-    .map(readItem);
+  db.all<Row>(`SELECT ${COLUMNS} WHERE deleted_at IS NULL ORDER BY folded(name), id`).map(readItem);
 
 export function itemById(db: Db, id: string): SavedItem {
   const row = db.get<Row>(`SELECT ${COLUMNS} WHERE id = ? AND deleted_at IS NULL`, id);

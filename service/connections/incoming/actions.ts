@@ -63,7 +63,7 @@ const ACTIONS: Record<InboundAction, Act> = {
   "company.create": createCompany,
   "company.find_or_create"(keeping, fields) {
     const known = keeping.tx.get<{ id: string }>(
-      "SELECT id FROM companies WHERE name = ? COLLATE NOCASE AND deleted_at IS NULL ORDER BY created_at LIMIT 1",
+      "SELECT id FROM companies WHERE folded(name) = folded(?) AND deleted_at IS NULL ORDER BY created_at LIMIT 1",
       textOf(fields.name),
     );
     if (!known) return createCompany(keeping, fields);

@@ -226,6 +226,15 @@ test("the same post twice makes one record; a matched contact keeps its fields",
   expect(await post(url, ada)).toMatchObject({ status: "processed" });
 });
 
+test("a company is found however its letters are written", async () => {
+  const { account, link, post } = await shop();
+  const { url } = await link();
+  for (const name of ["Müller Öl", "MÜLLER ÖL"]) {
+    await post(url, { event: "company.find_or_create", data: { name } });
+  }
+  expect(account.all("SELECT name FROM companies")).toEqual([{ name: "Müller Öl" }]);
+});
+
 test("of a post that can't be carried out whole, nothing is kept, and it may come again", async () => {
   const { account, link, mapped, post, people, log } = await shop();
   const { url, webhook } = await link(
