@@ -25,7 +25,7 @@ import { queue } from "./queue.ts";
 import { eraseMessages } from "./reading.ts";
 import { sent, whyNotSent } from "./sending.ts";
 import { canTrack } from "./tracking.ts";
-import { sendEmailNow, takeBackEmail } from "./write.ts";
+import { sendEmailNow, takeBackEmail, waitOn } from "./write.ts";
 
 const MEGABYTE = 1024 * 1024;
 
@@ -76,8 +76,9 @@ export function messageRoutes(app: App, service: Service): void {
   app.post("/email-messages/:id/send", async (c) => {
     const { account } = c.var;
     const id = c.req.param("id");
-    const others = account.write((tx) => sendEmailNow(tx, id));
+    const { others, waited } = account.write((tx) => sendEmailNow(tx, id));
     const failure = await whyNotSent(service, account, id);
+    if (failure && waited) account.write((tx) => waitOn(tx, id));
     if (failure) throw refuse("MAIL_NOT_SENT", failure);
     return c.json({ others } satisfies SentNowReply);
   });

@@ -172,6 +172,9 @@ mailTest(
     expect((await mail.messages(waiting[0]?.thread_id))[0]?.body_text).toContain("Wrong password");
     const { body } = await client.call("POST", "/email-messages", write({}));
     expect(body.message).toContain("Wrong password");
+    // Who presses too early hears why, and the letter waits on.
+    const press = `/email-messages/${waiting[0]?.latest_message_id}/send`;
+    expect((await client.call("POST", press)).body.message).toContain("Wrong password");
 
     answer = "235 ok";
     await wait(40);

@@ -16,7 +16,7 @@ import { addUnsent, type Written } from "./compose.ts";
 import { mailboxById } from "./mailboxes.ts";
 import { outgoingById } from "./outgoing.ts";
 import { sendOthersOfBulk } from "./planned.ts";
-import { queue, unqueue } from "./queue.ts";
+import { type Queued, queue, unqueue } from "./queue.ts";
 import { eraseMessages } from "./reading.ts";
 import { MAYBE_SENT } from "./sending.ts";
 
@@ -59,8 +59,15 @@ function wasSurelyNotSent(db: Db, id: string): boolean {
   return found !== undefined;
 }
 
-/** What waits or has failed is tried at once. `whyNotSent` tells how that went. Answers how many others go along. */
-export function sendEmailNow(tx: Tx, id: string): number {
+interface SentNow {
+  /** How many others go along. */
+  others: number;
+  /** It would have gone by itself. */
+  waited: boolean;
+}
+
+/** What waits or has failed is tried at once. `whyNotSent` tells how that went. */
+export function sendEmailNow(tx: Tx, id: string): SentNow {
   const message = outgoingById(tx, id);
   if (!message) throw refuse("NOT_FOUND", "This email is no longer there.");
   if (!wasSurelyNotSent(tx, id)) {
@@ -69,16 +76,23 @@ export function sendEmailNow(tx: Tx, id: string): number {
   }
   admitEmail(tx, { to: JSON.parse(message.to_json) }, tx.now);
   const others = sendOthersOfBulk(tx, message);
-  sendAgain(tx, id, true);
-  return others;
+  sendAgain(tx, id, { isAwaited: true });
+  return { others, waited: message.folder === "scheduled" };
+}
+
+/** Who pressed "Send now" in vain doesn't keep it from going by itself later. */
+export function waitOn(tx: Tx, id: string): void {
+  const message = outgoingById(tx, id);
+  if (!message || !wasSurelyNotSent(tx, id)) return;
+  sendAgain(tx, id, { isPlanned: message.about === null });
 }
 
 /** Also what may have arrived already: the caller decides that twice is better than never. */
-export function sendAgain(tx: Tx, id: string, isAwaited = false): void {
+export function sendAgain(tx: Tx, id: string, how: Partial<Queued> = {}): void {
   unqueue(tx, id);
   const fields = { folder: "scheduled", send_error: null, scheduled_send_at: tx.now };
   update(tx, "email_messages", id, fields);
-  queue(tx, { id, dueAt: tx.now, isAwaited });
+  queue(tx, { ...how, id, dueAt: tx.now });
 }
 
 /** Drafts, and what waits or has failed. What was sent or received is no longer the user's to take back. */
