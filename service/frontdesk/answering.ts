@@ -50,8 +50,8 @@ export async function callWithHer(
   account: Account,
   callSid: string,
 ): Promise<StoredCall | "unknown" | undefined> {
-  if (!storedAgent(account)) return undefined;
   const known = () => callBySid(account, callSid);
+  if (!storedAgent(account)) return known();
   const isSure = known()?.settled_at || (await hasAskedForConversations(service, account));
   return known() ?? (isSure ? undefined : "unknown");
 }

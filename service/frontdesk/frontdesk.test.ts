@@ -438,3 +438,14 @@ test("a call of hers whose answer got lost is followed all the same, also by a k
   await pass(MINUTE);
   expect(await log()).toMatchObject([{ contact_id, terminal_status: "no-answer" }]);
 });
+
+test("whom she talked with right before she was disconnected doesn't count as missed", async () => {
+  const { client, service, ring, hangUp, pass, calls, log } = await deskShop();
+  await ring();
+  service.setTime(40_000);
+  hangUp({ outcome: "callback" });
+  await client.call("DELETE", "/frontdesk-account");
+  await pass(MINUTE);
+  expect(await log()).toMatchObject([{ summary_outcome: "callback" }]);
+  expect((await calls()).calls).toMatchObject([{ answered_by: "receptionist" }]);
+});

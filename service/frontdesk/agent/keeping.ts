@@ -11,6 +11,7 @@ import { type Account, insert, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { savedBrief } from "../brief/brief.ts";
 import { briefTemplate } from "../brief/template.ts";
+import { hasAskedForConversations } from "../calls/asking.ts";
 import { playbooksOf, savedConfig } from "../scripts/stored.ts";
 import { connectedElevenLabs, type StoredAgent, storedAgent, tellAgent } from "./account.ts";
 import { FINDINGS, promptOf, type Script } from "./prompt.ts";
@@ -95,6 +96,8 @@ async function silence(service: Service, account: Account): Promise<void> {
   const agent = storedAgent(account);
   const elevenLabs = connectedElevenLabs(service, account);
   if (!agent || !elevenLabs) return;
+  // Her last talks would else never be heard of.
+  await hasAskedForConversations(service, account);
   try {
     await agentsOf(elevenLabs).remove(agent.agent_id);
   } catch (error) {
