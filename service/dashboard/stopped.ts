@@ -1,6 +1,7 @@
 /** What doesn't come in any more, or isn't answered, until its owner mends it. */
 import type { Stopped } from "../../domain/api/dashboard.ts";
 import { formatPhone } from "../../domain/phone.ts";
+import { stripeOf } from "../billing/cards/connection.ts";
 import { whyOff } from "../frontdesk/modes.ts";
 import type { Account } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -17,6 +18,7 @@ export function stoppedFor(account: Account): Stopped[] {
     ...phone(account),
     ...mailboxes(account, timeAfter(now.toISOString(), -HOUR)),
     ...calendars(account),
+    ...cards(account),
     ...(off ? [{ what: "Ilvy takes no calls", why: off, section: "frontdesk" }] : []),
   ];
 }
@@ -32,6 +34,11 @@ function phone(db: Db): Stopped[] {
   return numbers.flatMap(({ phone_number, problem }) =>
     problem ? [{ what: `Calls to ${formatPhone(phone_number)}`, why: problem, section }] : [],
   );
+}
+
+function cards(db: Db): Stopped[] {
+  const why = stripeOf(db)?.problem;
+  return why ? [{ what: "Customers can't pay by card", why, section: "invoicing" }] : [];
 }
 
 /** A server may be away for a moment, and a computer without a network. */

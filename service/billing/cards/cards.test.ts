@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import type { InvoiceReply } from "../../../domain/api/billing/invoices.ts";
+import type { DashboardFigures } from "../../../domain/api/dashboard.ts";
 import type { ArrivalsReply } from "../../../domain/api/identity.ts";
 import { copyData } from "../../copy-data.ts";
 import { backupOf, password, restore } from "../../data/testing.ts";
@@ -292,6 +293,20 @@ test("nobody is asked to pay again while Stripe can't say whether they have", as
   expect((await page(path)).text).toContain("This invoice is paid.");
 });
 
+test("who has paid a deposit in time doesn't read that the quote has run out", async () => {
+  const env: Record<string, string> = {};
+  const { service, quoted, link, page, stripe } = await cardShop(undefined, env);
+  const path = await link("quotes", (await quoted({ deposit_percent: "25" })).id);
+  await page(`${path}/accept`, { name: "Ada" });
+  stripe.pay();
+  env.STRIPE_API_URL = "http://127.0.0.1:1";
+  await page(`${path}?back`);
+  service.setTime("2027-03-17T09:00:00Z");
+  expect((await page(path)).text).toContain("Your payment is being checked.");
+  Object.assign(env, stripe.env);
+  expect((await page(path)).text).toContain("Accepted by Ada.");
+});
+
 test("who declines a quote ends the page on which somebody else would accept it", async () => {
   const env: Record<string, string> = {};
   const { quoted, quote, link, page, stripe } = await cardShop(undefined, env);
@@ -436,6 +451,25 @@ test("what Stripe won't refund comes off by hand, and a refund that it tells of 
   await service.service.tick();
   expect((await invoice(id)).status).toBe("paid");
   expect(account.all("SELECT name FROM events WHERE name = 'invoice.paid'")).toEqual([]);
+});
+
+test("a key that opens nothing any more stands on Home until Stripe is connected again", async () => {
+  const shop = await cardShop();
+  const { service, account, call, page } = shop;
+  const look = async () => {
+    service.setTime(2 * 3_600_000);
+    await service.service.tick();
+    return (await call<DashboardFigures>("GET", "/dashboard-figures?zone=UTC")).body.stopped;
+  };
+  expect(await look()).toEqual([]);
+  account.write((tx) => tx.run("UPDATE stripe_accounts SET secret_key = x'00'"));
+  expect(await look()).toMatchObject([
+    { what: "Customers can't pay by card", section: "invoicing" },
+  ]);
+  const { body } = await call<{ url: string }>("POST", "/stripe-connect/start");
+  await page(new URL(body.url).pathname, { key: "sk_test_other" });
+  await acceptArrival(shop, { what: "Connect Stripe" });
+  expect(await look()).toEqual([]);
 });
 
 test("a refund that had no answer when Stripe was left can be taken off by hand, and counts once", async () => {

@@ -4,7 +4,7 @@ import { privateToken } from "../../ground/guests/private-links.ts";
 import { publicAddress } from "../../ground/http/public-address.ts";
 import { schedule } from "../../ground/jobs/jobs.ts";
 import { type Cards, cardsOf } from "../../ground/providers/stripe.ts";
-import { refuse } from "../../ground/refusal.ts";
+import { Refusal, refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, insert, type Tx, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
@@ -19,6 +19,8 @@ export interface StripeAccount {
   webhook: string | null;
   webhook_secret: Uint8Array | null;
   heard_until: number;
+  /** Until the user connects it again. */
+  problem: string | null;
 }
 
 /** While a customer may be paying, or a refund waits for its answer. */
@@ -63,6 +65,20 @@ export async function ownerOf({ env }: Service, key: string): Promise<string> {
   }
   const { name, email } = await cardsOf(env, key).whoAmI();
   return [name, email].filter(Boolean).join(", ") || "a Stripe account without a name";
+}
+
+/** Why the key opens nothing any more, or null; undefined where Stripe can't be reached. */
+export async function whyShut(
+  service: Service,
+  account: Account,
+): Promise<string | null | undefined> {
+  try {
+    await openCards(service, account).whoAmI();
+    return null;
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error;
+    return error.code === "STRIPE_FAILED" ? undefined : error.message;
+  }
 }
 
 export async function connect(service: Service, account: Account, key: string): Promise<void> {

@@ -8,7 +8,7 @@ import { Refusal, refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, update } from "../../ground/store/account.ts";
 import { endOutdated, lookAt, lookAtAll, openCheckouts } from "./checkouts.ts";
-import { openCards, SOON, stripeOf } from "./connection.ts";
+import { openCards, SOON, stripeOf, whyShut } from "./connection.ts";
 import { noteDispute } from "./disputes.ts";
 import type { Paid } from "./payable.ts";
 import { recallPage } from "./recalled.ts";
@@ -91,9 +91,16 @@ export async function askStripe(service: Service, account: Account): Promise<boo
 /** Often while a customer may be paying, and else once an hour. */
 export const cardsJob: JobHandler = {
   async run({ service, account }) {
-    if (!stripeOf(account)) return;
-    await askStripe(service, account);
-    return (tx) => schedule(tx, { kind: "billing.cards", key: "", dueAt: nextLook(account) });
+    const stripe = stripeOf(account);
+    if (!stripe) return;
+    const isSure = await askStripe(service, account);
+    const problem = isSure ? null : await whyShut(service, account);
+    return (tx) => {
+      // Another key may have been given meanwhile.
+      const sql = "UPDATE stripe_accounts SET problem = ?1 WHERE id = ?2 AND problem IS NOT ?1";
+      if (problem !== undefined) tx.run(sql, problem, stripe.id);
+      schedule(tx, { kind: "billing.cards", key: "", dueAt: nextLook(account) });
+    };
   },
 };
 

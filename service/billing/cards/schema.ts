@@ -63,6 +63,12 @@ export const cardSteps: Step[] = [
     // Somebody came back from there, and Stripe hasn't said yet whether they have paid.
     run: "ALTER TABLE card_checkouts ADD COLUMN back_at TEXT",
   },
+  {
+    name: "billing-cards:problem",
+    landed: "2027-01-01T12:07",
+    // Why Stripe lets nobody in with the key any more.
+    run: "ALTER TABLE stripe_accounts ADD COLUMN problem TEXT",
+  },
 ];
 
 const OWN = { clients: "hidden", reset: "emptied", backup: "stays", purged: false } as const;

@@ -62,8 +62,10 @@ export function quoteCounter(account: Account, id: string, address: string): Cou
     ),
     draft: "",
   };
+  // Its last day may have passed since they paid.
+  const isWaiting = row.status === "open" && isBeingChecked(account, { quote_id: id });
+  if (isWaiting) return { content: CHECKED };
   if (status !== "open") return { content: closed[status] };
-  if (isBeingChecked(account, { quote_id: id })) return { content: CHECKED };
   const deposit = priced(quote, quote.deposit);
   const price = quote.deposit.minor > 0 ? ` and pay ${deposit}` : "";
   const isPayable = !price || payableByCard(account, { quote_id: id }) > 0;
