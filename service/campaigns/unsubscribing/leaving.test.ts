@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { privateToken } from "../../ground/guests/private-links.ts";
 import { insert } from "../../ground/store/account.ts";
+import { noteRestored } from "../../ground/store/restored.ts";
 import { campaignAccount } from "../testing.ts";
 import { listUnsubscribed } from "./listed.ts";
 
@@ -76,10 +77,14 @@ test("the links of older letters, which name a recipient alone, go on working af
   expect(body.count).toBe(0);
 });
 
-test("a mail that asks to leave counts for who wrote it where its link is another computer's", async () => {
+test("a mail that asks to leave counts for who wrote it where its link is another computer's, and an older copy was brought back", async () => {
   const shop = await campaignAccount({ env: { HALVERY_TEST: "1" } });
   shop.account.write((tx) => insert(tx, "email_accounts", { email_address: "ada@shop.example" }));
   shop.addContacts(1);
+  // It had come before, but an older copy of the account was brought back, which doesn't know it.
+  const received_at = shop.on.service.now().toISOString();
+  await shop.pass(1, 60_000);
+  shop.account.write(noteRestored);
   const [owner] = shop.on.service.directory.all<{ email: string }>("SELECT email FROM identities");
   await shop.on.call("POST", "/test/inbound", {
     kind: "email",
@@ -88,6 +93,7 @@ test("a mail that asks to leave counts for who wrote it where its link is anothe
     from: "P1 <P1@x.example>",
     subject: `Unsubscribe ${"x".repeat(90)}`,
     text: "",
+    received_at,
   });
   await shop.pass(2);
   const { body } = await shop.call("GET", "/email-suppressions");

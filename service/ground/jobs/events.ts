@@ -20,7 +20,7 @@
  * `{ ...tx, causes: causesBy(event) }`.
  */
 import type { EventPayloads, RecordEvent } from "../../../domain/events.ts";
-import type { Account, Tx } from "../store/account.ts";
+import { type Account, HEARD_BEFORE, type Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import { type Finish, type JobHandler, type JobHandlers, schedule, type Work } from "./jobs.ts";
 
@@ -44,6 +44,11 @@ type Told = Omit<Work, "payload">;
 interface Ways<Name extends RecordEvent> {
   /** Whether it has anything to do, as far as a quick look tells. */
   wants?(event: EventOf<Name>, db: Db): unknown;
+  /**
+   * Also what had come in before an older copy of the account was brought back, which doesn't know it: for who only writes
+   * down what people want, and does nothing that they would notice twice.
+   */
+  hearsAgain?: boolean;
   /** For who hands something over to the outside (see `jobs.ts`). */
   uncertain?(tx: Tx, event: EventOf<Name>): void;
   /** It isn't told, since too much has followed from itself by then. Its user may have to know. */
@@ -85,7 +90,10 @@ export function passOnEvents(account: Account, listeners: Listeners): boolean {
       const isEndless = causes.length >= LONGEST_CHAIN;
       if (isEndless) console.warn(`[events] ${name} follows from itself, it seems.`);
       const wanted = Object.entries(listeners).filter(
-        ([, one]) => one.events.includes(name) && isWanted(one, event, tx),
+        ([, one]) =>
+          one.events.includes(name) &&
+          (one.hearsAgain || !causes.includes(HEARD_BEFORE)) &&
+          isWanted(one, event, tx),
       );
       if (isEndless) for (const [, one] of wanted) one.cutOff?.(tx, event);
       const kinds = isEndless ? [] : wanted.map(([kind]) => kind);

@@ -53,6 +53,9 @@ export interface Actor {
   isReaddressing?: true;
 }
 
+/** Also among the causes of an event: only listeners that say `hearsAgain` are told of it (`restored.ts`). */
+export const HEARD_BEFORE = "heard before";
+
 export interface Tx extends Db {
   readonly userId: string;
   /** Others than the user say who they are: `{ ...tx, by: { kind: "workflow", id, name } }`. The log keeps it. */
@@ -61,7 +64,7 @@ export interface Tx extends Db {
   readonly now: string;
   readonly tables: Tables;
   /** What it writes gives off no events, so that bulk work starts no workflow: `{ ...tx, quiet: true }`. */
-  readonly quiet?: boolean;
+  readonly quiet?: boolean | typeof HEARD_BEFORE;
   /** Another line of the activity log tells of it. */
   readonly unlogged?: boolean;
   /** The events that led to it, the first one first. Those that it gives off carry them on. */

@@ -49,7 +49,8 @@ export function change<Event extends RecordEvent>(
       occurred_at: tx.now,
     });
   }
-  if (what.event && !tx.quiet) {
+  if (what.event && tx.quiet !== true) {
+    const marks = [...doorOf(tx), ...(tx.quiet ? [tx.quiet] : [])];
     tx.run(
       `INSERT INTO events (id, name, entity_type, entity_id, payload, causes, created_at)
        VALUES (?, ?, ?, ?, ?, ?, ?)`,
@@ -58,7 +59,7 @@ export function change<Event extends RecordEvent>(
       what.entity,
       what.id,
       JSON.stringify(what.payload),
-      JSON.stringify([...(tx.causes ?? []), ...doorOf(tx)]),
+      JSON.stringify([...(tx.causes ?? []), ...marks]),
       tx.now,
     );
   }

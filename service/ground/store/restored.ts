@@ -4,7 +4,7 @@
  * taken in, but start nothing a second time. What it was about to send has gone out (`jobs/brought-back.ts`).
  */
 import { DatabaseSync } from "node:sqlite";
-import type { Tx } from "./account.ts";
+import { HEARD_BEFORE, type Tx } from "./account.ts";
 import type { Db } from "./sqlite.ts";
 
 const RESTORED = "restored_at";
@@ -25,7 +25,7 @@ export const restoredAt = (db: Db): string | undefined => read(db, RESTORED);
 /** To tell of what came in at that time. */
 export function tellingOf(tx: Tx, time: string): Tx {
   const restored = restoredAt(tx);
-  return restored && time < restored ? { ...tx, quiet: true } : tx;
+  return restored && time < restored ? { ...tx, quiet: HEARD_BEFORE } : tx;
 }
 
 /** Invoices may have been issued that nobody here knows of, so their numbers aren't free. */
