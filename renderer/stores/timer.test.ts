@@ -57,8 +57,10 @@ test("stopping with nothing running asks nobody", async () => {
 
 test("a timer that ran on while nobody was there stops once that was decided", async () => {
   const away = { from: "2027-03-01T22:00:00Z", to: "2027-03-02T07:00:00Z" };
-  api.running.mockResolvedValue({ running: { id: "t", away } });
+  api.running.mockResolvedValueOnce({ running: { id: "t" } });
   await timer().refresh();
+  // The window hasn't asked since.
+  api.running.mockResolvedValueOnce({ running: { id: "t", away } });
   expect(await timer().stop()).toBeNull();
   expect(api.stop).not.toHaveBeenCalled();
   api.away.mockResolvedValue({ running: { id: "new" } });

@@ -48,7 +48,9 @@ export const useTimerStore = create<TimerState>()((set, get) => {
     }
   }
 
-  function isUndecided(): boolean {
+  /** After a night the window may not know yet that nobody was there. */
+  async function isUndecided(): Promise<boolean> {
+    if (get().running) await get().refresh();
     const isAway = Boolean(get().running?.away);
     if (isAway) toast("First say whether the hours away were work. It asks beside the timer.");
     return isAway;
@@ -71,7 +73,7 @@ export const useTimerStore = create<TimerState>()((set, get) => {
       set({ ...(isFresh && { running: read }), loaded: true });
     },
     async start(fields = {}) {
-      if (isUndecided()) return null;
+      if ((await isUndecided()) || get().busy) return null;
       const start = () => timeEntries.start(fields);
       const reply = await change(start, ({ running }) => running, "Could not start the timer");
       if (reply?.stopped) toast("Previous timer stopped and saved.");
@@ -79,7 +81,7 @@ export const useTimerStore = create<TimerState>()((set, get) => {
     },
     async stop() {
       const { running } = get();
-      if (!running || isUndecided()) return null;
+      if (!running || (await isUndecided()) || get().busy) return null;
       const stop = () => timeEntries.stop(running.id);
       const reply = await change(stop, (now) => now.running ?? null, "Could not stop the timer");
       if (reply && !reply.stopped) toast("This timer had ended already.");
