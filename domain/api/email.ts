@@ -170,6 +170,8 @@ export interface SnippetsReply {
 export interface ThreadPatch {
   is_read?: boolean;
   folder?: "archive" | "inbox";
+  /** The latest message that its user knows of: what has come in since stays as it is. */
+  seen?: string;
 }
 
 interface SentAttachment {

@@ -267,3 +267,22 @@ mailTest(
     expect([filed().Help?.folder, filed().Old?.folder]).toEqual(["inbox", "archive"]);
   },
 );
+
+mailTest("who archives or deletes a conversation does so with what they know of it", async () => {
+  const { client, connect, receive, fetch, threads } = await shop();
+  await connect();
+  const References = "<first@far.test>";
+  await receive(rawMail({ Subject: "First", "Message-ID": References }));
+  await fetch();
+  const [shown] = await threads();
+  await receive(rawMail({ Subject: "Second", References, "Message-ID": "<second@far.test>" }));
+  await fetch();
+  const path = `/email-threads/${shown?.thread_id}`;
+  const seen = shown?.latest_message_id;
+  await client.call("PATCH", path, { is_read: true, folder: "archive", seen });
+  expect(await threads()).toMatchObject([{ subject: "Second", folder: "inbox", unread_count: 1 }]);
+  await client.call("DELETE", `${path}?seen=${seen}`);
+  expect(await threads()).toMatchObject([{ subject: "Second", message_count: 1 }]);
+  await client.call("DELETE", path);
+  expect(await threads()).toEqual([]);
+});

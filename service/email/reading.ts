@@ -41,13 +41,17 @@ export function withReason(text: string | null, reason: string | null): string |
   return reason ? `${text ?? ""}\n\n— ${reason}` : text;
 }
 
+/** Up to the latest one that the user knows of, where that is said: nobody has seen what came in since. */
+const KNOWN = `coalesce((received_at, id) <= (SELECT received_at, id FROM email_messages WHERE id = ?), true)`;
+
 /** What the user reads or marks unread here is so on the server, too, with the next look at it. */
-export function patchThread(tx: Tx, id: string, { is_read, folder }: ThreadPatch): void {
+export function patchThread(tx: Tx, id: string, { is_read, folder, seen }: ThreadPatch): void {
   if (is_read === true) {
     tx.run(
       `UPDATE email_messages SET is_read = 1, seen_waits = 1
-       WHERE thread_id = ? AND is_read = 0 AND deleted_at IS NULL`,
+       WHERE thread_id = ? AND is_read = 0 AND deleted_at IS NULL AND ${KNOWN}`,
       id,
+      seen,
     );
   } else if (is_read === false) {
     // The latest answer is enough for the conversation to stand out again, or what the user wrote while there is none.
@@ -61,9 +65,10 @@ export function patchThread(tx: Tx, id: string, { is_read, folder }: ThreadPatch
   if (!folder) return;
   tx.run(
     `UPDATE email_messages SET folder = ?
-     WHERE thread_id = ? AND folder IN ('inbox', 'sent', 'archive') AND deleted_at IS NULL`,
+     WHERE thread_id = ? AND folder IN ('inbox', 'sent', 'archive') AND deleted_at IS NULL AND ${KNOWN}`,
     folder === "archive" ? "archive" : "sent",
     id,
+    seen,
   );
   if (folder === "archive") return;
   tx.run(
@@ -76,10 +81,11 @@ export function patchThread(tx: Tx, id: string, { is_read, folder }: ThreadPatch
  * The mail server keeps its own copy. What stays here is by what the same messages are known again, so that they don't
  * return with the next look at the server.
  */
-export function deleteThread(tx: Tx, id: string): void {
+export function deleteThread(tx: Tx, id: string, seen?: string): void {
   const messages = tx.all<{ id: string; folder: string }>(
-    "SELECT id, folder FROM email_messages WHERE thread_id = ? AND deleted_at IS NULL",
+    `SELECT id, folder FROM email_messages WHERE thread_id = ? AND deleted_at IS NULL AND ${KNOWN}`,
     id,
+    seen,
   );
   if (messages.some(({ folder }) => folder === "scheduled")) {
     throw refuse(

@@ -21,6 +21,7 @@ const threadQuery = z.object({
 const threadPatch = z.object({
   is_read: z.boolean().optional(),
   folder: z.enum(["archive", "inbox"]).optional(),
+  seen: text(100).optional(),
 });
 
 export function threadRoutes(app: App, service: Service): void {
@@ -50,7 +51,8 @@ export function threadRoutes(app: App, service: Service): void {
   });
 
   app.delete("/email-threads/:id", (c) => {
-    c.var.account.write((tx) => deleteThread(tx, c.req.param("id")));
+    const { seen } = readQuery(c, z.object({ seen: text(100).optional() }));
+    c.var.account.write((tx) => deleteThread(tx, c.req.param("id"), seen));
     return c.json({ ok: true });
   });
 

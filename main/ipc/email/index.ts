@@ -61,8 +61,9 @@ export function registerEmailHandlers(endpoint: Endpoint, shell: EmailShell): vo
 
     threadMessages,
     patchThread,
-    async deleteThread(id) {
-      await workerApi(threadPath(id), { method: "DELETE" });
+    async deleteThread(id, seen) {
+      const query = seen ? `?seen=${encodeURIComponent(seen)}` : "";
+      await workerApi(`${threadPath(id)}${query}`, { method: "DELETE" });
     },
 
     send: sendEmail,

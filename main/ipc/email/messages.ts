@@ -54,14 +54,15 @@ function toEmailMessage({ to, cc, bcc, reply_to, ...message }: MessageRecord): E
 
 const listOrNull = (list: EmailAddress[]) => (list.length > 0 ? JSON.stringify(list) : null);
 
-export async function patchThread(id: string, { is_read, folder }: ThreadPatch): Promise<void> {
+export async function patchThread(id: string, patch: ThreadPatch): Promise<void> {
+  const { is_read, folder, seen } = patch;
   const path = threadPath(id);
   const body: ThreadPatch = {
     ...(typeof is_read === "boolean" && { is_read }),
     ...(folder && ["archive", "inbox"].includes(folder) && { folder }),
   };
   if (Object.keys(body).length === 0) throw new Error("Nothing to change.");
-  await workerApi(path, { method: "PATCH", body });
+  await workerApi(path, { method: "PATCH", body: { ...body, ...(seen && { seen }) } });
 }
 
 export async function sendEmail(message: EmailToSend): Promise<EmailSent> {

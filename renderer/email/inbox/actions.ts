@@ -19,6 +19,8 @@ export interface Inbox {
 }
 
 const refreshBadges = () => void useAppStore.getState().refreshBadges();
+const latestIn = ({ threads }: Inbox, id: string) =>
+  threads.find(({ thread_id }) => thread_id === id)?.latest_message_id;
 const conversations = (count: number) => countOf(count, "conversation");
 
 export async function markThreads(
@@ -32,7 +34,7 @@ export async function markThreads(
     .map(({ thread_id }) => thread_id);
   inbox.change((threads) => applyReadState(threads, ids, isRead));
   const { failed } = await forAll(ids, (id) =>
-    apiClient.email.patchThread(id, { is_read: isRead }),
+    apiClient.email.patchThread(id, { is_read: isRead, seen: latestIn(inbox, id) }),
   );
   const word = isRead ? "read" : "unread";
   if (failed.length > 0) {
@@ -52,7 +54,7 @@ export async function moveThreads(
 ): Promise<void> {
   if (ids.length === 0) return;
   const { done, failed } = await forAll(ids, (id) =>
-    apiClient.email.patchThread(id, { folder: to }),
+    apiClient.email.patchThread(id, { folder: to, seen: latestIn(inbox, id) }),
   );
   const folderOf = ({ direction }: EmailThread) =>
     to === "archive" ? to : direction === "outbound" ? "sent" : "inbox";
@@ -74,6 +76,8 @@ export async function moveThreads(
 export async function deleteThreads(inbox: Inbox, ids: readonly string[]): Promise<void> {
   if (ids.length === 0) return;
   const isOne = ids.length === 1;
+  // While the question stands, more may come in.
+  const latest = new Map(ids.map((id) => [id, latestIn(inbox, id)]));
   const sure = await confirmDelete({
     title: isOne ? "Delete this conversation?" : `Delete ${conversations(ids.length)}?`,
     body: "It is removed from Halvery. Your mail server keeps its own copy.",
@@ -81,7 +85,9 @@ export async function deleteThreads(inbox: Inbox, ids: readonly string[]): Promi
     force: true,
   });
   if (!sure) return;
-  const { done, failed } = await forAll(ids, apiClient.email.deleteThread);
+  const { done, failed } = await forAll(ids, (id) =>
+    apiClient.email.deleteThread(id, latest.get(id)),
+  );
   inbox.change((threads) => threads.filter(({ thread_id }) => !done.includes(thread_id)));
   if (failed.length > 0) toast.error(`Could not delete ${conversations(failed.length)}.`);
   else toast(`Deleted · ${conversations(ids.length)}`);

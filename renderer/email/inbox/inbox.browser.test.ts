@@ -39,8 +39,8 @@ test("conversations are read, put back when that failed, and moved together", as
   await page.getByRole("button", { name: "Archive", exact: true }).first().click();
   await page.getByText("Could not archive 1 conversation.").waitFor();
   expect(patches).toEqual([
-    ["Bob", { folder: "archive" }],
-    ["Dan", { folder: "archive" }],
+    ["Bob", { folder: "archive", seen: "latest of Bob" }],
+    ["Dan", { folder: "archive", seen: "latest of Dan" }],
   ]);
   await expect.poll(() => page.getByRole("listitem").filter({ hasText: "About" }).count()).toBe(2);
   await page.getByRole("tab", { name: "Archive" }).click();
