@@ -16,6 +16,7 @@ interface Copies {
 
 const CAMPAIGNS = 200;
 const RECIPIENTS = 1_000_000;
+const WORKFLOWS = 100;
 const FIRST_DAY = Date.UTC(2024, 0, 1) / 1_000;
 /** Seconds, evenly filled. */
 const THREE_YEARS = 1_000 * 86_400;
@@ -152,13 +153,15 @@ const YEARS: Copies[] = [
       subject: "News",
     },
   },
+  { table: "workflows", count: WORKFLOWS, columns: { name: "'Workflow ' || n", is_active: "0" } },
   {
     table: "workflow_runs",
-    count: 100_000,
-    columns: { entity_id: "person", workflow_id: "(SELECT id FROM workflows)" },
+    // As many as each of them keeps.
+    count: WORKFLOWS * 1_000,
+    columns: { entity_id: "person", workflow_id: id(`n % ${WORKFLOWS}`) },
     example: {
       workflow_id: "first",
-      status: "done",
+      status: "completed",
       triggered_by: "event",
       entity_type: "contact",
       causes: "[]",

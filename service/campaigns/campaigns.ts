@@ -85,7 +85,7 @@ export function shownCampaign(db: Db, id: string): Campaign {
 /** Not before it is looked at, nor before somebody's next message is due. */
 const nextMessageAt = (db: Db, id: string): string | null =>
   db.get<{ at: string | null }>(
-    `SELECT max(j.due_at, (SELECT min(due_at) FROM campaign_recipients WHERE campaign_id = ?1)) AS at
+    `SELECT max(j.due_at, (SELECT min(due_at) FROM campaign_recipients WHERE campaign_id = ?1 AND due_at IS NOT NULL)) AS at
      FROM jobs j WHERE j.kind = 'campaigns.send' AND j.key = ?1`,
     id,
   )?.at ?? null;

@@ -99,7 +99,8 @@ function goOn(tx: Tx, id: string, waits: string | undefined) {
 
 const nextDueAt = (tx: Tx, id: string): string | null | undefined =>
   tx.get<{ due_at: string | null }>(
-    "SELECT min(due_at) AS due_at FROM campaign_recipients WHERE campaign_id = ? AND deleted_at IS NULL",
+    `SELECT min(due_at) AS due_at FROM campaign_recipients
+     WHERE campaign_id = ? AND due_at IS NOT NULL AND deleted_at IS NULL`,
     id,
   )?.due_at;
 
