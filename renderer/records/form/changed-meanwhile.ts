@@ -1,4 +1,5 @@
 /** What somebody else has saved while a form was open. */
+import { formatPhone } from "../../ui/phone.ts";
 
 /** The fields that both changed, with what stands there now; null for any other failure. */
 export function changedMeanwhile<Fields extends object>(failure: unknown): Fields | null {
@@ -10,7 +11,9 @@ export function changedMeanwhile<Fields extends object>(failure: unknown): Field
 export function changedNote(present: unknown): string {
   const words = [present]
     .flat()
-    .filter((one) => typeof one === "string" || typeof one === "number");
+    .filter((one) => typeof one === "string" || typeof one === "number")
+    // Other text stays as it is.
+    .map((one) => formatPhone(String(one)));
   const what = words.join() ? `to “${words.join(", ")}”` : "meanwhile";
   return `Somebody else has changed this ${what}. Save again to keep yours.`;
 }
