@@ -39,6 +39,8 @@ test.each([
   ["MAIL", "550 5.4.5 Daily user sending limit exceeded", true],
   [".", "554 5.2.0 SubmissionQuotaExceededException", true],
   [".", "552 5.3.4 Message size exceeds fixed limit", false],
+  [".", "552 5.3.4 Larger than the outgoing message size limit", false],
+  ["RCPT", "452 4.2.2 The recipient is over their daily receiving quota", false],
 ])("%s %s is about the mailbox: %s", async (line, answer, isAbout) => {
   const { url } = await mailSink(line, answer);
   const sending = sendBySmtp({ url, requireTLS: false }, message);

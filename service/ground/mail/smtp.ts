@@ -23,6 +23,9 @@ export interface Refused {
 const ENOUGH =
   /\b[45]\.4\.5\b|\b(daily|hourly|sending|outgoing|submission)\b[\w\s-]*\b(limit|quota)|\b(limit|quota)\b[\w\s]*\bper (day|hour)|too many (e-?mails|messages) (sent|today|per)|SubmissionQuota/i;
 
+/** A limit that only this letter, or its recipient, has reached: others still leave. */
+const OF_ONE = /\bsize\b|\breceiv|\b[45]\.(2\.3|3\.4)\b/i;
+
 interface Failure {
   code?: string;
   command?: string;
@@ -32,7 +35,9 @@ interface Failure {
 
 /** The password is refused, or all that would be sent for now. */
 const isAboutMailbox = ({ code, command = "", response = "" }: Failure): boolean =>
-  code === "EAUTH" || command.startsWith("AUTH") || ENOUGH.test(response);
+  code === "EAUTH" ||
+  command.startsWith("AUTH") ||
+  (ENOUGH.test(response) && !OF_ONE.test(response));
 
 /** What stands there may be no mail server at all. */
 const GREETINGS = ["CONN", "EHLO", "HELO", "STARTTLS"];
