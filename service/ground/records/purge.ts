@@ -53,6 +53,12 @@ export const purging: Area = {
             VALUES ('purge', 'purge', '', '', '{}', '')`,
     },
     { name: "purge:found", landed: "2027-01-01T11:15", run: FOUND },
+    {
+      name: "purge:events",
+      landed: "2027-01-01T12:15",
+      // Thousands may wait to be heard when somebody is merged or goes for good.
+      run: "CREATE INDEX events_about ON events (entity_id)",
+    },
   ],
   jobs: {
     purge: {

@@ -50,6 +50,8 @@ const LONGEST_LIST = 256 * MEGABYTE;
 /** Seconds. While a client writes, nobody else can save in the account. */
 const LONGEST_READING = 20;
 const LONGEST_WRITING = 5;
+/** Kilobytes. Whom the rows of a list name stand all over the file. */
+const CACHE = 16 * 1024;
 /** Bytes of a long list that go out at once. */
 const PIECE = 256 * 1024;
 const USUAL_ROW = 16 * 1024;
@@ -67,6 +69,7 @@ export function guardSql(path: string, connection: Connection, access: TableAcce
   const readers = keepSpare(() => {
     const raw = new DatabaseSync(path, { readOnly: true, timeout: 5_000 });
     raw.limits.length = LONGEST_VALUE;
+    raw.exec(`PRAGMA cache_size = ${-CACHE}`);
     addFolding(raw);
     return { prepare: guarded(raw, readOnly(access)), close: () => raw.close() };
   });
