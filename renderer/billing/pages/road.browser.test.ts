@@ -6,6 +6,7 @@ test("what came in, bounced and was credited is told alike by the invoice, the l
   const { url, mails } = await mailSink();
   const env = { HALVERY_SMTP_URL: url, HALVERY_MAIL_FROM: "post@hub.test" };
   const page = await startProgram(newDataDir(), { env }).page();
+  const year = new Date().getFullYear();
   const before = `
     const details = { business_name: "Maya", business_address: "Quay 1", default_currency: "KWD" };
     await api.invoiceSettings.update(details);
@@ -25,7 +26,7 @@ test("what came in, bounced and was credited is told alike by the invoice, the l
       ...common, due_date: "2026-01-09", lines: [{ ...line, time_entry_id: null }], sync_time: true,
     });
     const quote = await api.quotes.create({
-      ...common, valid_until: "2099-01-02", lines: [line], deposit_percent: "", deposit_amount: "",
+      ...common, issue_date: "${year}-01-01", valid_until: "${year + 1}-12-31", lines: [line], deposit_percent: "", deposit_amount: "",
     });
     return { contact: contact.id, invoice: invoice.id, quote: quote.id };
   `;
