@@ -106,7 +106,7 @@ export const sms = {
     sendNow: passed<(messageId: string, wholeSend?: boolean) => void>(
       "POST /sms-messages/:id/send {whole_send}",
     ),
-    deleteThread: request<(threadKey: string) => unknown>(),
+    deleteThread: request<(threadKey: string, seen?: string) => unknown>(),
     /** Never rejects. */
     pollInbound: request<() => void>(),
     /** A picture or file of a text as a `data:` URL. */

@@ -2,9 +2,8 @@
 import { z } from "zod";
 import type { CancelledTexts, PollReply, TextsReply } from "../../domain/api/texts.ts";
 import type { App, Area } from "../ground/area.ts";
-import { count, readBody, readQuery } from "../ground/http/read.ts";
+import { count, readBody, readQuery, text } from "../ground/http/read.ts";
 import type { Service } from "../ground/service.ts";
-import { softDelete } from "../ground/store/account.ts";
 import { composingRoutes } from "./composing.ts";
 import { optOutRoutes } from "./opt-outs.ts";
 import { fetching, pictureRoutes, publicPictureRoutes } from "./pictures.ts";
@@ -12,7 +11,7 @@ import { askForTexts, asking, webhookRoutes } from "./receiving.ts";
 import { textSteps, textTables } from "./schema.ts";
 import { sendingJobs } from "./sending.ts";
 import { seedTemplates, templateRoutes } from "./templates.ts";
-import { adopting, markRead, textsWhere, WAITING } from "./texts.ts";
+import { adopting, deleteConversation, markRead, textsWhere, WAITING } from "./texts.ts";
 import { cancelSend, cancelText, sendLate } from "./waiting.ts";
 
 export const texts: Area = {
@@ -79,8 +78,8 @@ function conversationRoutes(app: App, service: Service): void {
   });
 
   app.delete("/sms-threads/:key", (c) => {
-    const key = c.req.param("key");
-    c.var.account.write((tx) => softDelete(tx, "sms_messages", key, "thread_key"));
+    const { seen } = readQuery(c, z.object({ seen: text(100).optional() }));
+    c.var.account.write((tx) => deleteConversation(tx, c.req.param("key"), seen));
     return c.json({ ok: true });
   });
 }

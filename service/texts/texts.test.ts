@@ -75,9 +75,10 @@ test("replies come in once, with what they bring, and STOP ends everything that 
   const [medium] = client.account.all("SELECT size_bytes FROM sms_media");
   expect(medium).toEqual({ size_bytes: 16 });
 
-  await client.call("DELETE", `/sms-threads/${look?.thread_key}`);
+  // Her next one comes while the conversation is being deleted as it stood.
   twilio.receive(ADA, "Stop.");
   await pass(MINUTE);
+  await client.call("DELETE", `/sms-threads/${look?.thread_key}?seen=${look?.id}`);
   expect(stored(client).map(({ body }) => body)).toEqual(["Stop."]);
   expect((await send(client, { body: "Please" })).body.error).toBe("CONTACT_OPTED_OUT");
   const bulk = { contact_ids: [id], body: "Sale" };

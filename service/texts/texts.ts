@@ -8,7 +8,7 @@ import { findContact, partnerDetails } from "../contacts/contacts.ts";
 import { listen } from "../ground/jobs/events.ts";
 import { refuse } from "../ground/refusal.ts";
 import { typedPhone } from "../ground/settings/country.ts";
-import { insert, type Tx } from "../ground/store/account.ts";
+import { deletionStamp, insert, restamp, type Tx } from "../ground/store/account.ts";
 import { change } from "../ground/store/change.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 
@@ -86,6 +86,24 @@ export function addText(tx: Tx, { media = [], ...text }: NewRow): string {
     media_json:
       media.length > 0 ? JSON.stringify(media.map(({ content_type }) => ({ content_type }))) : null,
   });
+}
+
+/** Up to the latest text that the user knows of, where that is said: nobody has read what came in since. */
+export function deleteConversation(tx: Tx, thread: string, seen?: string): void {
+  const known = tx.all<{ id: string }>(
+    `SELECT id FROM sms_messages WHERE thread_key = ? AND deleted_at IS NULL
+       AND created_at <= coalesce((SELECT created_at FROM sms_messages WHERE id = ?), created_at)`,
+    thread,
+    seen,
+  );
+  const stamp = { from: null, to: deletionStamp(tx) };
+  restamp(
+    tx,
+    "sms_messages",
+    "id",
+    known.map(({ id }) => id),
+    stamp,
+  );
 }
 
 export function markRead(tx: Tx, thread: string): void {

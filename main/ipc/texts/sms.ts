@@ -55,9 +55,10 @@ export function registerSmsHandlers(endpoint: Endpoint): void {
       const query = wholeSend ? { scope: "send" } : {};
       return workerApi<CancelledTexts>(messagePath(id), { method: "DELETE", query });
     },
-    async deleteThread(key) {
+    async deleteThread(key, seen) {
       if (!key) throw new Error("thread_key is required");
-      return workerApi(`/sms-threads/${encodeURIComponent(key)}`, { method: "DELETE" });
+      const query = { seen };
+      return workerApi(`/sms-threads/${encodeURIComponent(key)}`, { method: "DELETE", query });
     },
     async pollInbound() {
       await workerApi<PollReply>("/sms-messages/poll-inbound", { method: "POST", body: {} }).catch(

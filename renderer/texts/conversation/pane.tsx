@@ -62,8 +62,8 @@ export function ConversationPane(props: ConversationPaneProps) {
   }, [isShown, isUnread, isSeen, key]);
 
   async function remove() {
-    const planned =
-      texts.state === "there" ? texts.value.filter(({ status }) => status === "scheduled") : [];
+    const shown = texts.state === "there" ? texts.value : [];
+    const planned = shown.filter(({ status }) => status === "scheduled");
     const cancelled = countOf(planned.length, "planned text is", "planned texts are");
     const sure = await confirm({
       title: "Delete this conversation?",
@@ -73,7 +73,7 @@ export function ConversationPane(props: ConversationPaneProps) {
     });
     if (!sure) return;
     try {
-      await apiClient.sms.deleteThread(key);
+      await apiClient.sms.deleteThread(key, latestOf(shown));
       writeDraft(draftName(thread), null);
       toast.success("Conversation deleted.");
       onDeleted();
@@ -110,3 +110,7 @@ export function ConversationPane(props: ConversationPaneProps) {
 /** To which of the user's numbers they wrote last. */
 const writtenTo = (texts: readonly SmsMessage[]) =>
   texts.findLast(({ direction }) => direction === "inbound")?.to_number ?? null;
+
+/** The last one to come in or be written, whatever its time. */
+const latestOf = (texts: readonly SmsMessage[]) =>
+  texts.toSorted((one, other) => one.created_at.localeCompare(other.created_at)).at(-1)?.id;
