@@ -23,14 +23,16 @@ function emailPeople(db: Db): EmailPeopleList {
   const own = ownAddresses(db);
   const found = db
     .all<EmailPerson>(
+      // Each half by an index that holds all it asks for: the mails themselves are long.
       `WITH met AS (
-         SELECT lower(from_address) AS email, from_name AS name, 0 AS is_sent FROM email_messages
-         WHERE direction = 'inbound' AND from_address <> '' AND deleted_at IS NULL
+         SELECT lower(from_address) AS email, max(from_name) AS name, 0 AS sent, count(*) AS received
+         FROM email_messages INDEXED BY email_messages_senders
+         WHERE direction = 'inbound' AND deleted_at IS NULL AND from_address <> '' GROUP BY 1
          UNION ALL
-         SELECT lower(json_extract(p.value, '$.email')), json_extract(p.value, '$.name'), 1
-         FROM email_messages m, json_each(m.to_json) p
-         WHERE m.direction = 'outbound' AND m.sent_at IS NOT NULL AND m.deleted_at IS NULL)
-       SELECT email, max(name) AS name, sum(is_sent) AS sent, sum(1 - is_sent) AS received FROM met
+         SELECT lower(json_extract(p.value, '$.email')), json_extract(p.value, '$.name'), 1, 0
+         FROM email_messages m INDEXED BY email_messages_written CROSS JOIN json_each(m.to_json) p
+         WHERE m.direction = 'outbound' AND m.deleted_at IS NULL AND m.sent_at IS NOT NULL)
+       SELECT email, max(name) AS name, sum(sent) AS sent, sum(received) AS received FROM met
        GROUP BY email
        HAVING NOT EXISTS (SELECT 1 FROM contacts c WHERE lower(c.email) = met.email AND c.deleted_at IS NULL)
        ORDER BY sent DESC, received DESC, email`,

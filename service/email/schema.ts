@@ -206,6 +206,16 @@ export const emailSteps: Step[] = [
         WHERE is_read = 0 AND folder = 'inbox' AND direction = 'inbound' AND deleted_at IS NULL;
     `,
   },
+  {
+    name: "email:people",
+    landed: "2027-01-01T12:20",
+    run: `
+      CREATE INDEX email_messages_senders ON email_messages (lower(from_address), from_address, from_name)
+        WHERE direction = 'inbound' AND deleted_at IS NULL;
+      CREATE INDEX email_messages_written ON email_messages (sent_at, to_json)
+        WHERE direction = 'outbound' AND deleted_at IS NULL;
+    `,
+  },
 ];
 
 /** One statement for each column, as SQLite wants it. */
