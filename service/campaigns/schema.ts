@@ -217,7 +217,7 @@ export const campaignTables: Tables = {
       campaign_id: outlives("campaigns"),
       // Only the lists of who wants nothing more keep an address.
       contact_id: outlives("contacts", { says: ["address"] }),
-      joined_in: outlives("contact_statuses"),
+      joined_in: outlives("contact_statuses", { moved: true }),
     },
     told: tellCount(
       ["campaigns"],

@@ -98,6 +98,8 @@ function changesIn(row: Row, columns: Names["columns"], mention: Mention): Found
   for (const [column, mentions] of Object.entries(columns)) {
     const json = row[column];
     if (typeof json !== "string" || !json) continue;
+    // People and deals are called by their ids alone, which few texts hold.
+    if (!mention.thing.name && !json.includes(mention.thing.id)) continue;
     const next = JSON.stringify(JSON.parse(json, mentions(mention, row)));
     if (next !== JSON.stringify(JSON.parse(json))) changes[column] = next;
   }

@@ -146,6 +146,7 @@ function purgeRecords(tx: Tx, table: string, ids: string): void {
   // What lives on without the record stops naming it: a contact's deals, or a note that came back with its deal.
   for (const link of linksTo(tx.tables, table)) {
     const { column } = link;
+    if (link.moved) continue;
     const ofKind = link.kind ? `${link.kind} = '${entityOf(table)}' AND` : "";
     const goes = link.forgotten || isRequired(tx, link);
     const emptied = [column, ...(link.says ?? [])].map((name) => `${name} = NULL`);

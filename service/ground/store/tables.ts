@@ -90,9 +90,11 @@ export interface Link {
   spared?: string;
   /** What else the row says of who is gone for good: these columns are emptied then. */
   says?: string[];
+  /** Whoever deletes what it names gives the row another one at once, so that none is left to let go of. */
+  moved?: true;
 }
 
-type Details = Pick<Link, "once" | "kind" | "forgotten" | "spared" | "says">;
+type Details = Pick<Link, "once" | "kind" | "forgotten" | "spared" | "says" | "moved">;
 
 /** Deleted and restored with what it names. */
 export function goesWith(to: string | string[], details: Details = {}): Link {
