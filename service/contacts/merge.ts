@@ -13,48 +13,35 @@ import { carryOver } from "../ground/records/naming.ts";
 import { refreshSearch } from "../ground/records/search.ts";
 import { faulty } from "../ground/refusal.ts";
 import { unsubscribe, wantsNoTexts } from "../ground/sending/unwanted.ts";
-import { type Account, insert, type Tx, update } from "../ground/store/account.ts";
+import { insert, type Tx, update } from "../ground/store/account.ts";
 import { change } from "../ground/store/change.ts";
-import { inParts } from "../ground/store/parts.ts";
 import { type LinkFrom, linksTo } from "../ground/store/tables.ts";
 import { customFieldValuesOf } from "../tags/custom-fields.ts";
 import { createNote } from "../tasks/notes.ts";
 import { contactById, contactKind, contactSearch, fullName } from "./contacts.ts";
 
-/** What happened with somebody in years takes its time to move, and others are served in between. */
-const AT_ONCE = 4;
-
 /** Answers how many were merged into the kept one. */
-export async function mergeContacts(
-  account: Account,
-  { keep_id, merge_ids }: MergeBody,
-): Promise<number> {
-  if (merge_ids.includes(keep_id)) {
+export function mergeContacts(tx: Tx, { keep_id, merge_ids }: MergeBody): number {
+  const others = [...new Set(merge_ids)].map((id) => contactById(tx, id));
+  if (others.some((contact) => contact.id === keep_id)) {
     throw faulty("merge_ids", "holds the contact that is to stay");
   }
-  // All have to be there before the first one goes.
-  const [, ...others] = [...new Set([keep_id, ...merge_ids])].map((id) => contactById(account, id));
-  await inParts(account, others, (tx, some) => mergeSome(tx, keep_id, some), AT_ONCE);
-  account.write((tx) => {
-    const kept = contactById(tx, keep_id);
-    change(tx, {
-      entity: "contact",
-      id: keep_id,
-      action: "merged",
-      metadata: { ...contactKind.describe({ ...kept }), merged: others.map(fullName) },
-      event: "contact.updated",
-      payload: { ...kept },
-    });
+  const hasStopped = others.some(({ id }) => wantsNoTexts(tx, id));
+  for (const other of others) mergeOne(tx, contactById(tx, keep_id), other);
+
+  refreshSearch(tx, contactSearch, [keep_id]);
+  // The number that said STOP may have found no place.
+  if (hasStopped && !wantsNoTexts(tx, keep_id)) unsubscribe(tx, keep_id, "sms");
+  const kept = contactById(tx, keep_id);
+  change(tx, {
+    entity: "contact",
+    id: keep_id,
+    action: "merged",
+    metadata: { ...contactKind.describe({ ...kept }), merged: others.map(fullName) },
+    event: "contact.updated",
+    payload: { ...kept },
   });
   return others.length;
-}
-
-function mergeSome(tx: Tx, keptId: string, others: ContactRecord[]): void {
-  const hasStopped = others.some(({ id }) => wantsNoTexts(tx, id));
-  for (const { id } of others) mergeOne(tx, contactById(tx, keptId), contactById(tx, id));
-  refreshSearch(tx, contactSearch, [keptId]);
-  // The number that said STOP may have found no place.
-  if (hasStopped && !wantsNoTexts(tx, keptId)) unsubscribe(tx, keptId, "sms");
 }
 
 function mergeOne(tx: Tx, keptRow: ContactRecord, otherRow: ContactRecord): void {

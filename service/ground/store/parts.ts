@@ -22,7 +22,7 @@ export async function inParts<Id, Reply>(
   most = MOST,
 ): Promise<Reply[]> {
   const replies: Reply[] = [];
-  let size = Math.min(FIRST, most);
+  let size = FIRST;
   for (let at = 0; at < ids.length; ) {
     if (at > 0) {
       await setImmediate();
