@@ -26,6 +26,11 @@ const isRoot = process.getuid?.() === 0;
 
 export async function startMailServer(): Promise<MailServer | null> {
   if (!isInstalled()) return null;
+  // Somebody else may take one of its ports before it does.
+  return begin().catch(begin);
+}
+
+async function begin(): Promise<MailServer> {
   const dir = mkdtempSync(join(tmpdir(), "halvery-mail-"));
   const ports = await freePorts(4);
   makeCertificate(dir);
