@@ -31,16 +31,23 @@ const ALL_AT_ONCE = "tasks.list()";
 
 export async function yearsFigures(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), "halvery-bench-"));
-  await prepareAccount(folder, addYears);
+  try {
+    await prepareAccount(folder, addYears);
+    return [...(await programFigures(folder)), ...(await othersFigures(folder))];
+  } finally {
+    // Gigabytes.
+    rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
+  }
+}
+
+async function programFigures(folder: string): Promise<Figure[]> {
   const program = await startLargeProgram((copy) => cpSync(folder, copy, { recursive: true }));
-  await program.openHome();
-  const asked = [...OPERATIONS.filter((one) => one !== ALL_AT_ONCE), ...GROWN];
-  const figures = [...(await pageFigures(program)), ...(await askAll(program, asked))];
-  await program.close();
-  const others = await othersFigures(folder);
-  rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
-  return [
-    ...figures.map((figure) => ({ ...figure, name: `after years: ${figure.name}` })),
-    ...others,
-  ];
+  try {
+    await program.openHome();
+    const asked = [...OPERATIONS.filter((one) => one !== ALL_AT_ONCE), ...GROWN];
+    const figures = [...(await pageFigures(program)), ...(await askAll(program, asked))];
+    return figures.map((figure) => ({ ...figure, name: `after years: ${figure.name}` }));
+  } finally {
+    await program.close();
+  }
 }
