@@ -96,14 +96,8 @@ export function deleteConversation(tx: Tx, thread: string, seen?: string): void 
     thread,
     seen,
   );
-  const stamp = { from: null, to: deletionStamp(tx) };
-  restamp(
-    tx,
-    "sms_messages",
-    "id",
-    known.map(({ id }) => id),
-    stamp,
-  );
+  const ids = known.map(({ id }) => id);
+  restamp(tx, "sms_messages", "id", ids, { from: null, to: deletionStamp(tx) });
 }
 
 export function markRead(tx: Tx, thread: string): void {

@@ -62,8 +62,7 @@ export function registerEmailHandlers(endpoint: Endpoint, shell: EmailShell): vo
     threadMessages,
     patchThread,
     async deleteThread(id, seen) {
-      const query = seen ? `?seen=${encodeURIComponent(seen)}` : "";
-      await workerApi(`${threadPath(id)}${query}`, { method: "DELETE" });
+      await workerApi(threadPath(id), { method: "DELETE", query: { seen } });
     },
 
     send: sendEmail,

@@ -57,8 +57,8 @@ export function registerSmsHandlers(endpoint: Endpoint): void {
     },
     async deleteThread(key, seen) {
       if (!key) throw new Error("thread_key is required");
-      const query = { seen };
-      return workerApi(`/sms-threads/${encodeURIComponent(key)}`, { method: "DELETE", query });
+      const path = `/sms-threads/${encodeURIComponent(key)}`;
+      return workerApi(path, { method: "DELETE", query: { seen } });
     },
     async pollInbound() {
       await workerApi<PollReply>("/sms-messages/poll-inbound", { method: "POST", body: {} }).catch(

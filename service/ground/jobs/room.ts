@@ -33,9 +33,10 @@ export function openRoom(places = PLACES): Room {
       if (isClosed || free === 0) return;
       if (free <= kept && runner.underWay() > 0) continue;
       line.delete(runner);
-      if (!runner.beginOne()) continue;
+      // Taken before the job begins, which may have others served at once.
       free--;
-      line.add(runner);
+      if (runner.beginOne()) line.add(runner);
+      else free++;
     }
   }
 

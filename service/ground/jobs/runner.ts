@@ -113,13 +113,12 @@ export function jobRunner(
         tx.now,
       );
       for (const { id, kind, wait, due_at, scheduled_at, payload } of ahead) {
-        const { replan } = handlers[kind] ?? {};
         // A time that somebody chose stays. What was to be done at once is done now.
         const latest = wait !== null ? timeAfter(tx.now, wait) : tx.now;
         const follows = wait !== null || due_at <= scheduled_at;
         if (follows && due_at > latest) {
           tx.run("UPDATE jobs SET due_at = ?, scheduled_at = ? WHERE id = ?", latest, tx.now, id);
-        } else if (!follows) replan?.(tx, JSON.parse(payload));
+        } else if (!follows) handlers[kind]?.replan?.(tx, JSON.parse(payload));
       }
     });
   }
