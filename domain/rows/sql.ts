@@ -89,6 +89,10 @@ export function addressesText(owner: "contact" | "company", id: string): string 
     FROM ${owner}_addresses a WHERE a.${owner}_id = ${id} AND a.deleted_at IS NULL)`;
 }
 
+/** By which numbers are compared. An index of the numbers that want no texts says it in the same words. */
+export const phoneEnd = (number: string): string =>
+  `substr(replace(replace(replace(replace(${number}, ' ', ''), '-', ''), '(', ''), ')', ''), -10)`;
+
 /**
  * Whether a contact is not to be written to on a channel. Few are, so SQLite notes them all once, instead of looking
  * each contact up.
@@ -100,8 +104,7 @@ export function optedOut(contact: string, channel: "sms" | "email"): string {
   // Numbers are compared by their last ten digits; shorter ones never match.
   const stopped = (digits: string) =>
     `(length(${contact}.${digits}) >= 10 AND substr(${contact}.${digits}, -10) IN (
-      SELECT substr(replace(replace(replace(replace(n.phone_number, ' ', ''), '-', ''), '(', ''), ')', ''), -10)
-      FROM comm_optout_contacts n WHERE n.deleted_at IS NULL))`;
+      SELECT ${phoneEnd("n.phone_number")} FROM comm_optout_contacts n WHERE n.deleted_at IS NULL))`;
   return `(${unsubscribed} OR ${stopped("phone_digits")} OR ${stopped("phone_secondary_digits")})`;
 }
 

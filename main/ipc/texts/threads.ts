@@ -1,68 +1,73 @@
 /** The list of conversations by text. */
 import type { SmsThread } from "../../../bridge/contract/texts.ts";
-import { phoneKey, smsPhoneOf } from "../../../domain/phone.ts";
-import { cloudDb } from "../../account/cloud-db.ts";
+import { JsonText } from "../../../bridge/json-text.ts";
+import { phoneEnd } from "../../../domain/rows/sql.ts";
+import { readList } from "../records/read.ts";
 
-interface ThreadRow extends Omit<SmsThread, "phone"> {
-  other_party: string | null;
-  phone: string | null;
-  phone_secondary: string | null;
-  primary_phone: string | null;
-}
+/** The last text of each, found in an index alone. */
+const LAST_TEXTS = `
+  SELECT (
+    SELECT rowid FROM sms_messages WHERE thread_key = t.thread_key AND deleted_at IS NULL
+    ORDER BY sent_at DESC, created_at DESC LIMIT 1) AS place
+  FROM (SELECT DISTINCT thread_key FROM sms_messages WHERE deleted_at IS NULL) t
+  ORDER BY (
+    SELECT max(sent_at) FROM sms_messages WHERE thread_key = t.thread_key AND deleted_at IS NULL) DESC`;
+
+const inThread = (as: string) => `${as}.thread_key = m.thread_key AND ${as}.deleted_at IS NULL`;
+const HEARD = `FROM sms_messages i WHERE ${inThread("i")} AND i.direction = 'inbound'`;
 
 /** Neither from a campaign nor from a bulk send, whose texts were all written at one moment. */
-const IS_PERSONAL = `NOT EXISTS (SELECT 1 FROM campaign_messages WHERE outside_id = s.twilio_sid AND +channel = 'sms')
+const PERSONAL = `FROM sms_messages s WHERE ${inThread("s")}
+  AND NOT EXISTS (SELECT 1 FROM campaign_messages WHERE outside_id = s.twilio_sid AND +channel = 'sms')
   AND NOT EXISTS (
     SELECT 1 FROM sms_messages o
     WHERE o.direction = 'outbound' AND o.created_at = s.created_at AND o.thread_key <> s.thread_key)`;
 
-/**
- * Counted from an index alone; only the last text of each conversation is looked up. Whoever has answered is in a personal
- * one, whatever was sent.
- */
-const threadsSql = (isPersonal: string) => `
-  SELECT t.thread_key, m.contact_id, c.first_name, c.last_name, c.avatar_color, c.phone, c.phone_secondary,
-    c.primary_phone, m.body AS last_body, m.direction AS last_direction, t.last_sent_at, t.unread_count,
-    t.inbound > 0 AS has_inbound, t.inbound = 0 AND NOT EXISTS (
-      SELECT 1 FROM sms_messages s WHERE s.thread_key = t.thread_key AND s.deleted_at IS NULL AND (${isPersonal})
-    ) AS is_mass,
-    iif(m.direction = 'inbound', m.from_number, m.to_number) AS other_party
-  FROM (
-    SELECT thread_key, max(sent_at) AS last_sent_at,
-      sum(direction = 'inbound' AND status IS NOT 'read') AS unread_count,
-      sum(direction = 'inbound') AS inbound
-    FROM sms_messages WHERE deleted_at IS NULL GROUP BY thread_key) t
-  JOIN sms_messages m ON m.rowid = (
-    SELECT rowid FROM sms_messages
-    WHERE thread_key = t.thread_key AND sent_at IS t.last_sent_at AND deleted_at IS NULL
-    ORDER BY created_at DESC LIMIT 1)
-  LEFT JOIN contacts c ON c.id = m.contact_id AND c.deleted_at IS NULL
-  ORDER BY t.last_sent_at DESC`;
+const OTHER = "nullif(trim(iif(m.direction = 'inbound', m.from_number, m.to_number)), '')";
+const OWN_ENDS = "substr(c.phone_digits, -10), substr(c.phone_secondary_digits, -10)";
 
-export async function listThreads(): Promise<SmsThread[]> {
-  const read = (isPersonal: string) => cloudDb.raw<ThreadRow>(threadsSql(isPersonal));
-  const rows = await read(IS_PERSONAL).catch((error) => {
-    console.warn(
-      "[sms] campaign/Bulk detection failed; listing every thread as a conversation:",
-      error.message,
-    );
-    return read("1");
-  });
-  return rows.map(toSmsThread);
+const THREAD: { [Name in keyof SmsThread]: string } = {
+  thread_key: "m.thread_key",
+  contact_id: "m.contact_id",
+  first_name: "c.first_name",
+  last_name: "c.last_name",
+  avatar_color: "c.avatar_color",
+  // A contact may write from either number: the one of the conversation is shown, where it is one of theirs.
+  phone: `CASE WHEN ${phoneEnd(OTHER)} IN (${OWN_ENDS}) THEN ${OTHER} ELSE coalesce(
+    iif(c.primary_phone = 'phone_secondary', nullif(c.phone_secondary, ''), NULL),
+    nullif(c.phone, ''), nullif(c.phone_secondary, ''), ${OTHER}) END`,
+  last_body: "m.body",
+  last_direction: "m.direction",
+  last_sent_at: "m.sent_at",
+  unread_count: `(SELECT count(*) ${HEARD} AND i.status IS NOT 'read')`,
+  has_inbound: `EXISTS (SELECT 1 ${HEARD})`,
+  // Whoever has answered is in a personal one, whatever was sent.
+  is_mass: `NOT (EXISTS (SELECT 1 ${HEARD}) OR EXISTS (SELECT 1 ${PERSONAL}))`,
+};
+
+export async function listThreads(): Promise<JsonText<SmsThread[]>> {
+  const [threads, undivided] = await Promise.all([read(THREAD), read({ ...THREAD, is_mass: "0" })]);
+  return new JsonText(async (take, unneeded) => {
+    try {
+      await threads.read(take, unneeded);
+    } catch (error) {
+      if (unneeded?.aborted) throw error;
+      console.warn(
+        "[sms] campaign/Bulk detection failed; listing every thread as a conversation:",
+        (error as Error).message,
+      );
+      await undivided.read(take, unneeded);
+    }
+  }, threads.names);
 }
 
-/** A contact may write from either number: the one of the conversation is shown, where it is one of theirs. */
-function toSmsThread({
-  other_party,
-  phone,
-  phone_secondary,
-  primary_phone,
-  ...thread
-}: ThreadRow): SmsThread {
-  const other = other_party?.trim();
-  const isTheirs = [phone, phone_secondary].some(
-    (own) => own && other && phoneKey(own) === phoneKey(other),
+const read = (fields: typeof THREAD) =>
+  readList<SmsThread>(
+    {
+      table: "sms_messages",
+      as: "m",
+      joins: "LEFT JOIN contacts c ON c.id = m.contact_id AND c.deleted_at IS NULL",
+      fields,
+    },
+    { sql: LAST_TEXTS, args: [] },
   );
-  const usual = smsPhoneOf({ phone, phone_secondary, primary_phone });
-  return { ...thread, phone: (isTheirs ? other : usual || other) || null };
-}
