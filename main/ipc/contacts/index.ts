@@ -1,13 +1,8 @@
 /** Contacts. */
-import {
-  contacts,
-  type DuplicateProbe,
-  type FoundContact,
-} from "../../../bridge/contract/contacts.ts";
+import { contacts, type DuplicateProbe } from "../../../bridge/contract/contacts.ts";
 import type { BulkChange, BulkUpdateReply, ContactReply } from "../../../domain/api/contacts.ts";
 import type { DeletionReply } from "../../../domain/api/records.ts";
 import { CONTACT_ROWS } from "../../../domain/rows/contacts.ts";
-import { columnList, columnsOf } from "../../../domain/rows/sql.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
 import { longWork } from "../../account/long-work.ts";
 import { workerApi } from "../../account/worker-api.ts";
@@ -16,20 +11,9 @@ import { given } from "../given.ts";
 import { bulkDeleteInChunks } from "../records/bulk-delete.ts";
 import { readRow } from "../records/read.ts";
 import { audienceIds, audienceReach, tagReach } from "./audience.ts";
-import {
-  byName,
-  contactsWhere,
-  FOUND_FIELDS,
-  listContacts,
-  matchesPhrase,
-  pickContacts,
-  pickerList,
-  searched,
-} from "./list.ts";
+import { contactsWhere, findContacts, listContacts, pickContacts, pickerList } from "./list.ts";
 
 const BULK_UPDATE_CHUNK = 1_000;
-
-const FOUND = columnList<FoundContact>(columnsOf("c", FOUND_FIELDS));
 
 const contactPath = (id: string) => `/contacts/${encodeURIComponent(id)}`;
 
@@ -59,18 +43,6 @@ export function registerContactsHandlers(endpoint: Endpoint): void {
     count: () => cloudDb.count("contacts"),
     findDuplicates,
     bulkUpdate: updateContacts,
-  });
-}
-
-async function findContacts(text: string): Promise<FoundContact[]> {
-  const phrase = text.trim();
-  if (!phrase) return [];
-  return cloudDb.select<FoundContact>("contacts", {
-    alias: "c",
-    columns: FOUND,
-    whereRaw: searched([matchesPhrase(phrase)]),
-    orderBy: byName(""),
-    limit: 20,
   });
 }
 

@@ -30,7 +30,6 @@ const MOST_WORDS = 100;
 /** By the company's index: to go through all in the order of the list takes longer than to sort these few. */
 const OF_COMPANY = `c.rowid IN (SELECT p.rowid FROM contacts p INDEXED BY contacts_company
   WHERE p.company_id = ? AND p.deleted_at IS NULL)`;
-const NOTHING: Condition = { sql: "0", args: [] };
 
 const { fields: ROW } = CONTACT_ROWS;
 
@@ -56,17 +55,20 @@ const PICKED: Record<keyof PickedContact, string> = only(ROW, [
   "status_id",
 ]);
 
+/** All that a search looks at, in the order of names: the contacts themselves aren't read for it. */
+const SEARCHED = "contacts_search";
+
 async function contactRows<Row>(
   fields: Record<string, string>,
   conditions: Condition[],
   orderBy: string,
-  { limit = MOST_LISTED, offset = 0 } = {},
+  { limit = MOST_LISTED, offset = 0, index = "" } = {},
 ): Promise<JsonText<Row[]>> {
   const found = conditions.map(({ sql }) => ` AND (${sql})`).join("");
   return readList(
     { ...CONTACT_ROWS, fields },
     {
-      sql: `SELECT c.rowid AS place FROM contacts c ${COMPANY}
+      sql: `SELECT c.rowid AS place FROM contacts c ${index && `INDEXED BY ${index}`} ${COMPANY}
         WHERE c.user_id = ? AND c.deleted_at IS NULL${found} ORDER BY ${orderBy}`,
       args: [await cloudDb.getUserId(), ...conditions.flatMap(({ args }) => args)],
       limit,
@@ -76,8 +78,19 @@ async function contactRows<Row>(
 }
 
 export function listContacts(options: ContactListOptions = {}): Promise<JsonText<Contact[]>> {
-  const { limit, offset } = options;
-  return contactRows(ROW, conditionsOf(options), orderOf(options), { limit, offset });
+  const { offset, query = "" } = options;
+  const words = [...new Set(searchWords(query))];
+  // Nobody's details hold so many words, and a statement takes only so many conditions.
+  const limit = words.length > MOST_WORDS ? 0 : options.limit;
+  const searched = words.slice(0, MOST_WORDS).map(matchesWord);
+  const page = { limit, offset, index: words.length > 0 ? SEARCHED : undefined };
+  return contactRows(ROW, [...searched, ...conditionsOf(options)], orderOf(options), page);
+}
+
+/** The few that somebody means who types a name or a number. */
+export function findContacts(text: string): Promise<JsonText<FoundContact[]>> {
+  const page = { limit: text.trim() ? 20 : 0, index: SEARCHED };
+  return contactRows(FOUND, [matchesPhrase(text.trim())], byName(""), page);
 }
 
 export function contactsWhere(condition: Condition, limit: number): Promise<JsonText<Contact[]>> {
@@ -88,7 +101,7 @@ export function pickerList(): Promise<JsonText<PickedContact[]>> {
   return contactRows(PICKED, [], byName(""));
 }
 
-export const FOUND_FIELDS = [
+const FOUND: Record<keyof FoundContact, string> = only(ROW, [
   "id",
   "first_name",
   "last_name",
@@ -98,21 +111,18 @@ export const FOUND_FIELDS = [
   "email",
   "avatar_color",
   "company_id",
-] as const satisfies (keyof FoundContact)[];
+]);
 
-const OFFERED = only(ROW, [...FOUND_FIELDS, "company_name"]) satisfies Record<
-  keyof OfferedContact,
-  string
->;
+const OFFERED: Record<keyof OfferedContact, string> = { ...FOUND, company_name: ROW.company_name };
 
 export function pickContacts(text = "", reachedBy?: Channel): Promise<JsonText<OfferedContact[]>> {
   const rows: Rows<OfferedContact> = { ...CONTACT_ROWS, fields: OFFERED };
   return bestMatches(rows, {
     text,
-    byName: "f.searchable_text",
-    index: "contacts_search",
+    byName: "c.searchable_text",
+    index: SEARCHED,
     word: matchesPhrase,
-    only: reachedBy && reachedOn("f", reachedBy),
+    only: reachedBy && reachedOn("c", reachedBy),
   });
 }
 
@@ -122,12 +132,8 @@ export const reachedOn = (row: string, channel: Channel): string =>
     ? `${row}.email <> ''`
     : `(${row}.phone <> '' OR ${row}.phone_secondary <> '')`;
 
-function conditionsOf({ tagId, tagName, companyId, query }: ContactListOptions): Condition[] {
+function conditionsOf({ tagId, tagName, companyId }: ContactListOptions): Condition[] {
   const conditions: Condition[] = [];
-  const words = [...new Set(searchWords(query ?? ""))];
-  // Nobody's details hold so many words, and a statement takes only so many conditions.
-  if (words.length > MOST_WORDS) conditions.push(NOTHING);
-  else if (words.length > 0) conditions.push(searched(words.map(matchesWord)));
   const tag = tagId || tagName;
   if (tag) {
     const named = tagId ? "l.tag_id = ?" : "t.name = ?";
@@ -141,15 +147,6 @@ function conditionsOf({ tagId, tagName, companyId, query }: ContactListOptions):
   return conditions;
 }
 
-/** Contacts that meet all conditions. Only the index made for searches is read, not the contacts themselves. */
-export function searched(conditions: Condition[]): Condition {
-  return {
-    sql: `c.rowid IN (SELECT f.rowid FROM contacts f INDEXED BY contacts_search
-      WHERE f.deleted_at IS NULL AND (${conditions.map(({ sql }) => sql).join(") AND (")}))`,
-    args: conditions.flatMap(({ args }) => args),
-  };
-}
-
 /**
  * The word stands in the names, the e-mail, the position, the city, an address, a phone number or the company's name.
  * Companies are few: looked through first and by their index, they cost a search next to nothing.
@@ -158,7 +155,7 @@ function matchesWord(word: string): Condition {
   const quick = matchesPhrase(word);
   const text = foldText(word);
   return {
-    sql: `${quick.sql} OR instr(f.searchable_details, ?) > 0 OR f.rowid IN (
+    sql: `${quick.sql} OR instr(c.searchable_details, ?) > 0 OR c.rowid IN (
       SELECT p.rowid FROM companies o INDEXED BY companies_name
       CROSS JOIN contacts p ON p.company_id = o.id AND p.deleted_at IS NULL
       WHERE instr(o.searchable_text, ?) > 0 AND o.deleted_at IS NULL)`,
@@ -167,15 +164,15 @@ function matchesWord(word: string): Condition {
 }
 
 /** The phrase stands in the names and e-mail, or its digits in a phone number. */
-export function matchesPhrase(phrase: string): Condition {
-  const named = { sql: "instr(f.searchable_text, ?) > 0", args: [foldText(phrase)] };
+function matchesPhrase(phrase: string): Condition {
+  const named = { sql: "instr(c.searchable_text, ?) > 0", args: [foldText(phrase)] };
   const whole = searchedDigits(phrase);
   if (whole.length < 3 || /[a-z]/i.test(phrase)) return named;
   const parts = phrase.split(/\s+/).map((part) => part.replace(/\D/g, ""));
   const areLong = parts.every((part) => part.length >= 3);
   const ways = [[whole], ...(areLong && parts.length > 1 ? [parts] : [])];
   const inNumber = (column: string) =>
-    ways.map((digits) => digits.map(() => `instr(f.${column}, ?) > 0`).join(" AND ")).join(" OR ");
+    ways.map((digits) => digits.map(() => `instr(c.${column}, ?) > 0`).join(" AND ")).join(" OR ");
   return {
     sql: [named.sql, ...["phone_digits", "phone_secondary_digits"].map(inNumber)].join(" OR "),
     args: [...named.args, ...ways.flat(), ...ways.flat()],

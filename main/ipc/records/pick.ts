@@ -28,24 +28,25 @@ export const searchWords = (text: string): string[] =>
 /** Every word has to be found. Names that begin with the text come first, then those of which a word does. */
 export async function bestMatches<Row>(
   rows: Rows<Row>,
-  { text, byName, index, word = inName, only = "1" }: Search,
+  { text, byName, index, word = inName(rows.as), only = "1" }: Search,
 ): Promise<JsonText<Row[]>> {
+  const { table, as } = rows;
   const words = searchWords(text).slice(0, MOST_WORDS).map(word);
   const phrase = foldText(text.trim());
   const found = words.map(({ sql }) => `AND (${sql})`).join(" ");
   const sql = phrase
-    ? `SELECT f.rowid AS place FROM ${rows.table} f ${index ? `INDEXED BY ${index}` : ""}
-       WHERE f.deleted_at IS NULL ${found} AND f.user_id = ? AND ${only}
-       ORDER BY CASE instr(' ' || f.searchable_text, ' ' || ?) WHEN 1 THEN 0 WHEN 0 THEN 2 ELSE 1 END,
-         f.searchable_text`
-    : `SELECT f.rowid AS place FROM ${rows.table} f
-       WHERE f.user_id = ? AND f.deleted_at IS NULL AND ${only} ORDER BY ${byName}`;
+    ? `SELECT ${as}.rowid AS place FROM ${table} ${as} ${index ? `INDEXED BY ${index}` : ""}
+       WHERE ${as}.deleted_at IS NULL ${found} AND ${as}.user_id = ? AND ${only}
+       ORDER BY CASE instr(' ' || ${as}.searchable_text, ' ' || ?) WHEN 1 THEN 0 WHEN 0 THEN 2 ELSE 1 END,
+         ${as}.searchable_text`
+    : `SELECT ${as}.rowid AS place FROM ${table} ${as}
+       WHERE ${as}.user_id = ? AND ${as}.deleted_at IS NULL AND ${only} ORDER BY ${byName}`;
   const userId = await cloudDb.getUserId();
   const args = phrase ? [...words.flatMap(({ args }) => args), userId, phrase] : [userId];
   return readList(rows, { sql, args, limit: MOST_OFFERED });
 }
 
-const inName = (word: string) => ({
-  sql: "instr(f.searchable_text, ?) > 0",
+const inName = (as: string) => (word: string) => ({
+  sql: `instr(${as}.searchable_text, ?) > 0`,
   args: [foldText(word)],
 });
