@@ -49,6 +49,7 @@ export const CONSEQUENTIAL = [
   "deal_stages",
   "custom_fields",
   "campaigns",
+  "tasks",
 ] as const;
 
 /** What a press takes back right after it was deleted, by the names of the tables. */

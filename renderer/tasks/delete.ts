@@ -2,6 +2,7 @@
 import type { OutsideCalendarName } from "../../domain/api/calendar.ts";
 import type { GoogleLink, TaskDeletion } from "../../domain/api/tasks.ts";
 import { apiClient } from "../api/client.ts";
+import { consequencesOf } from "../records/confirm-delete.ts";
 import { useAppStore } from "../stores/app.ts";
 import { type ConfirmOffer, confirmWithChoice } from "../ui/confirm.ts";
 import { countOf } from "../ui/counts.ts";
@@ -48,9 +49,10 @@ export async function confirmTaskDelete(
   question: TaskDeleteQuestion,
 ): Promise<{ removeFromGoogle: boolean } | null> {
   const { id, title, body, series, honorSetting } = question;
+  const told = await consequencesOf({ kind: "tasks", ids: [id] });
   const { ok, checked } = await confirmWithChoice({
     title,
-    body,
+    body: [body, ...told].filter(Boolean).join("\n\n"),
     confirmLabel: "Delete",
     skip: honorSetting && !useAppStore.getState().confirmDeletes,
     choice: { label: GOOGLE_REMOVE_LABEL, load: () => googleLinkInfo(id, series) },

@@ -45,10 +45,17 @@ test("a meeting that its guest knows of stays when the contact is deleted, also 
   await book(at);
   expect(await news()).toEqual(["Confirmed: Site visit"]);
   const [ruth] = maya.account.all<{ id: string }>("SELECT id FROM contacts");
-  const deleting = { kind: "contacts", ids: [ruth?.id] };
-  const { body } = await maya.call<{ consequences: string[] }>("POST", "/consequences", deleting);
-  expect(body.consequences).toEqual([
+  const consequences = async (kind: string, id?: string) => {
+    const deleting = { kind, ids: [id] };
+    const { body } = await maya.call<{ consequences: string[] }>("POST", "/consequences", deleting);
+    return body.consequences;
+  };
+  expect(await consequences("contacts", ruth?.id)).toEqual([
     "1 coming appointment stays in the calendar, since its guest knows of it.",
+  ]);
+  const [visit] = maya.account.all<{ id: string }>("SELECT id FROM tasks");
+  expect(await consequences("tasks", visit?.id)).toEqual([
+    "The guest is told that it is cancelled.",
   ]);
   await maya.call("DELETE", `/contacts/${ruth?.id}`);
   expect(await news()).toEqual([]);

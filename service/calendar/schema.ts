@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { isZone } from "../../domain/zones.ts";
+import { tellCount } from "../ground/records/told.ts";
 import { recordTable, type Step } from "../ground/store/steps.ts";
 import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
 import { instant, jsonOf, listOfTexts } from "../ground/store/values.ts";
@@ -174,6 +175,17 @@ export const calendarTables: Tables = {
         spared: "(SELECT due_at > ?1 OR recurrence_root IS NOT NULL FROM tasks WHERE id = task_id)",
       }),
     },
+    told: tellCount(
+      ["tasks"],
+      (ofThese, now) => `SELECT count(DISTINCT b.id) AS n FROM tasks t
+        JOIN bookings b ON b.task_id = coalesce(t.recurrence_root, t.id) AND b.deleted_at IS NULL
+        WHERE t.${ofThese} AND t.deleted_at IS NULL AND (t.due_at > '${now}' OR t.id = t.recurrence_root)
+          AND b.told <> 'cancelled' AND b.import_key IS NULL`,
+      [
+        "The guest is told that it is cancelled.",
+        "# guests are told that their meetings are cancelled.",
+      ],
+    ),
     values: {
       timezone: z.string().refine(isZone, "is no time zone"),
       reminder_hours: jsonOf(reminderHours, "a list of hours"),

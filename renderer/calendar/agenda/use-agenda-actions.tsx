@@ -106,6 +106,7 @@ export function useAgendaActions(options: AgendaActionsOptions): AgendaActions {
       body: "This cannot be undone.",
       confirmLabel: `Delete ${tasks.length}`,
       force: tasks.some(isMeeting),
+      deleting: { kind: "tasks", ids: tasks.map(({ id }) => id) },
     });
     if (!asked || !(await removePlain(tasks))) return;
     const ids = tasks.map(({ id }) => id);
