@@ -57,3 +57,21 @@ test("invoices follow a merged customer, and outlive one that is gone for good",
   await service.passDays(33);
   expect(await invoice(id)).toMatchObject({ contact_id: null, customer_name });
 });
+
+test.each([
+  ["the exempt one", true],
+  ["the other", false],
+])("a draft is taxed as its customer is after a merge that keeps %s", async (_name, isKept) => {
+  const { call, contact, draft, invoice } = await billingAccount();
+  const made = await call<{ contact: { id: string } }>("POST", "/contacts", { first_name: "Bo" });
+  const exempt = made.body.contact.id;
+  const taxes = [{ id: "t1", name: "GST", rate: "5" }];
+  const { id } = await draft({ taxes, lines: [line({ tax_ids: ["t1"] })] });
+  await call("POST", "/billing-profiles", { contact_id: exempt, tax_exempt: true });
+  const [keep_id, other] = isKept ? [exempt, contact] : [contact, exempt];
+  await call("POST", "/contacts/merge", { keep_id, merge_ids: [other] });
+  const { total, updated_at } = await invoice(id);
+  expect(total.minor).toBe(10_000);
+  const shown = { updated_at, total_minor: total.minor };
+  expect((await call("POST", `/invoices/${id}/issue`, shown)).status).toBe(200);
+});

@@ -7,6 +7,7 @@ import { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
 import { keysOf } from "../../domain/fields/table.ts";
 import { phoneKey, smsPhoneOf } from "../../domain/phone.ts";
 import { foldText } from "../../domain/text.ts";
+import { reckonDrafts } from "../billing/drafts.ts";
 import { mergeProfiles } from "../billing/setup/profiles.ts";
 import { renameGuest } from "../calendar/titles.ts";
 import { carryOver } from "../ground/records/naming.ts";
@@ -56,6 +57,7 @@ function mergeOne(tx: Tx, keptRow: ContactRecord, otherRow: ContactRecord): void
   }
   keepSecondPhoto(tx, kept.id, other);
   moveLinks(tx, kept.id, other.id);
+  reckonDrafts(tx, { contact_id: kept.id, company_id: null });
   renameGuest(tx, kept.id, fullName(other), fullName({ ...kept, ...filled }));
   tx.run("DELETE FROM contacts WHERE id = ?", other.id);
   update(tx, "contacts", kept.id, { ...filled });
