@@ -473,6 +473,31 @@ test("Edit of a note in the timeline leads to its text, and Escape back to the b
   await page.getByRole("tabpanel", { name: "Timeline" }).waitFor();
 });
 
+test("a long history is told as far back as it is whole, and further on request", async () => {
+  const day = (ago: number) => new Date(Date.UTC(2026, 5, 30) - ago * 86_400_000).toISOString();
+  const log = Array.from({ length: 300 }, (_, i) => ({
+    id: `a${i}`,
+    entity_type: "email",
+    action: "sent",
+    metadata: JSON.stringify({ subject: `Letter ${i}` }),
+    occurred_at: day(i),
+  }));
+  const note = { id: "n", body: "Side door", created_at: day(100) };
+  const { page } = await openContacts({
+    contacts: { get: () => everyone[0] },
+    notes: { list: () => [note] },
+    activity: { list: ({ limit, offset = 0 }) => log.slice(offset, offset + limit) },
+  });
+  await page.getByText("Person 0", { exact: true }).click();
+  await page.getByText("Letter 49").scrollIntoViewIfNeeded();
+  const earlier = page.getByRole("button", { name: "Show earlier" });
+  await page.getByText("All since May 2").waitFor();
+  expect(await page.getByText("Side door").count()).toBe(0);
+  await earlier.click();
+  await page.getByText("Letter 99").scrollIntoViewIfNeeded();
+  await page.getByText("Side door").waitFor();
+});
+
 test("a list that doesn't hold everybody says so", async () => {
   const first = Array.from({ length: MOST_LISTED }, (_, i) => person(`p${i}`, `Person ${i}`));
   const { page } = await openContacts({

@@ -1,7 +1,9 @@
 /** What was sent to a contact for signing. */
 import { FileText, Send } from "lucide-react";
 import { useNavigate } from "react-router";
+import type { SigningRequest } from "../../domain/api/documents.ts";
 import { apiClient } from "../api/client.ts";
+import { joined, RestOfList, renewed, useMore } from "../records/list/more.tsx";
 import { ListRow, PanelEmpty } from "../records/page/panel.tsx";
 import { shortDate } from "../records/panels/dates.ts";
 import type { PageRecord, RecordPartProps } from "../stores/record-parts.ts";
@@ -12,25 +14,45 @@ import { SigningPill } from "./status.tsx";
 
 const contactOf = (record: PageRecord) => (record.kind === "contact" ? record.contact.id : "");
 
-/** The service tells no more at once. */
-const MOST = 200;
+const PAGE = 50;
 
-const sentTo = (record: PageRecord, limit: number) =>
-  apiClient.documents.requests.list({ contact_id: contactOf(record), limit });
+const sentTo = (record: PageRecord, limit = PAGE, offset = 0) =>
+  apiClient.documents.requests.list({ contact_id: contactOf(record), limit, offset });
 
 export const countDocuments = async (record: PageRecord): Promise<number> =>
   (await sentTo(record, 0)).total;
 
 export function DocumentsPanel({ record }: RecordPartProps) {
-  const load = useLoad(() => sentTo(record, MOST), [record], { keep: true });
+  const load = useLoad(() => sentTo(record), [record], {
+    keep: true,
+    join: (fresh, shown) => ({
+      ...fresh,
+      requests: renewed(fresh.requests, shown.requests, fresh.has_more),
+    }),
+  });
+  const more = useMore(load, async ({ requests }) => {
+    const next = await sentTo(record, PAGE, requests.length);
+    return (now) => ({ ...next, requests: joined(now.requests, next.requests) });
+  });
   if (load.state === "failed") {
     return <FailureLine onRetry={load.reload}>Couldn't load their documents.</FailureLine>;
   }
   if (load.state === "loading") return <PanelEmpty>Loading…</PanelEmpty>;
-  const { requests } = load.value;
+  const { requests, total } = load.value;
   if (requests.length === 0) return <PanelEmpty>Nothing sent to sign yet.</PanelEmpty>;
-  return requests.map((request) => (
-    <ListRow key={request.id} to={`/documents/${request.id}`}>
+  return (
+    <>
+      {requests.map((request) => (
+        <RequestRow key={request.id} request={request} />
+      ))}
+      <RestOfList shown={requests.length} total={total} more={more} />
+    </>
+  );
+}
+
+function RequestRow({ request }: { request: SigningRequest }) {
+  return (
+    <ListRow to={`/documents/${request.id}`}>
       <FileText size={16} className="text-second" />
       <span className="min-w-0 flex-1">
         <span className="flex items-center gap-2">
@@ -44,7 +66,7 @@ export function DocumentsPanel({ record }: RecordPartProps) {
         </span>
       </span>
     </ListRow>
-  ));
+  );
 }
 
 export function SendForSigningButton({ record }: RecordPartProps) {

@@ -9,7 +9,6 @@ import { formatMinor } from "../../domain/money.ts";
 import { timeEntries } from "../api/time-entries.ts";
 import { Badge } from "../records/page-states.tsx";
 import { useTimerStore } from "../stores/timer.ts";
-import { SecondaryButton } from "../ui/button.tsx";
 import {
   formatDurationShort,
   isBilled,
@@ -19,6 +18,7 @@ import {
   timeEntryCustomerLabel,
 } from "../ui/durations.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
+import { useDrawn } from "../ui/use-drawn.tsx";
 import { TimeEntryDialog } from "./dialog/dialog.tsx";
 
 interface TimeEntryListProps {
@@ -28,22 +28,18 @@ interface TimeEntryListProps {
   empty?: ReactNode;
 }
 
-/** More of them would hold up the page. */
-const ENTRIES_AT_FIRST = 200;
-
 export function TimeEntryList(props: TimeEntryListProps) {
   const { entries, showTarget = true, empty = "No time logged yet." } = props;
   const [open, setOpen] = useState<TimeEntry | null>(null);
-  const [showsAll, setShowsAll] = useState(false);
+  const { drawn, end } = useDrawn(entries);
   if (entries.length === 0) return empty;
 
-  const shown = showsAll ? entries : entries.slice(0, ENTRIES_AT_FIRST);
-  const isShown = new Set(shown);
+  const isDrawn = new Set(drawn);
   const days = Map.groupBy(entries, (entry) => dayLabel(entry.started_at));
   return (
     <>
       {[...days].map(([day, all]) => {
-        const some = all.filter((entry) => isShown.has(entry));
+        const some = all.filter((entry) => isDrawn.has(entry));
         if (some.length === 0) return null;
         const seconds = all.reduce((sum, entry) => sum + entry.duration_sec, 0);
         return (
@@ -65,11 +61,7 @@ export function TimeEntryList(props: TimeEntryListProps) {
           </section>
         );
       })}
-      {shown.length < entries.length && (
-        <SecondaryButton className="mt-4.5" onClick={() => setShowsAll(true)}>
-          Show {(entries.length - shown.length).toLocaleString()} more
-        </SecondaryButton>
-      )}
+      {end}
       <TimeEntryDialog
         open={open !== null}
         entry={open ?? undefined}

@@ -2,10 +2,11 @@
 import { FileText, Receipt } from "lucide-react";
 import type { ReactNode } from "react";
 import { useNavigate } from "react-router";
-import type { BilledDocument } from "../../../domain/api/billing/documents.ts";
+import type { BilledDocument, DocumentFilter } from "../../../domain/api/billing/documents.ts";
 import type { Invoice } from "../../../domain/api/billing/invoices.ts";
 import type { Quote } from "../../../domain/api/billing/quotes.ts";
 import { apiClient } from "../../api/client.ts";
+import { joined, type More, RestOfList, renewed, useMore } from "../../records/list/more.tsx";
 import { ListRow, PanelEmpty, SectionLabel } from "../../records/page/panel.tsx";
 import { shortDate } from "../../records/panels/dates.ts";
 import type { RecordPartProps } from "../../stores/record-parts.ts";
@@ -13,31 +14,57 @@ import { CardAction } from "../../ui/card.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import type { IconType } from "../../ui/icon.tsx";
 import { useLoad } from "../../ui/use-load.ts";
+import type { Listed } from "../lists/use-documents.ts";
 import { InvoiceStatus, QuoteStatus } from "../status.tsx";
 import { billedTo, customerIds, newFor } from "./customer.ts";
 import { BillingDetails } from "./details.tsx";
 
-/** The service tells no more at once. */
-const MOST = 200;
+const PAGE = 50;
+
+const PAGES = {
+  async invoices(page: DocumentFilter): Promise<Listed<Invoice>> {
+    const { invoices: rows, total } = await apiClient.invoices.list({ ...page, limit: PAGE });
+    return { rows, total };
+  },
+  async quotes(page: DocumentFilter): Promise<Listed<Quote>> {
+    const { quotes: rows, total } = await apiClient.quotes.list({ ...page, limit: PAGE });
+    return { rows, total };
+  },
+};
 
 export function BillingPanel({ record, onChanged }: RecordPartProps) {
   const customer = customerIds(record);
   const navigate = useNavigate();
   const load = useLoad(
     async () => {
-      const filter = { ...billedTo(customer), limit: MOST };
+      const filter = billedTo(customer);
       const [invoices, quotes, profile, { settings }] = await Promise.all([
-        apiClient.invoices.list(filter),
-        apiClient.quotes.list(filter),
-        apiClient.billingProfiles.find(billedTo(customer)),
+        PAGES.invoices(filter),
+        PAGES.quotes(filter),
+        apiClient.billingProfiles.find(filter),
         apiClient.invoiceSettings.get(),
       ]);
       const usualTerms = settings.default_terms_days ?? 30;
-      return { invoices: invoices.invoices, quotes: quotes.quotes, profile, usualTerms };
+      return { invoices, quotes, profile, usualTerms };
     },
     [record],
-    { keep: true },
+    {
+      keep: true,
+      join: (fresh, shown) => ({
+        ...fresh,
+        invoices: withFurther(fresh.invoices, shown.invoices),
+        quotes: withFurther(fresh.quotes, shown.quotes),
+      }),
+    },
   );
+  const moreInvoices = useMore(load, async ({ invoices: { rows } }) => {
+    const next = await PAGES.invoices({ ...billedTo(customer), offset: rows.length });
+    return (now) => ({ ...now, invoices: { ...next, rows: joined(now.invoices.rows, next.rows) } });
+  });
+  const moreQuotes = useMore(load, async ({ quotes: { rows } }) => {
+    const next = await PAGES.quotes({ ...billedTo(customer), offset: rows.length });
+    return (now) => ({ ...now, quotes: { ...next, rows: joined(now.quotes.rows, next.rows) } });
+  });
   if (load.state === "failed") {
     return <FailureLine onRetry={load.reload}>Couldn't load what they were billed.</FailureLine>;
   }
@@ -45,8 +72,8 @@ export function BillingPanel({ record, onChanged }: RecordPartProps) {
   const { invoices, quotes, profile, usualTerms } = load.value;
   return (
     <>
-      <Section title="Invoices" isEmpty={invoices.length === 0} empty="No invoices yet.">
-        {invoices.map((invoice) => (
+      <Section title="Invoices" list={invoices} more={moreInvoices} empty="No invoices yet.">
+        {invoices.rows.map((invoice) => (
           <DocumentRow
             key={invoice.id}
             to={`/invoices/${invoice.id}`}
@@ -59,13 +86,14 @@ export function BillingPanel({ record, onChanged }: RecordPartProps) {
       </Section>
       <Section
         title="Quotes"
-        isEmpty={quotes.length === 0}
+        list={quotes}
+        more={moreQuotes}
         empty="No quotes yet."
         action={
           <CardAction onClick={() => navigate(newFor("quote", customer))}>New quote</CardAction>
         }
       >
-        {quotes.map((quote) => (
+        {quotes.rows.map((quote) => (
           <DocumentRow
             key={quote.id}
             to={`/quotes/${quote.id}`}
@@ -89,21 +117,31 @@ export function BillingPanel({ record, onChanged }: RecordPartProps) {
   );
 }
 
+const withFurther = <Row extends BilledDocument>(
+  fresh: Listed<Row>,
+  shown: Listed<Row>,
+): Listed<Row> => ({
+  ...fresh,
+  rows: renewed(fresh.rows, shown.rows, fresh.rows.length < fresh.total),
+});
+
 interface SectionProps {
   title: string;
-  isEmpty: boolean;
+  list: Listed<BilledDocument>;
+  more: More;
   empty: string;
   action?: ReactNode;
   children: ReactNode;
 }
 
-const Section = ({ title, isEmpty, empty, action, children }: SectionProps) => (
+const Section = ({ title, list, more, empty, action, children }: SectionProps) => (
   <section className="mb-6 [--panel-air:--spacing(4)]">
     <div className="flex items-baseline justify-between">
       <SectionLabel>{title}</SectionLabel>
       {action}
     </div>
-    {isEmpty ? <PanelEmpty>{empty}</PanelEmpty> : children}
+    {list.total === 0 ? <PanelEmpty>{empty}</PanelEmpty> : children}
+    <RestOfList shown={list.rows.length} total={list.total} more={more} />
   </section>
 );
 

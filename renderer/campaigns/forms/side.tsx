@@ -13,6 +13,7 @@ import { SegmentedControl } from "../../ui/choice.tsx";
 import { formatRelativeTime } from "../../ui/dates.ts";
 import { TextInput } from "../../ui/input.tsx";
 import { reachWords } from "../../ui/reach-note.tsx";
+import { useDrawn } from "../../ui/use-drawn.tsx";
 import { copyFormLink } from "./link.ts";
 import { FormPreviewFrame } from "./preview.tsx";
 
@@ -84,12 +85,12 @@ const FormLink = ({
   </section>
 );
 
-const Submissions = ({ fields, submissions }: Pick<FormSideProps, "fields" | "submissions">) =>
-  submissions.length === 0 ? (
-    <p className="px-5 py-2 text-muted">None yet.</p>
-  ) : (
+function Submissions({ fields, submissions }: Pick<FormSideProps, "fields" | "submissions">) {
+  const { drawn, end } = useDrawn(submissions);
+  if (submissions.length === 0) return <p className="px-5 py-2 text-muted">None yet.</p>;
+  return (
     <ul className="min-h-0 flex-1 overflow-y-auto border-line border-t">
-      {submissions.map((one) => (
+      {drawn.map((one) => (
         <li key={one.id} className="border-line border-b px-5 py-3">
           <div className="flex items-baseline gap-2">
             <span className="min-w-0 flex-1 truncate font-semibold">
@@ -120,5 +121,7 @@ const Submissions = ({ fields, submissions }: Pick<FormSideProps, "fields" | "su
           </dl>
         </li>
       ))}
+      {end && <li>{end}</li>}
     </ul>
   );
+}

@@ -5,7 +5,7 @@ import type { ActivityEntry } from "../../../domain/api/tags.ts";
 import { apiClient } from "../../api/client.ts";
 import type { RelatedRecords } from "../../records/page/related-tabs.tsx";
 import { loadOrFallback } from "../../records/partial-load.ts";
-import { activityOf } from "../../records/timeline/fresh-activity.ts";
+import { latestActivity } from "../../records/timeline/history.ts";
 
 export interface CompanyPageData extends RelatedRecords {
   company: CompanyDetail | null;
@@ -24,7 +24,7 @@ export async function loadCompanyPage(id: string): Promise<CompanyPageData> {
     side(apiClient.contacts.list({ companyId: id }), "people"),
     side(apiClient.deals.list({ companyId: id }), "deals"),
     side(apiClient.notes.list({ companyId: id }), "notes"),
-    side(activityOf({ company_id: id }), "activity"),
+    side(latestActivity({ company_id: id }), "activity"),
     side(apiClient.tasks.list({ companyId: id }), "tasks"),
   ]);
   return { company, people, deals, notes, activity, tasks, failed };

@@ -10,7 +10,7 @@ import { useJoinedParts } from "../../records/page/joined.tsx";
 import { useRelatedTabs } from "../../records/page/related-tabs.tsx";
 import { LoadFailureBanner } from "../../records/page-states.tsx";
 import { PeoplePanel } from "../../records/panels/people-panel.tsx";
-import { useFreshActivity } from "../../records/timeline/fresh-activity.ts";
+import { useHistory, withEarlier } from "../../records/timeline/history.ts";
 import { newestFirst, noteItem, timelineItems } from "../../records/timeline/items.ts";
 import {
   TimelineFilter,
@@ -33,7 +33,8 @@ export function CompanyDetailPage() {
 }
 
 function CompanyOf({ id }: { id: string }) {
-  const load = useLoad(() => loadCompanyPage(id), [id]);
+  const load = useLoad(() => loadCompanyPage(id), [id], { join: withEarlier });
+  const earlier = useHistory({ company_id: id }, load);
   const data = load.state === "there" ? load.value : null;
   const company = data?.company ?? null;
   const record: PageRecord | null = company && { kind: "company", company };
@@ -42,7 +43,6 @@ function CompanyOf({ id }: { id: string }) {
   const [tab, setTab] = useState("people");
   const [filter, setFilter] = useState<TimelineFilterId>("all");
   const [dialog, setDialog] = useState<"edit" | "person" | null>(null);
-  useFreshActivity({ company_id: id }, (activity) => change((all) => ({ ...all, activity })));
   const { tabs } = useRelatedTabs({
     related: data,
     change: (edit) => change((all) => ({ ...all, ...edit(all) })),
@@ -83,7 +83,7 @@ function CompanyOf({ id }: { id: string }) {
     panel: (
       <>
         <TimelineFilter filter={filter} onFilter={setFilter} />
-        <TimelineList items={items} filter={filter} />
+        <TimelineList items={items} filter={filter} earlier={earlier} />
       </>
     ),
   };
@@ -108,7 +108,7 @@ function CompanyOf({ id }: { id: string }) {
         tabs={[people, ...tabs, ...joined.tabs, timeline]}
         active={tab}
         onTab={setTab}
-        side={<TimelinePanel items={items} filter={filter} onFilter={setFilter} />}
+        side={<TimelinePanel {...{ items, filter, earlier }} onFilter={setFilter} />}
         rail={
           <CompanyDetails
             company={company}

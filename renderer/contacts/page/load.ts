@@ -6,7 +6,7 @@ import type { ActivityEntry } from "../../../domain/api/tags.ts";
 import type { Note, Task } from "../../../domain/api/tasks.ts";
 import { apiClient } from "../../api/client.ts";
 import { loadOrFallback } from "../../records/partial-load.ts";
-import { activityOf } from "../../records/timeline/fresh-activity.ts";
+import { latestActivity, latestCalls } from "../../records/timeline/history.ts";
 
 export interface ContactPageData {
   contact: Contact | null;
@@ -28,8 +28,8 @@ export async function loadContactPage(id: string): Promise<ContactPageData> {
     side(apiClient.notes.list({ contactId: id }), "notes"),
     side(apiClient.tasks.list({ contactId: id }), "tasks"),
     side(apiClient.deals.list({ contactId: id }), "deals"),
-    side(activityOf({ contact_id: id }), "activity"),
-    side(apiClient.voice.callsForContact(id, 50), "calls"),
+    side(latestActivity({ contact_id: id }), "activity"),
+    side(latestCalls(id), "calls"),
   ]);
   return { contact, notes, tasks, deals, activity, calls, failed };
 }

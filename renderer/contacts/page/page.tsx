@@ -7,6 +7,7 @@ import { RecordAbsent } from "../../records/page/absent.tsx";
 import { RecordBody } from "../../records/page/body.tsx";
 import { useJoinedParts } from "../../records/page/joined.tsx";
 import { LoadFailureBanner } from "../../records/page-states.tsx";
+import { useHistory, withEarlier } from "../../records/timeline/history.ts";
 import type { PageRecord } from "../../stores/record-parts.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import { ContactDetails, nextMeeting } from "./details.tsx";
@@ -21,7 +22,8 @@ export function ContactDetailPage() {
 }
 
 function ContactOf({ id }: { id: string }) {
-  const load = useLoad(() => loadContactPage(id), [id]);
+  const load = useLoad(() => loadContactPage(id), [id], { join: withEarlier });
+  const earlier = useHistory({ contact_id: id }, load);
   const data = load.state === "there" ? load.value : null;
   const contact = data?.contact ?? null;
   const record: PageRecord | null = contact && { kind: "contact", contact };
@@ -31,6 +33,7 @@ function ContactOf({ id }: { id: string }) {
   const change = load.state === "there" ? load.change : () => {};
   const tabs = useContactTabs({
     data,
+    earlier,
     change,
     reload: load.reload,
     showNotes: () => setTab("notes"),

@@ -4,7 +4,7 @@ import { useState } from "react";
 import type { RecordTab } from "../../records/page/body.tsx";
 import { useRelatedTabs } from "../../records/page/related-tabs.tsx";
 import { callItem } from "../../records/timeline/call-item.tsx";
-import { useFreshActivity } from "../../records/timeline/fresh-activity.ts";
+import type { Earlier } from "../../records/timeline/history.ts";
 import { newestFirst, noteItem, timelineItems } from "../../records/timeline/items.ts";
 import { editNext, NoteComposer, TextButton } from "../../records/timeline/notes.tsx";
 import {
@@ -17,6 +17,7 @@ import type { ContactPageData } from "./load.ts";
 
 interface ContactTabsOptions {
   data: ContactPageData | null;
+  earlier: Earlier | null;
   change: (change: (data: ContactPageData) => ContactPageData) => void;
   reload: () => void;
   /** Leads to the tab in which notes are edited. */
@@ -24,10 +25,9 @@ interface ContactTabsOptions {
 }
 
 export function useContactTabs(options: ContactTabsOptions): RecordTab[] {
-  const { data, change, reload, showNotes } = options;
+  const { data, earlier, change, reload, showNotes } = options;
   const [filter, setFilter] = useState<TimelineFilterId>("all");
   const { id = "", company_id, first_name } = data?.contact ?? {};
-  useFreshActivity({ contact_id: id }, (activity) => change((all) => ({ ...all, activity })));
   const { tabs, notes, composer, addNote } = useRelatedTabs({
     related: data,
     change: (edit) => change((all) => ({ ...all, ...edit(all) })),
@@ -70,7 +70,11 @@ export function useContactTabs(options: ContactTabsOptions): RecordTab[] {
           onSave={notes.add}
           saving={notes.saving}
         />
-        <TimelineList items={newestFirst([...logged, ...calls, ...written])} filter={filter} />
+        <TimelineList
+          items={newestFirst([...logged, ...calls, ...written])}
+          filter={filter}
+          earlier={earlier}
+        />
       </div>
     ),
   };

@@ -54,6 +54,21 @@ export function renewed<Row extends { id: string }>(
   return joined(first, hasMore && end >= 0 ? shown.slice(end + 1) : []);
 }
 
+interface RestOfListProps {
+  shown: number;
+  total: number;
+  more: More;
+}
+
+/** Under a list without a footer, while there are more. */
+export const RestOfList = ({ shown, total, more }: RestOfListProps) =>
+  shown < total && (
+    <p className="py-3 text-center text-muted text-small">
+      {shown.toLocaleString()} of {total.toLocaleString()}
+      <MoreButton of={more} />
+    </p>
+  );
+
 /** In the footer, after how many there are. */
 export const MoreButton = ({ of, label = "Load more" }: { of: More; label?: string }) => (
   <button

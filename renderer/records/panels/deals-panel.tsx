@@ -2,15 +2,19 @@
 import type { Deal } from "../../../domain/api/deals.ts";
 import { formatCents } from "../../ui/money.ts";
 import { ColourDot } from "../../ui/pill.tsx";
+import { useDrawn } from "../../ui/use-drawn.tsx";
 import { ListRow, PanelEmpty, SectionLabel } from "../page/panel.tsx";
+import { isOpen } from "../pipelines.ts";
 import { longDate, shortDate } from "./dates.ts";
 
 export function DealsPanel({ deals }: { deals: readonly Deal[] }) {
-  if (deals.length === 0) return <PanelEmpty>No deals yet.</PanelEmpty>;
-  const open = deals.filter((deal) => !deal.is_won && !deal.is_lost);
-  const closed = deals
-    .filter((deal) => !open.includes(deal))
+  const ended = deals
+    .filter((deal) => !isOpen(deal))
     .sort((a, b) => (b.closed_at ?? "").localeCompare(a.closed_at ?? ""));
+  const { drawn, end } = useDrawn([...deals.filter(isOpen), ...ended]);
+  if (deals.length === 0) return <PanelEmpty>No deals yet.</PanelEmpty>;
+  const open = drawn.filter(isOpen);
+  const closed = drawn.slice(open.length);
   return (
     <>
       {open.length > 0 && <SectionLabel>Open</SectionLabel>}
@@ -35,6 +39,7 @@ export function DealsPanel({ deals }: { deals: readonly Deal[] }) {
           note={`${deal.is_won ? "Won" : "Lost"} · ${longDate(deal.closed_at)}`}
         />
       ))}
+      {end}
     </>
   );
 }

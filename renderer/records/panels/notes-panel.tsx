@@ -1,6 +1,7 @@
 /** The notes of a record, the newest first, under the box for a new one. */
 import type { Ref } from "react";
 import type { Note } from "../../../domain/api/tasks.ts";
+import { useDrawn } from "../../ui/use-drawn.tsx";
 import { PanelEmpty } from "../page/panel.tsx";
 import { NoteCard, NoteComposer } from "../timeline/notes.tsx";
 import { noteDateLabel } from "./dates.ts";
@@ -17,6 +18,7 @@ const dayOf = ({ created_at }: Note) => noteDateLabel(created_at);
 
 export function NotesPanel({ notes, composerRef, when = dayOf }: NotesPanelProps) {
   const { list, text, setText, saving, add, edit, remove } = notes;
+  const { drawn, end } = useDrawn(list);
   return (
     <div className="flex flex-col gap-3">
       <NoteComposer
@@ -29,7 +31,7 @@ export function NotesPanel({ notes, composerRef, when = dayOf }: NotesPanelProps
       {list.length === 0 && (
         <PanelEmpty>No notes yet. What was agreed on the last call goes here.</PanelEmpty>
       )}
-      {list.map((note) => (
+      {drawn.map((note) => (
         <NoteCard
           key={note.id}
           id={note.id}
@@ -39,6 +41,7 @@ export function NotesPanel({ notes, composerRef, when = dayOf }: NotesPanelProps
           onDelete={() => remove(note.id)}
         />
       ))}
+      {end}
     </div>
   );
 }

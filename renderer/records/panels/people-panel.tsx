@@ -2,24 +2,35 @@
 import type { Contact } from "../../../domain/api/contacts.ts";
 import { Avatar } from "../../ui/avatar.tsx";
 import { formatPhone } from "../../ui/phone.ts";
+import { useDrawn } from "../../ui/use-drawn.tsx";
 import { contactFullName } from "../contact-name.ts";
 import { ListRow, PanelEmpty } from "../page/panel.tsx";
 
 export function PeoplePanel({ people }: { people: readonly Contact[] }) {
+  const { drawn, end } = useDrawn(people);
   if (people.length === 0) {
     return <PanelEmpty>Nobody here yet. Add a person and link them to this company.</PanelEmpty>;
   }
-  return people.map((person) => {
-    const { id, first_name, last_name, email, position, phone } = person;
-    const details = [position, formatPhone(phone) || email].filter(Boolean).join(" · ");
-    return (
-      <ListRow key={id} to={`/contacts/${id}`}>
-        <Avatar size={34} contactId={id} firstName={first_name || email} lastName={last_name} />
-        <span className="min-w-0 flex-1">
-          <span className="block truncate font-medium">{contactFullName(person)}</span>
-          {details && <span className="block truncate text-second text-small">{details}</span>}
-        </span>
-      </ListRow>
-    );
-  });
+  return (
+    <>
+      {drawn.map((person) => (
+        <PersonRow key={person.id} person={person} />
+      ))}
+      {end}
+    </>
+  );
+}
+
+function PersonRow({ person }: { person: Contact }) {
+  const { id, first_name, last_name, email, position, phone } = person;
+  const details = [position, formatPhone(phone) || email].filter(Boolean).join(" · ");
+  return (
+    <ListRow to={`/contacts/${id}`}>
+      <Avatar size={34} contactId={id} firstName={first_name || email} lastName={last_name} />
+      <span className="min-w-0 flex-1">
+        <span className="block truncate font-medium">{contactFullName(person)}</span>
+        {details && <span className="block truncate text-second text-small">{details}</span>}
+      </span>
+    </ListRow>
+  );
 }

@@ -2,6 +2,7 @@
 import { compareAsc, parseISO } from "date-fns";
 import { Checkbox } from "../../ui/choice.tsx";
 import { classes } from "../../ui/classes.ts";
+import { useDrawn } from "../../ui/use-drawn.tsx";
 import { ListRow, PanelEmpty, SectionLabel } from "../page/panel.tsx";
 import { type ShownTask, taskPage } from "../projected-task.ts";
 import { isSettled, isTaskOverdue } from "../task-due.ts";
@@ -13,17 +14,23 @@ interface TasksPanelProps {
 }
 
 export function TasksPanel({ tasks, onToggle }: TasksPanelProps) {
+  const rows = Object.entries(taskGroups(tasks)).flatMap(([label, group]) =>
+    group.map((task) => ({ label, task })),
+  );
+  const { drawn, end } = useDrawn(rows);
   if (tasks.length === 0) return <PanelEmpty>No tasks yet.</PanelEmpty>;
-  return Object.entries(taskGroups(tasks)).map(
-    ([label, group]) =>
-      group.length > 0 && (
+  return (
+    <>
+      {[...Map.groupBy(drawn, ({ label }) => label)].map(([label, group]) => (
         <section key={label} className="not-first:mt-4.5">
           <SectionLabel tone={label === "Overdue" ? "warning" : undefined}>{label}</SectionLabel>
-          {group.map((task) => (
+          {group.map(({ task }) => (
             <RecordTaskRow key={task.id} task={task} onToggle={() => onToggle(task)} />
           ))}
         </section>
-      ),
+      ))}
+      {end}
+    </>
   );
 }
 
@@ -34,15 +41,19 @@ export function taskGroups(tasks: readonly ShownTask[], now = new Date()) {
   const dated = open
     .flatMap((task) => (task.due_at ? [{ task, due: task.due_at }] : []))
     .sort((a, b) => compareAsc(parseISO(a.due), parseISO(b.due)));
-  const late = dated.filter(({ task, due }) => task.kind === "task" && isTaskOverdue(due, now));
-  const coming = dated.filter((one) => !late.includes(one));
-  const isSoon = ({ due }: { due: string }) => Date.parse(due) <= now.getTime() + 7 * DAY;
-  const tasksOf = (list: typeof dated) => list.map(({ task }) => task);
+  const soon = now.getTime() + 7 * DAY;
+  const groupOf = ({ task, due }: (typeof dated)[number]) => {
+    if (task.kind === "task" && isTaskOverdue(due, now)) return "late";
+    return Date.parse(due) <= soon ? "soon" : "later";
+  };
+  const groups = Map.groupBy(dated, groupOf);
+  const tasksOf = (group: ReturnType<typeof groupOf>) =>
+    (groups.get(group) ?? []).map(({ task }) => task);
   const doneAt = (task: ShownTask) => task.completed_at ?? task.due_at ?? task.created_at;
   return {
-    Overdue: tasksOf(late),
-    "This week": tasksOf(coming.filter(isSoon)),
-    Later: tasksOf(coming.filter((one) => !isSoon(one))),
+    Overdue: tasksOf("late"),
+    "This week": tasksOf("soon"),
+    Later: tasksOf("later"),
     "No date": open.filter((task) => !task.due_at),
     Done: tasks
       .filter((task) => isSettled(task, now))

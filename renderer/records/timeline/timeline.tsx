@@ -1,8 +1,12 @@
 /** The history of a record, the newest first, narrowed by kind. */
 import type { CSSProperties } from "react";
 import { classes } from "../../ui/classes.ts";
+import { shortDay } from "../../ui/dates.ts";
 import { IconTile, type TileColour } from "../../ui/icon.tsx";
 import { FilterChip } from "../../ui/pill.tsx";
+import { useDrawn } from "../../ui/use-drawn.tsx";
+import { MoreButton } from "../list/more.tsx";
+import type { Earlier } from "./history.ts";
 import type { TimelineItem, TimelineKind } from "./items.ts";
 
 export type TimelineFilterId = "all" | "calls" | "email" | "sms" | "notes" | "money";
@@ -48,23 +52,37 @@ export const TimelineFilter = ({ filter, onFilter, only }: TimelineFilterProps) 
 interface TimelineListProps {
   items: readonly TimelineItem[];
   filter: TimelineFilterId;
+  earlier: Earlier | null;
   /** For a narrow column. */
   dense?: boolean;
 }
 
-export function TimelineList({ items, filter, dense }: TimelineListProps) {
+export function TimelineList({ items, filter, dense, ...props }: TimelineListProps) {
   const [, , kind] = FILTERS.find(([id]) => id === filter) ?? [];
-  const shown = items.filter((item) => !kind || item.kind === kind);
-  if (shown.length === 0) {
+  // Notes are all there.
+  const earlier = kind === "note" ? null : props.earlier;
+  const since = earlier?.since ?? 0;
+  const shown = items.filter((item) => (!kind || item.kind === kind) && item.at >= since);
+  const { drawn, end } = useDrawn(shown);
+  if (shown.length === 0 && !earlier) {
     const words = filter === "all" ? "Nothing yet." : "Nothing here yet.";
     return <p className="py-10 text-center text-muted">{words}</p>;
   }
   return (
-    <ol>
-      {shown.map((item) => (
-        <Entry key={item.id} item={item} dense={dense} />
-      ))}
-    </ol>
+    <>
+      <ol>
+        {drawn.map((item) => (
+          <Entry key={item.id} item={item} dense={dense} />
+        ))}
+      </ol>
+      {end ||
+        (earlier && (
+          <p className="py-3 text-center text-muted text-small">
+            {shown.length > 0 ? "All" : "Nothing"} since {shortDay(since)}.
+            <MoreButton of={earlier} label="Show earlier" />
+          </p>
+        ))}
+    </>
   );
 }
 
@@ -102,12 +120,12 @@ function Entry({ item, dense }: { item: TimelineItem; dense?: boolean }) {
 interface TimelinePanelProps extends TimelineListProps, TimelineFilterProps {}
 
 /** The history as a column beside other records. */
-export const TimelinePanel = ({ items, filter, onFilter }: TimelinePanelProps) => (
+export const TimelinePanel = ({ items, filter, earlier, onFilter }: TimelinePanelProps) => (
   <section className="flex w-72 shrink-0 flex-col rounded-lg border border-line bg-sheet p-4 max-[1400px]:hidden">
     <h2 className="mb-2.5 font-semibold">Timeline</h2>
     <TimelineFilter filter={filter} onFilter={onFilter} only={["all", "calls", "email", "sms"]} />
     <div className="mt-2">
-      <TimelineList items={items} filter={filter} dense />
+      <TimelineList items={items} filter={filter} earlier={earlier} dense />
     </div>
   </section>
 );
