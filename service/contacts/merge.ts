@@ -10,6 +10,7 @@ import { foldText } from "../../domain/text.ts";
 import { reckonDrafts } from "../billing/drafts.ts";
 import { mergeProfiles } from "../billing/setup/profiles.ts";
 import { renameGuest } from "../calendar/titles.ts";
+import { keepMerged } from "../ground/records/batches.ts";
 import { carryOver } from "../ground/records/naming.ts";
 import { refreshSearch } from "../ground/records/search.ts";
 import { faulty } from "../ground/refusal.ts";
@@ -57,6 +58,7 @@ function mergeOne(tx: Tx, keptRow: ContactRecord, otherRow: ContactRecord): void
   }
   keepSecondPhoto(tx, kept.id, other);
   moveLinks(tx, kept.id, other.id);
+  keepMerged(tx, kept.id, other.id);
   reckonDrafts(tx, { contact_id: kept.id, company_id: null });
   renameGuest(tx, kept.id, fullName(other), fullName({ ...kept, ...filled }));
   tx.run("DELETE FROM contacts WHERE id = ?", other.id);

@@ -80,3 +80,19 @@ test("an import is taken back, but for what was changed since and what others ha
   expect((await call<BatchesReply>("GET", "/batches")).body.batches).toEqual([]);
   expect((await call<UndoneReply>("POST", `/batches/${batch_id}/undo`)).body.more).toBe(false);
 });
+
+test("who was there before stays, also where they were merged into somebody whom the import had brought", async () => {
+  const { call, account } = await testService().signUp();
+  const [old, fresh] = ["Jean", "J."];
+  const jean = account.write((tx) => createContact(tx, { first_name: old }).id);
+  const rows = [fresh, "K."].map((first_name) => ({ first_name, email: `${first_name}@x.test` }));
+  const given = { rows, custom_name: "Spring", batch_id, batch: { last: true } };
+  await call("POST", "/import/contacts", given);
+  const idOf = (name: string) =>
+    account.get<{ id: string }>("SELECT id FROM contacts WHERE first_name = ?", name)?.id;
+  await call("POST", "/contacts/merge", { keep_id: idOf(fresh), merge_ids: [jean] });
+
+  await call("POST", `/batches/${batch_id}/undo`);
+  const living = account.all("SELECT first_name FROM contacts WHERE deleted_at IS NULL");
+  expect(living).toEqual([{ first_name: fresh }]);
+});

@@ -31,6 +31,12 @@ export const batchSteps: Step[] = [
       CREATE INDEX batch_changes_batch ON batch_changes (batch_id, number);
     `,
   },
+  {
+    name: "batches:2",
+    landed: "2027-01-01T13:18",
+    run: `CREATE INDEX batch_changes_contact ON batch_changes (row_id)
+      WHERE of = 'contacts' AND was IS NULL`,
+  },
 ];
 
 const OWN = { clients: "hidden", reset: "emptied", backup: "none" } as const;
@@ -92,6 +98,17 @@ function triggersFor(db: Db, table: string, batch: string): { name: string; sql:
 
 export const batches = (db: Db): (Batch & { created_at: string })[] =>
   db.all("SELECT id, name, created_at FROM batches ORDER BY created_at DESC LIMIT 20");
+
+/** Who was known before an import, and was merged into somebody it had made, stays when that is taken back. */
+export function keepMerged(tx: Tx, keptId: string, otherId: string): void {
+  const made = "of = 'contacts' AND was IS NULL AND row_id";
+  tx.run(
+    `DELETE FROM batch_changes WHERE ${made} = ?
+       AND batch_id NOT IN (SELECT batch_id FROM batch_changes WHERE ${made} = ?)`,
+    keptId,
+    otherId,
+  );
+}
 
 interface TakenBack {
   /** By table, the ids of what it had made, the last first. */
