@@ -67,7 +67,7 @@ export interface BulkUpdateReply {
 /** Contacts that share an e-mail address or a phone number. */
 export interface DuplicateGroup {
   on: "email" | "phone";
-  /** What they share. */
+  /** What they share; a number in full. */
   match: string;
   /** The oldest first; at most as many as one merge takes. */
   contacts: Pick<ContactRecord, "id" | "first_name" | "last_name" | "email" | "phone">[];

@@ -67,6 +67,8 @@ test("duplicates are found by e-mail and by number, however they are written", a
   await add(client, { first_name: "c", phone_secondary: "4165550123", phone: "102" });
   await add(client, { first_name: "a", email: "A@x.test", phone: "416 555 0123" });
   await add(client, { first_name: "b", email: "a@X.test", phone: "102" });
+  await add(client, { first_name: "d", phone_secondary: "+33478123456", phone: "+33612345678" });
+  await add(client, { first_name: "e", phone_secondary: "+33 4 78 12 34 56" });
   const { body } = await client.call<{ groups: DuplicateGroup[] }>(
     "GET",
     "/contacts/duplicate-groups",
@@ -78,7 +80,12 @@ test("duplicates are found by e-mail and by number, however they are written", a
   ]);
   expect(seen).toEqual([
     ["email a@x.test", 2, "ab"],
-    ["phone 4165550123", 2, "ac"],
+    ["phone +33478123456", 2, "de"],
+    ["phone +14165550123", 2, "ac"],
+  ]);
+  expect(body.groups[1]?.contacts.map(({ phone }) => phone)).toEqual([
+    "+33612345678",
+    "+33478123456",
   ]);
 });
 

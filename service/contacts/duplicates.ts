@@ -38,12 +38,19 @@ function groupsOn(db: Db, on: DuplicateGroup["on"]): DuplicateGroup[] {
      GROUP BY match HAVING count(*) > 1 ORDER BY size DESC, match LIMIT ${MOST_GROUPS}`,
   );
   return groups.map(({ match, size }) => {
-    const contacts = db.all<DuplicateGroup["contacts"][number]>(
-      `SELECT id, first_name, last_name, email, phone FROM contacts
-       WHERE rowid IN (SELECT place FROM (${SHARED[on]}) WHERE match = ?)
+    const contacts = db.all<DuplicateGroup["contacts"][number] & { shared: string }>(
+      `SELECT id, first_name, last_name, email, coalesce(phone, phone_secondary) AS phone,
+         iif(${phone} = ?1, phone, phone_secondary) AS shared
+       FROM contacts WHERE rowid IN (SELECT place FROM (${SHARED[on]}) WHERE match = ?1)
        ORDER BY email IS NULL, created_at, rowid LIMIT ${MOST_MERGED}`,
       match,
     );
-    return { on, match, size, contacts };
+    return {
+      on,
+      // With its country, for people to read.
+      match: on === "phone" ? (contacts[0]?.shared ?? match) : match,
+      size,
+      contacts: contacts.map(({ shared, ...contact }) => contact),
+    };
   });
 }

@@ -62,7 +62,7 @@ export function DuplicateGroupCard({ group, onMerged }: DuplicateGroupCardProps)
   }
 
   const title =
-    on === "email" ? `Same email: ${match}` : `Same phone number: ${sharedPhone(group)}`;
+    on === "email" ? `Same email: ${match}` : `Same phone number: ${formatPhone(match)}`;
   return (
     <section aria-label={title} className="rounded-lg border border-line">
       <header className="px-4 py-3">
@@ -122,12 +122,6 @@ export function DuplicateGroupCard({ group, onMerged }: DuplicateGroupCardProps)
       </footer>
     </section>
   );
-}
-
-/** They share its last digits; in full it stands with one of them. */
-function sharedPhone({ match, contacts }: DuplicateGroup): string {
-  const phones = contacts.map(({ phone }) => phone ?? "");
-  return formatPhone(phones.find((phone) => phone.replace(/\D/g, "").endsWith(match)) ?? match);
 }
 
 function mergeLabel(isMerging: boolean, others: number): string {
