@@ -130,7 +130,8 @@ export function prepareImportRow(record: ImportRecord): ImportContactRow | null 
   const { noted, ...phones } = phonesOf(record, countryNamed(address.country));
   others.push(...noted);
   const firstName = field("first_name") ?? email?.slice(0, email.indexOf("@")) ?? "";
-  if (!firstName && !phones.phone && !phones.phone_secondary) return null;
+  const isNobody = !firstName && !field("last_name") && !phones.phone && !phones.phone_secondary;
+  if (isNobody) return null;
   return {
     ...eachOf(CONTACT_FIELDS, field),
     ...phones,

@@ -130,8 +130,8 @@ export function personOf(row: Pick<ImportContactRow, Told>, country: CountryCode
   const phones = [row.phone, row.phone_secondary].flatMap((phone) =>
     lastDigits(phone ?? "", country),
   );
-  if (!row.first_name && !email && phones.length === 0) return null;
   const name = foldText(row.first_name, row.last_name);
+  if (!name && !email && phones.length === 0) return null;
   return { email, name, called: calledAt(email, row), phones, isNameless: !email && !name };
 }
 

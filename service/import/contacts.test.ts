@@ -32,7 +32,7 @@ const file: Row[] = [
   { phone: "'+442079460000" },
   { first_name: "Only A Name", phone: "none" },
   { phone: "none" },
-  { last_name: "Nobody", city: "Rome" },
+  { last_name: "Only A Last Name", city: "Rome" },
   { first_name: "Ada", email: "ada@example.com", phone: "1234567" },
 ];
 const expected = { bad_emails: 1, named_by_phone: 1 };
@@ -40,9 +40,9 @@ const expected = { bad_emails: 1, named_by_phone: 1 };
 test("a preview tells what the import does, and the same file again doubles nothing", async () => {
   const client = await testService().signUp();
   expect(await preview(client, file)).toEqual({
-    create: 4,
+    create: 5,
     update: 0,
-    skip: 2,
+    skip: 1,
     repeats_in_file: 2,
     new_companies: 1,
     renamed: [],
@@ -51,9 +51,9 @@ test("a preview tells what the import does, and the same file again doubles noth
   expect(people(client)).toEqual([]);
 
   expect(await importRows(client, file)).toMatchObject({
-    created: 4,
+    created: 5,
     updated: 0,
-    skipped: 2,
+    skipped: 1,
     ...expected,
   });
   const stored = people(client);
@@ -62,10 +62,11 @@ test("a preview tells what the import does, and the same file again doubles noth
     { first_name: "ben", phone: "+14155550100", email: null, position: "Owner" },
     { first_name: "+44 20 7946 0000", phone: "+442079460000" },
     { first_name: "Only A Name" },
+    { first_name: "", last_name: "Only A Last Name" },
   ]);
 
-  expect(await preview(client, file)).toMatchObject({ create: 0, update: 4, new_companies: 0 });
-  expect(await importRows(client, file)).toMatchObject({ created: 0, updated: 4 });
+  expect(await preview(client, file)).toMatchObject({ create: 0, update: 5, new_companies: 0 });
+  expect(await importRows(client, file)).toMatchObject({ created: 0, updated: 5 });
   expect(people(client).map(({ id }) => id)).toEqual(stored.map(({ id }) => id));
 });
 
