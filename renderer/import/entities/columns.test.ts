@@ -15,6 +15,9 @@ test.each<[Entity, string, string]>([
   ["companies", "Province,Company,Name", "state,name,"],
   ["companies", "Firma,PLZ,Ort,Straße", "name,postal_code,city,street"],
   ["deals", "Titel,Montant,Société,Phase", "title,value,company,stage"],
+  ["deals", "Client,Affaire,Montant", ",title,value"],
+  ["deals", "Client,Montant", "title,value"],
+  ["companies", "Nom,Société,Ville", ",name,city"],
   ["companies", "constructor,company names,", ",,"],
   ["companies", "name,cf:gate_code", "name,cf.gate_code"],
 ])("the columns of %s headed %j go into %j", (entity, headers, keys) => {

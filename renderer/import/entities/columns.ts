@@ -113,16 +113,24 @@ export function guessEntityColumns(entity: Entity, headers: readonly string[]): 
     key,
     form: new RegExp(`^(?:${forms.replaceAll(", ", "|").replaceAll("·", "[ _-]?")})$`, "i"),
   }));
-  return headers.map((text) => {
+  const guess = (text: string) => {
     const [, own] = EXPORTED.exec(text.trim()) ?? [];
     if (own) return CUSTOM + own;
     const header = text.trim().replace(RECORD, "");
-    const foreign = foreignKeyOf(foldText(plainHeader(header)));
+    const foreign = foreignOf(header);
     const other = foreign && FOREIGN[entity][foreign];
     const found = free.findIndex(({ key, form }) => form.test(header) || key === other);
     return found < 0 ? "" : (free.splice(found, 1)[0]?.key ?? "");
-  });
+  };
+  const keys = headers.map(() => "");
+  // "Client" names a deal only where no other column does.
+  const isPerson = ([, text]: [number, string]) => Number(foreignOf(text) === "name");
+  const inTurn = [...headers.entries()].sort((a, b) => isPerson(a) - isPerson(b));
+  for (const [at, text] of inTurn) keys[at] = guess(text);
+  return keys;
 }
+
+const foreignOf = (header: string) => foreignKeyOf(foldText(plainHeader(header)));
 
 export const customColumn = (field: { field_key: string; label: string }): ImportColumn => ({
   key: CUSTOM + field.field_key,
