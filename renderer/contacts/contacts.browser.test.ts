@@ -39,11 +39,15 @@ async function openContacts({ contacts = {}, ...groups }: Groups) {
 }
 
 test("a search is seen from its first row, whatever an older one answers late", async () => {
-  const answers = new Map<string, (rows: Contact[]) => void>();
+  const answers = new Map<string, PromiseWithResolvers<Contact[]>>();
   const { page, search } = await openContacts({
     contacts: {
-      list: ({ query = "" }) =>
-        query ? new Promise((resolve) => answers.set(query, resolve)) : everyone,
+      list({ query = "" }) {
+        if (!query) return everyone;
+        const answer = answers.get(query) ?? Promise.withResolvers<Contact[]>();
+        answers.set(query, answer);
+        return answer.promise;
+      },
     },
   });
   await page.getByRole("table").hover();
@@ -53,9 +57,9 @@ test("a search is seen from its first row, whatever an older one answers late", 
   await expect.poll(() => answers.has("old")).toBe(true);
   await search.fill("new");
   await expect.poll(() => answers.has("new")).toBe(true);
-  answers.get("new")?.(everyone.slice(100, 200));
+  answers.get("new")?.resolve(everyone.slice(100, 200));
   await page.getByText("Person 100", { exact: true }).waitFor();
-  answers.get("old")?.([person("o", "Outdated")]);
+  answers.get("old")?.resolve([person("o", "Outdated")]);
   await page.getByText("100 contacts").waitFor();
   expect(await page.getByText("Outdated").count()).toBe(0);
 });

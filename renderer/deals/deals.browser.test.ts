@@ -39,6 +39,10 @@ const pipelines = [
 ];
 const wood = { id: "f1", label: "Wood", field_key: "wood", field_type: "text" };
 
+/** In the other pipeline, so many that there may be more. */
+const callbacks = (count: number) =>
+  Array.from({ length: count }, (_, i) => ({ ...wardrobe, id: `c${i}`, stage_id: "s4" }));
+
 async function openBoard(
   move: Move,
   setValues?: (...call: unknown[]) => unknown,
@@ -62,7 +66,7 @@ async function openBoard(
     companies: { pick: (name: string) => [{ id: name, name }] },
     deals: {
       list: ({ perStage }: DealListOptions = {}) =>
-        perStage ? [stored] : rest.then(() => [stored, ...others]),
+        perStage ? [stored, ...callbacks(perStage)] : rest.then(() => [stored, ...others]),
       figures: (since: string) => stageFigures([stored as Deal, ...others], since),
       moveToStage: async (...call: Parameters<Move>) => {
         stored = await move(...call);

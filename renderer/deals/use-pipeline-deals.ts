@@ -52,8 +52,8 @@ export function usePipelineDeals(fields: readonly FilterField[], isBoard: boolea
     kind: "deals",
     request: {},
     ask: () => apiClient.deals.list(),
-    askFirst:
-      isBoard && !isNarrowed ? () => apiClient.deals.list({ perStage: IN_SIGHT }) : undefined,
+    askFirst: isBoard && !isNarrowed ? (perStage) => apiClient.deals.list({ perStage }) : undefined,
+    inSight: IN_SIGHT,
   });
   const { change } = list;
   const stored = useCallback(

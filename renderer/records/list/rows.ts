@@ -12,10 +12,11 @@ interface RowsOptions<Row> {
   request: object;
   ask: () => Promise<Row[]>;
   /**
-   * Asks for the rows in sight, where all take long. They show until there is a whole list. Without it, as where the page
-   * narrows or sorts the rows itself, nothing shows until then.
+   * Asks for the rows in sight, where all take long. They show until there is a whole list; fewer than `inSight` are one.
+   * Without it, as where the page narrows or sorts the rows itself, those from before show until then.
    */
-  askFirst?: (count: number) => Promise<Row[]>;
+  askFirst?: (inSight: number) => Promise<Row[]>;
+  inSight?: number;
   /** Somebody is typing: wait for further keys. */
   isTyping?: boolean;
 }
@@ -36,6 +37,7 @@ export interface Rows<Row> {
 }
 
 const TYPING_PAUSE = 200;
+/** More than the highest window shows. */
 const IN_SIGHT = 60;
 const NONE: never[] = [];
 
@@ -46,10 +48,12 @@ interface Shown<Row> {
 }
 
 export function useRows<Row>(options: RowsOptions<Row>): Rows<Row> {
-  const { kind, request, ask, isTyping } = options;
-  // Who comes back wants to stand where they were.
-  const askFirst = useFormer<number>("scrolled") ? undefined : options.askFirst;
+  const { kind, request, ask, isTyping, inSight = IN_SIGHT } = options;
   const key = JSON.stringify(request);
+  const [formerKey] = useState(key);
+  // Who comes back wants to stand where they were.
+  const isFormer = Boolean(useFormer<number>("scrolled")) && key === formerKey;
+  const askFirst = isFormer ? undefined : options.askFirst;
   const kept = (): Shown<Row> | null => {
     const rows = listCache.getCached<readonly Row[]>(kind, key);
     return rows && { key, rows };
@@ -57,8 +61,8 @@ export function useRows<Row>(options: RowsOptions<Row>): Rows<Row> {
   const [shown, setShown] = useState(() => kept() ?? { key: null, rows: [] });
   const [failure, setFailure] = useState<{ key: string; reason: string } | null>(null);
   const latest = useRef({ ask, askFirst, key });
-  // Once there are rows, those stay until others come.
-  latest.current = { ask, askFirst: shown.rows.length === 0 ? askFirst : undefined, key };
+  // A list that is whole stays so while it is read anew.
+  latest.current = { ask, askFirst: shown.key === key ? undefined : askFirst, key };
   const run = useRef<AbortController>(null);
 
   const load = useCallback(async () => {
@@ -68,20 +72,23 @@ export function useRows<Row>(options: RowsOptions<Row>): Rows<Row> {
     const { signal } = run.current;
     const { ask, askFirst, key } = latest.current;
     setFailure(null);
-    // Should they fail, the whole list says why.
-    const first = askFirst && neededUntil(signal, () => askFirst(IN_SIGHT)).catch(() => []);
-    void first?.then((rows) => {
-      if (!signal.aborted) setShown((now) => (now.key === null ? { key: null, rows } : now));
-    });
+    async function askAll() {
+      // Should they fail, the whole list says why.
+      const first =
+        askFirst && (await neededUntil(signal, () => askFirst(inSight)).catch(() => undefined));
+      if (first && first.length < inSight) return first;
+      if (first && !signal.aborted) setShown({ key: null, rows: first });
+      return neededUntil(signal, ask);
+    }
     try {
-      const rows = await neededUntil(signal, () => listCache.fetch(kind, key, ask));
+      const rows = await listCache.fetch(kind, key, askAll);
       if (!signal.aborted) setShown({ key, rows });
     } catch (failure) {
       if (signal.aborted) return;
       console.error(failure);
       setFailure({ key, reason: cleanErrorMessage(failure) });
     }
-  }, [kind]);
+  }, [kind, inSight]);
 
   // Asked for before the browser draws what stands there meanwhile.
   useLayoutEffect(() => {
