@@ -9,7 +9,7 @@ export interface TypedDate {
   time: string | null;
 }
 
-/** "2026-05-14", "5/14" or "14.5." in the user's own order, "May 14, 2026", "14 May 2:30 pm". */
+/** "2026-05-14", "5/14" or "14.5." in the user's own order, "May 14, 2026", "14 May 2:30 pm", "14/5 14h30". */
 export function readTypedDate(text: string, now = new Date()): TypedDate | null {
   const clock = CLOCK.exec(text);
   const time = clock && timeOf(clock);
@@ -33,7 +33,8 @@ export function readTypedDate(text: string, now = new Date()): TypedDate | null 
   return exists ? { day, time } : null;
 }
 
-const CLOCK = /\b(\d{1,2})(?::(\d\d))?\s*(?:([ap])\.?\s?m\b\.?)|\b(\d{1,2}):(\d\d)\b/iu;
+const CLOCK =
+  /\b(\d{1,2})(?::(\d\d))?\s*(?:([ap])\.?\s?m\b\.?)|\b(\d{1,2})(?::(?=\d\d)|\s?h\s?)(\d\d)?\b/iu;
 
 /** Undefined when no clock shows it. */
 function timeOf([, hour12, minute12, half, hour24, minute24]: RegExpExecArray) {
