@@ -20,8 +20,9 @@ import { wayOut } from "../unsubscribing/links.ts";
 import type { Departure } from "./batches.ts";
 import { assertCanText } from "./ready.ts";
 import { cancelled, failed, leaveOut, type Recipient } from "./recipients.ts";
-import { contentFor, type Step, stepsOf } from "./steps.ts";
+import { contentFor, nextStep, type Step, stepsOf } from "./steps.ts";
 import { contactToFill, templateOf, valuesOf, writeMail } from "./writing.ts";
+
 /** What a campaign takes at one time. */
 export interface Taking {
   tx: Tx;
@@ -37,17 +38,26 @@ export interface Taking {
 }
 
 /** Of a series they may still want the rest: who wants no texts may want mails, and the other way round. */
-function skip({ tx, campaign }: Taking, recipient: Recipient, step: Step, why: string) {
-  if (stepsOf(campaign).length > 1) leaveOut(tx, campaign, recipient, step);
+export function skip(taking: Taking, recipient: Recipient, step: Step, why: string) {
+  const { tx, campaign } = taking;
+  if (isPartOfMore(taking, recipient, step)) leaveOut(tx, campaign, recipient, step);
   else cancelled(tx, recipient, why);
+}
+
+/** Whoever has got nothing by the end of a series was left out of it, and doesn't wait any more. */
+function isPartOfMore({ campaign }: Taking, { sent_at, done }: Recipient, { id }: Step): boolean {
+  const steps = stepsOf(campaign);
+  const hasMore = nextStep(steps, [...done, id]) !== undefined && !campaign.is_over;
+  return steps.length > 1 && (sent_at !== null || hasMore);
 }
 
 const UNWANTED = "They asked to get no more of these.";
 const SAME_PERSON = "Another contact with the same address got it.";
 
 /** A series in both ways goes on with the other one. */
-function unreachable({ tx, campaign }: Taking, recipient: Recipient, step: Step, why: string) {
-  if (stepsOf(campaign).length > 1) leaveOut(tx, campaign, recipient, step);
+function unreachable(taking: Taking, recipient: Recipient, step: Step, why: string) {
+  const { tx, campaign } = taking;
+  if (isPartOfMore(taking, recipient, step)) leaveOut(tx, campaign, recipient, step);
   else failed(tx, recipient, step.id, why);
 }
 

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import type { Campaign } from "../../../domain/api/campaigns/campaigns.ts";
 import type { RecipientPage } from "../../../domain/api/campaigns/recipients.ts";
+import { suppress } from "../../email/suppressions.ts";
 import { noteOutcome } from "../outcomes/outcome.ts";
 import { campaignAccount, letter } from "../testing.ts";
 
@@ -66,6 +67,30 @@ test("who opened an earlier mail still gets what asks for the one before it", as
   await pass(25, HOUR);
   const last = resend.mails.filter(({ subject }) => subject === "Three").map(({ to }) => to[0]);
   expect(last).toEqual(["p1@x.example"]);
+});
+
+test("whoever gets nothing of a series doesn't seem to wait for it", async () => {
+  const shop = await campaignAccount();
+  const { call, resend, pass, account, on } = shop;
+  shop.addContacts(3);
+  on.setTime("2027-03-01T07:00:00Z");
+  const id = await shop.sending({
+    sending_window: { days: [1, 2], start_hour: 9, end_hour: 17 },
+    send_mode: "drip",
+    steps: [step("One", 0), step("Two", 24)],
+  });
+  await pass(3);
+  account.write((tx) => {
+    suppress(tx, "p1@x.example", "unsubscribed");
+    tx.run("UPDATE contacts SET email = NULL WHERE first_name = 'P2'");
+  });
+  await pass(50, HOUR);
+  expect(resend.mails.map(({ to }) => to[0])).toEqual(["p3@x.example", "p3@x.example"]);
+  const { recipients } = (await call<RecipientPage>("GET", `/campaigns/${id}/recipients`)).body;
+  expect(recipients).toMatchObject([
+    { first_name: "P2", status: "failed", failure_reason: expect.stringContaining("no email") },
+    { first_name: "P3", status: "sent" },
+  ]);
 });
 
 test("versions go to as many people each, within the day's limits and the campaign's hours", async () => {

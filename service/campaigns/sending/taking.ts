@@ -8,8 +8,8 @@ import type { Account, Tx } from "../../ground/store/account.ts";
 import { handToTwin } from "../audience/twins.ts";
 import type { SentCampaign } from "../campaigns.ts";
 import { storeBatch } from "./batches.ts";
-import { putMail, putText, type Taking } from "./putting.ts";
-import { cancelled, dueRecipients, leaveOut, nextForText, type Recipient } from "./recipients.ts";
+import { putMail, putText, skip, type Taking } from "./putting.ts";
+import { cancelled, dueRecipients, nextForText, type Recipient } from "./recipients.ts";
 import { hasAnswered } from "./skipping.ts";
 import { nextStep, type Step, stepsOf } from "./steps.ts";
 
@@ -70,11 +70,11 @@ function takeText(taking: Taking, mailsFrom: string): string | undefined {
 }
 
 function take(taking: Taking, recipient: Recipient, step: Step | undefined) {
-  const { tx, campaign } = taking;
+  const { tx } = taking;
   const contact = presentContact(tx, recipient);
   if (!contact) return cancelled(tx, recipient, "The contact was deleted.");
   if (!step) return cancelled(tx, recipient, "There is nothing more to send.");
-  if (hasAnswered(tx, recipient, step)) return leaveOut(tx, campaign, recipient, step);
+  if (hasAnswered(tx, recipient, step)) return skip(taking, recipient, step, "They have answered.");
   const put = step.channel === "email" ? putMail : putText;
   put(taking, recipient, step, contact);
 }
