@@ -119,7 +119,7 @@ test.each([
   [{ due_date: "2072-03-15" }, "Due date is years after the date of issue."],
   [{ taxes: [{ ...GST, rate: "100.5" }] }, "Tax 1 rate is not a percentage from 0 to 100"],
   [{ lines: [line({ item_id: "gone", unit_price: null })] }, "This saved item is no longer there."],
-  [{ contact_id: "nobody" }, "Contact names no record of this account."],
+  [{ contact_id: "nobody" }, "Contact is no longer there."],
 ])("%j is refused with a clear word", async (fields, message) => {
   const { call, payload, list } = await billingAccount();
   const { status, body } = await call("POST", "/invoices", payload(fields));

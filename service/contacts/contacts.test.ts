@@ -35,7 +35,7 @@ test("asking twice for the same change tells webhooks and workflows once", async
 
 test.each([
   ["POST", "/contacts", { first_name: "x".repeat(1_000_000) }, "First name is longer than"],
-  ["POST", "/contacts", { company_id: "another's" }, "Company names no record"],
+  ["POST", "/contacts", { company_id: "another's" }, "Company is no longer there"],
   ["POST", "/contacts", { first_name: "a", custom_fields: { no: "x" } }, 'no field "no"'],
   ["POST", "/contacts/bulk-update", { ids: [], set: { email: "x" } }, "Set: "],
   ["POST", "/contacts/merge", { keep_id: "a", merge_ids: [] }, "Merge ids: "],

@@ -71,7 +71,7 @@ export function recordFileRoutes(app: App): void {
     const size_bytes = content.length;
     const assertFits = (db: AccountDb) => {
       const sql = `SELECT id FROM ${TABLES[entity_type]} WHERE id = ? AND deleted_at IS NULL`;
-      if (!db.get(sql, entity_id)) throw faulty("entity_id", "names no record of this account");
+      if (!db.get(sql, entity_id)) throw refuse("INVALID_BODY", "This record is no longer there.");
       assertRoom(db, size_bytes);
     };
     assertFits(account);

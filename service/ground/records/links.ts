@@ -7,7 +7,7 @@ import type { Tables } from "../store/tables.ts";
 /** Refuses the id of a record that isn't there, or is another account's. */
 export function checkLinks(tx: Tx, fields: object): void {
   const [lost] = lostIn(tx, fields);
-  if (lost) throw faulty(lost, "names no record of this account");
+  if (lost) throw faulty(lost, "is no longer there");
 }
 
 /** For what comes in by itself, and mustn't be lost because its company was deleted meanwhile. */
