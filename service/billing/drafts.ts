@@ -29,10 +29,13 @@ export function changeDraft<Row extends DocumentFields>(
 /** Charges their taxes, or none, as it holds for the customer now. */
 export function reckonDrafts(tx: Tx, { contact_id, company_id }: BilledTo): void {
   const isExempt = customerOf(tx, { contact_id, company_id })?.is_tax_exempt ?? false;
+  // The plus keeps SQLite from reading all documents without a company, or without a contact.
+  const isTheirs = contact_id
+    ? "contact_id IS ? AND +company_id IS ?"
+    : "+contact_id IS ? AND company_id IS ?";
   for (const table of ["invoices", "quotes"]) {
     const drafts = tx.all<RowOf<DocumentFields>>(
-      `SELECT * FROM ${table} WHERE status = 'draft' AND deleted_at IS NULL
-       AND contact_id IS ? AND company_id IS ?`,
+      `SELECT * FROM ${table} WHERE status = 'draft' AND deleted_at IS NULL AND ${isTheirs}`,
       contact_id,
       company_id,
     );
