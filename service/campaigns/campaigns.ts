@@ -1,5 +1,6 @@
 /** Stored campaigns: reading, making and changing them. What sends them stands in `sending/`. */
 import { randomUUID } from "node:crypto";
+import type { AudienceFilter } from "../../domain/api/campaigns/audience.ts";
 import type {
   Campaign,
   CampaignBody,
@@ -29,6 +30,7 @@ interface Hidden {
 }
 
 interface Stored extends Omit<Campaign, Json | Counted>, Hidden {
+  audience_before: string | null;
   content: string;
   steps: string;
   ab_test_config: string | null;
@@ -41,6 +43,8 @@ interface Stored extends Omit<Campaign, Json | Counted>, Hidden {
 export interface SentCampaign extends Omit<Campaign, Counted>, Hidden {
   /** The ids of those with which it last went on. */
   known_steps: string[] | null;
+  /** By which its recipients were chosen, until they have followed a change (`audience/following.ts`). */
+  audience_before: AudienceFilter | null;
 }
 
 /** Nobody joins one that is over, also while one of its messages is tried again. */
@@ -48,7 +52,7 @@ export const ENROLMENT_MODE = "iif(is_over, 'once', enrolment_mode) AS enrolment
 
 const COLUMNS = `id, name, channel, status, send_mode, ${ENROLMENT_MODE}, content, steps, ab_test_config,
   audience_filter, sending_window, scheduled_at, send_started_at, updated_at, problem, enrolled_at, is_tracked, known_steps,
-  stands_since, written_at, is_over`;
+  stands_since, written_at, is_over, audience_before`;
 
 export function findCampaign(db: Db, id: string): SentCampaign | undefined {
   const row = db.get<Stored>(
@@ -65,6 +69,7 @@ export function findCampaign(db: Db, id: string): SentCampaign | undefined {
       audience_filter: read(row.audience_filter),
       sending_window: read(row.sending_window),
       known_steps: read(row.known_steps),
+      audience_before: read(row.audience_before),
     }
   );
 }
@@ -76,8 +81,9 @@ export function campaignById(db: Db, id: string): SentCampaign {
 }
 
 export function shownCampaign(db: Db, id: string): Campaign {
-  const { enrolled_at, is_tracked, known_steps, stands_since, written_at, is_over, ...campaign } =
+  const { enrolled_at, is_tracked, known_steps, stands_since, written_at, is_over, ...shown } =
     campaignById(db, id);
+  const { audience_before, ...campaign } = shown;
   const goes_on_at = campaign.status === "sending" ? nextMessageAt(db, id) : null;
   return { ...campaign, totals: totalsOf(db, id), goes_on_at };
 }
@@ -113,10 +119,17 @@ export function updateCampaign(
   keepOthersChanges(campaign, body, began);
   if (body.name) carryName(tx, "campaigns", id, body.name);
   const isMended = body.audience_filter && isLoss(campaign.problem);
+  // Versions are given out with the audience.
+  const isForOthers = body.audience_filter !== undefined || body.channel !== undefined;
   update(tx, "campaigns", id, {
     ...columnsOf(body),
     ...(isMended && { problem: null }),
     ...(status === "scheduled" && isMessage(body) && { written_at: tx.now }),
+    ...(status !== "draft" &&
+      isForOthers && {
+        enrolled_at: null,
+        audience_before: JSON.stringify(campaign.audience_filter ?? {}),
+      }),
   });
 }
 

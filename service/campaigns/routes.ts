@@ -10,7 +10,7 @@ import { count, idList, name, readBody, readQuery, text } from "../ground/http/r
 import { refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import type { Tx } from "../ground/store/account.ts";
-import { enrolAnew } from "./audience/enrol.ts";
+import { followAudience } from "./audience/following.ts";
 import { addByName } from "./audience/named.ts";
 import { previewAudience } from "./audience/reach.ts";
 import { listRecipients, RECIPIENT_FILTERS } from "./audience/recipient-list.ts";
@@ -91,13 +91,10 @@ export function campaignRoutes(app: App, service: Service): void {
     const body = await readBody(c, campaignChanges);
     const { account } = c.var;
     const id = c.req.param("id");
-    account.write((tx) => {
-      const before = campaignById(tx, id);
-      updateCampaign(tx, id, body);
-      // Versions are given out with the audience.
-      const isOther = body.audience_filter !== undefined || body.channel !== undefined;
-      if (before.enrolled_at && isOther) enrolAnew(tx, before);
-    });
+    // That of an earlier change may have been cut off.
+    await followAudience(account, id);
+    account.write((tx) => updateCampaign(tx, id, body));
+    await followAudience(account, id);
     return c.json({ campaign: shownCampaign(account, id) } satisfies CampaignReply);
   });
 
@@ -164,8 +161,8 @@ export function campaignRoutes(app: App, service: Service): void {
     c.json(await resume(service, c.var.account, c.req.param("id"))),
   );
 
-  app.post("/campaigns/:id/stop", (c) =>
-    c.json(c.var.account.write((tx) => stop(tx, c.req.param("id")))),
+  app.post("/campaigns/:id/stop", async (c) =>
+    c.json(await stop(c.var.account, c.req.param("id"))),
   );
 }
 

@@ -182,6 +182,12 @@ export const campaignSteps: Step[] = [
     landed: "2027-01-01T11:12",
     run: listUnsubscribed,
   },
+  {
+    name: "campaigns:audience-before",
+    landed: "2027-01-01T13:15",
+    // By which its recipients were chosen, until they have followed a change.
+    run: "ALTER TABLE campaigns ADD COLUMN audience_before TEXT",
+  },
 ];
 
 const RECORDS = { clients: {}, reset: "emptied", backup: "replaced", purged: true } as const;
@@ -205,6 +211,7 @@ export const campaignTables: Tables = {
       known_steps: jsonOf(z.array(z.string()), "a list of steps"),
       ab_test_config: object("a test"),
       audience_filter: object("an audience"),
+      audience_before: object("an audience"),
       sending_window: object("hours"),
       totals: object("counts"),
     },

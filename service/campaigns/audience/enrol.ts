@@ -5,10 +5,10 @@ import type { AudienceFilter } from "../../../domain/api/campaigns/audience.ts";
 import { type Account, type Tx, update } from "../../ground/store/account.ts";
 import { inParts } from "../../ground/store/parts.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
-import { campaignById, type SentCampaign } from "../campaigns.ts";
+import { findCampaign, type SentCampaign } from "../campaigns.ts";
 import { firstChannel, variantsOf } from "../sending/steps.ts";
 import { countAnew } from "../totals.ts";
-import { chosenBy, reached, spans } from "./reach.ts";
+import { reached, spans } from "./reach.ts";
 
 interface Newcomer {
   id: string;
@@ -27,13 +27,23 @@ export function needsEnrolling(
   return enrolment_mode === "ongoing" && now - Date.parse(enrolled_at) >= FRESH;
 }
 
-export async function enrol(account: Account, campaign: SentCampaign): Promise<void> {
+/** Answers whether all are in: where the campaign is stopped or changed meanwhile, nobody else is taken in. */
+export async function enrol(account: Account, campaign: SentCampaign): Promise<boolean> {
+  const { id, updated_at } = campaign;
+  const isAsItWas = (db: Db) => {
+    const present = findCampaign(db, id);
+    return present?.status === "sending" && present.updated_at === updated_at;
+  };
   for (const among of spans(account)) {
     const people = newcomers(account, campaign, campaign.audience_filter ?? {}, among);
-    await inParts(account, people, (tx, some) => takeIn(tx, campaign, some));
+    await inParts(account, people, (tx, some) => {
+      if (isAsItWas(tx)) takeIn(tx, campaign, some);
+    });
     await setImmediate();
   }
-  account.write((tx) => update(tx, "campaigns", campaign.id, { enrolled_at: tx.now }));
+  return account.write(
+    (tx) => isAsItWas(tx) && update(tx, "campaigns", id, { enrolled_at: tx.now }),
+  );
 }
 
 /** Nobody else joins with them: of one that goes out once, the audience is settled. */
@@ -83,38 +93,5 @@ function takeIn(tx: Tx, campaign: SentCampaign, people: Newcomer[]): void {
       variant?.id,
     );
   }
-  countAnew(tx, id);
-}
-
-/**
- * Another audience was chosen: whoever has got nothing yet makes room for it, and whom it leaves out gets no later steps.
- * Who has merely lost what the old one asked for, such as a tag, goes on.
- */
-export function enrolAnew(tx: Tx, { id, audience_filter }: SentCampaign): void {
-  tx.run(
-    `DELETE FROM campaign_recipients WHERE campaign_id = ? AND status = 'queued' AND due_at IS NOT NULL
-       AND done = '[]' AND failed_at IS NULL`,
-    id,
-  );
-  const before = chosenBy(audience_filter ?? {});
-  const after = chosenBy(campaignById(tx, id).audience_filter ?? {});
-  const ofThese = (one: typeof before, other: typeof before) => ({
-    sql: `campaign_id = ? AND contact_id IN (
-      SELECT c.id FROM contacts c WHERE (${one.sql}) AND (${other.sql}) IS NOT TRUE)`,
-    values: [id, ...one.values, ...other.values],
-  });
-  const out = ofThese(before, after);
-  tx.run(
-    `UPDATE campaign_recipients SET ended_at = ?, due_at = NULL WHERE ended_at IS NULL AND ${out.sql}`,
-    tx.now,
-    ...out.values,
-  );
-  const back = ofThese(after, before);
-  tx.run(
-    `UPDATE campaign_recipients SET ended_at = NULL
-     WHERE status IN ('sent', 'delivered', 'replied') AND ${back.sql}`,
-    ...back.values,
-  );
-  update(tx, "campaigns", id, { enrolled_at: null });
   countAnew(tx, id);
 }

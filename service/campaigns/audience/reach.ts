@@ -64,7 +64,7 @@ export function reached(
 }
 
 /** So many contacts are looked through before others get their turn. */
-const SPAN = 10_000;
+const SPAN = 5_000;
 
 /** All contacts, some at a time. */
 export function* spans(db: Db): Generator<string> {

@@ -91,7 +91,10 @@ test("whom a new audience leaves out gets no later steps, and who lost a tag sin
   await pass(4);
   account.write((tx) => tx.run("DELETE FROM contact_tags WHERE contact_id = ?", ids[2]));
   await call("POST", `/campaigns/${id}/pause`);
-  await call("PATCH", `/campaigns/${id}`, { audience_filter: tagged("vip") });
+  const choose = (audience_filter: object) =>
+    call("PATCH", `/campaigns/${id}`, { audience_filter });
+  await choose({ any: [...tagged("lead").any, ...tagged("vip").any] });
+  await choose(tagged("vip"));
   await call("POST", `/campaigns/${id}/resume`);
   await pass(30, HOUR);
   expect(["stays", "leaves", "untagged"].map(got)).toEqual([
@@ -99,6 +102,30 @@ test("whom a new audience leaves out gets no later steps, and who lost a tag sin
     ["One"],
     ["One", "Two"],
   ]);
+});
+
+test("who is still joining when a campaign is stopped, or gets another audience, gets nothing of it", async () => {
+  const shop = await campaignAccount();
+  const { call, account, on, resend } = shop;
+  shop.addContacts(2_000);
+  const waiting = () =>
+    account.get("SELECT count(*) AS count FROM campaign_recipients WHERE due_at IS NOT NULL");
+  const stopped = await shop.sending();
+  const joining = on.service.tick();
+  expect((await call("POST", `/campaigns/${stopped}/stop`)).status).toBe(200);
+  await joining;
+  expect(waiting()).toEqual({ count: 0 });
+
+  const changed = await shop.sending();
+  const joiningAgain = on.service.tick();
+  await call("POST", `/campaigns/${changed}/pause`);
+  const [last] = account.all<{ id: string }>("SELECT id FROM contacts ORDER BY rowid DESC");
+  const audience_filter = { all: [], include_contacts: [last?.id] };
+  await call("PATCH", `/campaigns/${changed}`, { audience_filter });
+  await joiningAgain;
+  await call("POST", `/campaigns/${changed}/resume`);
+  await shop.pass(5);
+  expect(resend.mails.map(({ to }) => to[0])).toEqual(["p2000@x.example"]);
 });
 
 test("deleting a double ends no series for the person", async () => {

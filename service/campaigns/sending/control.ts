@@ -14,6 +14,7 @@ import type { Db } from "../../ground/store/sqlite.ts";
 import { timeAfter } from "../../ground/store/times.ts";
 import { previewAudience } from "../audience/reach.ts";
 import { campaignById, findCampaign, type SentCampaign } from "../campaigns.ts";
+import { everybody } from "./everybody.ts";
 import { pauseBroughtBack, sendSoon } from "./queue.ts";
 import { assertReady } from "./ready.ts";
 import { dropWaiting } from "./recipients.ts";
@@ -34,6 +35,7 @@ export async function sendNow(
     assertOpen(campaign);
     assertSeen(campaign, seen);
     await assertReady(service, account, campaign);
+    await planAnew(account, id);
     account.write((tx) => begin(tx, id));
   }
   return { queued: await waitingFor(account, campaign) };
@@ -45,7 +47,6 @@ function begin(tx: Tx, id: string): void {
   assertOpen(campaign);
   unschedule(tx, START, id);
   update(tx, "campaigns", id, { status: "sending", problem: null, stands_since: null });
-  planAnew(tx, campaign);
   sendSoon(tx, id);
 }
 
@@ -104,6 +105,7 @@ export const startJob: JobHandler<{ id: string }> = {
       if (isBeingWritten(account.now().toISOString(), campaign))
         return (tx) => waitForWriter(tx, id);
       await assertReady(service, account, campaign);
+      await planAnew(account, id);
       return (tx) => {
         const present = findCampaign(tx, id);
         if (present?.status !== "scheduled") return;
@@ -150,6 +152,7 @@ export async function resume(service: Service, account: Account, id: string): Pr
   const { scheduled_at, send_started_at, enrolled_at } = campaign;
   await assertReady(service, account, campaign);
   if (send_started_at || enrolled_at || !scheduled_at) {
+    await planAnew(account, id);
     account.write((tx) => begin(tx, id));
     return { status: "sending", sends_immediately: true, scheduled_at };
   }
@@ -162,13 +165,23 @@ export async function resume(service: Service, account: Account, id: string): Pr
   return { status: "scheduled", sends_immediately, scheduled_at };
 }
 
-export function stop(tx: Tx, id: string): StopReply {
-  if (!["sending", "paused"].includes(campaignById(tx, id).status)) {
-    throw refuse("CONFLICT", "This campaign isn't being sent.");
-  }
-  const cancelled = dropWaiting(tx, id);
-  update(tx, "campaigns", id, { status: "sent", problem: null, is_over: 1 });
-  return { cancelled };
+const STOPPING = "This campaign is being stopped. If it stays like this, stop it once more.";
+
+/** It stands still at once, and however this is cut off, it goes on only if somebody resumes it. */
+export async function stop(account: Account, id: string): Promise<StopReply> {
+  account.write((tx) => {
+    if (!["sending", "paused"].includes(campaignById(tx, id).status)) {
+      throw refuse("CONFLICT", "This campaign isn't being sent.");
+    }
+    update(tx, "campaigns", id, { status: "paused", problem: STOPPING });
+  });
+  const dropped = await everybody(account, id, (tx, some) => dropWaiting(tx, id, some));
+  return account.write((tx) => {
+    // Somebody may have joined, or resumed it, meanwhile.
+    const others = dropWaiting(tx, id);
+    update(tx, "campaigns", id, { status: "sent", problem: null, is_over: 1 });
+    return { cancelled: dropped.reduce((sum, count) => sum + count, others) };
+  });
 }
 
 function assertOpen({ status }: SentCampaign): void {

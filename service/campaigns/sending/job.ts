@@ -8,6 +8,7 @@ import type { Service } from "../../ground/service.ts";
 import { type Tx, update } from "../../ground/store/account.ts";
 import { timeAfter } from "../../ground/store/times.ts";
 import { enrol, needsEnrolling } from "../audience/enrol.ts";
+import { followAudience } from "../audience/following.ts";
 import { findCampaign, type SentCampaign } from "../campaigns.ts";
 import { handOver } from "./batches.ts";
 import { pauseBroughtBack, sendSoon } from "./queue.ts";
@@ -50,7 +51,10 @@ export const sendJob: JobHandler<{ id: string }> = {
       await handOver(service, account, id);
       if (!isSending) return;
       const now = account.now().getTime();
-      if (needsEnrolling(campaign, now)) await enrol(account, campaign);
+      await followAudience(account, id);
+      if (needsEnrolling(campaign, now) && !(await enrol(account, campaign))) {
+        return (tx) => beginAnew(tx, id);
+      }
       await recallSent(service, account, campaign);
       const waits = takeSome(service, account, campaign);
       await handOver(service, account, id);
@@ -79,6 +83,11 @@ function listenedTo(service: Service, campaign: SentCampaign): ("text" | "email"
     ...(countsAnswers || ways.has("sms") ? (["text"] as const) : []),
     ...(hearsMails ? (["email"] as const) : []),
   ];
+}
+
+/** It was changed while people joined. */
+function beginAnew(tx: Tx, id: string): void {
+  if (findCampaign(tx, id)?.status === "sending") sendSoon(tx, id);
 }
 
 function goOn(tx: Tx, id: string, waits: string | undefined) {

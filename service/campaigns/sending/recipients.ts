@@ -5,6 +5,7 @@ import type { Db } from "../../ground/store/sqlite.ts";
 import { timeAfter } from "../../ground/store/times.ts";
 import { findCampaign, type SentCampaign } from "../campaigns.ts";
 import { countAnew } from "../totals.ts";
+import { AMONG } from "./everybody.ts";
 import { nextStep, type Step, stepsOf } from "./steps.ts";
 
 export interface Recipient {
@@ -154,14 +155,15 @@ export const halt = (tx: Tx, campaign: string, problem: string): void => {
 };
 
 /** Answers how many still waited for something. */
-export function dropWaiting(tx: Tx, campaign: string): number {
+export function dropWaiting(tx: Tx, campaign: string, some?: string): number {
   countAnew(tx, campaign);
   return tx.run(
-    `UPDATE campaign_recipients SET due_at = NULL, updated_at = ?,
+    `UPDATE campaign_recipients SET due_at = NULL, updated_at = ?3,
        status = iif(status = 'queued' AND sent_at IS NULL, 'cancelled', status)
-     WHERE campaign_id = ? AND due_at IS NOT NULL`,
-    tx.now,
+     WHERE ${some ? AMONG : "campaign_id = ?1"} AND due_at IS NOT NULL`,
     campaign,
+    some,
+    tx.now,
   );
 }
 
