@@ -7,6 +7,7 @@
  */
 import { setImmediate } from "node:timers/promises";
 import type { Account, Tx } from "./account.ts";
+import { shortened } from "./journal.ts";
 import { unlocked } from "./unlocked.ts";
 
 /** Milliseconds. */
@@ -26,6 +27,7 @@ export async function inParts<Id, Reply>(
   for (let at = 0; at < ids.length; ) {
     if (at > 0) {
       await setImmediate();
+      await shortened(account.path);
       await unlocked(account);
     }
     const some = ids.slice(at, at + size);

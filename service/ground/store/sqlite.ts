@@ -3,6 +3,7 @@
 import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite";
 import { isBusy } from "../../../domain/storage-faults.ts";
 import { foldText, respelledWords } from "../../../domain/text.ts";
+import { openJournal } from "./journal.ts";
 
 export type Value = string | number | bigint | boolean | Uint8Array | null | undefined;
 export type Row = Record<string, unknown>;
@@ -48,6 +49,7 @@ export function openSqlite(
     raw.close();
     throw Object.assign(error as Error, { message: `${(error as Error).message}: ${path}` });
   }
+  const journal = openJournal(raw);
   const statements = new Map<string, StatementSync>();
 
   const prepared = (sql: string): StatementSync => {
@@ -76,7 +78,11 @@ export function openSqlite(
     all: <T>(sql: string, ...args: Value[]) => prepared(sql).all(...args.map(bindable)) as T[],
     get: <T>(sql: string, ...args: Value[]) =>
       prepared(sql).get(...args.map(bindable)) as T | undefined,
-    run: (sql, ...args) => Number(prepared(sql).run(...args.map(bindable)).changes),
+    run(sql, ...args) {
+      const { changes } = prepared(sql).run(...args.map(bindable));
+      if (!raw.isTransaction) journal.grown();
+      return Number(changes);
+    },
     isLocked() {
       try {
         begin(0);
@@ -97,6 +103,7 @@ export function openSqlite(
       try {
         const result = body();
         raw.exec("COMMIT");
+        journal.grown();
         return result;
       } catch (error) {
         if (raw.isTransaction) raw.exec("ROLLBACK");
@@ -104,7 +111,9 @@ export function openSqlite(
       }
     },
     close() {
-      if (raw.isOpen) raw.close();
+      if (!raw.isOpen) return;
+      journal.end();
+      raw.close();
     },
   };
 }
