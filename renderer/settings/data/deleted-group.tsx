@@ -4,6 +4,7 @@ import { SecondaryButton } from "../../ui/button.tsx";
 import { Checkbox } from "../../ui/choice.tsx";
 import { classes } from "../../ui/classes.ts";
 import { formatDateText } from "../../ui/dates.ts";
+import { formatPhone } from "../../ui/phone.ts";
 
 const GROUP_EDGE =
   "relative before:absolute before:inset-y-0 before:left-0 before:w-[3px] before:bg-edge";
@@ -45,10 +46,10 @@ export function DeletedGroup(props: DeletedGroupProps) {
             }}
           />
           <div className="min-w-0 flex-1">
-            <p className="truncate font-semibold">{name}</p>
+            <p className="truncate font-semibold">{formatPhone(name)}</p>
             <p className="truncate text-muted text-small">
               Deleted {formatDateText(deleted_at)}
-              {showsDetail && detail && ` · ${detail}`}
+              {showsDetail && detail && ` · ${formatPhone(detail)}`}
             </p>
           </div>
           <SecondaryButton

@@ -60,7 +60,7 @@ function undoDeletion(tx: Tx, table: string, id: string): void {
   if (!gone) throw refuse("NOT_FOUND", "This is gone for good.");
   if (!gone.deleted_at) return;
   const { same = [], undone } = tx.tables[table] ?? {};
-  const equal = same.map((column) => `AND lower(t.${column}) IS lower(o.${column})`).join(" ");
+  const equal = same.map((column) => `AND folded(t.${column}) IS folded(o.${column})`).join(" ");
   const another = `SELECT 1 FROM ${table} t JOIN ${table} o ON o.id = ? WHERE t.deleted_at IS NULL ${equal}`;
   if (same.length > 0 && tx.get(another, id)) {
     throw refuse("CONFLICT", "There is a new one of this name by now.");

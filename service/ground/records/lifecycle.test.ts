@@ -118,6 +118,12 @@ test("what was deleted is listed, newest first, with its number in all", async (
   expect(body).toMatchObject({ items: [{ id: nameless, name: "+14165550123" }], total: 2 });
   const rest = await client.call("GET", "/contacts/deleted?offset=1");
   expect(rest.body).toMatchObject({ items: [{ name: "Ana Ruiz", detail: "ana@example.test" }] });
+
+  const names = ["Zoé", "Élodie", "contact"];
+  const ids = await Promise.all(names.map((first_name) => add({ first_name })));
+  await client.call("DELETE", "/contacts", { ids });
+  const together = await client.call("GET", "/contacts/deleted?limit=3");
+  expect(together.body).toMatchObject({ items: names.toReversed().map((name) => ({ name })) });
 });
 
 test("after 30 days a deleted contact is gone for good, and its deals live on without it", async () => {

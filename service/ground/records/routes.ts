@@ -46,7 +46,7 @@ export function recycleRoutes(app: App, kind: RecordKind, shown: Shown): void {
     );
     const items = c.var.account.all<DeletedRecord>(
       `SELECT id, ${shown.name} AS name, ${shown.detail} AS detail, deleted_at FROM ${kind.table}
-       WHERE deleted_at IS NOT NULL ORDER BY deleted_at DESC, name LIMIT ? OFFSET ?`,
+       WHERE deleted_at IS NOT NULL ORDER BY deleted_at DESC, folded(name) LIMIT ? OFFSET ?`,
       limit,
       offset,
     );
