@@ -22,7 +22,7 @@ export interface AvatarProps {
 export function Avatar(props: AvatarProps) {
   const { initials, size = 32, square, firstName, lastName, className } = props;
   const photo = useContactPhoto(props.contactId);
-  const text = initials ?? (firstName ? nameInitials(firstName, lastName) : "");
+  const text = initials ?? nameInitials(firstName ?? "", lastName);
   const name = props.seed ?? `${firstName ?? ""} ${lastName ?? ""}`;
   const fill = name.trim() && avatarColorFor(name.trim());
   const edge = typeof size === "number" ? size : SIZES[size];

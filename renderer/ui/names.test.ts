@@ -1,4 +1,7 @@
+import { createElement } from "react";
+import { renderToStaticMarkup } from "react-dom/server";
 import { expect, test } from "vitest";
+import { Avatar } from "./avatar.tsx";
 import { AVATAR_COLOURS, avatarColorFor, nameInitials } from "./names.ts";
 
 test.each([
@@ -17,4 +20,9 @@ test("a name keeps its colour for good, and names spread over all of them", () =
   expect(avatarColorFor("Isabelle Tessier")).toBe("#85479B");
   const seeds = Array.from({ length: 200 }, (_, index) => `Person ${index}`);
   expect(new Set(seeds.map(avatarColorFor)).size).toBe(AVATAR_COLOURS.length);
+});
+
+test("who is known by a last name alone has its letter", () => {
+  const avatar = createElement(Avatar, { firstName: "", lastName: "Moreau" });
+  expect(renderToStaticMarkup(avatar)).toContain(">M<");
 });
