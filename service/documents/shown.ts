@@ -41,8 +41,7 @@ function idsOf(db: Db, { q, status, contact_id }: Omit<Filter, "limit" | "offset
     `SELECT id, iif(?3, title || ' ' || (SELECT group_concat(name || ' ' || email, ' ')
          FROM signing_signers s WHERE s.request_id = r.id), NULL) AS words
      FROM signing_requests r WHERE deleted_at IS NULL AND is_hidden = 0 AND (?1 IS NULL OR status = ?1)
-       AND (?2 IS NULL OR EXISTS (SELECT 1 FROM signing_signers s
-         WHERE s.request_id = r.id AND s.contact_id = ?2 AND s.deleted_at IS NULL))
+       AND ${contact_id ? OF_CONTACT : "?2 IS NULL"}
      ORDER BY created_at DESC, rowid DESC`,
     status ?? null,
     contact_id ?? null,
@@ -51,6 +50,9 @@ function idsOf(db: Db, { q, status, contact_id }: Omit<Filter, "limit" | "offset
   const holds = (words: string) => typed.every((word) => words.includes(word));
   return found.filter(({ words }) => holds(foldText(words))).map(({ id }) => id);
 }
+
+const OF_CONTACT =
+  "id IN (SELECT request_id FROM signing_signers WHERE contact_id = ?2 AND deleted_at IS NULL)";
 
 export const listedById = (db: Db, id: string): SigningRequest =>
   listed(requestById(db, id), signersOf(db, id));

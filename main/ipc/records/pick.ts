@@ -34,15 +34,18 @@ export async function bestMatches<Row>(
   const words = searchWords(text).slice(0, MOST_WORDS).map(word);
   const phrase = foldText(text.trim());
   const found = words.map(({ sql }) => `AND (${sql})`).join(" ");
+  // What the index doesn't hold, such as whose the records are, would be looked up for all that are found.
   const sql = phrase
-    ? `SELECT ${as}.rowid AS place FROM ${table} ${as} ${index ? `INDEXED BY ${index}` : ""}
-       WHERE ${as}.deleted_at IS NULL ${found} AND ${as}.user_id = ? AND ${only}
-       ORDER BY CASE instr(' ' || ${as}.searchable_text, ' ' || ?) WHEN 1 THEN 0 WHEN 0 THEN 2 ELSE 1 END,
-         ${as}.searchable_text`
+    ? `SELECT found.place FROM (
+         SELECT ${as}.rowid AS place FROM ${table} ${as} ${index ? `INDEXED BY ${index}` : ""}
+         WHERE ${as}.deleted_at IS NULL ${found}
+         ORDER BY CASE instr(' ' || ${as}.searchable_text, ' ' || ?) WHEN 1 THEN 0 WHEN 0 THEN 2 ELSE 1 END,
+           ${as}.searchable_text LIMIT -1) found
+       CROSS JOIN ${table} ${as} ON ${as}.rowid = found.place WHERE ${as}.user_id = ? AND ${only}`
     : `SELECT ${as}.rowid AS place FROM ${table} ${as}
        WHERE ${as}.user_id = ? AND ${as}.deleted_at IS NULL AND ${only} ORDER BY ${byName}`;
   const userId = await cloudDb.getUserId();
-  const args = phrase ? [...words.flatMap(({ args }) => args), userId, phrase] : [userId];
+  const args = phrase ? [...words.flatMap(({ args }) => args), phrase, userId] : [userId];
   return readList(rows, { sql, args, limit: MOST_OFFERED });
 }
 

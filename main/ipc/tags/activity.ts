@@ -4,55 +4,81 @@ import {
   type ActivityFilter,
   activity,
 } from "../../../bridge/contract/tags.ts";
-import { concerns, LOGGED, type Logged, TOLD } from "../../../domain/activity.ts";
+import {
+  concerns,
+  LOGGED,
+  type LogCondition,
+  type Logged,
+  latestAbout,
+  TOLD,
+} from "../../../domain/activity.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
 import type { SqlValue } from "../../account/cloud-query.ts";
 import { type Endpoint, serve } from "../endpoint.ts";
 
 const limitOf = (limit = 50) => Math.max(0, Math.min(limit, 200));
 
-// What one change tells in several entries has one time: there their own order counts.
 async function listFor(kind: Logged, id: string, limit?: number): Promise<ActivityEntry[]> {
+  const found = latestAbout(kind, id, ANY, limitOf(limit));
   return cloudDb.raw(
-    `SELECT * FROM activity WHERE +user_id = ? AND deleted_at IS NULL AND ${concerns(kind)}
-     ORDER BY occurred_at DESC, rowid DESC LIMIT ?`,
-    [await cloudDb.getUserId(), id, id, limitOf(limit)],
+    `SELECT * FROM activity WHERE rowid IN (${found.sql}) ORDER BY ${NEWEST}`,
+    found.args,
   );
 }
 
+const ANY: LogCondition = { sql: "TRUE", args: [] };
+// What one change tells in several entries has one time: there their own order counts.
+const NEWEST = "occurred_at DESC, rowid DESC";
+
 async function list(filter: ActivityFilter = {}): Promise<ActivityEntry[]> {
-  const conditions: string[] = [];
-  const args: SqlValue[] = [await cloudDb.getUserId()];
-  for (const kind of LOGGED) {
-    const id = filter[`${kind}_id`];
-    if (id === undefined) continue;
-    conditions.push(` AND ${concerns(kind)}`);
-    args.push(id, id);
-  }
-  const user = conditions.length > 0 ? "+user_id" : "user_id";
-  for (const column of ["entity_type", "entity_id", "action"] as const) {
-    const value = filter[column];
-    if (value === undefined) continue;
-    conditions.push(` AND ${column} = ?`);
-    args.push(value);
-  }
-  if (conditions.length === 0) conditions.push(` AND ${TOLD}`);
+  const found = await placesOf(filter);
   // The page is cut first, so that names are looked up for its rows alone.
   const rows = await cloudDb.raw<ActivityEntry & { contact_name: string | null }>(
     `SELECT a.id, a.entity_type, a.entity_id, a.action, a.metadata, a.occurred_at, a.created_at, a.user_id,
        trim(c.first_name || ' ' || coalesce(c.last_name, '')) AS contact_name
-     FROM (SELECT *, rowid AS place FROM activity WHERE ${user} = ? AND deleted_at IS NULL${conditions.join("")}
-           ORDER BY occurred_at DESC, rowid DESC LIMIT ? OFFSET ?) a
+     FROM (SELECT *, rowid AS place FROM activity WHERE rowid IN (${found.sql})) a
      LEFT JOIN contacts c ON c.deleted_at IS NULL AND c.id =
        CASE WHEN a.entity_type = 'contact' THEN a.entity_id ELSE json_extract(a.metadata, '$.contact_id') END
      ORDER BY a.occurred_at DESC, a.place DESC`,
-    [...args, limitOf(filter.limit), filter.offset ?? 0],
+    found.args,
   );
   return rows.map(({ contact_name, ...entry }) =>
     contact_name
       ? { ...entry, metadata: JSON.stringify({ ...detailsOf(entry), contact_name }) }
       : entry,
   );
+}
+
+/** SQL for where the entries stand that a page of the log shows. */
+async function placesOf({ offset = 0, ...filter }: ActivityFilter) {
+  const limit = limitOf(filter.limit);
+  const records = LOGGED.flatMap((kind) => {
+    const id = filter[`${kind}_id`];
+    return id === undefined ? [] : [{ kind, id }];
+  });
+  const columns = (["entity_type", "entity_id", "action"] as const).flatMap((column) => {
+    const value = filter[column];
+    return value === undefined ? [] : [{ column, value }];
+  });
+  const [record, ...others] = records;
+  if (record) {
+    const condition = {
+      sql: [
+        "TRUE",
+        ...others.map(({ kind }) => concerns(kind)),
+        ...columns.map(({ column }) => `+${column} = ?`),
+      ].join(" AND "),
+      args: [...others.flatMap(({ id }) => [id, id]), ...columns.map(({ value }) => value)],
+    };
+    return latestAbout(record.kind, record.id, condition, limit, offset);
+  }
+  const conditions = columns.length > 0 ? columns.map(({ column }) => `${column} = ?`) : [TOLD];
+  const args: SqlValue[] = [await cloudDb.getUserId(), ...columns.map(({ value }) => value)];
+  return {
+    sql: `SELECT rowid FROM activity WHERE ${["user_id = ?", "deleted_at IS NULL", ...conditions].join(" AND ")}
+      ORDER BY ${NEWEST} LIMIT ? OFFSET ?`,
+    args: [...args, limit, offset],
+  };
 }
 
 function detailsOf({ metadata }: ActivityEntry): object {
