@@ -68,7 +68,9 @@ export const sms = {
   ...group("sms", {
     /** Newest first; without a filter at most 200. */
     list: request<
-      (filter?: string | { threadKey: string } | { contactId: string }) => SmsMessage[]
+      (
+        filter?: string | { threadKey: string; limit?: number } | { contactId: string },
+      ) => SmsMessage[]
     >(),
     threads: request<() => SmsThread[]>(),
     unreadCount: request<() => number>(),

@@ -75,17 +75,23 @@ export function registerSmsHandlers(endpoint: Endpoint): void {
   });
 }
 
-type Filter = string | { threadKey?: string; contactId?: string };
+type Filter = string | { threadKey?: string; contactId?: string; limit?: number };
 
 async function listTexts(filter?: Filter): Promise<SmsMessage[]> {
-  const { threadKey, contactId } = (
-    typeof filter === "string" ? { threadKey: filter } : (filter ?? {})
-  ) as Exclude<Filter, string>;
+  const {
+    threadKey,
+    contactId,
+    limit = -1,
+  } = (typeof filter === "string" ? { threadKey: filter } : (filter ?? {})) as Exclude<
+    Filter,
+    string
+  >;
   // Several come in within one second.
   const newest = "deleted_at IS NULL ORDER BY sent_at DESC, created_at DESC, rowid DESC";
   if (threadKey) {
-    return cloudDb.raw(`SELECT * FROM sms_messages WHERE thread_key = ? AND ${newest}`, [
+    return cloudDb.raw(`SELECT * FROM sms_messages WHERE thread_key = ? AND ${newest} LIMIT ?`, [
       threadKey,
+      limit,
     ]);
   }
   if (contactId) {

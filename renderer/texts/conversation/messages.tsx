@@ -1,21 +1,20 @@
 /** What was said, day by day, with the newest at the foot. */
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useRef } from "react";
 import type { SmsMessage } from "../../../domain/api/texts.ts";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import type { Load } from "../../ui/use-load.ts";
 import { MessageBubble } from "./bubble.tsx";
 import { groupMessagesByDay } from "./days.ts";
 
-/** More would take long to draw, and hardly anybody reads so far back. */
-const AT_ONCE = 200;
-
 interface MessagesProps {
+  /** One more than `most` where there are earlier ones. */
   texts: Load<SmsMessage[]>;
+  most: number;
+  onEarlier: () => void;
   onSendNow: (message: SmsMessage) => void;
 }
 
-export function Messages({ texts, onSendNow }: MessagesProps) {
-  const [shown, setShown] = useState(AT_ONCE);
+export function Messages({ texts, most, onEarlier, onSendNow }: MessagesProps) {
   const frame = useRef<HTMLDivElement>(null);
   const all = texts.state === "there" ? texts.value : [];
   const newest = all.at(-1)?.id;
@@ -42,16 +41,16 @@ export function Messages({ texts, onSendNow }: MessagesProps) {
     // Reversed, it begins at its end, and stays there while pictures take their places.
     <div ref={frame} className="flex min-h-0 flex-1 flex-col-reverse overflow-y-auto">
       <div className="shrink-0 grow pt-4 pb-5">
-        {all.length > shown && (
+        {all.length > most && (
           <button
             type="button"
-            onClick={() => setShown(shown + AT_ONCE)}
+            onClick={onEarlier}
             className="mx-auto block font-medium text-second hover:text-ink"
           >
             Show earlier texts
           </button>
         )}
-        {groupMessagesByDay(all.slice(-shown)).map(({ label, messages }) => (
+        {groupMessagesByDay(all.slice(-most)).map(({ label, messages }) => (
           <section key={messages[0]?.id} aria-label={label} className="flex flex-col gap-3 pb-5">
             <h3 className="text-center text-muted text-small">{label}</h3>
             {messages.map((message) => (

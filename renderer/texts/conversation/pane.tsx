@@ -16,6 +16,8 @@ import { Composer, draftName } from "./composer.tsx";
 import { ConversationHeader } from "./header.tsx";
 import { Messages } from "./messages.tsx";
 
+/** More would take long to draw, and hardly anybody reads so far back. */
+const AT_ONCE = 200;
 /** Whoever has just sent something watches for it to leave. */
 const ON_ITS_WAY = ["queued", "sending"];
 const SOON_MS = 4_000;
@@ -38,9 +40,11 @@ interface ConversationPaneProps {
 export function ConversationPane(props: ConversationPaneProps) {
   const { thread, version, onBack, onRead, onDeleted } = props;
   const key = thread.thread_key;
+  const [most, setMost] = useState(AT_ONCE);
   const texts = useLoad(
-    async () => (await apiClient.sms.list({ threadKey: key })).reverse(),
-    [version, thread.last_sent_at],
+    // One more tells whether there are any before them.
+    async () => (await apiClient.sms.list({ threadKey: key, limit: most + 1 })).reverse(),
+    [version, thread.last_sent_at, most],
     { keep: true },
   );
   const isShown = texts.state === "there" && !texts.refreshing;
@@ -95,7 +99,12 @@ export function ConversationPane(props: ConversationPaneProps) {
       className="flex min-w-0 flex-1 flex-col px-(--content-inset)"
     >
       <ConversationHeader thread={thread} onBack={onBack} onDelete={remove} />
-      <Messages texts={texts} onSendNow={({ id }) => sendLate(id).then(onSent)} />
+      <Messages
+        texts={texts}
+        most={most}
+        onEarlier={() => setMost(most + AT_ONCE)}
+        onSendNow={({ id }) => sendLate(id).then(onSent)}
+      />
       <Composer
         thread={thread}
         version={version}
