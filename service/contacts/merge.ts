@@ -17,7 +17,7 @@ import { faulty } from "../ground/refusal.ts";
 import { unsubscribe, wantsNoTexts } from "../ground/sending/unwanted.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
 import { change } from "../ground/store/change.ts";
-import { type LinkFrom, linksTo } from "../ground/store/tables.ts";
+import { linksTo } from "../ground/store/tables.ts";
 import { customFieldValuesOf } from "../tags/custom-fields.ts";
 import { createNote } from "../tasks/notes.ts";
 import { contactById, contactKind, contactSearch, fullName } from "./contacts.ts";
@@ -29,12 +29,16 @@ export function mergeContacts(tx: Tx, { keep_id, merge_ids }: MergeBody): number
     throw faulty("merge_ids", "holds the contact that is to stay");
   }
   const hasStopped = others.some(({ id }) => wantsNoTexts(tx, id));
-  for (const other of others) mergeOne(tx, contactById(tx, keep_id), other);
+  for (const other of others) takeOver(tx, contactById(tx, keep_id), other);
+  // All at once, since there may be thousands in an old account.
+  moveLinks(tx, keep_id, JSON.stringify(merge_ids));
+  reckonDrafts(tx, { contact_id: keep_id, company_id: null });
+  const kept = contactById(tx, keep_id);
+  for (const other of others) letGo(tx, kept, other);
 
   refreshSearch(tx, contactSearch, [keep_id]);
   // The number that said STOP may have found no place.
   if (hasStopped && !wantsNoTexts(tx, keep_id)) unsubscribe(tx, keep_id, "sms");
-  const kept = contactById(tx, keep_id);
   change(tx, {
     entity: "contact",
     id: keep_id,
@@ -46,7 +50,8 @@ export function mergeContacts(tx: Tx, { keep_id, merge_ids }: MergeBody): number
   return others.length;
 }
 
-function mergeOne(tx: Tx, keptRow: ContactRecord, otherRow: ContactRecord): void {
+/** The details of one, and what a contact has only once. */
+function takeOver(tx: Tx, keptRow: ContactRecord, otherRow: ContactRecord): void {
   const [kept, other] = [chosenIn(tx, keptRow), chosenIn(tx, otherRow)];
   const { filled, left } = fillBlanks(kept, other);
   left.push(...differingLinks(tx, kept, other), ...mergeProfiles(tx, kept.id, other.id));
@@ -57,12 +62,15 @@ function mergeOne(tx: Tx, keptRow: ContactRecord, otherRow: ContactRecord): void
     });
   }
   keepSecondPhoto(tx, kept.id, other);
-  moveLinks(tx, kept.id, other.id);
+  moveOwn(tx, kept.id, other.id);
   keepMerged(tx, kept.id, other.id);
-  reckonDrafts(tx, { contact_id: kept.id, company_id: null });
-  renameGuest(tx, kept.id, fullName(other), fullName({ ...kept, ...filled }));
-  tx.run("DELETE FROM contacts WHERE id = ?", other.id);
   update(tx, "contacts", kept.id, { ...filled });
+}
+
+function letGo(tx: Tx, kept: ContactRecord, other: ContactRecord): void {
+  carryOver(tx, "contacts", other.id, kept.id);
+  renameGuest(tx, kept.id, fullName(other), fullName(kept));
+  tx.run("DELETE FROM contacts WHERE id = ?", other.id);
   change(tx, {
     entity: "contact",
     id: other.id,
@@ -171,10 +179,9 @@ function keepSecondPhoto(tx: Tx, keptId: string, other: ContactRecord): void {
   insert(tx, "record_files", { ...photo, entity_type: "contact", entity_id: keptId, name });
 }
 
-function moveLinks(tx: Tx, keptId: string, otherId: string): void {
+/** The kept one's own stays. */
+function moveOwn(tx: Tx, keptId: string, otherId: string): void {
   tx.run("DELETE FROM custom_field_values WHERE entity_id = ? AND value IS NULL", keptId);
-  const links = linksTo(tx.tables, "contacts");
-  for (const link of links) keepOwn(tx, link, keptId, otherId);
   const hasPrimary = tx.get(
     "SELECT id FROM contact_addresses WHERE contact_id = ? AND is_primary = 1 AND deleted_at IS NULL",
     keptId,
@@ -182,35 +189,40 @@ function moveLinks(tx: Tx, keptId: string, otherId: string): void {
   if (hasPrimary) {
     tx.run("UPDATE contact_addresses SET is_primary = 0 WHERE contact_id = ?", otherId);
   }
+  for (const { table, column, once } of linksTo(tx.tables, "contacts")) {
+    if (!once) continue;
+    const equal = once.map((name) => `AND own.${name} IS ${table}.${name}`).join(" ");
+    tx.run(
+      `DELETE FROM ${table} WHERE ${column} = ? AND EXISTS (
+         SELECT 1 FROM ${table} own WHERE own.${column} = ? AND own.deleted_at IS NULL ${equal})`,
+      otherId,
+      keptId,
+    );
+    tx.run(`UPDATE ${table} SET ${column} = ? WHERE ${column} = ?`, keptId, otherId);
+  }
+}
 
-  for (const { table, column, kind } of links) {
-    const others = `${kind ? `${kind} = 'contact' AND` : ""} ${column} = ?`;
-    tx.run(`UPDATE OR IGNORE ${table} SET ${column} = ? WHERE ${others}`, keptId, otherId);
-    // Where a table takes one row a contact, the kept one's stays.
-    tx.run(`DELETE FROM ${table} WHERE ${others}`, otherId);
+function moveLinks(tx: Tx, keptId: string, otherIds: string): void {
+  const ofOthers = "IN (SELECT value FROM json_each(?))";
+  for (const { table, column, kind, once } of linksTo(tx.tables, "contacts")) {
+    if (once) continue;
+    const ofKind = kind ? `${kind} = 'contact' AND` : "";
+    tx.run(
+      `UPDATE ${table} SET ${column} = ? WHERE ${ofKind} ${column} ${ofOthers}`,
+      keptId,
+      otherIds,
+    );
   }
   tx.run(
-    "UPDATE sms_messages SET thread_key = ? WHERE thread_key = ?",
+    `UPDATE sms_messages SET thread_key = ?
+     WHERE thread_key IN (SELECT 'c:' || value FROM json_each(?))`,
     `c:${keptId}`,
-    `c:${otherId}`,
+    otherIds,
   );
   tx.run(
     `UPDATE activity SET metadata = json_set(metadata, '$.contact_id', ?)
-     WHERE json_extract(metadata, '$.contact_id') = ?`,
+     WHERE json_extract(metadata, '$.contact_id') ${ofOthers}`,
     keptId,
-    otherId,
-  );
-  carryOver(tx, "contacts", otherId, keptId);
-}
-
-/** What a contact may have only once: the kept one's own stays. */
-function keepOwn(tx: Tx, { table, column, once }: LinkFrom, keptId: string, otherId: string): void {
-  if (!once) return;
-  const equal = once.map((name) => `AND own.${name} IS ${table}.${name}`).join(" ");
-  tx.run(
-    `DELETE FROM ${table} WHERE ${column} = ? AND EXISTS (
-       SELECT 1 FROM ${table} own WHERE own.${column} = ? AND own.deleted_at IS NULL ${equal})`,
-    otherId,
-    keptId,
+    otherIds,
   );
 }
