@@ -3,7 +3,9 @@ import { pathToFileURL } from "node:url";
 import { parentPort, workerData } from "node:worker_threads";
 
 /** Pages of 4 KB. */
-const FAR_TOO_LONG = 20_000;
+const FAR_TOO_LONG = 50_000;
+/** Something comes in during the first, but little during the next ones. */
+const ROUNDS = 3;
 
 const left = workerData as Int32Array;
 
@@ -26,11 +28,16 @@ function shorten(path: string): void {
   const move = (mode: "NOOP" | "PASSIVE" | "FULL") =>
     db.prepare(`PRAGMA wal_checkpoint(${mode})`).get() as { log: number; checkpointed: number };
   try {
-    const before = move("NOOP");
-    const { log, checkpointed } = move("PASSIVE");
-    // It begins anew only when all is moved. Who writes without a pause waits for the last pages, unless a reader, such as a
-    // backup, still needs the journal.
-    if (log > FAR_TOO_LONG && checkpointed >= before.log) move("FULL");
+    let { log: before } = move("NOOP");
+    for (let round = 0; round < ROUNDS; round++) {
+      const { checkpointed } = move("PASSIVE");
+      const { log } = move("NOOP");
+      // It begins anew once all is moved. A reader, such as a backup, may need it for longer.
+      if (checkpointed === log || checkpointed < before) return;
+      before = log;
+    }
+    // Who writes without a pause waits for the last pages.
+    if (before > FAR_TOO_LONG) move("FULL");
   } finally {
     db.close();
   }
