@@ -125,18 +125,8 @@ export const receivedOn = (db: Db, id: string): number =>
 /** Works out anew what is paid and owed. Whoever writes into the ledger calls it. */
 export function settle(tx: Tx, id: string): StoredInvoice {
   const before = invoiceById(tx, id);
-  const { paid } = tx.get<{ paid: number }>(
-    `SELECT coalesce(sum(amount_minor), 0) AS paid FROM invoice_payments
-     WHERE invoice_id = ? AND reversed_at IS NULL AND deleted_at IS NULL`,
-    id,
-  ) as { paid: number };
-  const after = { ...before, status: statusAfter(before, paid), paid_minor: paid };
-  const { status } = after;
-  const changes = changesOf(before, { status, paid_minor: paid, balance_minor: owedOn(after) });
-  if (changes) {
-    update(tx, "invoices", id, { ...changes });
-    checkPages(tx, { invoice_id: id });
-  }
+  const after = reckonPaid(tx, before);
+  const { status, paid_minor: paid } = after;
   // Nobody is thanked for what was written off.
   const isWrittenOff = paid > 0 && receivedOn(tx, id) <= 0;
   if (status === "paid" && before.status !== "paid" && !isWrittenOff) {
@@ -149,6 +139,24 @@ export function settle(tx: Tx, id: string): StoredInvoice {
       event: "invoice.paid",
       payload,
     });
+  }
+  return after;
+}
+
+/** The same without telling anybody. */
+export function reckonPaid(tx: Tx, before: StoredInvoice): StoredInvoice {
+  const { id } = before;
+  const { paid } = tx.get<{ paid: number }>(
+    `SELECT coalesce(sum(amount_minor), 0) AS paid FROM invoice_payments
+     WHERE invoice_id = ? AND reversed_at IS NULL AND deleted_at IS NULL`,
+    id,
+  ) as { paid: number };
+  const after = { ...before, status: statusAfter(before, paid), paid_minor: paid };
+  const { status } = after;
+  const changes = changesOf(before, { status, paid_minor: paid, balance_minor: owedOn(after) });
+  if (changes) {
+    update(tx, "invoices", id, { ...changes });
+    checkPages(tx, { invoice_id: id });
   }
   return { ...before, ...changes };
 }

@@ -45,6 +45,31 @@ test("a backup whose invoices can't be read is refused as a whole", async () => 
   expect((await list()).total).toBe(1);
 });
 
+test("what a newer backup adds to an older one counts: payments, worked time and who is exempt", async () => {
+  const { call, contact, issued, draft, pay, invoice } = await billingAccount();
+  const backup = async () => (await call("GET", "/backup/export")).body;
+  const restore = (data: object, mode: string) =>
+    call("POST", "/backup/restore", { data, mode, password: "correct horse" });
+  const taxes = [{ id: "t1", name: "GST", rate: "5" }];
+  const { id } = await issued();
+  const waiting = await draft({ taxes, lines: [line({ tax_ids: ["t1"] })] });
+  const work = { duration: "1h", contact_id: contact };
+  const logged = await call<{ entry: { id: string } }>("POST", "/time-entries", work);
+  const time_entry_id = logged.body.entry.id;
+  const older = await backup();
+  await pay(id, "40");
+  await issued({ lines: [line({ time_entry_id })] });
+  await call("POST", "/billing-profiles", { contact_id: contact, tax_exempt: true });
+  const newer = await backup();
+
+  await restore(older, "replace");
+  await restore(newer, "merge");
+  expect(await invoice(id)).toMatchObject({ status: "partially_paid", balance: { minor: 6_000 } });
+  expect(await invoice(waiting.id)).toMatchObject({ total: { minor: 10_000 } });
+  const unbilled = await call("GET", "/time-entries?status=unbilled");
+  expect(unbilled.body).toEqual({ entries: [] });
+});
+
 test("invoices follow a merged customer, and outlive one that is gone for good", async () => {
   const { service, call, contact, issued, invoice } = await billingAccount();
   const { id, customer_name } = await issued();

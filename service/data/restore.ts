@@ -4,6 +4,7 @@
  */
 import type { RestoreReply } from "../../domain/api/data.ts";
 import { recallPayments } from "../billing/cards/recalled.ts";
+import { settleBilling } from "../billing/merged-backup.ts";
 import { planAllNotices } from "../calendar/notices.ts";
 import { joinRestored } from "../calendar/outside/rejoin.ts";
 import { pauseRestored } from "../campaigns/sending/queue.ts";
@@ -59,6 +60,7 @@ export function mergeBackup(tx: Tx, tables: string[], backup: BackupContent): Re
   takeBack();
   days.settle();
   joinRestored(tx);
+  settleBilling(tx);
   settle(tx);
   // What is there stays known. Only a mailbox that came along brings what it has got since.
   if (!hasMail) noteRestored(tx);
