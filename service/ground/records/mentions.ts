@@ -81,8 +81,14 @@ export function mentionsOf(db: Db & TablesOf, thing: Thing, next: Next): Found[]
   return Object.entries(db.tables).flatMap(([table, { names }]) => {
     if (!names) return [];
     const { columns, beside = [] } = names;
-    const read = ["id", "name", ...Object.keys(columns), ...beside];
-    const rows = db.all<Row>(`SELECT ${read.join(", ")} FROM ${table} WHERE deleted_at IS NULL`);
+    const texts = Object.keys(columns);
+    const read = ["id", "name", ...texts, ...beside];
+    // People and deals are called by their ids alone, which few texts hold.
+    const isCalled = thing.name ? "1" : texts.map((text) => `instr(${text}, ?1)`).join(" OR ");
+    const rows = db.all<Row>(
+      `SELECT ${read.join(", ")} FROM ${table} WHERE deleted_at IS NULL AND (${isCalled})`,
+      ...(thing.name ? [] : [thing.id]),
+    );
     return rows.flatMap((row) => {
       const { mention, roles } = lookingFor(thing, next, isShared);
       const changes = changesIn(row, columns, mention);
@@ -98,8 +104,6 @@ function changesIn(row: Row, columns: Names["columns"], mention: Mention): Found
   for (const [column, mentions] of Object.entries(columns)) {
     const json = row[column];
     if (typeof json !== "string" || !json) continue;
-    // People and deals are called by their ids alone, which few texts hold.
-    if (!mention.thing.name && !json.includes(mention.thing.id)) continue;
     const next = JSON.stringify(JSON.parse(json, mentions(mention, row)));
     if (next !== JSON.stringify(JSON.parse(json))) changes[column] = next;
   }
