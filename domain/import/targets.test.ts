@@ -5,6 +5,7 @@ const custom = [
   { value: "cf:source", name: "Source" },
   { value: "cf:score", name: "Lead-Score" },
   { value: "cf:gate_code", name: "Code" },
+  { value: "cf:contrat", name: "Contrat d’entretien" },
 ];
 
 test.each([
@@ -23,6 +24,7 @@ test.each([
   ["source", "cf:source"],
   ["CF:Score", "cf:score"],
   ["cf:gate_code", "cf:gate_code"],
+  ["Contrat d'entretien", "cf:contrat"],
   ["Lead-Score", "Skip column"],
   ["Phone #", "Skip column"],
   ["_email", "Skip column"],

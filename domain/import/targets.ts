@@ -118,12 +118,11 @@ export interface CustomImportTarget {
 }
 
 export function guessImportTarget(header: string, custom: CustomImportTarget[] = []): string {
-  const word = plainHeader(header);
+  const plain = foldText(plainHeader(header));
   const own =
     // As an export of this program heads it.
     custom.find(({ value }) => value === header.trim()) ??
-    custom.find(({ value, name }) => [value, name].some((known) => known.toLowerCase() === word));
-  const plain = foldText(word);
+    custom.find(({ value, name }) => [value, name].some((known) => foldText(known) === plain));
   return own?.value ?? knownTarget(plain) ?? placedTarget(plain) ?? SKIP_COLUMN;
 }
 
