@@ -60,6 +60,12 @@ export function noteAnswer(account: Account, failure?: unknown): void {
   );
 }
 
+/** For jobs: Twilio would refuse all others, too. They wait until it takes one again. */
+export function awaitLogin(account: Account, failure: Refusal): Refusal {
+  noteAnswer(account, failure);
+  return refuse(failure.code, failure.message, { unreached: "Twilio" });
+}
+
 /** What was asked for is no longer at Twilio. */
 export const isGone = (error: unknown): boolean =>
   error instanceof Refusal && (error.details as { twilio_code?: number }).twilio_code === 20404;

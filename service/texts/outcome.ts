@@ -3,14 +3,14 @@
  * knows whether a text was taken, it says so, and the provider's own list is looked at a little later.
  */
 import { MAYBE_SENT, type SmsMessage, type TextStatus } from "../../domain/api/texts.ts";
-import { type JobHandler, type JobHandlers, schedule } from "../ground/jobs/jobs.ts";
+import { type Job, type JobHandler, type JobHandlers, schedule } from "../ground/jobs/jobs.ts";
 import type { TwilioMessage } from "../ground/providers/twilio.ts";
 import { DELIVERY_FAULTS } from "../ground/providers/twilio-faults.ts";
 import { Refusal } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import { type Account, type Tx, update } from "../ground/store/account.ts";
 import { tellingOf } from "../ground/store/restored.ts";
-import { twilioIfAny } from "../phone/connection.ts";
+import { awaitLogin, isLoginRefused, twilioIfAny } from "../phone/connection.ts";
 import { lineOf } from "../phone/lines.ts";
 import { findText, tellText, textById } from "./texts.ts";
 
@@ -18,6 +18,7 @@ const SECOND = 1_000;
 const MINUTE = 60 * SECOND;
 /** What may be otherwise in a minute. */
 export const PASSING = ["RATE_LIMITED", "TWILIO_UNREACHABLE"];
+export const MOST_TRIES = 8;
 
 interface One {
   id: string;
@@ -69,13 +70,13 @@ export function watchOver(tx: Tx, id: string): void {
 export const followingJobs: JobHandlers = {
   /** Asks what became of a text, ever more rarely. */
   "texts.follow": {
-    async run({ service, account, payload: { id, step } }) {
+    async run({ service, account, payload: { id, step }, job }) {
       const text = findText(account, id);
       const place = placeOf(service, account, text);
       if (!text?.twilio_sid || !place || !isOpen(text.status)) return;
       const message = await place.twilio
         .message(place.accountSid, text.twilio_sid)
-        .catch(nothingUnlessPassing);
+        .catch(nothingUnlessPassing(account, job));
       return (tx) => {
         if (message && settle(tx, id, message)) follow(tx, id, step + 1);
       };
@@ -84,7 +85,7 @@ export const followingJobs: JobHandlers = {
 
   /** Looks for a text of unknown fate in the provider's list. */
   "texts.trace": {
-    async run({ service, account, payload: { id } }) {
+    async run({ service, account, payload: { id }, job }) {
       const text = findText(account, id);
       if (!text || text.twilio_sid) return;
       if (text.status !== "sending" && text.error_message !== MAYBE_SENT) return;
@@ -93,7 +94,7 @@ export const followingJobs: JobHandlers = {
       const between = { from: text.from_number ?? "", to: text.to_number ?? "" };
       const sent = await place?.twilio
         .messages(place.accountSid, between, since)
-        .catch(nothingUnlessPassing);
+        .catch(nothingUnlessPassing(account, job));
       // Trial accounts put a sentence before it.
       const isIt = ({ sid, body, direction, date_created }: TwilioMessage) =>
         direction !== "inbound" &&
@@ -118,9 +119,12 @@ function placeOf(service: Service, account: Account, text?: Pick<SmsMessage, "fr
   return twilio && { twilio, accountSid: line?.account_sid ?? twilio.login.accountSid };
 }
 
-function nothingUnlessPassing(error: unknown): undefined {
-  if (!(error instanceof Refusal) || PASSING.includes(error.code)) throw error;
-}
+const nothingUnlessPassing =
+  (account: Account, { tries }: Job) =>
+  (error: unknown): undefined => {
+    if (!(error instanceof Refusal) || PASSING.includes(error.code)) throw error;
+    if (isLoginRefused(error) && tries < MOST_TRIES) throw awaitLogin(account, error);
+  };
 
 const STEPS = [
   5 * SECOND,

@@ -20,17 +20,15 @@ import { accountZone } from "../ground/settings/zone.ts";
 import { type Account, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { unlocked } from "../ground/store/unlocked.ts";
-import { isLoginRefused, noteAnswer, twilioFor } from "../phone/connection.ts";
+import { awaitLogin, isLoginRefused, twilioFor } from "../phone/connection.ts";
 import { lineOf } from "../phone/lines.ts";
 import { NO_NUMBER, numbersOf, senderFor } from "../phone/numbers.ts";
 import { optOut } from "./opt-outs.ts";
-import { followingJobs, markUnknown, PASSING, taken, watchOver } from "./outcome.ts";
+import { followingJobs, MOST_TRIES, markUnknown, PASSING, taken, watchOver } from "./outcome.ts";
 import { addressesOfPictures } from "./pictures.ts";
 import { tellText, textById, WAITING } from "./texts.ts";
 import type { Waits } from "./waiting.ts";
 import { filledFor } from "./wording.ts";
-
-const MOST_TRIES = 8;
 
 /** The text is in the database as "sending", so that an end of the service in between is noticed. */
 export async function sendNow(service: Service, account: Account, id: string): Promise<void> {
@@ -98,11 +96,7 @@ const sending: JobHandler<Waits> = {
     } catch (error) {
       if (!(error instanceof Refusal) || error.code === "MAYBE_SENT") throw error;
       if (PASSING.includes(error.code) && job.tries < MOST_TRIES) throw error;
-      if (isLoginRefused(error) && job.tries < MOST_TRIES) {
-        // Twilio would refuse all others, too. They wait until it takes one again.
-        noteAnswer(account, error);
-        throw refuse(error.code, error.message, { unreached: "Twilio" });
-      }
+      if (isLoginRefused(error) && job.tries < MOST_TRIES) throw awaitLogin(account, error);
       return (tx) => notTaken(tx, id, error);
     }
   },

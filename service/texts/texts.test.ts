@@ -314,8 +314,10 @@ test("a bulk send that was cut off asks before it goes on, and what has gone doe
   expect(stored(client)).toHaveLength(gone + 1);
 });
 
-test("a login that Twilio refuses is told on Home until it is mended", async () => {
+test("a login that Twilio refuses is told on Home until it is mended, and what became of texts is asked then", async () => {
   const { client, twilio, pass } = await shop();
+  await send(client, { body: "Hello" });
+  Object.assign(twilio.texts[0] ?? {}, { status: "delivered" });
   const stopped = async () =>
     (await client.call<DashboardFigures>("GET", "/dashboard-figures?zone=UTC")).body.stopped;
   twilio.state = "refused";
@@ -325,7 +327,7 @@ test("a login that Twilio refuses is told on Home until it is mended", async () 
   twilio.state = "there";
   await pass(15 * MINUTE);
   expect(await stopped()).toEqual([]);
-  expect(stored(client)).toMatchObject([{ body: "Are you open?" }]);
+  expect(stored(client)).toMatchObject([{ status: "delivered" }, { body: "Are you open?" }]);
 });
 
 test("a number whose subaccount is closed holds up no other's texts", async () => {
