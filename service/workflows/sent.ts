@@ -19,8 +19,9 @@ export const MERGED = "This contact was merged with one who was in this workflow
 
 /** The runs whose messages haven't left yet. */
 export const STILL_WRITING = `
-  SELECT substr(about ->> '$.as', 1, 36) FROM sms_messages
-  WHERE status = 'scheduled' AND deleted_at IS NULL AND about ->> '$.table' = 'workflows'
+  SELECT substr(about ->> '$.as', 1, 36) FROM sms_messages INDEXED BY sms_messages_waiting
+  WHERE status IN ('scheduled', 'queued') AND deleted_at IS NULL
+    AND status = 'scheduled' AND about ->> '$.table' = 'workflows'
   UNION ALL
   SELECT substr(about ->> '$.as', 1, 36) FROM email_messages INDEXED BY email_messages_unsent
   WHERE folder IN ('drafts', 'scheduled', 'outbox-failed') AND deleted_at IS NULL
