@@ -38,7 +38,7 @@ interface Bulk extends Text {
 }
 
 /** Messages that are made in one transaction. */
-const AT_ONCE = 50;
+const AT_ONCE = 25;
 
 /** The first messages are made at once, the others by a job: two thousand would hold everybody else up. */
 export function sendBulk(tx: Tx, body: BulkEmailBody): BulkEmailResult {
@@ -68,7 +68,8 @@ export function sendBulk(tx: Tx, body: BulkEmailBody): BulkEmailResult {
 
 export const spreadJob: JobHandler<{ id: string }> = {
   async run({ account, payload: { id } }) {
-    while (account.write((tx) => makeSome(tx, id))) await setImmediate();
+    do await setImmediate();
+    while (account.write((tx) => makeSome(tx, id)));
   },
   broughtBack(tx, { id }) {
     while (makeSome(tx, id));

@@ -9,7 +9,10 @@ import { logOnContact } from "./contact-log.ts";
 import type { ReceivedMail } from "./read-mail.ts";
 import { PARTNER } from "./schema.ts";
 
-/** Puts past e-mails with these addresses on the pages of their contacts. Answers how many. */
+/**
+ * Puts past e-mails with these addresses on the pages of their contacts. Answers how many. The plus keeps SQLite from going
+ * through all letters of strangers.
+ */
 export function linkPast(tx: Tx, emails: string[]): number {
   let linked = 0;
   for (const email of emails) {
@@ -17,7 +20,7 @@ export function linkPast(tx: Tx, emails: string[]): number {
     if (!contact_id) continue;
     const messages = tx.all<{ id: string }>(
       `UPDATE email_messages SET contact_id = ? WHERE ${PARTNER} IN (SELECT value FROM json_each(?))
-         AND contact_id IS NULL AND deleted_at IS NULL AND folder IN ('inbox', 'sent', 'archive')
+         AND +contact_id IS NULL AND deleted_at IS NULL AND folder IN ('inbox', 'sent', 'archive')
        RETURNING id`,
       contact_id,
       spellingsOf(email),
@@ -172,7 +175,7 @@ export const adopting = listen(
     wants: ({ payload: { email } }, db) =>
       db.get(
         `SELECT 1 FROM email_messages
-         WHERE ${PARTNER} IN (SELECT value FROM json_each(?)) AND contact_id IS NULL LIMIT 1`,
+         WHERE ${PARTNER} IN (SELECT value FROM json_each(?)) AND +contact_id IS NULL LIMIT 1`,
         spellingsOf(email ?? ""),
       ),
   },

@@ -12,6 +12,7 @@ import type { App } from "../ground/area.ts";
 import { readBody, text } from "../ground/http/read.ts";
 import { isSuppressed, LISTED } from "../ground/sending/unwanted.ts";
 import { insert, type Tx } from "../ground/store/account.ts";
+import { inParts, lookThrough } from "../ground/store/parts.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 
 type Source = "manual" | "imported" | "unsubscribed" | "bounced";
@@ -22,8 +23,8 @@ const additions = z.object({
 });
 
 export function suppressionRoutes(app: App): void {
-  app.get("/email-suppressions", (c) =>
-    c.json({ suppressions: suppressions(c.var.account) } satisfies SuppressionsReply),
+  app.get("/email-suppressions", async (c) =>
+    c.json({ suppressions: await suppressions(c.var.account) } satisfies SuppressionsReply),
   );
 
   app.post("/email-suppressions", async (c) => {
@@ -32,8 +33,8 @@ export function suppressionRoutes(app: App): void {
     const given = emails.flatMap((email) => /[^\s<"'](.*[^\s>"'])?/s.exec(email)?.[0] ?? []);
     const invalid = given.filter((email) => !isEmailAddress(email));
     const valid = new Set(given.filter(isEmailAddress).map((email) => email.toLowerCase()));
-    c.var.account.write((tx) => {
-      for (const email of valid) suppress(tx, email, source);
+    await inParts(c.var.account, [...valid], (tx, some) => {
+      for (const email of some) suppress(tx, email, source);
     });
     const added = valid.size === 1 ? "1 address added." : `${valid.size} addresses added.`;
     const faulty = invalid.length > 0 ? ` ${invalid.length} could not be read.` : "";
@@ -51,19 +52,24 @@ export function suppressionRoutes(app: App): void {
   });
 }
 
-function suppressions(db: Db): EmailSuppression[] {
-  const rows = db.all<{ email: string; source: Source; since: string | null; name: string | null }>(
-    `SELECT email, source, since, (
-       SELECT nullif(${contactName("c")}, '') FROM contacts c
-       WHERE lower(c.email) = l.email AND c.deleted_at IS NULL ORDER BY c.created_at, c.id LIMIT 1) AS name
-     FROM (${LISTED}) l ORDER BY email`,
+async function suppressions(db: Db): Promise<EmailSuppression[]> {
+  const rows = db.all<{ email: string; source: Source; since: string | null }>(
+    `${LISTED} ORDER BY email`,
   );
-  return [...Map.groupBy(rows, (row) => row.email)].map(([email, reasons]) => {
-    const [{ source, since, name: contact_name }] = reasons as [(typeof rows)[number]];
-    // What a tag says can't be taken back here.
-    const removable = !reasons.some((one) => one.source === "bounced" && one.since === null);
-    return { email, contact_name, source, since, removable };
-  });
+  return lookThrough(
+    Map.groupBy(rows, (row) => row.email),
+    ([email, reasons]) => {
+      const [{ source, since }] = reasons as [(typeof rows)[number]];
+      const contact = db.get<{ name: string | null }>(
+        `SELECT nullif(${contactName("c")}, '') AS name FROM contacts c
+       WHERE lower(c.email) = ? AND c.deleted_at IS NULL ORDER BY c.created_at, c.id LIMIT 1`,
+        email,
+      );
+      // What a tag says can't be taken back here.
+      const removable = !reasons.some((one) => one.source === "bounced" && one.since === null);
+      return { email, contact_name: contact?.name ?? null, source, since, removable };
+    },
+  );
 }
 
 export function suppress(tx: Tx, email: string, source: Source): void {

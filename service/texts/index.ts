@@ -4,6 +4,7 @@ import type { CancelledTexts, PollReply, TextsReply } from "../../domain/api/tex
 import type { App, Area } from "../ground/area.ts";
 import { count, readBody, readQuery, text } from "../ground/http/read.ts";
 import type { Service } from "../ground/service.ts";
+import { bulkRoutes } from "./bulk.ts";
 import { composingRoutes } from "./composing.ts";
 import { optOutRoutes } from "./opt-outs.ts";
 import { fetching, pictureRoutes, publicPictureRoutes } from "./pictures.ts";
@@ -23,6 +24,7 @@ export const texts: Area = {
   routes(app, service) {
     conversationRoutes(app, service);
     composingRoutes(app, service);
+    bulkRoutes(app);
     pictureRoutes(app, service);
     optOutRoutes(app);
     templateRoutes(app);

@@ -5,6 +5,7 @@
 import { z } from "zod";
 import type { OptOutsAddedReply, OptOutsReply, SmsOptOut } from "../../domain/api/texts.ts";
 import { phoneKey } from "../../domain/phone.ts";
+import { phoneEnd } from "../../domain/rows/sql.ts";
 import { foldText } from "../../domain/text.ts";
 import type { App } from "../ground/area.ts";
 import { readBody, text } from "../ground/http/read.ts";
@@ -12,8 +13,9 @@ import { STOPPED, UNSUBSCRIBED } from "../ground/sending/unwanted.ts";
 import { typedPhone } from "../ground/settings/country.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
 import { change } from "../ground/store/change.ts";
+import { inParts, lookThrough } from "../ground/store/parts.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { contactByPhone } from "./texts.ts";
+import { contactByPhone, WAITING } from "./texts.ts";
 
 /** What carriers know. Who writes more about an end or a cancellation may mean their appointment. */
 const ALONE = ["cancel", "end"];
@@ -44,16 +46,17 @@ const additions = z.object({
 });
 
 export function optOutRoutes(app: App): void {
-  app.get("/sms-optouts", (c) =>
-    c.json({ optouts: optOuts(c.var.account) } satisfies OptOutsReply),
+  app.get("/sms-optouts", async (c) =>
+    c.json({ optouts: await optOuts(c.var.account) } satisfies OptOutsReply),
   );
 
   app.post("/sms-optouts", async (c) => {
     const { phones, source } = await readBody(c, additions);
-    const read = phones.map((phone) => typedPhone(c.var.account, phone));
+    const { account } = c.var;
+    const read = await lookThrough(phones, (phone) => typedPhone(account, phone));
     const invalid = read.filter((number) => !number);
     const numbers = new Set(read.filter(Boolean));
-    c.var.account.write((tx) => optOut(tx, [...numbers], source));
+    await inParts(account, [...numbers], (tx, some) => optOut(tx, some, source));
     const recorded =
       numbers.size === 1 ? "1 number recorded." : `${numbers.size} numbers recorded.`;
     const faulty = invalid.length > 0 ? ` ${invalid.length} could not be read.` : "";
@@ -90,7 +93,13 @@ export function heedKeyword(tx: Tx, from: string, body: string, sentAt: string):
 
 /** Texts that still wait for these numbers go nowhere any more. */
 export function optOut(tx: Tx, phones: readonly string[], source: string): void {
-  const known = new Set(listed(tx).map(({ phone_number }) => phoneKey(phone_number)));
+  const end = phoneEnd("phone_number");
+  const there = tx.all<{ key: string }>(
+    `SELECT ${end} AS key FROM comm_optout_contacts
+     WHERE deleted_at IS NULL AND ${end} IN (SELECT value FROM json_each(?))`,
+    JSON.stringify(phones.map(phoneKey)),
+  );
+  const known = new Set(there.map(({ key }) => key));
   for (const phone_number of phones) {
     if (known.has(phoneKey(phone_number))) continue;
     known.add(phoneKey(phone_number));
@@ -99,8 +108,8 @@ export function optOut(tx: Tx, phones: readonly string[], source: string): void 
   }
   const stopped = new Set(phones.map(phoneKey));
   const waiting = tx.all<{ id: string; to_number: string }>(
-    `SELECT id, to_number FROM sms_messages
-     WHERE direction = 'outbound' AND status IN ('scheduled', 'queued') AND twilio_sid IS NULL AND deleted_at IS NULL`,
+    `SELECT id, to_number FROM sms_messages INDEXED BY sms_messages_waiting
+     WHERE ${WAITING} AND deleted_at IS NULL`,
   );
   for (const { id, to_number } of waiting) {
     if (!stopped.has(phoneKey(to_number))) continue;
@@ -135,16 +144,17 @@ function listed(db: Db) {
   );
 }
 
-function optOuts(db: Db): SmsOptOut[] {
+async function optOuts(db: Db): Promise<SmsOptOut[]> {
   const unsubscribed = db.all<{ phone_number: string; created_at: string }>(
     `SELECT p.value AS phone_number, u.created_at ${UNSUBSCRIBED}`,
   );
   const seen = new Set<string>();
   const rows = [...listed(db), ...unsubscribed.map((row) => ({ ...row, source: "unsubscribed" }))];
-  return rows.flatMap(({ phone_number, source, created_at }) => {
+  const each = rows.filter(({ phone_number }) => {
     const key = phoneKey(phone_number);
-    if (seen.has(key)) return [];
-    seen.add(key);
+    return !seen.has(key) && seen.add(key);
+  });
+  return lookThrough(each, ({ phone_number, source, created_at }) => {
     const contact = contactByPhone(db, phone_number);
     return {
       phone_number,

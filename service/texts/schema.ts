@@ -89,6 +89,14 @@ export const textSteps: Step[] = [
     // As those of e-mails.
     run: "ALTER TABLE sms_messages ADD COLUMN about TEXT",
   },
+  {
+    name: "texts:waiting",
+    landed: "2027-01-01T13:26",
+    run: `
+      DROP INDEX sms_messages_waiting;
+      CREATE INDEX sms_messages_waiting ON sms_messages (created_at) WHERE status IN ('scheduled', 'queued');
+    `,
+  },
 ];
 
 export const textTables: Tables = {

@@ -12,8 +12,8 @@ import { deletionStamp, insert, restamp, type Tx } from "../ground/store/account
 import { change } from "../ground/store/change.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 
-/** Still to go out: at its time, or in its turn within a bulk send. */
-export const WAITING = "status IN ('scheduled', 'queued') AND twilio_sid IS NULL";
+/** Still to go out: at its time, or in its turn within a bulk send. The plus leads SQLite to the index of the few. */
+export const WAITING = "status IN ('scheduled', 'queued') AND +twilio_sid IS NULL";
 
 const COLUMNS = columnList<SmsMessage>(
   columnsOf("sms_messages", [
@@ -157,7 +157,7 @@ export const adopting = listen(
     const keys = [contact?.phone, contact?.phone_secondary].flatMap((phone) =>
       phone && contactByPhone(account, phone)?.id === id ? [`p:${phone}`] : [],
     );
-    const isStranger = "thread_key = ? AND contact_id IS NULL";
+    const isStranger = "thread_key = ? AND +contact_id IS NULL";
     const found = keys.filter((key) =>
       account.get(`SELECT id FROM sms_messages WHERE ${isStranger} LIMIT 1`, key),
     );
@@ -183,7 +183,7 @@ export const adopting = listen(
   {
     wants: ({ payload: { phone, phone_secondary } }, db) =>
       db.get(
-        "SELECT 1 FROM sms_messages WHERE thread_key IN (?, ?) AND contact_id IS NULL LIMIT 1",
+        "SELECT 1 FROM sms_messages WHERE thread_key IN (?, ?) AND +contact_id IS NULL LIMIT 1",
         `p:${phone}`,
         `p:${phone_secondary}`,
       ),

@@ -39,3 +39,19 @@ export async function inParts<Id, Reply>(
   }
   return replies;
 }
+
+/** For what only looks, such as at whom a message reaches: at one after the other, and others are served in between. */
+export async function lookThrough<One, Seen>(
+  all: Iterable<One>,
+  look: (one: One) => Seen,
+): Promise<Seen[]> {
+  const seen: Seen[] = [];
+  let start = performance.now();
+  for (const one of all) {
+    seen.push(look(one));
+    if (performance.now() - start < LONGEST) continue;
+    await setImmediate();
+    start = performance.now();
+  }
+  return seen;
+}

@@ -1,0 +1,118 @@
+/** One text to each of many, filled in for them, by daylight. */
+import { z } from "zod";
+import type { BulkSmsResult } from "../../domain/api/texts.ts";
+import { phoneKey, smsPhoneOf } from "../../domain/phone.ts";
+import { daytimeFor } from "../../domain/quiet-hours.ts";
+import { findContact } from "../contacts/contacts.ts";
+import type { App } from "../ground/area.ts";
+import { idList, readBody, text } from "../ground/http/read.ts";
+import { schedule } from "../ground/jobs/jobs.ts";
+import { refuse } from "../ground/refusal.ts";
+import { admitBulk } from "../ground/sending/gate.ts";
+import { wantsNoTexts } from "../ground/sending/unwanted.ts";
+import { typedPhone } from "../ground/settings/country.ts";
+import { accountZone } from "../ground/settings/zone.ts";
+import type { Account, Tx } from "../ground/store/account.ts";
+import { once } from "../ground/store/once.ts";
+import { lookThrough } from "../ground/store/parts.ts";
+import type { Db } from "../ground/store/sqlite.ts";
+import { examplePeople } from "../onboarding/example-people.ts";
+import { senderFor } from "../phone/numbers.ts";
+import { idIfAny, ownMoment, senderProblem, textBody, timeIfAny } from "./composing.ts";
+import { addText } from "./texts.ts";
+import { filled } from "./wording.ts";
+
+const MOST_RECIPIENTS = 500;
+const toMany = z.object({
+  contact_ids: idList.max(MOST_RECIPIENTS, `takes at most ${MOST_RECIPIENTS} contacts`),
+  body: textBody.refine((typed) => typed.trim(), "is missing"),
+  from_number_id: idIfAny,
+  scheduled_send_at: timeIfAny,
+  request_id: text(100).optional(),
+});
+type ToMany = z.output<typeof toMany>;
+
+export function bulkRoutes(app: App): void {
+  app.post("/sms-messages/bulk", async (c) => {
+    const reply = await textMany(c.var.account, await readBody(c, toMany));
+    return c.json(reply satisfies BulkSmsResult, 201);
+  });
+}
+
+/** Filling them in takes the time; putting all of them down at once doesn't. */
+async function textMany(account: Account, request: ToMany): Promise<BulkSmsResult> {
+  const examples = examplePeople(account);
+  const drafts = await lookThrough(new Set(request.contact_ids), (id) =>
+    draftFor(account, request, id, examples),
+  );
+  return account.write((tx) => once(tx, request.request_id, () => queueAll(tx, request, drafts)));
+}
+
+interface Draft {
+  contact_id: string;
+  to: string;
+  body: string;
+  from_number: string | null;
+  /** Why they get none. */
+  reason?: string;
+}
+
+function draftFor(
+  db: Db,
+  { body, from_number_id }: ToMany,
+  contact_id: string,
+  examples: ReadonlySet<string>,
+): Draft {
+  const none = (reason: string) => ({ contact_id, to: "", body: "", from_number: null, reason });
+  const contact = findContact(db, contact_id);
+  if (!contact) return none("No longer there");
+  const to = typedPhone(db, smsPhoneOf(contact) ?? "");
+  if (!to) return none("No phone number that can get texts");
+  if (examples.has(contact_id)) return none("An example, and no real person");
+  if (wantsNoTexts(db, contact_id)) return none("Asked to get no texts");
+  const sender = senderFor(db, from_number_id, contact.preferred_twilio_number_id);
+  const from_number = sender?.phone_number ?? null;
+  return { contact_id, to, body: filled(db, body, contact_id), from_number };
+}
+
+function queueAll(tx: Tx, { body, scheduled_send_at }: ToMany, drafts: Draft[]): BulkSmsResult {
+  const problem = senderProblem(tx);
+  if (problem) throw refuse("NO_PHONE_NUMBER", problem);
+  admitBulk(tx, "text");
+  const zone = accountZone(tx);
+  // By this one moment they are known to belong together.
+  const created_at = ownMoment(tx);
+  const wanted = scheduled_send_at ?? tx.now;
+  const result: BulkSmsResult = { queued: 0, skipped: [], waiting_for_morning: 0 };
+  const taken = new Set<string>();
+
+  for (const { reason, ...draft } of drafts) {
+    const skip = (why: string) =>
+      result.skipped.push({ contact_id: draft.contact_id, reason: why });
+    const key = phoneKey(draft.to);
+    if (reason) skip(reason);
+    else if (taken.has(key)) skip("Same number as another recipient");
+    else if (!draft.body.trim()) skip("Nothing to say once it is filled in");
+    else {
+      taken.add(key);
+      const dueAt = daytimeFor(draft.to, wanted, zone);
+      const waits = dueAt !== wanted;
+      const isLater = waits || Boolean(scheduled_send_at);
+      const id = addText(tx, {
+        contact_id: draft.contact_id,
+        direction: "outbound",
+        body: draft.body,
+        template: body,
+        from_number: draft.from_number,
+        to_number: draft.to,
+        status: isLater ? "scheduled" : "queued",
+        scheduled_send_at: isLater ? dueAt : null,
+        created_at,
+      });
+      schedule(tx, { kind: "texts.bulk", key: id, dueAt, payload: { id, isPlanned: true } });
+      result.queued++;
+      if (waits) result.waiting_for_morning++;
+    }
+  }
+  return result;
+}
