@@ -38,21 +38,20 @@ export function pageOf<Document extends DocumentFields>(
   order = "i.issue_date DESC, i.created_at DESC",
 ): { documents: Document[]; total: number } {
   const [condition, ...args] = all(conditions);
-  const living = `FROM ${table} i WHERE i.deleted_at IS NULL AND ${condition}`;
+  const found = `SELECT i.rowid AS place FROM ${table} i WHERE i.deleted_at IS NULL AND ${condition}
+    ORDER BY ${order}`;
   // The page is found in an index; only its own records are read.
   const rows = db.all<RowOf<Document>>(
-    `SELECT i.* FROM ${table} i JOIN (
-       SELECT i.rowid AS place ${living} ORDER BY ${order} LIMIT ? OFFSET ?
-     ) ON i.rowid = place ORDER BY ${order}`,
+    `SELECT i.* FROM ${table} i JOIN (${found} LIMIT ? OFFSET ?) ON i.rowid = place ORDER BY ${order}`,
     ...args,
     limit,
     offset,
   );
   const documents = rows.map((row) => readRow(row));
-  return {
-    documents,
-    total: db.get<{ n: number }>(`SELECT count(*) AS n ${living}`, ...args)?.n ?? 0,
-  };
+  if (offset === 0 && documents.length < limit) return { documents, total: documents.length };
+  // In the same order, or SQLite takes an index that lacks what is searched.
+  const count = `SELECT count(*) AS n FROM (${found} LIMIT -1)`;
+  return { documents, total: db.get<{ n: number }>(count, ...args)?.n ?? 0 };
 }
 
 /** The plus keeps SQLite from an index by status: it would read and sort all that it finds there for one page. */

@@ -34,9 +34,12 @@ export async function audienceReach(channel: Channel): Promise<Reach> {
 }
 
 export async function tagReach(channel: Channel): Promise<Reach> {
+  // Most are reached, so it is quicker to leave the others out than to look each of them up.
   const tags = await cloudDb.raw<{ id: string; n: number }>(
-    `SELECT l.tag_id AS id, count(*) AS n FROM contact_tags l JOIN contacts c ON c.id = l.contact_id
-     WHERE l.deleted_at IS NULL AND c.deleted_at IS NULL AND ${reachedOn("c", channel)} GROUP BY l.tag_id`,
+    `SELECT l.tag_id AS id, count(*) AS n FROM contact_tags l WHERE l.deleted_at IS NULL
+       AND l.contact_id NOT IN (
+         SELECT c.id FROM contacts c WHERE c.deleted_at IS NOT NULL OR (${reachedOn("c", channel)}) IS NOT TRUE)
+     GROUP BY l.tag_id`,
   );
   return Object.fromEntries(tags.map(({ id, n }) => [id, n]));
 }

@@ -136,10 +136,11 @@ function conditionsOf({ tagId, tagName, companyId }: ContactListOptions): Condit
   const conditions: Condition[] = [];
   const tag = tagId || tagName;
   if (tag) {
-    const named = tagId ? "l.tag_id = ?" : "t.name = ?";
+    // By their places, which the index of the list holds, too.
     conditions.push({
-      sql: `c.id IN (SELECT l.contact_id FROM tags t JOIN contact_tags l ON l.tag_id = t.id
-        WHERE ${named} AND t.deleted_at IS NULL AND l.deleted_at IS NULL)`,
+      sql: `c.rowid IN (SELECT p.rowid FROM tags t CROSS JOIN contact_tags l ON l.tag_id = t.id
+        CROSS JOIN contacts p ON p.id = l.contact_id
+        WHERE t.${tagId ? "id" : "name"} = ? AND t.deleted_at IS NULL AND l.deleted_at IS NULL)`,
       args: [tag],
     });
   }

@@ -83,25 +83,30 @@ function pageOf(service: Service, db: Db, asked: z.output<typeof query>): CallsP
   const args = conditions.flatMap(([, ...values]) => values);
   const wanted = `(${missed ? MISSED : "1"}) AND (${voicemail ? VOICEMAIL : "1"})`;
 
-  const calls = callsWhere(
-    service,
-    db,
-    `${base} AND ${wanted} ORDER BY c.started_at DESC, c.id DESC LIMIT ? OFFSET ?`,
-    ...args,
-    limit + 1,
-    offset,
-  );
-  const totals = db.get<Omit<CallsPage, "calls" | "has_more">>(
-    `SELECT count(*) FILTER (WHERE ${wanted}) AS total,
+  // A search looks through all calls, and through all contacts for their names: once, for the page and its totals.
+  const { places, ...totals } = db.get<Totals & { places: string }>(
+    `WITH found AS MATERIALIZED (
+       SELECT c.rowid AS place, c.id, c.started_at, c.direction, c.status, c.voicemail_read_at
+       FROM calls c WHERE c.deleted_at IS NULL AND ${base})
+     SELECT count(*) FILTER (WHERE ${wanted}) AS total,
        count(*) FILTER (WHERE ${MISSED}) AS missed_total,
        count(*) FILTER (WHERE ${VOICEMAIL}) AS voicemail_total,
-       count(*) FILTER (WHERE ${VOICEMAIL} AND c.voicemail_read_at IS NULL) AS unread_voicemail_total
-     FROM calls c ${search ? "LEFT JOIN contacts p ON p.id = c.contact_id AND p.deleted_at IS NULL" : ""}
-     WHERE c.deleted_at IS NULL AND ${base}`,
+       count(*) FILTER (WHERE ${VOICEMAIL} AND c.voicemail_read_at IS NULL) AS unread_voicemail_total,
+       (SELECT json_group_array(place) FROM (
+          SELECT c.place FROM found c WHERE ${wanted} ORDER BY ${NEWEST} LIMIT ? OFFSET ?)) AS places
+     FROM found c`,
     ...args,
-  ) as Omit<CallsPage, "calls" | "has_more">;
-  return { calls: calls.slice(0, limit), ...totals, has_more: calls.length > limit };
+    limit,
+    offset,
+  ) as Totals & { places: string };
+  const page = `c.rowid IN (SELECT value FROM json_each(?)) ORDER BY ${NEWEST}`;
+  const calls = callsWhere(service, db, page, places);
+  return { calls, ...totals, has_more: offset + calls.length < totals.total };
 }
+
+type Totals = Omit<CallsPage, "calls" | "has_more">;
+
+const NEWEST = "c.started_at DESC, c.id DESC";
 
 function searched(typed: string): [condition: string, ...args: string[]] {
   const digits = searchedDigits(typed);
@@ -110,8 +115,12 @@ function searched(typed: string): [condition: string, ...args: string[]] {
     return ["(instr(c.from_number, ?) OR instr(c.to_number, ?))", digits, digits];
   }
   const text = foldText(typed);
-  return ["(instr(p.searchable_text, ?) OR instr(folded(c.transcription_text), ?))", text, text];
+  return [SAID_OR_BY, text, text];
 }
+
+const SAID_OR_BY = `(
+  c.contact_id IN (SELECT id FROM contacts WHERE deleted_at IS NULL AND instr(searchable_text, ?))
+  OR c.transcription_text IS NOT NULL AND instr(folded(c.transcription_text), ?))`;
 
 interface Files {
   call_sid: string | null;
