@@ -75,6 +75,8 @@ export const causesBy = ({ causes, id }: { causes: string[]; id: string }) => [.
 
 /** Whoever saves waits for these. */
 const AT_ONCE = 100;
+/** Milliseconds, where listeners look for long whether they have anything to do. */
+const LONGEST = 25;
 const LONGEST_CHAIN = 10;
 
 /** Gives each listener that wants it a job for each new event. Answers whether there may be more. */
@@ -85,7 +87,9 @@ export function passOnEvents(account: Account, listeners: Listeners): boolean {
     const events = tx.all<Row>(
       `SELECT ${EVENT} FROM events WHERE ${isNew} ORDER BY rowid LIMIT ${AT_ONCE}`,
     );
+    const start = performance.now();
     for (const event of events.map(eventOf)) {
+      if (performance.now() - start > LONGEST) return true;
       const { id, name, entity_id, causes } = event;
       const isEndless = causes.length >= LONGEST_CHAIN;
       if (isEndless) console.warn(`[events] ${name} follows from itself, it seems.`);

@@ -20,6 +20,8 @@ export interface InLine {
 }
 
 const PLACES = 200;
+/** Milliseconds for which jobs begin one after another, before others are served again. */
+const LONGEST = 10;
 
 export function openRoom(places = PLACES): Room {
   const kept = places / 4;
@@ -28,9 +30,14 @@ export function openRoom(places = PLACES): Room {
   let isClosed = false;
 
   function serve(): void {
+    const start = performance.now();
     // Who lines up again meanwhile comes last, in this same round.
     for (const runner of line) {
       if (isClosed || free === 0) return;
+      if (performance.now() - start > LONGEST) {
+        setImmediate(serve);
+        return;
+      }
       if (free <= kept && runner.underWay() > 0) continue;
       line.delete(runner);
       // Taken before the job begins, which may have others served at once.
