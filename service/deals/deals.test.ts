@@ -20,7 +20,7 @@ const stageNamed = (client: Client, name: string, pipeline = 0) =>
 const order = (client: Client, stage: string) =>
   client.account
     .all<{ title: string }>(
-      "SELECT title FROM deals WHERE stage_id = ? AND deleted_at IS NULL ORDER BY position",
+      "SELECT title FROM deals WHERE stage_id = ? AND deleted_at IS NULL ORDER BY position, created_at DESC",
       stage,
     )
     .map((deal) => deal.title)
@@ -52,6 +52,24 @@ test("deals keep their order on the board through moves, edits and an undone del
   expect(order(client, open)).toBe("b a c d");
   await client.call("PATCH", `/deals/${a}`, { stage_id: won, position: 0 });
   expect([order(client, open), order(client, won)]).toEqual(["b c d", "a"]);
+});
+
+test("a deal stands where it is put, however often others were put there, too", async () => {
+  const client = await testService().signUp();
+  const open = stageNamed(client, "New");
+  const ids: string[] = [];
+  for (const title of "abcdef") ids.push(await deal(client, title));
+  // As an older desktop leaves them, which only knew a part.
+  client.account.write((tx) => tx.run("UPDATE deals SET position = 7 WHERE title IN ('c', 'd')"));
+  const titles = order(client, open).split(" ");
+  for (let n = 0; n < 60; n++) {
+    const [from, to] = [(n * 5) % 6, (n * 7) % 5];
+    const [title = ""] = titles.splice(from, 1);
+    titles.splice(to, 0, title);
+    const id = ids["abcdef".indexOf(title)];
+    await client.call("PATCH", `/deals/${id}`, { position: to });
+    expect(order(client, open)).toBe(titles.join(" "));
+  }
 });
 
 test("how a deal ended is told once, however often it is asked for", async () => {

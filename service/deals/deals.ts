@@ -14,7 +14,7 @@ import { insert, type Tx, update } from "../ground/store/account.ts";
 import { change } from "../ground/store/change.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { setCustomFieldValues } from "../tags/custom-fields.ts";
-import { findStage, firstOpenStage, stageById, stageInPlaceOf } from "./stages.ts";
+import { dealCount, findStage, firstOpenStage, stageById, stageInPlaceOf } from "./stages.ts";
 
 export const dealKind: RecordKind = {
   entity: "deal",
@@ -122,16 +122,40 @@ export function placeRestoredDeals(tx: Tx, ids: string[]): void {
 
 /** Puts a deal before the one that has the place, from 0; without a place, last. */
 function placeInStage(tx: Tx, id: string, stageId: string, place?: number): void {
-  update(tx, "deals", id, { stage_id: stageId, position: placeBehind(tx, stageId) });
-  if (place === undefined) return;
-  const others = dealsIn(tx, stageId).filter((other) => other !== id);
-  if (place >= others.length) return;
+  const position = place === undefined ? undefined : positionAt(tx, id, stageId, place);
+  update(tx, "deals", id, {
+    stage_id: stageId,
+    position: position ?? placeBehind(tx, stageId),
+  });
+}
+
+/** Room for later ones: who drags a card to the top of thousands changes no other. */
+const GAP = 1_000;
+
+/** Nothing where no other deal has the place. */
+function positionAt(tx: Tx, id: string, stageId: string, place: number): number | undefined {
+  if (place >= dealCount(tx, stageId)) return undefined;
+  const others = tx.all<{ id: string; position: number }>(
+    `SELECT id, position FROM deals WHERE stage_id = ? AND id <> ? AND deleted_at IS NULL
+     ORDER BY position, created_at DESC`,
+    stageId,
+    id,
+  );
+  const after = others[place]?.position;
+  if (after === undefined) return undefined;
+  const before = others[place - 1]?.position ?? after - 2 * GAP;
+  if (after - before > 1) return Math.floor((before + after) / 2);
+
+  const isNearTop = place < others.length / 2;
+  const moved = isNearTop ? others.slice(0, place) : others.slice(place);
+  const by = isNearTop ? -GAP : GAP;
   // The other deals haven't changed, so their `updated_at` stays.
   tx.run(
-    `UPDATE deals SET position = place.key FROM json_each(?) AS place
-     WHERE deals.id = place.value AND deals.position <> place.key`,
-    JSON.stringify(others.toSpliced(place, 0, id)),
+    "UPDATE deals SET position = position + ? WHERE id IN (SELECT value FROM json_each(?))",
+    by,
+    JSON.stringify(moved.map((other) => other.id)),
   );
+  return Math.floor((before + after + by) / 2);
 }
 
 export function dealsIn(db: Db, stageId: string): string[] {
