@@ -70,6 +70,8 @@ test("a deal stands where it is put, however often others were put there, too", 
     await client.call("PATCH", `/deals/${id}`, { position: to });
     expect(order(client, open)).toBe(titles.join(" "));
   }
+  // A backup is refused that holds others.
+  expect(client.account.get("SELECT id FROM deals WHERE position < 0")).toBeUndefined();
 });
 
 test("how a deal ended is told once, however often it is asked for", async () => {

@@ -129,8 +129,8 @@ function placeInStage(tx: Tx, id: string, stageId: string, place?: number): void
   });
 }
 
-/** Room for later ones: who drags a card to the top of thousands changes no other. */
-const GAP = 1_000;
+/** Room for later ones, so that who puts a card at the top of thousands seldom changes another. */
+const GAP = 1_000_000;
 
 /** Nothing where no other deal has the place. */
 function positionAt(tx: Tx, id: string, stageId: string, place: number): number | undefined {
@@ -143,19 +143,15 @@ function positionAt(tx: Tx, id: string, stageId: string, place: number): number 
   );
   const after = others[place]?.position;
   if (after === undefined) return undefined;
-  const before = others[place - 1]?.position ?? after - 2 * GAP;
-  if (after - before > 1) return Math.floor((before + after) / 2);
-
-  const isNearTop = place < others.length / 2;
-  const moved = isNearTop ? others.slice(0, place) : others.slice(place);
-  const by = isNearTop ? -GAP : GAP;
+  const before = others[place - 1]?.position ?? -1;
+  if (after - before > 1) return place === 0 ? after - 1 : Math.floor((before + after) / 2);
   // The other deals haven't changed, so their `updated_at` stays.
   tx.run(
     "UPDATE deals SET position = position + ? WHERE id IN (SELECT value FROM json_each(?))",
-    by,
-    JSON.stringify(moved.map((other) => other.id)),
+    GAP,
+    JSON.stringify(others.slice(place).map((other) => other.id)),
   );
-  return Math.floor((before + after + by) / 2);
+  return place === 0 ? after + GAP - 1 : before + GAP / 2;
 }
 
 export function dealsIn(db: Db, stageId: string): string[] {
