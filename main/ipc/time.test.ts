@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { testDesktop } from "./testing.ts";
+import { loseReplies, testDesktop } from "./testing.ts";
 
 test("time is logged, timed, listed, changed and deleted through the page's api", async () => {
   const { api } = await testDesktop();
@@ -22,4 +22,15 @@ test("time is logged, timed, listed, changed and deleted through the page's api"
   expect((await api.timeEntries.summary()).totals.total_sec).toBe(2700);
   const { entries } = await api.timeEntries.list({ status: "unbilled", contact_id: "", limit: 5 });
   expect(entries).toEqual([changed.entry]);
+});
+
+test("hours whose answer was lost are logged once, however often it is pressed", async () => {
+  const { api, service } = await testDesktop();
+  const work = { duration: "45m", description: "Site visit" };
+  let isAway = true;
+  loseReplies(service, ({ method }) => isAway && method === "POST");
+  await expect(api.timeEntries.create(work)).rejects.toMatchObject({ code: "NETWORK" });
+  isAway = false;
+  await api.timeEntries.create(work);
+  expect((await api.timeEntries.list()).entries).toHaveLength(1);
 });
