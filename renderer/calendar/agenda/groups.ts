@@ -50,7 +50,9 @@ export function agendaGroups(
   now: Date,
 ): AgendaGroup[] {
   const today = localDateKey(now);
-  const open = tasks.filter((task) => !isSettled(task, now));
+  const { open = [], done = [] } = Object.groupBy(tasks, (task) =>
+    isSettled(task, now) ? "done" : "open",
+  );
   const byDay = groupTasksByDay(open, agendaWindow(now));
   const before = [...byDay].flatMap(([day, own]) => (day < today ? own : []));
   const late = before.filter(({ kind }) => kind === "task");
@@ -73,7 +75,7 @@ export function agendaGroups(
       "No date",
       open.filter((task) => !task.due_at),
     ),
-    ...groupOf("done", "Completed", tasks.filter((task) => isSettled(task, now)).sort(latestFirst)),
+    ...groupOf("done", "Completed", done.sort(latestFirst)),
   ];
 }
 
