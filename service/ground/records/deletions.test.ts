@@ -1,6 +1,8 @@
 import { expect, test } from "vitest";
 import type { Undoable } from "../../../domain/api/records.ts";
+import type { TagReply } from "../../../domain/api/tags.ts";
 import { testService } from "../../testing.ts";
+import { insert } from "../store/account.ts";
 
 const webhook = { name: "Books", url: "https://books.example/in", events: ["*"] };
 const script = { key: "recall", name: "Recall", call_goal: "Ask for a date" };
@@ -41,4 +43,20 @@ test("a deleted timer lets another one start, and comes back as worked time", as
   await call("POST", "/undo", { kind: "time_entries", ids: [id] });
   const { body } = await call<{ entries: object[] }>("GET", "/time-entries");
   expect(body.entries).toContainEqual(expect.objectContaining({ id, running: false }));
+});
+
+test("a tag that thousands had comes back to them, and to nobody who had lost it before", async () => {
+  const { call, account } = await testService().signUp();
+  const { tag } = (await call<TagReply>("POST", "/tags", { name: "Spring fair" })).body;
+  account.write((tx) => {
+    for (let i = 0; i < 2_500; i++) {
+      const deleted_at = i % 100 ? null : "2027-01-01T00:00:00.000Z";
+      insert(tx, "contact_tags", { contact_id: `c${i}`, tag_id: tag.id, deleted_at });
+    }
+  });
+  await call("DELETE", `/tags/${tag.id}`);
+  const living = () => account.all("SELECT 1 FROM contact_tags WHERE deleted_at IS NULL").length;
+  expect(living()).toBe(0);
+  await call("POST", "/undo", { kind: "tags", ids: [tag.id] });
+  expect(living()).toBe(2_475);
 });

@@ -10,6 +10,10 @@ import type { Area } from "../area.ts";
 import { idList, readBody, text } from "../http/read.ts";
 import { refuse } from "../refusal.ts";
 import { type Account, restamp, type Tx } from "../store/account.ts";
+import { inParts } from "../store/parts.ts";
+import type { Db } from "../store/sqlite.ts";
+import { partsOf } from "../store/tables.ts";
+import type { TablesOf } from "./mentions.ts";
 import { findThing, toldOfLoss } from "./naming.ts";
 
 const asked = z.object({
@@ -31,8 +35,9 @@ export const deletions: Area = {
     });
     app.post("/undo", async (c) => {
       const { kind, ids } = await readBody(c, undone);
-      c.var.account.write((tx) => {
-        for (const id of ids) undoDeletion(tx, kind, id);
+      await bringLargeParts(c.var.account, kind, ids);
+      await inParts(c.var.account, ids, (tx, some) => {
+        for (const id of some) undoDeletion(tx, kind, id);
       });
       return c.json({ ok: true });
     });
@@ -54,18 +59,52 @@ function consequencesOf(account: Account, { kind, ids, next }: z.output<typeof a
   return more > 1 ? [...all.slice(0, MOST_TOLD), `So it is with ${more} others.`] : all;
 }
 
+const MANY = 1_000;
+
+/**
+ * What half of the contacts have, such as a tag, comes back to them first, while others are served. Nobody sees it until the
+ * tag itself is back.
+ */
+async function bringLargeParts(account: Account, table: string, ids: string[]): Promise<void> {
+  for (const { table: part, column } of partsOf(account.tables, table)) {
+    const nextGone = () =>
+      account.all<{ id: string; stamp: string }>(
+        `SELECT p.id, p.deleted_at AS stamp
+         FROM ${table} t JOIN ${part} p ON p.deleted_at = t.deleted_at AND +p.${column} = t.id
+         WHERE t.id IN (SELECT value FROM json_each(?)) LIMIT ${MANY}`,
+        JSON.stringify(ids),
+      );
+    for (let gone = nextGone(); gone.length === MANY; gone = nextGone()) {
+      for (const id of ids) goneIn(account, table, id);
+      await inParts(account, gone, (tx, some) => {
+        for (const [from, rows] of Map.groupBy(some, ({ stamp }) => stamp)) {
+          const those = rows.map(({ id }) => id);
+          restamp(tx, part, "id", those, { from, to: null });
+        }
+      });
+    }
+  }
+}
+
 /** With all that went with it. */
 function undoDeletion(tx: Tx, table: string, id: string): void {
-  const gone = tx.get<{ deleted_at: string | null }>(`SELECT * FROM ${table} WHERE id = ?`, id);
+  const from = goneIn(tx, table, id);
+  if (!from) return;
+  restamp(tx, table, "id", [id], { from, to: null });
+  findThing(tx, table, id);
+  tx.tables[table]?.undone?.(tx, id);
+}
+
+/** When it was deleted; null where it is back already. */
+function goneIn(db: Db & TablesOf, table: string, id: string): string | null {
+  const gone = db.get<{ deleted_at: string | null }>(`SELECT * FROM ${table} WHERE id = ?`, id);
   if (!gone) throw refuse("NOT_FOUND", "This is gone for good.");
-  if (!gone.deleted_at) return;
-  const { same = [], undone } = tx.tables[table] ?? {};
+  if (!gone.deleted_at) return null;
+  const { same = [] } = db.tables[table] ?? {};
   const equal = same.map((column) => `AND folded(t.${column}) IS folded(o.${column})`).join(" ");
   const another = `SELECT 1 FROM ${table} t JOIN ${table} o ON o.id = ? WHERE t.deleted_at IS NULL ${equal}`;
-  if (same.length > 0 && tx.get(another, id)) {
+  if (same.length > 0 && db.get(another, id)) {
     throw refuse("CONFLICT", "There is a new one of this name by now.");
   }
-  restamp(tx, table, "id", [id], { from: gone.deleted_at, to: null });
-  findThing(tx, table, id);
-  undone?.(tx, id);
+  return gone.deleted_at;
 }
