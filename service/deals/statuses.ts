@@ -84,9 +84,13 @@ function contactStatuses(db: Db): ContactStatusesReply {
 }
 
 function statusById(db: Db, id: string): ContactStatusRecord {
-  const found = contactStatuses(db).statuses.find((known) => known.id === id);
+  const found = statuses(db).find((known) => known.id === id);
   if (!found) throw refuse("NOT_FOUND", "This status is no longer there.");
-  return found;
+  const counted = db.get<{ n: number }>(
+    "SELECT count(*) AS n FROM contacts WHERE status_id = ? AND deleted_at IS NULL",
+    id,
+  );
+  return { ...found, contact_count: counted?.n ?? 0 };
 }
 
 /** By id or by name, since a file names it and a screen knows it. */
