@@ -33,12 +33,20 @@ export function rowReader(depth: number, take: (list: string, row: string) => vo
     };
 
     for (let i = 0; i < text.length; i++) {
-      const character = text.charCodeAt(i);
       if (isInText) {
-        if (isEscaped) isEscaped = false;
-        else if (character === BACKSLASH) isEscaped = true;
-        else if (character === QUOTE) isInText = false;
-      } else if (character === QUOTE) {
+        // To look at each letter takes several times as long.
+        const quote = text.indexOf('"', i);
+        const end = quote < 0 ? text.length : quote;
+        isEscaped = endsEscaped(text, i, end, isEscaped);
+        if (quote >= 0) {
+          isInText = isEscaped;
+          isEscaped = false;
+        }
+        i = end;
+        continue;
+      }
+      const character = text.charCodeAt(i);
+      if (character === QUOTE) {
         isInText = true;
       } else if (character === LIST || character === OBJECT) {
         keepUntil(i);
@@ -60,6 +68,14 @@ export function rowReader(depth: number, take: (list: string, row: string) => vo
     keepUntil(text.length);
   }
   return { add, rest: () => rest };
+}
+
+/** Whether what follows the span stands behind a backslash that is none itself. */
+function endsEscaped(text: string, start: number, end: number, isStartEscaped: boolean): boolean {
+  let at = end;
+  while (at > start && text.charCodeAt(at - 1) === BACKSLASH) at--;
+  const isOdd = (end - at) % 2 === 1;
+  return at === start && isStartEscaped ? !isOdd : isOdd;
 }
 
 function nameBefore(text: string): string {

@@ -63,6 +63,7 @@ export function createService(options: ServiceOptions): Service {
     ...(options.isHelper && { mostOpen: 1 }),
   });
 
+  const sizes = ownComputer ? NO_LIMITS : accountSizes(env);
   let lastTick: Date | undefined;
   const service: Service = {
     now,
@@ -74,11 +75,11 @@ export function createService(options: ServiceOptions): Service {
     },
     directory,
     secrets,
-    sizes: ownComputer ? NO_LIMITS : accountSizes(env),
+    sizes,
+    ...(!options.isHelper && { helpers: startHelpers({ dataDir, ownComputer, sizes, now }) }),
     ...(!ownComputer &&
       !options.isHelper && {
         sqlWorkers: startSqlWorkers(),
-        helpers: startHelpers(dataDir),
         updates: startUpdates(accounts.steps),
       }),
     workshop: startWorkshop<typeof works>(WORKS),
@@ -163,10 +164,14 @@ function serveAreas(app: Hono, service: Service, areas: Area[]): void {
     const isFree = c.req.method === "DELETE" || TAKEN_ALWAYS.test(c.req.path);
     c.set("account", isFree ? account : service.sizes.within(account));
     const { helpers } = service;
-    if (helpers && isHeavy(c.req.raw)) return helpers.pass(session.userId, c.req.raw);
+    if (helpers && isHeavy(c.req.raw)) {
+      const passed = await helpers.pass(account, c.req.raw);
+      if (passed instanceof Response) return passed;
+      c.req.raw = passed;
+    }
     await opened(account, service.updates);
     const mayWrite = c.req.method !== "GET" && c.req.path !== SQL_PATH;
-    if (mayWrite && !service.ownComputer) await unlocked(account);
+    if (mayWrite) await unlocked(account);
     await next();
   });
   answerRepeated(signedIn);

@@ -2,13 +2,24 @@
 import type { AddressInfo } from "node:net";
 import { createAdaptorServer } from "@hono/node-server";
 import { createService } from "./create-service.ts";
-import { isHeavy } from "./ground/http/helpers.ts";
+import { isHeavy, OWN_COMPUTER } from "./ground/http/helpers.ts";
 
-const [dataDir = ""] = process.argv.slice(2);
-const service = createService({ dataDir, env: process.env, isHelper: true });
+const [dataDir = "", place] = process.argv.slice(2);
+/** How far the clock of who asks is ahead. */
+let ahead = 0;
+const service = createService({
+  dataDir,
+  env: process.env,
+  now: () => new Date(Date.now() + ahead),
+  ownComputer: place === OWN_COMPUTER,
+  isHelper: true,
+});
 const server = createAdaptorServer({
-  fetch: (request) =>
-    isHeavy(request) ? service.fetch(request) : new Response(null, { status: 404 }),
+  fetch(request) {
+    if (!isHeavy(request)) return new Response(null, { status: 404 });
+    ahead = Date.parse(request.headers.get("date") ?? "") - Date.now();
+    return service.fetch(request);
+  },
 });
 server.listen(0, "127.0.0.1", () => console.log((server.address() as AddressInfo).port));
 process.stdin.on("end", () => process.exit()).resume();

@@ -4,6 +4,7 @@ import { setTimeout as pause, setImmediate } from "node:timers/promises";
 import { PROGRAM_KEY_HEADER } from "../../domain/api/identity.ts";
 import { MAYBE_DONE } from "../../domain/errors.ts";
 import program from "../../package.json" with { type: "json" };
+import { patientFetch } from "./patient-fetch.ts";
 import { isRestarting, serviceAddress, shownKey } from "./service-process.ts";
 
 interface Request extends Omit<RequestInit, "body"> {
@@ -75,25 +76,26 @@ export async function requestService(
     // One long wait is enough.
     if (silent === base && !(await answers(base, SHORT_PATIENCE))) throw new NoAnswerError(SILENT);
     silent = undefined;
-    // What is sent in pieces takes its time, and may keep a service on this computer from anything else.
-    const mayHang = limit === undefined && typeof init.body !== "object";
+    const { body } = init;
     try {
-      const response = await begun(limit, mayHang ? base : undefined, (patient) => {
+      const response = await begun(limit, limit === undefined ? base : undefined, (patient) => {
         const signal = AbortSignal.any([patient, init.signal].flatMap((one) => one ?? []));
-        return fetch(base + path, { ...init, headers, signal } as RequestInit);
+        return typeof body === "object"
+          ? patientFetch(base + path, { method: init.method, headers, signal, body })
+          : fetch(base + path, { ...init, headers, signal } as RequestInit);
       });
-      const { ok, status, body } = response;
+      const { ok, status, body: answer } = response;
       const contentType = response.headers.get("content-type");
       // The service itself says in JSON what is wrong.
       if ([502, 503, 504].includes(status) && !contentType?.includes("json")) {
-        await body?.cancel();
+        await answer?.cancel();
         throw new AwayError();
       }
-      if (take && ok && body) {
-        await take(body);
+      if (take && ok && answer) {
+        await take(answer);
         return { ok, status, contentType, pieces: [] };
       }
-      return { ok, status, contentType, pieces: await piecesOf(body) };
+      return { ok, status, contentType, pieces: await piecesOf(answer) };
     } catch (error) {
       const reason = (error as { cause?: { code?: string } }).cause?.code;
       const isUnreachable = reason === "UND_ERR_CONNECT_TIMEOUT";

@@ -9,14 +9,17 @@ import { check, text } from "../ground/http/read.ts";
 import { proveUser } from "../ground/identity/proof.ts";
 import type { Service } from "../ground/service.ts";
 import { ensureSlug } from "../ground/settings/profile.ts";
+import type { Account } from "../ground/store/account.ts";
 import { forgetCopies } from "../ground/store/copies.ts";
+import { withOthersWaiting } from "../ground/store/unlocked.ts";
 import { time } from "../ground/store/values.ts";
 import { backupStream, backupTables } from "./backup.ts";
+import type { BackupContent } from "./backup-rows.ts";
 import { carried } from "./carried.ts";
 import { receiveBackup } from "./received-backup.ts";
 import { resetRecords } from "./reset.ts";
 import { mergeBackup, replaceWithBackup } from "./restore.ts";
-import { keepSnapshot } from "./snapshot.ts";
+import { noteSnapshot, takeSnapshot } from "./snapshot.ts";
 
 const NOTHING: RestoreReply = { imported: 0, skipped: 0, failed: 0, errors: [], kept_tables: [] };
 
@@ -49,15 +52,16 @@ export function backupRoutes(app: App, service: Service): void {
         madeAt: data.created_at,
         timezone: data.timezone,
         settings: data.settings,
-        tables: Object.keys(data.tables ?? {}),
-        rows: () => rows().filter(([table]) => table !== STORED_FILES),
+        tables: Object.keys(data.tables ?? {}).filter((table) => table !== STORED_FILES),
+        rows,
       };
       if (mode === "replace") await proveUser(service, session.userId, proof);
       if (mode === "merge" || data.tables) {
-        await takeFiles(account, rows());
-        if (mode === "replace") await keepSnapshot(account);
-        const putBack = mode === "merge" ? mergeBackup : replaceWithBackup;
-        const reply = account.write((tx) => putBack(tx, tables, backup));
+        await takeFiles(account, rows([STORED_FILES]));
+        const reply =
+          mode === "merge"
+            ? account.write((tx) => mergeBackup(tx, tables, backup))
+            : await replace(account, tables, backup);
         // Meetings from another account can be booked here at once.
         ensureSlug(service, account.id);
         return c.json(reply);
@@ -69,5 +73,19 @@ export function backupRoutes(app: App, service: Service): void {
     } finally {
       discard();
     }
+  });
+}
+
+/** What comes in from the copy on waits, and is saved in the account as the backup has it. */
+async function replace(
+  account: Account,
+  tables: string[],
+  backup: BackupContent,
+): Promise<RestoreReply> {
+  await withOthersWaiting(account, () => takeSnapshot(account));
+  return account.write((tx) => {
+    const reply = replaceWithBackup(tx, tables, backup);
+    noteSnapshot(tx);
+    return reply;
   });
 }

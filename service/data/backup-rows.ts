@@ -19,7 +19,8 @@ export interface BackupContent {
   settings?: z.output<typeof carried>;
   /** Those it holds, also without rows. */
   tables: string[];
-  rows(): IteratorObject<BackupRow>;
+  /** Those of the tables named, in this order. */
+  rows(tables: string[]): Iterable<BackupRow>;
 }
 type Fields = Record<string, Value>;
 
@@ -120,13 +121,20 @@ function rowWriter(tx: Tx, table: string, translate: Translate): (row: Fields) =
     .all<{ name: string }>(`SELECT name FROM pragma_table_info('${table}')`)
     .map((column) => column.name);
   const faultOf = rowCheck(tx, table);
+  const insertion = (columns: string[]) =>
+    `INSERT INTO ${table} (${columns.join(", ")}) VALUES (${columns.map(() => "?").join(", ")})`;
+  const usual = insertion(known);
+  // Where nothing was, a look for each of millions of rows would be in vain.
+  const wasEmpty = !tx.get(`SELECT 1 FROM ${table} LIMIT 1`);
   return (row) => {
     const fault = faultOf(row);
     if (fault) return fault;
-    const stored = tx.get<{ deleted_at: string | null }>(
-      `SELECT deleted_at FROM ${table} WHERE id = ?`,
-      row.id,
-    );
+    const stored = wasEmpty
+      ? undefined
+      : tx.get<{ deleted_at: string | null }>(
+          `SELECT deleted_at FROM ${table} WHERE id = ?`,
+          row.id,
+        );
     if (stored && !stored.deleted_at) return "skipped";
     const fields = translate(table, row);
     if (!fields) return "skipped";
@@ -135,10 +143,7 @@ function rowWriter(tx: Tx, table: string, translate: Translate): (row: Fields) =
     const values = columns.map((name) => (name === "user_id" ? tx.userId : fields[name]));
     if (stored) tx.run(`DELETE FROM ${table} WHERE id = ?`, row.id);
     try {
-      tx.run(
-        `INSERT INTO ${table} (${columns.join(", ")}) VALUES (${columns.map(() => "?").join(", ")})`,
-        ...values,
-      );
+      tx.run(columns.length === known.length ? usual : insertion(columns), ...values);
       return "imported";
     } catch (error) {
       return whyRefused(error as Error & { errcode?: number });
@@ -146,11 +151,11 @@ function rowWriter(tx: Tx, table: string, translate: Translate): (row: Fields) =
   };
 }
 
-const SQLITE_CONSTRAINT_UNIQUE = 2067;
+/** The same setting under another id, and the same id twice. */
+const THERE_ALREADY = [2067, 1555];
 
 function whyRefused(error: Error & { errcode?: number }): string {
-  // The same setting under another id.
-  if (error.errcode === SQLITE_CONSTRAINT_UNIQUE) return "skipped";
+  if (THERE_ALREADY.includes(error.errcode ?? 0)) return "skipped";
   const missing = /NOT NULL constraint failed: \w+\.(\w+)/.exec(error.message)?.[1];
   if (missing) return `${missing.replaceAll("_", " ")} is missing`;
   throw error;

@@ -55,7 +55,7 @@ test.each([
   },
 );
 
-test("thousands of records come back, and are found as fast as before", async () => {
+test("thousands of records come back, and are found as fast as before; what comes in meanwhile waits", async () => {
   const { client, ada } = await accountWithRecords();
   const { account } = client;
   account.write((tx) => {
@@ -64,8 +64,12 @@ test("thousands of records come back, and are found as fast as before", async ()
   const indexes = () => account.all("SELECT name, sql FROM sqlite_schema ORDER BY name");
   const before = indexes();
   const data = await backupOf(client);
-  const { body } = await restore(client, { data, mode: "replace", password });
-  expect(body).toMatchObject({ failed: 0, errors: [] });
+  const restored = restore(client, { data, mode: "replace", password });
+  const isLocked = () => account.connection.isLocked();
+  await expect.poll(isLocked, { interval: 1, timeout: 20_000 }).toBe(true);
+  expect((await client.call("POST", "/contacts", { first_name: "Ben" })).status).toBe(201);
+  expect((await restored).body).toMatchObject({ failed: 0, errors: [] });
+  expect(names(client)).toEqual(["Ada", "Ben"]);
   expect(account.get("SELECT count(DISTINCT body) AS n FROM notes")).toEqual({ n: 2_500 });
   expect(indexes()).toEqual(before);
 });

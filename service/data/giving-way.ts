@@ -67,8 +67,8 @@ export function giveWayTo(tx: Tx, backup: BackupContent): () => void {
 }
 
 function* firstRows({ rows }: BackupContent): Generator<[string, Named]> {
-  for (const [table, row] of rows()) {
-    if (table === "pipelines" || FIRST[table]) yield [table, Object(JSON.parse(row))];
+  for (const [table, row] of rows(["pipelines", ...Object.keys(FIRST)])) {
+    yield [table, Object(JSON.parse(row))];
   }
 }
 

@@ -9,17 +9,24 @@ import { rowReader } from "../../domain/json-rows.ts";
 import { refuse } from "../ground/refusal.ts";
 import type { Account } from "../ground/store/account.ts";
 import { freeBytes, KEPT_FREE } from "../ground/store/disk.ts";
+import { NO_ROOM } from "../ground/store/sizes.ts";
 import type { BackupRow } from "./backup-rows.ts";
 
 export interface ReceivedBackup {
   /** The request without its rows. */
   request: unknown;
-  rows(): Generator<BackupRow>;
+  /** Those of the tables named, in this order. */
+  rows(tables: string[]): Generator<BackupRow>;
   discard(): void;
 }
 
-const NO_ROOM =
-  "The disk has too little room left for this backup. Nothing was changed. Free some space and try again.";
+/** Rows of a table that stand together in the file, each in a line, from one byte to another. */
+interface Part {
+  table: string;
+  start: number;
+  end: number;
+}
+
 /** {"data": {"tables": {"contacts": [… */
 const DEPTH_OF_ROWS = 4;
 const LOOK_EVERY = 16 * 1024 ** 2;
@@ -33,11 +40,20 @@ export async function receiveBackup(
   // Without a name it goes when it is closed, however that comes about.
   rmSync(path);
   try {
-    const request = await receive(body, file, () => {
+    const { request, parts } = await receive(body, file, () => {
       account.assertRoom();
       if (freeBytes(account.path) < KEPT_FREE) throw refuse("STORAGE_FULL", NO_ROOM);
     });
-    return { request, rows: () => storedRows(file), discard: () => closeSync(file) };
+    return {
+      request,
+      *rows(tables) {
+        const byTable = Map.groupBy(parts, ({ table }) => table);
+        for (const part of tables.flatMap((table) => byTable.get(table) ?? [])) {
+          yield* storedRows(file, part);
+        }
+      },
+      discard: () => closeSync(file),
+    };
   } catch (error) {
     closeSync(file);
     throw error;
@@ -48,11 +64,25 @@ async function receive(
   body: Request["body"],
   file: number,
   assertRoom: () => void,
-): Promise<unknown> {
+): Promise<{ request: unknown; parts: Part[] }> {
   const decoder = new TextDecoder("utf-8", { fatal: true });
+  const parts: Part[] = [];
+  let part: Part | undefined;
   let lines = "";
+  const store = () => {
+    const bytes = Buffer.from(lines);
+    lines = "";
+    appendFileSync(file, bytes);
+    if (part) part.end += bytes.length;
+  };
   const reader = rowReader(DEPTH_OF_ROWS, (table, row) => {
-    lines += `${JSON.stringify(table)}\t${JSON.stringify(JSON.parse(row))}\n`;
+    if (part?.table !== table) {
+      store();
+      const start = part?.end ?? 0;
+      part = { table, start, end: start };
+      parts.push(part);
+    }
+    lines += `${JSON.stringify(JSON.parse(row))}\n`;
   });
   let size = 0;
   let nextLook = LOOK_EVERY;
@@ -63,12 +93,11 @@ async function receive(
       nextLook += LOOK_EVERY;
     }
     readable(() => reader.add(decoder.decode(piece, { stream: true })));
-    appendFileSync(file, lines);
-    lines = "";
+    store();
     // Other requests get their turn in between.
     await setImmediate();
   }
-  return readable(() => JSON.parse(reader.rest()));
+  return { request: readable(() => JSON.parse(reader.rest())), parts };
 }
 
 function readable<T>(read: () => T): T {
@@ -81,18 +110,15 @@ function readable<T>(read: () => T): T {
 
 const PIECE = 1024 * 1024;
 
-function* storedRows(file: number): Generator<BackupRow> {
+function* storedRows(file: number, { table, start, end }: Part): Generator<BackupRow> {
   const piece = Buffer.alloc(PIECE);
   const decoder = new TextDecoder();
   let open = "";
-  let at = 0;
-  for (let size = 1; size > 0; at += size) {
-    size = readSync(file, piece, 0, PIECE, at);
+  for (let at = start; at < end; ) {
+    const size = readSync(file, piece, 0, Math.min(PIECE, end - at), at);
+    at += size;
     const lines = (open + decoder.decode(piece.subarray(0, size), { stream: true })).split("\n");
     open = lines.pop() ?? "";
-    for (const line of lines) {
-      const tab = line.indexOf("\t");
-      yield [JSON.parse(line.slice(0, tab)), line.slice(tab + 1)];
-    }
+    for (const line of lines) yield [table, line];
   }
 }

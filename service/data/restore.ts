@@ -85,11 +85,9 @@ function storeBackup(tx: Tx, tables: string[], backup: BackupContent, matched: s
 }
 
 /** What an account has once by name comes first, so that what points to it can follow. */
-function* onceFirst(tables: Tables, { rows }: BackupContent): Generator<BackupRow> {
-  const order = tablesWhere(tables, ({ same }) => same !== undefined);
-  const first = rows().filter(([table]) => order.includes(table));
-  yield* first.toArray().sort(([a], [b]) => order.indexOf(a) - order.indexOf(b));
-  yield* rows().filter(([table]) => !order.includes(table));
+function onceFirst(tables: Tables, { tables: held, rows }: BackupContent): Iterable<BackupRow> {
+  const first = tablesWhere(tables, ({ same }) => same !== undefined);
+  return rows([...first, ...held.filter((table) => !first.includes(table))]);
 }
 
 /** What the rows don't bring by themselves: search texts, what was to be sent later, and a place for every deal. */

@@ -23,14 +23,18 @@ const number = z
 const text = z.string("is not a text").max(LONGEST, "is too long");
 const id = text.min(1, "is empty").max(100, "is too long");
 
+/** As the program itself writes times. */
+const INSTANT = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z$/;
+
 const isShort = (value: unknown) =>
   typeof value === "string" && value.length > 0 && value.length <= 100;
-const isSmall = (value: unknown) => Number.isInteger(value) && Math.abs(value as number) < 1e9;
 /** There may be millions of rows, and schemas take their time: most values are seen to be sound without them. */
 const SOUND = new Map<z.ZodType, (value: unknown) => boolean>([
   [text, isShort],
   [id, isShort],
-  [number, isSmall],
+  [number, (value) => Number.isInteger(value) && Math.abs(value as number) < 1e9],
+  [flag, (value) => value === 0 || value === 1],
+  [time, (value) => INSTANT.test(String(value)) && !Number.isNaN(Date.parse(String(value)))],
 ]);
 
 /** Answers what is wrong with a row, or nothing. */
@@ -38,9 +42,11 @@ export function rowCheck(tx: Tx, table: string): (row: unknown) => string | unde
   const columns = tx.all<Column>(`SELECT name, type FROM pragma_table_info('${table}')`);
   const own = tx.tables[table]?.values ?? {};
   const checks = columns.map(({ name, type }) => {
-    const [general, ...more] = [...generalChecks(name, type), ...(own[name] ? [own[name]] : [])];
-    const isSound = more.length === 0 ? SOUND.get(general as z.ZodType) : undefined;
-    return { name, isSound, schemas: [general, ...more] as z.ZodType[] };
+    const general = generalChecks(name, type);
+    // The last one asks the most.
+    if (!own[name])
+      return { name, isSound: SOUND.get(general.at(-1) as z.ZodType), schemas: general };
+    return { name, schemas: [...general, own[name]] };
   });
   return (row) => {
     if (typeof row !== "object" || row === null || Array.isArray(row)) return "is no record";

@@ -19,15 +19,19 @@ const DAYS_KEPT = 30;
 /** Copies under way, by path. */
 const copies = new Map<string, Promise<void>>();
 
-/** Two at a time share one copy. */
 export async function keepSnapshot(account: Account): Promise<void> {
-  const { path } = account;
+  await takeSnapshot(account);
+  account.write(noteSnapshot);
+}
+
+/** It is kept from when it is noted. Two at a time share one copy. */
+export async function takeSnapshot({ path }: Account): Promise<void> {
   const copy = copies.get(path) ?? copyOf(path).finally(() => copies.delete(path));
   copies.set(path, copy);
   await copy;
-  const passed = withToday([], account.now(), {});
-  account.write((tx) => lookTomorrow(tx, passed));
 }
+
+export const noteSnapshot = (tx: Tx): void => lookTomorrow(tx, withToday([], new Date(tx.now), {}));
 
 const lookTomorrow = (tx: Tx, passed: CountedDay[]): void =>
   schedule(tx, { kind: FORGET, key: FORGET, dueAt: DAY, payload: { passed } });

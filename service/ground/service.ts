@@ -24,9 +24,10 @@ export interface Service {
   readonly directory: Directory;
   readonly secrets: Secrets;
   readonly sizes: Sizes;
-  /** What takes long runs in other processes where strangers share the service; one's own computer does without. */
-  readonly sqlWorkers?: SqlWorkers;
+  /** What helpers are passed they do themselves. */
   readonly helpers?: Helpers;
+  /** Other processes for what many ask for at once: one's own computer does without. */
+  readonly sqlWorkers?: SqlWorkers;
   readonly updates?: Updates;
   /** Does what may take long or never end, in processes that can be ended. */
   readonly workshop: Workshop;

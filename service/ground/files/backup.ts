@@ -1,6 +1,5 @@
 /** The stored files within a backup: among its tables, in pieces, since a file may be larger than a row should be. */
 import { open, writeFile } from "node:fs/promises";
-import { setImmediate } from "node:timers/promises";
 import { z } from "zod";
 import { refuse } from "../refusal.ts";
 import type { Account } from "../store/account.ts";
@@ -52,12 +51,7 @@ export async function takeFiles(account: Account, rows: Iterable<[string, string
 }
 
 async function* piecesIn(rows: Iterable<[string, string]>): AsyncGenerator<Piece> {
-  let passed = 0;
-  for (const [table, row] of rows) {
-    if (table === STORED_FILES) yield readPiece(row);
-    // Other requests get their turn in between.
-    else if (++passed % 1_000 === 0) await setImmediate();
-  }
+  for (const [, row] of rows) yield readPiece(row);
 }
 
 async function* contentFrom(first: Piece, rest: AsyncIterator<Piece>): AsyncGenerator<Uint8Array> {

@@ -1,6 +1,14 @@
+import { request } from "node:http";
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
 import { openFiles, testService } from "../../testing.ts";
+import type { Account } from "../store/account.ts";
+import { shortened } from "../store/journal.ts";
+
+vi.mock("node:http", async (original) => {
+  const http = await original<typeof import("node:http")>();
+  return { ...http, request: vi.fn(http.request) };
+});
 
 const contacts = (first_name: string) => ({
   custom_name: "List",
@@ -8,11 +16,19 @@ const contacts = (first_name: string) => ({
   request_id: `import of ${first_name}`,
 });
 
+/** Little is done without a helper. */
+async function fill(account: Account): Promise<void> {
+  account.write((tx) => tx.run("INSERT INTO meta VALUES ('filler', zeroblob(17000000))"));
+  await shortened(account.path);
+}
+
 test("who sends or fetches without end keeps nobody from importing", async () => {
-  const tests = testService({ ownComputer: false, now: () => new Date() });
+  const tests = testService({ ownComputer: false });
   const maya = await tests.signUp();
+  await fill(maya.account);
   for (let i = 0; i < 9; i++) {
-    const { token } = await tests.signUp();
+    const { token, account } = await tests.signUp();
+    await fill(account);
     const headers = { authorization: `Bearer ${token}`, "content-type": "application/json" };
     const ask = (path: string, init = {}) =>
       tests.service.fetch(new Request(`http://service${path}`, { headers, ...init }));
@@ -27,31 +43,27 @@ test("who sends or fetches without end keeps nobody from importing", async () =>
 });
 
 test("a backup whose user has left before it began isn't kept", async () => {
-  const { signUp, service } = testService({ ownComputer: false, now: () => new Date() });
-  const { token } = await signUp();
-  const cancel = vi.fn();
-  const asked = vi.spyOn(globalThis, "fetch").mockImplementation(async () => {
-    await pause(100);
-    return new Response(
-      new ReadableStream({ pull: (to) => to.enqueue(Buffer.alloc(1_000_000)), cancel }),
-    );
-  });
+  const { signUp, service } = testService();
+  const { token, account } = await signUp();
+  await fill(account);
   const leaving = new AbortController();
   const init = { headers: { authorization: `Bearer ${token}` }, signal: leaving.signal };
-  const reply = service.fetch(new Request("http://service/backup/export", init));
-  await expect.poll(() => asked.mock.calls.length, { timeout: 20_000 }).toBe(1);
-  leaving.abort();
-  await reply;
-  await expect.poll(() => cancel.mock.calls.length).toBe(1);
-  vi.restoreAllMocks();
+  vi.mocked(request).mockImplementationOnce((...args: unknown[]) => {
+    leaving.abort();
+    return request(...(args as Parameters<typeof request>));
+  });
+  await service.fetch(new Request("http://service/backup/export", init));
+  const asked = vi.mocked(request).mock.results.at(-1);
+  await expect.poll(() => asked?.value.res?.destroyed).toBe(true);
 });
 
 const isLinux = process.platform === "linux";
 test.runIf(isLinux)(
   "imports given up at any point leave nothing open, nor a place taken",
   async () => {
-    const { signUp, service } = testService({ ownComputer: false, now: () => new Date() });
-    const { token, call } = await signUp();
+    const { signUp, service } = testService({ ownComputer: false });
+    const { token, call, account } = await signUp();
+    await fill(account);
     const headers = { authorization: `Bearer ${token}`, "content-type": "application/json" };
     for (const after of [0, 1, 3, 10, 30, 100]) {
       const leaving = new AbortController();

@@ -1,18 +1,26 @@
 /**
  * Imports, exports and backups work on a whole account at once, some for many seconds, and what half of the contacts have
- * takes its time to delete. On a shared service they are passed on to other processes of the same service, and this one
- * goes on answering everybody.
+ * takes its time to delete. They are passed on to other processes of the same service, and this one goes on answering
+ * everybody.
  */
 import { spawn } from "node:child_process";
 import { once } from "node:events";
+import { statSync } from "node:fs";
+import { request as ask, type IncomingMessage } from "node:http";
 import { join } from "node:path";
+import { Readable } from "node:stream";
+import { pipeline } from "node:stream/promises";
 import { refuse } from "../refusal.ts";
+import type { Service } from "../service.ts";
+import type { Account, Clock } from "../store/account.ts";
+import { whileAtWork } from "../store/unlocked.ts";
 import { atMost } from "../workshop/at-most.ts";
 import { startCrew, type Worker } from "../workshop/crew.ts";
 import { received } from "./received.ts";
 
 export interface Helpers {
-  pass(account: string, request: Request): Promise<Response>;
+  /** Gives back what is so little that it is done sooner than a process starts. */
+  pass(account: Account, request: Request): Promise<Response | Request>;
   close(): Promise<void>;
 }
 
@@ -27,9 +35,14 @@ interface Task {
 const ENTRY = join(import.meta.dirname, "../../helper.ts");
 const HEAVY =
   /^\w+ \/(import|export|backup)\/|^DELETE \/(tags|contact-statuses|custom-fields|workflows)\//;
+/** Tells a helper where it is. */
+export const OWN_COMPUTER = "own";
 const STOPPED = "This was stopped halfway. Nothing was saved. Try again.";
 /** Of one account, each with a file of its own. */
 const MOST_REQUESTS = 4;
+const KILOBYTE = 1024;
+/** Bytes of a request, and of the account that it is about. */
+const LITTLE = { request: 16 * KILOBYTE, account: 16 * KILOBYTE ** 2 };
 /** Bytes of a reply that wait here for who fetches slowly, so that others get the process sooner. */
 const FETCHED_AHEAD = 32 * 1024 * 1024;
 
@@ -37,13 +50,18 @@ export function isHeavy({ method, url }: Request): boolean {
   return HEAVY.test(`${method} ${new URL(url).pathname}`);
 }
 
-export function startHelpers(dataDir: string): Helpers {
+export function startHelpers({
+  dataDir,
+  ownComputer,
+  sizes,
+  now,
+}: Pick<Service, "dataDir" | "ownComputer" | "sizes" | "now">): Helpers {
   const limited = atMost(
     MOST_REQUESTS,
     "Other imports, exports or backups of yours are still under way.",
   );
   const crew = startCrew<Task>({
-    hire: (done) => hire(dataDir, done),
+    hire: (done) => hire([dataDir, ownComputer ? OWN_COMPUTER : ""], now, done),
     fail: ({ reject }, refusal) => reject(refusal),
     stopped: STOPPED,
     most: 8,
@@ -54,9 +72,14 @@ export function startHelpers(dataDir: string): Helpers {
   });
 
   return {
-    pass: (account, request) =>
+    pass: ({ id: account, path }, request) =>
       limited(account, async () => {
-        const body = request.body && (await received(request.body, dataDir));
+        const { bytes = 0, body = null } =
+          (request.body && (await received(request.body, dataDir, sizes))) ?? {};
+        const { size = 0 } = statSync(path, { throwIfNoEntry: false }) ?? {};
+        if (bytes <= LITTLE.request && size <= LITTLE.account) {
+          return body ? new Request(request, { body, duplex: "half" }) : request;
+        }
         const { promise, resolve, reject } = Promise.withResolvers<Response>();
         const task = { account, request, body, resolve, reject };
         const leave = () => {
@@ -67,7 +90,7 @@ export function startHelpers(dataDir: string): Helpers {
         if (request.signal.aborted) leave();
         else crew.send(task);
         // What nobody has begun to read stays open else.
-        return promise.catch(async (refusal) => {
+        return whileAtWork(account, promise).catch(async (refusal) => {
           if (!body?.locked) await body?.cancel();
           throw refusal;
         });
@@ -76,8 +99,8 @@ export function startHelpers(dataDir: string): Helpers {
   };
 }
 
-function hire(dataDir: string, done: () => void): Worker<Task> {
-  const child = spawn(process.execPath, [ENTRY, dataDir], {
+function hire(args: string[], now: Clock, done: () => void): Worker<Task> {
+  const child = spawn(process.execPath, [ENTRY, ...args], {
     // It ends when its standard input closes.
     stdio: ["pipe", "pipe", "inherit"],
     windowsHide: true,
@@ -86,17 +109,26 @@ function hire(dataDir: string, done: () => void): Worker<Task> {
 
   async function carryOut({ request, body, resolve }: Task): Promise<void> {
     const { pathname, search } = new URL(request.url);
-    const reply = await fetch((await address) + pathname + search, {
+    // `fetch` would give up after five minutes without an answer, which a large backup takes to restore.
+    const asked = ask((await address) + pathname + search, {
       method: request.method,
-      headers: named(request.headers, ["authorization", "content-type", "user-agent"]),
-      body,
-      duplex: "half",
+      headers: {
+        ...named(request.headers, ["authorization", "content-type", "user-agent"]),
+        // Tests move their clock.
+        date: now().toISOString(),
+      },
     });
+    const answered = once(asked, "response") as Promise<[IncomingMessage]>;
+    // What goes wrong before there is an answer shows there. Whoever refuses a body may answer before its end.
+    asked.on("error", () => {});
+    pipeline(body ?? [], asked).catch(() => {});
+    const [reply] = await answered;
     // Whoever asked has left. The connection would keep what nobody reads, megabytes each time.
-    if (request.signal.aborted) return reply.body?.cancel();
-    const headers = named(reply.headers, ["content-type", "connection"]);
-    const { stream, taken } = ahead(reply.body);
-    resolve(new Response(stream, { status: reply.status, headers }));
+    if (request.signal.aborted) return void reply.destroy();
+    const given = new Headers(reply.headers as Record<string, string>);
+    const headers = named(given, ["content-type", "connection"]);
+    const { stream, taken } = ahead(Readable.toWeb(reply) as Bytes);
+    resolve(new Response(stream, { status: reply.statusCode, headers }));
     await taken;
   }
 
@@ -113,13 +145,12 @@ type Piece = Uint8Array<ArrayBuffer>;
 type Bytes = ReadableStream<Piece>;
 
 /** `taken` resolves when all of it has left the process that it comes from, or nobody wants the rest. */
-function ahead(body: Bytes | null): { stream: Bytes | undefined; taken: Promise<void> } {
+function ahead(body: Bytes): { stream: Bytes; taken: Promise<void> } {
   const { promise: taken, resolve } = Promise.withResolvers<void>();
-  if (!body) resolve();
   const ends = { flush: () => resolve(), cancel: () => resolve() };
   const room = { highWaterMark: FETCHED_AHEAD, size: (piece: Uint8Array) => piece.length };
   const buffer = new TransformStream<Piece, Piece>(ends, undefined, room);
-  return { stream: body?.pipeThrough(buffer), taken };
+  return { stream: body.pipeThrough(buffer), taken };
 }
 
 function named(headers: Headers, names: string[]): Record<string, string> {

@@ -3,48 +3,42 @@
  * end keeps no process busy that others wait for.
  */
 import { randomUUID } from "node:crypto";
-import { open, rm, statfs } from "node:fs/promises";
+import { open, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { Readable } from "node:stream";
-import { refuse } from "../refusal.ts";
-import { largestBackup } from "../store/sizes.ts";
+import type { Sizes } from "../store/sizes.ts";
 
-type Bytes = ReadableStream<Uint8Array<ArrayBuffer>>;
+export interface Received {
+  bytes: number;
+  body: ReadableStream<Uint8Array<ArrayBuffer>>;
+}
 
-const GIGABYTE = 1024 ** 3;
-const LARGEST = largestBackup(process.env);
-/** Several large ones at once may not take the room in which all others save. */
-const LEFT_FREE = 2 * GIGABYTE;
-const LOOK_EVERY = GIGABYTE / 16;
+const LOOK_EVERY = 64 * 1024 ** 2;
 
-export async function received(source: ReadableStream<Uint8Array>, folder: string): Promise<Bytes> {
+export async function received(
+  source: ReadableStream<Uint8Array>,
+  folder: string,
+  sizes: Pick<Sizes, "assertTaken">,
+): Promise<Received> {
   const path = join(folder, `passing-${randomUUID()}`);
   const file = await open(path, "wx+", 0o600);
   try {
     // Without a name it goes when it is closed, however that comes about.
     await rm(path);
-    let size = 0;
+    let bytes = 0;
     let nextLook = LOOK_EVERY;
     for await (const piece of source) {
-      size += piece.length;
-      if (size >= nextLook) {
-        await assertRoom(folder);
+      bytes += piece.length;
+      if (bytes >= nextLook) {
+        sizes.assertTaken(folder, bytes);
         nextLook += LOOK_EVERY;
-      }
-      if (size > LARGEST) {
-        throw refuse("BODY_TOO_LARGE", `This is larger than ${LARGEST / GIGABYTE} GB.`);
       }
       await file.writeFile(piece);
     }
-    return Readable.toWeb(file.createReadStream({ start: 0 })) as Bytes;
+    const body = Readable.toWeb(file.createReadStream({ start: 0 })) as Received["body"];
+    return { bytes, body };
   } catch (error) {
     await file.close();
     throw error;
   }
-}
-
-async function assertRoom(folder: string): Promise<void> {
-  const { bavail, bsize } = await statfs(folder);
-  if (bavail * bsize >= LEFT_FREE) return;
-  throw refuse("STORAGE_FULL", "The service's disk is nearly full, so it can't take this now.");
 }

@@ -1,16 +1,21 @@
 /** The reads of the desktop: SQL against the signed-in account's own file, within what its areas have opened. */
 import { setImmediate } from "node:timers/promises";
 import type { Area } from "../area.ts";
+import { unlocked } from "../store/unlocked.ts";
 import { readJson } from "./read.ts";
 import { answerSql, LONGEST_SQL_REQUEST } from "./sql-request.ts";
 
 export const SQL_PATH = "/internal/desktop-sql";
+/** As desktops begin what only reads. Everything else may write, and waits for whoever does. */
+const READS = /^\{"sql":"(\s|\\n)*(SELECT|WITH)\b/i;
+const BEGINNING = 200;
 
 export const sqlProxy: Pick<Area, "routes"> = {
   routes(app, { sqlWorkers }) {
     app.post(SQL_PATH, async (c) => {
       const body = await readJson(c, LONGEST_SQL_REQUEST);
       const { account } = c.var;
+      if (!READS.test(body.toString("latin1", 0, BEGINNING))) await unlocked(account);
       const reply = sqlWorkers
         ? await sqlWorkers.run(account, body, c.req.raw.signal)
         : streamed(answerSql(account.proxy, body));

@@ -5,12 +5,43 @@
  */
 import { setTimeout as pause } from "node:timers/promises";
 import type { Account } from "./account.ts";
+import { openSqlite } from "./sqlite.ts";
 
 /** An import leaves only short pauses between its parts. */
 const LOOK_AGAIN = 10;
 const LONGEST_WAIT = 60_000;
 
-export async function unlocked({ connection }: Account): Promise<void> {
-  const giveUpAt = performance.now() + LONGEST_WAIT;
-  while (connection.isLocked() && performance.now() < giveUpAt) await pause(LOOK_AGAIN);
+/** The accounts in which other processes of this service are at work, each as often as there are such works. */
+const atWork: string[] = [];
+
+export async function unlocked({ id, connection }: Account): Promise<void> {
+  let giveUpAt = 0;
+  while (connection.isLocked()) {
+    const now = performance.now();
+    // These come to their end, also a backup of gigabytes.
+    if (giveUpAt === 0 || atWork.includes(id)) giveUpAt = now + LONGEST_WAIT;
+    if (now > giveUpAt) return;
+    await pause(LOOK_AGAIN);
+  }
+}
+
+export async function whileAtWork<T>(account: string, work: Promise<T>): Promise<T> {
+  atWork.push(account);
+  try {
+    return await work;
+  } finally {
+    atWork.splice(atWork.indexOf(account), 1);
+  }
+}
+
+/** Nobody writes in the account while this runs, which mustn't do so either. */
+export async function withOthersWaiting(account: Account, run: () => Promise<void>): Promise<void> {
+  await unlocked(account);
+  const holder = openSqlite(account.path);
+  try {
+    holder.raw.exec("BEGIN IMMEDIATE");
+    await run();
+  } finally {
+    holder.close();
+  }
 }
