@@ -18,13 +18,11 @@ import type { TimeDialogMode } from "./dialog/values.ts";
 import { TimeEntryList } from "./list.tsx";
 import { TIME_PERIOD_TABS, type TimePeriod, timePeriodRange } from "./periods.ts";
 
-const MOST_ENTRIES = 1_000;
-
 async function loadPeriod(period: TimePeriod) {
   const { start, end } = timePeriodRange(period);
   const range = { from: start.toISOString(), to: end.toISOString() };
   const [{ entries }, summary] = await Promise.all([
-    timeEntries.list({ ...range, limit: MOST_ENTRIES }),
+    timeEntries.list(range),
     timeEntries.summary(range),
   ]);
   return { period, entries, summary };

@@ -43,6 +43,7 @@ const listQuery = anyList.extend({
   status: z.enum(["draft", "issued", "partially_paid", "paid", "void"]).optional(),
   outstanding: flag,
   due_first: flag,
+  changed_first: flag,
 });
 
 export function invoiceRoutes(app: App, service: Service): void {

@@ -183,3 +183,14 @@ test("whoever chases what is owed begins with what is due the longest", async ()
   expect(await idsOf("outstanding=true&due_first=true")).toEqual([sooner.id, later.id]);
   expect(await idsOf("outstanding=true&due_first=true&limit=1")).toEqual([sooner.id]);
 });
+
+test("an old invoice that was paid just now is the last to have been paid", async () => {
+  const { issued, pay, list, service } = await billingAccount();
+  const old = await issued({ issue_date: "2027-01-05", due_date: "2027-02-05" });
+  const recent = await issued({});
+  await pay(recent.id, "100");
+  service.setTime(1_000);
+  await pay(old.id, "100");
+  const { invoices, total } = await list("status=paid&changed_first=true&limit=1");
+  expect([invoices.map(({ id }) => id), total]).toEqual([[old.id], 2]);
+});

@@ -13,7 +13,11 @@ export type Condition = [sql: string, ...args: string[]];
 
 export function listInvoices(account: Account, filter: Filter): InvoicesReply {
   const customer = customerIs(filter);
-  const order = filter.due_first ? "i.due_date, i.rowid" : undefined;
+  const order = filter.due_first
+    ? "i.due_date, i.rowid"
+    : filter.changed_first
+      ? "i.updated_at DESC, i.rowid"
+      : NEWEST;
   const conditions = [customer, ...conditionsOf(filter)];
   const { documents, total } = pageOf<StoredInvoice>(
     account,
@@ -29,28 +33,30 @@ export function listInvoices(account: Account, filter: Filter): InvoicesReply {
   };
 }
 
+const NEWEST = "i.issue_date DESC, i.created_at DESC";
+
 /** Some, usually the newest first, and how many there are in all. Conditions name the documents `i`. */
 export function pageOf<Document extends DocumentFields>(
   db: Db,
   table: "invoices" | "quotes",
   conditions: Condition[],
   { limit, offset }: Pick<Filter, "limit" | "offset">,
-  order = "i.issue_date DESC, i.created_at DESC",
+  order = NEWEST,
 ): { documents: Document[]; total: number } {
   const [condition, ...args] = all(conditions);
-  const found = `SELECT i.rowid AS place FROM ${table} i WHERE i.deleted_at IS NULL AND ${condition}
-    ORDER BY ${order}`;
+  const found = `SELECT i.rowid AS place FROM ${table} i WHERE i.deleted_at IS NULL AND ${condition}`;
   // The page is found in an index; only its own records are read.
   const rows = db.all<RowOf<Document>>(
-    `SELECT i.* FROM ${table} i JOIN (${found} LIMIT ? OFFSET ?) ON i.rowid = place ORDER BY ${order}`,
+    `SELECT i.* FROM ${table} i JOIN (${found} ORDER BY ${order} LIMIT ? OFFSET ?) ON i.rowid = place
+     ORDER BY ${order}`,
     ...args,
     limit,
     offset,
   );
   const documents = rows.map((row) => readRow(row));
   if (offset === 0 && documents.length < limit) return { documents, total: documents.length };
-  // In the same order, or SQLite takes an index that lacks what is searched.
-  const count = `SELECT count(*) AS n FROM (${found} LIMIT -1)`;
+  // Without an order, SQLite takes an index that lacks what is searched.
+  const count = `SELECT count(*) AS n FROM (${found} ORDER BY ${NEWEST} LIMIT -1)`;
   return { documents, total: db.get<{ n: number }>(count, ...args)?.n ?? 0 };
 }
 

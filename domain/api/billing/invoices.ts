@@ -35,6 +35,8 @@ export interface InvoiceFilter extends DocumentFilter {
   outstanding?: boolean;
   /** Those due the longest first, in place of the newest. */
   due_first?: boolean;
+  /** Those that have changed last, in place of the newest. */
+  changed_first?: boolean;
 }
 
 /** With the date that it gets, where that isn't the draft's own. There are as many days to pay. */

@@ -106,6 +106,9 @@ export interface FormTemplatesReply {
   templates: FormTemplate[];
 }
 
+/** The latest ones. */
+export const MOST_SUBMISSIONS = 500;
+
 export interface SubmissionsReply {
   form: LeadForm;
   submissions: FormSubmission[];

@@ -19,6 +19,9 @@ import { Modal } from "../../ui/modal.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import type { BilledRecord, EditorLine } from "./values.ts";
 
+/** An invoice takes 1,000 lines. */
+const MOST = 500;
+
 interface UnbilledTimeDialogProps {
   customer: BilledRecord;
   currency: string;
@@ -37,7 +40,7 @@ export function UnbilledTimeDialog(props: UnbilledTimeDialogProps) {
     const { entries } = await timeEntries.list({
       [`${customer.kind}_id`]: customer.id,
       status: "unbilled",
-      limit: 500,
+      limit: MOST,
     });
     const offered = entries.filter(({ id }) => !exclude.includes(id));
     const sure = offered.filter(
@@ -135,6 +138,11 @@ export function UnbilledTimeDialog(props: UnbilledTimeDialogProps) {
             </li>
           ))}
         </ul>
+      )}
+      {load.state === "there" && entries.length + exclude.length >= MOST && (
+        <p className="mt-3 text-second text-small">
+          These are the latest {MOST}. Add the others once these are saved.
+        </p>
       )}
       {unpriced > 0 && (
         <p className="mt-3 text-small text-warning">

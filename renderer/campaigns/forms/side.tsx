@@ -2,11 +2,12 @@
 import { Copy, ExternalLink as OpenIcon } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";
-import type {
-  FormSubmission,
-  LeadForm,
-  LeadFormField,
-  LeadFormFields,
+import {
+  type FormSubmission,
+  type LeadForm,
+  type LeadFormField,
+  type LeadFormFields,
+  MOST_SUBMISSIONS,
 } from "../../../domain/api/campaigns/forms.ts";
 import { IconButton } from "../../ui/button.tsx";
 import { SegmentedControl } from "../../ui/choice.tsx";
@@ -122,6 +123,11 @@ function Submissions({ fields, submissions }: Pick<FormSideProps, "fields" | "su
         </li>
       ))}
       {end && <li>{end}</li>}
+      {!end && submissions.length === MOST_SUBMISSIONS && (
+        <li className="px-5 py-3 text-muted text-small">
+          Only the latest {MOST_SUBMISSIONS} show here.
+        </li>
+      )}
     </ul>
   );
 }

@@ -50,9 +50,12 @@ export function DuplicatesPage() {
         <DuplicateGroupCard
           key={`${group.on} ${group.match}`}
           group={group}
-          onMerged={(ids) =>
-            groups.state === "there" && groups.change((all) => dropMergedContacts(all, ids))
-          }
+          onMerged={(ids) => {
+            if (groups.state !== "there") return;
+            groups.change((all) => dropMergedContacts(all, ids));
+            // Of thousands, the service tells the first ones.
+            if (drawn.length === 1) groups.reload();
+          }}
         />
       ))}
       {end}

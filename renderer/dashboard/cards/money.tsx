@@ -88,17 +88,13 @@ export function OwedToYouCard({ home }: CardProps) {
 }
 
 const RECENT_MS = 30 * 24 * 60 * 60_000;
-/** The service tells no more at once. */
-const MOST = 200;
 const PAID_SHOWN = 8;
 
 async function recentlyPaid(): Promise<Invoice[]> {
-  const { invoices } = await apiClient.invoices.list({ status: "paid", limit: MOST });
+  const last = { status: "paid", changed_first: true, limit: PAID_SHOWN } as const;
+  const { invoices } = await apiClient.invoices.list(last);
   const since = Date.now() - RECENT_MS;
-  return invoices
-    .filter(({ updated_at }) => Date.parse(updated_at) >= since)
-    .sort((one, other) => other.updated_at.localeCompare(one.updated_at))
-    .slice(0, PAID_SHOWN);
+  return invoices.filter(({ updated_at }) => Date.parse(updated_at) >= since);
 }
 
 export function RecentlyPaidCard({ home }: CardProps) {

@@ -1,10 +1,15 @@
 /** What happened to a deal, one line each. */
+import { useState } from "react";
 import { apiClient } from "../../api/client.ts";
 import { describeActivity } from "../../records/activity.ts";
 import { activityIcon } from "../../records/activity-icon.ts";
 import { SectionLabel } from "../../records/page/panel.tsx";
 import { formatRelativeTime } from "../../ui/dates.ts";
 import { useLoad } from "../../ui/use-load.ts";
+
+const AT_ONCE = 20;
+/** The log tells no more at once. */
+const MOST = 199;
 
 interface DealActivityProps {
   id: string;
@@ -13,8 +18,10 @@ interface DealActivityProps {
 }
 
 export function DealActivity({ id, state }: DealActivityProps) {
-  const read = () => apiClient.activity.list({ deal_id: id, limit: 20 });
-  const load = useLoad(read, [id, state], { keep: true });
+  const [most, setMost] = useState(AT_ONCE);
+  // One more tells whether there are any before them.
+  const read = () => apiClient.activity.list({ deal_id: id, limit: most + 1 });
+  const load = useLoad(read, [id, state, most], { keep: true });
   return (
     <section>
       <SectionLabel>Activity</SectionLabel>
@@ -25,7 +32,7 @@ export function DealActivity({ id, state }: DealActivityProps) {
       )}
       {load.state === "there" && (
         <ol className="relative before:absolute before:inset-y-3 before:left-3 before:border-line before:border-l">
-          {load.value.map((entry) => {
+          {load.value.slice(0, most).map((entry) => {
             const { icon: Icon, color } = activityIcon(entry);
             return (
               <li key={entry.id} className="relative flex gap-3 py-1.5">
@@ -42,6 +49,15 @@ export function DealActivity({ id, state }: DealActivityProps) {
             );
           })}
         </ol>
+      )}
+      {load.state === "there" && load.value.length > most && most < MOST && (
+        <button
+          type="button"
+          onClick={() => setMost(MOST)}
+          className="mt-1 ml-9 font-medium text-second hover:text-ink"
+        >
+          Show earlier
+        </button>
       )}
     </section>
   );

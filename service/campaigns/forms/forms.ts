@@ -1,9 +1,10 @@
 /** Stored lead forms: reading, making and changing them. */
-import type {
-  FormSubmission,
-  LeadForm,
-  LeadFormFields,
-  LeadFormRow,
+import {
+  type FormSubmission,
+  type LeadForm,
+  type LeadFormFields,
+  type LeadFormRow,
+  MOST_SUBMISSIONS,
 } from "../../../domain/api/campaigns/forms.ts";
 import { withKeys } from "../../../domain/lead-forms.ts";
 import { contactName } from "../../../domain/rows/sql.ts";
@@ -109,7 +110,7 @@ export function submissionsOf(db: Db, formId: string): FormSubmission[] {
          coalesce(nullif(${contactName("c")}, ''), s.contact_name) AS contact_name
        FROM form_submissions s LEFT JOIN contacts c ON c.id = s.contact_id AND c.deleted_at IS NULL
        LEFT JOIN campaigns m ON m.id = s.campaign_id
-       WHERE s.form_id = ? AND s.deleted_at IS NULL ORDER BY s.created_at DESC, s.id DESC LIMIT 500`,
+       WHERE s.form_id = ? AND s.deleted_at IS NULL ORDER BY s.created_at DESC, s.id DESC LIMIT ${MOST_SUBMISSIONS}`,
       formId,
     )
     .map((row) => ({ ...row, data: JSON.parse(row.data) }));
