@@ -1,10 +1,12 @@
 /** Deleting one date, this and the later ones, or a whole series, so that none of them ever comes back. */
 import { dateKeyInZone } from "../../domain/zones.ts";
-import { type Deletion, deleteRecords } from "../ground/records/lifecycle.ts";
+import { type Deletion, deleteMany, deleteRecords } from "../ground/records/lifecycle.ts";
 import { refuse } from "../ground/refusal.ts";
-import { type Tx, update } from "../ground/store/account.ts";
+import { type Account, type Tx, update } from "../ground/store/account.ts";
+import { once, replyTo } from "../ground/store/once.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 import { loadSeries, saveSeries, takeOut } from "./dates.ts";
-import { type TaskRow, taskKind } from "./rows.ts";
+import { type TaskRow, taskById, taskKind } from "./rows.ts";
 import { dayBefore, endSeries, skipDate, stretchOn } from "./series.ts";
 
 export type DeleteScope = "occurrence" | "future" | "series";
@@ -36,24 +38,42 @@ export function deleteTask(
   }
 }
 
-/** Each task alone; of a series, that date. */
-export function deleteTasks(tx: Tx, ids: string[]): Deletion {
-  const repeating = tx.all<TaskRow>(
+/**
+ * Each task alone; of a series, that date. The first date passes its id on, so that asking again would take the next one, too:
+ * the request's own id tells that it is the same.
+ */
+export async function deleteTasks(
+  account: Account,
+  ids: string[],
+  request_id?: string,
+): Promise<Deletion> {
+  const done = replyTo(account, request_id);
+  if (done) return JSON.parse(done);
+  const firsts = repeating(account, ids).filter(
+    ({ id, recurrence_root }) => id === recurrence_root,
+  );
+  const others = new Set(ids).difference(new Set(firsts.map(({ id }) => id)));
+  const deletion = await deleteMany(account, taskKind, [...others], undefined, (tx, some) => {
+    for (const task of repeating(tx, some)) takeOut(tx, task);
+  });
+  return account.write((tx) =>
+    once(tx, request_id, () => {
+      for (const { id } of firsts) deleteRecords(tx, taskKind, [takeOut(tx, taskById(tx, id))]);
+      return {
+        ...deletion,
+        deleted: deletion.deleted + firsts.length,
+        ids: [...deletion.ids, ...firsts.map(({ id }) => id)],
+      };
+    }),
+  );
+}
+
+const repeating = (db: Db, ids: string[]): TaskRow[] =>
+  db.all(
     `SELECT * FROM tasks WHERE id IN (SELECT value FROM json_each(?))
        AND recurrence_root IS NOT NULL AND deleted_at IS NULL`,
     JSON.stringify(ids),
   );
-  const firsts = repeating.filter((task) => task.id === task.recurrence_root);
-  for (const task of repeating) if (!firsts.includes(task)) takeOut(tx, task);
-  const others = ids.filter((id) => !firsts.some((task) => task.id === id));
-  const deletion = deleteRecords(tx, taskKind, others);
-  for (const task of firsts) deleteRecords(tx, taskKind, [takeOut(tx, task)]);
-  return {
-    ...deletion,
-    deleted: deletion.deleted + firsts.length,
-    ids: [...deletion.ids, ...firsts.map((task) => task.id)],
-  };
-}
 
 /** Deletes dates that go along with another change: webhooks hear of each, the activity log doesn't. */
 export function dropDates(tx: Tx, tasks: TaskRow[]): void {

@@ -8,7 +8,6 @@ import { time } from "../ground/records/bodies.ts";
 import { keepOthersChanges } from "../ground/records/changes.ts";
 import { accountZone } from "../ground/settings/zone.ts";
 import { insert } from "../ground/store/account.ts";
-import { once } from "../ground/store/once.ts";
 import { materialize } from "./dates.ts";
 import { deleteTasks } from "./deletion.ts";
 import { newTask, taskPatch } from "./fields.ts";
@@ -18,7 +17,6 @@ import { shownTask } from "./rows.ts";
 import { taskSteps, taskTables } from "./schema.ts";
 import { createTask } from "./tasks.ts";
 
-/** The first date's id passes on when that date goes: only the request's own id tells that it is asked again. */
 const bulkDeletion = z.object({ ids: idList, request_id: text(100).optional() });
 
 export const tasks: Area = {
@@ -43,7 +41,7 @@ export const tasks: Area = {
 
     app.delete("/tasks", async (c) => {
       const { ids, request_id } = await readBody(c, bulkDeletion);
-      return c.json(c.var.account.write((tx) => once(tx, request_id, () => deleteTasks(tx, ids))));
+      return c.json(await deleteTasks(c.var.account, ids, request_id));
     });
 
     app.patch("/tasks/:id", async (c) => {

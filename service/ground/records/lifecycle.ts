@@ -35,12 +35,13 @@ const NAMED = "IN (SELECT value FROM json_each(?))";
 /** Of one delete, in one request. */
 const MOST_RESTORED = 1_000;
 
-/** Deletes any number of records as one deletion, while others are served. */
+/** Deletes any number of records as one deletion, while others are served. `leave` is called for some right before. */
 export async function deleteMany(
   account: Account,
   kind: RecordKind,
   ids: string[],
   first?: string,
+  leave?: (tx: Tx, some: string[]) => void,
 ): Promise<Deletion> {
   const living = account.all<{ id: string }>(
     `SELECT id FROM ${kind.table} WHERE id ${NAMED} AND deleted_at IS NULL`,
@@ -49,6 +50,7 @@ export async function deleteMany(
   if (living.length === 0) return lastDeletion(account, kind, ids, first);
   let deleted_at = first;
   const parts = await inParts(account, inOrder(ids, living), (tx, some) => {
+    leave?.(tx, some);
     const deletion = deleteRecords(tx, kind, some, deleted_at);
     deleted_at = deletion.deleted_at;
     return deletion.ids;
