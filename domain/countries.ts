@@ -63,3 +63,20 @@ export function countryNamed(text: string | null): CountryCode | undefined {
   ]);
   return countries.get(foldText(text.trim()));
 }
+
+const CODE_FIRST = new Set<string | undefined>(
+  "AD AL AR AT BA BE BG CH CY CZ DE DK DZ EE ES FI FR GR HR HU IS IT LI LT LU MA MC MD ME MK MX MY NL NO PH PL PT RO RS SE SI SK SM TN TR VA".split(
+    " ",
+  ),
+);
+
+/** "80331 München", but "Toronto ON M5H 2N2": as the post of the country reads it. */
+export function cityLine(
+  { city, province, postal_code }: Record<"city" | "province" | "postal_code", string | null>,
+  country: string | null,
+): string {
+  const place = CODE_FIRST.has(countryNamed(country))
+    ? [postal_code, city, province]
+    : [city, province, postal_code];
+  return place.filter(Boolean).join(" ");
+}

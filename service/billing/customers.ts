@@ -1,4 +1,5 @@
 /** Whom a document bills, and what is kept of how they are billed. */
+import { cityLine } from "../../domain/countries.ts";
 import { contactName } from "../../domain/rows/sql.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import type { BilledTo, Customer } from "./rows.ts";
@@ -31,9 +32,8 @@ export function customerOf(db: Db, { contact_id, company_id }: BilledTo): Billed
       ? db.get<Found>(COMPANY, company_id)
       : undefined;
   if (!found) return undefined;
-  const { street, city, province, postal_code, country } = found;
-  const place = [city, province, postal_code].filter(Boolean).join(" ");
-  const address = [street, place, country].filter(Boolean).join("\n");
+  const { street, country } = found;
+  const address = [street, cityLine(found, country), country].filter(Boolean).join("\n");
   return {
     name: found.name ?? "",
     address: found.billing_address ?? (address || null),

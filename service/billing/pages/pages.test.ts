@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { slowRequest } from "../../testing.ts";
+import { paperOf } from "../papers.ts";
 import { billingAccount, line } from "../testing.ts";
 
 test("a link shows its document until it is taken back, and opens nothing else", async () => {
@@ -27,6 +28,20 @@ test("a link shows its document until it is taken back, and opens nothing else",
   expect(await link("invoices", id)).not.toBe(path);
   expect((await page(path)).status).toBe(404);
 });
+
+test.each([
+  ["Allemagne", null, "80331", "80331 München"],
+  ["Canada", "ON", "M5H 2N2", "München ON M5H 2N2"],
+])(
+  "papers for %s name the place as its post does",
+  async (country, province, postal_code, place) => {
+    const { account, call, contact, issued } = await billingAccount();
+    const home = { street: "Tal 1", city: "München", province, postal_code, country };
+    await call("POST", `/contacts/${contact}/addresses`, home);
+    const { customer } = paperOf(account, "invoice", (await issued()).id);
+    expect(customer).toEqual(["Ada Tessier", "Tal 1", place, country]);
+  },
+);
 
 test("without card payments the foot says how to pay, and then that nothing is owed", async () => {
   const { call, issued, link, page, pay } = await billingAccount();
