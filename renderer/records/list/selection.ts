@@ -1,5 +1,5 @@
 /** Which rows of a list are ticked. */
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useMemo, useRef, useState } from "react";
 
 export interface Selection {
   /** In the order in which they were ticked. */
@@ -20,9 +20,11 @@ export function useSelection(rows: readonly { id: string }[], isWhole = true): S
   const anchor = useRef<{ id: string; index: number } | null>(null);
   // Rows that somebody has deleted are ticked no longer.
   useEffect(() => setIds((now) => stillThere(now, rows)), [rows]);
+  // The page is drawn more often than rows or ticks change, and there may be 50,000 of each.
+  const all = useMemo(() => rows.length > 0 && rows.every(({ id }) => ids.has(id)), [rows, ids]);
   return {
     ids,
-    all: rows.length > 0 && rows.every(({ id }) => ids.has(id)),
+    all,
     selectAt(index, shift) {
       const row = rows[index];
       if (!row) return;
