@@ -20,7 +20,8 @@ export interface InLine {
 }
 
 const PLACES = 200;
-/** Milliseconds for which jobs begin one after another, before others are served again. */
+/** Jobs that begin, and milliseconds that this takes, before others are served again. Each waits for the disk twice. */
+const AT_ONCE = 4;
 const LONGEST = 10;
 
 export function openRoom(places = PLACES): Room {
@@ -31,10 +32,11 @@ export function openRoom(places = PLACES): Room {
 
   function serve(): void {
     const start = performance.now();
+    let begun = 0;
     // Who lines up again meanwhile comes last, in this same round.
     for (const runner of line) {
       if (isClosed || free === 0) return;
-      if (performance.now() - start > LONGEST) {
+      if (begun === AT_ONCE || performance.now() - start > LONGEST) {
         setImmediate(serve);
         return;
       }
@@ -42,8 +44,10 @@ export function openRoom(places = PLACES): Room {
       line.delete(runner);
       // Taken before the job begins, which may have others served at once.
       free--;
-      if (runner.beginOne()) line.add(runner);
-      else free++;
+      if (runner.beginOne()) {
+        begun++;
+        line.add(runner);
+      } else free++;
     }
   }
 
