@@ -96,3 +96,30 @@ test("who was there before stays, also where they were merged into somebody whom
   const living = account.all("SELECT first_name FROM contacts WHERE deleted_at IS NULL");
   expect(living).toEqual([{ first_name: fresh }]);
 });
+
+test("what an import has brought comes back whole when it is restored", async () => {
+  const { call, account } = await testService().signUp();
+  await call("POST", "/custom-fields", { entity_type: "contact", name: "Size", type: "text" });
+  await call("POST", "/tags", { name: "Fair" });
+  const address = { street: "1 Main St", city: "Bath" };
+  const one = { tags: ["Fair"], custom_fields: { size: "L" }, address };
+  // More than is taken back at once.
+  const rows = Array.from({ length: 200 }, (_, at) => ({ ...one, first_name: `Ada ${at}` }));
+  const given = { rows, custom_name: "Spring", batch_id, batch: { last: true } };
+  await call("POST", "/import/contacts", given);
+  for (let more = true; more; ) {
+    more = (await call<UndoneReply>("POST", `/batches/${batch_id}/undo`)).body.more;
+  }
+  const ids = account.all<{ id: string }>("SELECT id FROM contacts").map(({ id }) => id);
+  await call("POST", "/contacts/restore", { ids });
+  for (const id of [ids[0], ids.at(-1)]) {
+    const { contact } = (await call<{ contact: object }>("GET", `/contacts/${id}`)).body;
+    expect(contact).toMatchObject({
+      tags: [{ name: "Fair" }],
+      custom_field_values: '{"size":"L"}',
+      addresses_json: expect.stringContaining("1 Main St"),
+    });
+  }
+  const found = "SELECT id FROM contacts WHERE searchable_details LIKE '%main st%'";
+  expect(account.all(found)).toHaveLength(200);
+});

@@ -37,6 +37,12 @@ export const batchSteps: Step[] = [
     run: `CREATE INDEX batch_changes_contact ON batch_changes (row_id)
       WHERE of = 'contacts' AND was IS NULL`,
   },
+  {
+    name: "batches:3",
+    landed: "2027-01-01T13:33",
+    run: `CREATE INDEX batch_changes_records ON batch_changes (batch_id, number)
+      WHERE was IS NULL AND of IN ('contacts', 'deals')`,
+  },
 ];
 
 const OWN = { clients: "hidden", reset: "emptied", backup: "none" } as const;
@@ -120,12 +126,19 @@ interface TakenBack {
 /** Others wait meanwhile. */
 const AT_ONCE = 500;
 
-/** Some of it, the last first. */
+/**
+ * Some of it, the last first. Before all else go the people and deals that it had made: what belongs to them goes along,
+ * to come back with them, and then nobody names the companies and tags that were made for them.
+ */
 export function takeBack(tx: Tx, id: string): TakenBack {
-  const rows = tx.all<{ number: number; of: string; row_id: string; was: string | null }>(
-    `SELECT number, of, row_id, was FROM batch_changes WHERE batch_id = ? ORDER BY number DESC LIMIT ${AT_ONCE}`,
-    id,
-  );
+  const lastOf = (which: string) =>
+    tx.all<{ number: number; of: string; row_id: string; was: string | null }>(
+      `SELECT number, of, row_id, was FROM batch_changes WHERE batch_id = ? ${which}
+       ORDER BY number DESC LIMIT ${AT_ONCE}`,
+      id,
+    );
+  const records = lastOf("AND was IS NULL AND of IN ('contacts', 'deals')");
+  const rows = records.length > 0 ? records : lastOf("");
   for (const { of, row_id, was } of rows) {
     if (!was) continue;
     const columns = Object.keys(JSON.parse(was));
@@ -139,9 +152,9 @@ export function takeBack(tx: Tx, id: string): TakenBack {
       row_id,
     );
   }
-  const last = rows.at(-1);
-  const isLeft = rows.length === AT_ONCE;
-  if (last) tx.run("DELETE FROM batch_changes WHERE batch_id = ? AND number >= ?", id, last.number);
+  const isLeft = records.length > 0 || rows.length === AT_ONCE;
+  const taken = JSON.stringify(rows.map(({ number }) => number));
+  tx.run("DELETE FROM batch_changes WHERE number IN (SELECT value FROM json_each(?))", taken);
   if (!isLeft) tx.run("DELETE FROM batches WHERE id = ?", id);
   const idsBy = (wanted: typeof rows) =>
     new Map(

@@ -43,7 +43,7 @@ export function refreshSearch(db: Db, what: Searchable, ids?: string[]): void {
   const rows = db.all<Texts>(
     `SELECT r.id, ${[...names, ...details, ...phones].map((name) => `r.${name}`).join(", ")},
        (SELECT group_concat(concat_ws(' ', street, city, province, postal_code, country), char(10))
-        FROM ${addresses.table} a WHERE a.${addresses.column} = r.id AND a.deleted_at IS NULL) AS places
+        FROM ${addresses.table} a WHERE a.${addresses.column} = r.id AND a.deleted_at IS r.deleted_at) AS places
      FROM ${table} r ${ids ? "WHERE r.id IN (SELECT value FROM json_each(?))" : ""}`,
     ...(ids ? [JSON.stringify(ids)] : []),
   );
