@@ -34,7 +34,7 @@ async function figures(wonSince: string): Promise<StageFigures[]> {
          ${closed_at} AS closed_at,
          CASE WHEN ${closed_at} >= d.created_at
            THEN julianday(${closed_at}) - julianday(d.created_at) END AS days,
-         d.id IN (SELECT l.deal_id FROM tags t JOIN deal_tags l ON l.tag_id = t.id
+         d.id IN (SELECT l.deal_id FROM tags t CROSS JOIN deal_tags l ON l.tag_id = t.id
            WHERE t.name IN (SELECT value FROM json_each(?)) AND t.deleted_at IS NULL
              AND l.deleted_at IS NULL) AS is_hot
        FROM deals d LEFT JOIN deal_stages s ON s.id = d.stage_id AND s.deleted_at IS NULL

@@ -73,7 +73,7 @@ function membersOf(audience: Audience): Condition {
 }
 
 const withTag = (condition: string, value: string): Condition => ({
-  sql: `c.id IN (SELECT l.contact_id FROM tags t JOIN contact_tags l ON l.tag_id = t.id
+  sql: `c.id IN (SELECT l.contact_id FROM tags t CROSS JOIN contact_tags l ON l.tag_id = t.id
     WHERE ${condition} AND t.deleted_at IS NULL AND l.deleted_at IS NULL)`,
   args: [value],
 });

@@ -36,8 +36,8 @@ async function contactsWithTag(names: string[]): Promise<Map<string, number>> {
   const rows = await cloudDb
     .raw<{ name: string; n: number }>(
       `SELECT t.name, count(DISTINCT c.id) AS n FROM tags t
-       JOIN contact_tags l ON l.tag_id = t.id AND l.deleted_at IS NULL
-       JOIN contacts c ON c.id = l.contact_id AND c.deleted_at IS NULL
+       CROSS JOIN contact_tags l ON l.tag_id = t.id AND l.deleted_at IS NULL
+       CROSS JOIN contacts c ON c.id = l.contact_id AND c.deleted_at IS NULL
        WHERE t.user_id = ? AND t.deleted_at IS NULL AND t.name IN (SELECT value FROM json_each(?))
        GROUP BY t.name`,
       [await cloudDb.getUserId(), JSON.stringify(names)],

@@ -127,7 +127,7 @@ function conditionOf(rule: AudienceRule): Condition {
     case "tag":
       return {
         sql: `c.id ${rule.op === "has_not" ? "NOT " : ""}IN (
-          SELECT l.contact_id FROM contact_tags l JOIN tags t ON t.id = l.tag_id
+          SELECT l.contact_id FROM tags t CROSS JOIN contact_tags l ON l.tag_id = t.id
           WHERE t.name = ? COLLATE NOCASE AND t.deleted_at IS NULL AND l.deleted_at IS NULL)`,
         values: [rule.value],
       };
