@@ -78,11 +78,11 @@ function ByCustomer({ report, currency }: { report: AgingReport; currency: strin
       ]}
       rows={customers
         .filter((customer) => customer.currency === currency)
-        .map((owing) => {
-          const { customer, contact_id, company_id, minor, display } = owing;
+        .map((owing, place) => {
+          const { customer, minor, display } = owing;
           const page = pageOf(owing);
           return {
-            key: `${contact_id} ${company_id} ${customer}`,
+            key: `${place} ${customer}`,
             cells: [
               page ? (
                 <ReportLink key="link" to={page}>

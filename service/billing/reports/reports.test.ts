@@ -38,7 +38,10 @@ test("what is owed, came in and was taxed agrees to the cent with the invoices",
   ]);
   expect((await list()).outstanding).toEqual({ JPY: 5000, USD: 5900 });
   expect(aging.invoices[0]).toMatchObject({ days_late: 36, customer: "Ada Tessier" });
-  expect(aging.customers[0]?.customer).toBe("Ada Byron");
+  expect(aging.customers[0]).toMatchObject({ customer: "Ada Byron", contact_id: late.contact_id });
+  await call("DELETE", `/contacts/${late.contact_id}`);
+  const left = await report<AgingReport>("aging");
+  expect(left.customers[0]).toMatchObject({ customer: "Ada Tessier", contact_id: null });
 
   const revenue = await report<RevenueReport>("revenue?from=2027-03-01&to=nonsense");
   expect(revenue.months).toEqual([

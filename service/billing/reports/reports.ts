@@ -56,10 +56,12 @@ interface Debtor extends Aged {
 
 /** Those who owe the most first. */
 export const owedByCustomer = (account: Account, currency: string, most: number): Debtor[] =>
-  debtors(account, currency, most).map((debtor) => ({
-    ...debtor,
-    customer: customerOf(account, debtor)?.name || debtor.customer,
-  }));
+  debtors(account, currency, most).map((debtor) => {
+    const present = customerOf(account, debtor);
+    // Who was deleted has no page.
+    const gone = present ? {} : { contact_id: null, company_id: null };
+    return { ...debtor, ...gone, customer: present?.name || debtor.customer };
+  });
 
 const debtors = (account: Account, currency: string, most: number) =>
   account.all<Debtor>(
