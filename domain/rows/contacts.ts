@@ -12,6 +12,13 @@ import {
   tagsJson,
 } from "./sql.ts";
 
+/**
+ * SQL for the ids of those whose names or e-mail hold a text, for searches in what belongs to contacts. The index has all
+ * of it; SQLite would take another one, and look each contact up.
+ */
+export const CONTACTS_NAMED = `SELECT id FROM contacts INDEXED BY contacts_listed
+  WHERE deleted_at IS NULL AND instr(searchable_text, ?)`;
+
 export const CONTACT_ROWS: Rows<Contact> = {
   table: "contacts",
   as: "c",

@@ -1,6 +1,7 @@
 /** Lists of invoices with their sums and counts, also of 20,000. */
 import type { DocumentFilter } from "../../domain/api/billing/documents.ts";
 import type { InvoiceFilter, InvoicesReply } from "../../domain/api/billing/invoices.ts";
+import { CONTACTS_NAMED } from "../../domain/rows/contacts.ts";
 import { foldText } from "../../domain/text.ts";
 import { accountDay } from "../ground/settings/zone.ts";
 import type { Account } from "../ground/store/account.ts";
@@ -79,7 +80,7 @@ export function textIs(typed: string | undefined): Condition[] {
 }
 
 const FOUND = `(instr(i.searchable_text, ?)
-  OR i.contact_id IN (SELECT id FROM contacts WHERE deleted_at IS NULL AND instr(searchable_text, ?))
+  OR i.contact_id IN (${CONTACTS_NAMED})
   OR i.company_id IN (SELECT id FROM companies WHERE deleted_at IS NULL AND instr(searchable_text, ?)))`;
 
 /** Whom a list is about. */

@@ -107,6 +107,15 @@ export const contactSteps: Step[] = [
     landed: "2027-01-01T10:09",
     run: readNumbers,
   },
+  {
+    name: "contacts:listed-with-ids",
+    landed: "2027-01-01T13:35",
+    run: `
+      -- For searches in what belongs to contacts, such as their invoices.
+      DROP INDEX contacts_listed;
+      CREATE INDEX contacts_listed ON contacts (user_id, searchable_text, id) WHERE deleted_at IS NULL;
+    `,
+  },
 ];
 
 export const contactTables: Tables = {

@@ -2,6 +2,7 @@
 import { z } from "zod";
 import type { CallsPage } from "../../../domain/api/phone/calls.ts";
 import { searchedDigits } from "../../../domain/phone.ts";
+import { CONTACTS_NAMED } from "../../../domain/rows/contacts.ts";
 import { foldText } from "../../../domain/text.ts";
 import { forgetHerCall } from "../../frontdesk/calls/settling.ts";
 import type { App } from "../../ground/area.ts";
@@ -119,7 +120,7 @@ function searched(typed: string): [condition: string, ...args: string[]] {
 }
 
 const SAID_OR_BY = `(
-  c.contact_id IN (SELECT id FROM contacts WHERE deleted_at IS NULL AND instr(searchable_text, ?))
+  c.contact_id IN (${CONTACTS_NAMED})
   OR c.transcription_text IS NOT NULL AND instr(folded(c.transcription_text), ?))`;
 
 interface Files {
