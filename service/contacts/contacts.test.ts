@@ -187,6 +187,20 @@ test("a merge moves everything that names the merged contact, and fills blanks o
   expect((await client.call("POST", "/contacts/merge", merge)).status).toBe(404);
 });
 
+test("a tag that is brought back after a merge is there once", async () => {
+  const client = await testService().signUp();
+  const { tag } = (await client.call<{ tag: { id: string } }>("POST", "/tags", { name: "VIP" }))
+    .body;
+  const ids = await Promise.all(["a", "b"].map((first_name) => add(client, { first_name })));
+  for (const id of ids) await client.call("PATCH", `/contacts/${id}/tags`, { add: [tag.id] });
+  await client.call("DELETE", `/tags/${tag.id}`);
+  await client.call("POST", "/contacts/merge", { keep_id: ids[0], merge_ids: [ids[1]] });
+  await client.call("POST", "/undo", { kind: "tags", ids: [tag.id] });
+  expect((await client.call("GET", `/contacts/${ids[0]}`)).body.contact).toMatchObject({
+    tags: [{ name: "VIP" }],
+  });
+});
+
 test("a merge keeps what somebody chose over what everybody has, and tells the rest in a note", async () => {
   const client = await testService().signUp();
   const { account, call } = client;

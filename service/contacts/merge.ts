@@ -194,7 +194,8 @@ function moveOwn(tx: Tx, keptId: string, otherId: string): void {
     const equal = once.map((name) => `AND own.${name} IS ${table}.${name}`).join(" ");
     tx.run(
       `DELETE FROM ${table} WHERE ${column} = ? AND EXISTS (
-         SELECT 1 FROM ${table} own WHERE own.${column} = ? AND own.deleted_at IS NULL ${equal})`,
+         SELECT 1 FROM ${table} own WHERE own.${column} = ? ${equal}
+           AND (own.deleted_at IS NULL OR own.deleted_at = ${table}.deleted_at))`,
       otherId,
       keptId,
     );

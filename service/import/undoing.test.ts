@@ -85,16 +85,28 @@ test("who was there before stays, also where they were merged into somebody whom
   const { call, account } = await testService().signUp();
   const [old, fresh] = ["Jean", "J."];
   const jean = account.write((tx) => createContact(tx, { first_name: old }).id);
-  const rows = [fresh, "K."].map((first_name) => ({ first_name, email: `${first_name}@x.test` }));
+  const address = { city: "Bath" };
+  const rows = [fresh, "K."].map((name) => ({
+    first_name: name,
+    email: `${name}@x.test`,
+    address,
+  }));
   const given = { rows, custom_name: "Spring", batch_id, batch: { last: true } };
   await call("POST", "/import/contacts", given);
   const idOf = (name: string) =>
     account.get<{ id: string }>("SELECT id FROM contacts WHERE first_name = ?", name)?.id;
   await call("POST", "/contacts/merge", { keep_id: idOf(fresh), merge_ids: [jean] });
+  await call("POST", `/contacts/${idOf(fresh)}/addresses`, { city: "York" });
 
-  await call("POST", `/batches/${batch_id}/undo`);
-  const living = account.all("SELECT first_name FROM contacts WHERE deleted_at IS NULL");
-  expect(living).toEqual([{ first_name: fresh }]);
+  for (let more = true; more; ) {
+    more = (await call<UndoneReply>("POST", `/batches/${batch_id}/undo`)).body.more;
+  }
+  const living = (columns: string, table: string) =>
+    account.all(`SELECT ${columns} FROM ${table} WHERE deleted_at IS NULL`);
+  expect(living("first_name", "contacts")).toEqual([{ first_name: fresh }]);
+  expect(living("city, is_primary", "contact_addresses")).toEqual([
+    { city: "York", is_primary: 1 },
+  ]);
 });
 
 test("what an import has brought comes back whole when it is restored", async () => {

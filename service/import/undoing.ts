@@ -2,6 +2,7 @@
 import { companyKind, companySearch } from "../companies/companies.ts";
 import { contactKind, contactSearch } from "../contacts/contacts.ts";
 import { dealKind } from "../deals/deals.ts";
+import { keepPrimary } from "../ground/records/addresses.ts";
 import { takeBack } from "../ground/records/batches.ts";
 import { deleteRecords } from "../ground/records/lifecycle.ts";
 import { refreshSearch } from "../ground/records/search.ts";
@@ -26,7 +27,9 @@ export function undoBatch(loud: Tx, id: string): boolean {
     else for (const one of own) softDelete(tx, table, one);
   }
   for (const table of ["contacts", "companies"] as const) {
-    const ids = new Set([...(changed.get(table) ?? []), ...ownersOf(tx, table, made)]);
+    const owners = ownersOf(tx, table, made);
+    if (owners.length > 0) keepPrimary(tx, SEARCHED[table].addresses, owners);
+    const ids = new Set([...(changed.get(table) ?? []), ...owners]);
     if (ids.size > 0) refreshSearch(tx, SEARCHED[table], [...ids]);
   }
   return isLeft;

@@ -129,6 +129,20 @@ function deleteAddress(tx: Tx, owner: AddressOwner, recordId: string, id: string
   return settled(tx, owner, recordId);
 }
 
+/** Records whose primary address was taken away have their oldest one in its place. */
+export function keepPrimary(
+  tx: Tx,
+  { table, column }: Pick<AddressOwner, "table" | "column">,
+  recordIds: string[],
+): void {
+  const ofSame = `SELECT id FROM ${table} other WHERE other.${column} = ${table}.${column} AND deleted_at IS NULL`;
+  tx.run(
+    `UPDATE ${table} SET is_primary = 1 WHERE ${column} IN (SELECT value FROM json_each(?))
+       AND id = (${ofSame} ORDER BY created_at LIMIT 1) AND NOT EXISTS (${ofSame} AND is_primary = 1)`,
+    JSON.stringify(recordIds),
+  );
+}
+
 /** Sees that one address is the primary one: the one named, else the one that was, else the oldest. */
 function settled(tx: Tx, owner: AddressOwner, recordId: string, primary?: string): Addresses {
   const chosen = primary ?? addressesOf(tx, owner, recordId)[0]?.id;
