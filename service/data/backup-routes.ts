@@ -9,17 +9,14 @@ import { check, text } from "../ground/http/read.ts";
 import { proveUser } from "../ground/identity/proof.ts";
 import type { Service } from "../ground/service.ts";
 import { ensureSlug } from "../ground/settings/profile.ts";
-import type { Account } from "../ground/store/account.ts";
 import { forgetCopies } from "../ground/store/copies.ts";
-import { withOthersWaiting } from "../ground/store/unlocked.ts";
 import { time } from "../ground/store/values.ts";
 import { backupStream, backupTables } from "./backup.ts";
-import type { BackupContent } from "./backup-rows.ts";
 import { carried } from "./carried.ts";
 import { receiveBackup } from "./received-backup.ts";
 import { resetRecords } from "./reset.ts";
 import { mergeBackup, replaceWithBackup } from "./restore.ts";
-import { noteSnapshot, takeSnapshot } from "./snapshot.ts";
+import { keepSnapshotWithin } from "./snapshot.ts";
 
 const NOTHING: RestoreReply = { imported: 0, skipped: 0, failed: 0, errors: [], kept_tables: [] };
 
@@ -58,10 +55,11 @@ export function backupRoutes(app: App, service: Service): void {
       if (mode === "replace") await proveUser(service, session.userId, proof);
       if (mode === "merge" || data.tables) {
         await takeFiles(account, rows([STORED_FILES]));
-        const reply =
-          mode === "merge"
-            ? account.write((tx) => mergeBackup(tx, tables, backup))
-            : await replace(account, tables, backup);
+        const reply = account.write((tx) => {
+          if (mode === "merge") return mergeBackup(tx, tables, backup);
+          keepSnapshotWithin(tx, account.path);
+          return replaceWithBackup(tx, tables, backup);
+        });
         // Meetings from another account can be booked here at once.
         ensureSlug(service, account.id);
         return c.json(reply);
@@ -73,19 +71,5 @@ export function backupRoutes(app: App, service: Service): void {
     } finally {
       discard();
     }
-  });
-}
-
-/** What comes in from the copy on waits, and is saved in the account as the backup has it. */
-async function replace(
-  account: Account,
-  tables: string[],
-  backup: BackupContent,
-): Promise<RestoreReply> {
-  await withOthersWaiting(account, () => takeSnapshot(account));
-  return account.write((tx) => {
-    const reply = replaceWithBackup(tx, tables, backup);
-    noteSnapshot(tx);
-    return reply;
   });
 }

@@ -37,15 +37,17 @@ async function* backupText(account: Account): AsyncGenerator<Uint8Array> {
     let text = `{\n  "schema_version": 2,\n  "created_at": "${account.now().toISOString()}",\n  "timezone": ${JSON.stringify(accountZone(account))},\n  "settings": ${indented(carriedSettings(db) ?? {}, "\n  ")},\n  "tables": {`;
     for (const [i, table] of backupTables(account).entries()) {
       text += `${i ? "," : ""}\n    "${table}": [`;
-      const fileColumns = Object.keys(account.tables[table]?.files ?? {});
+      const { columns, rows } = readableRows(reader, table);
+      const places = Object.keys(account.tables[table]?.files ?? {}).map((c) => columns.indexOf(c));
+      const id = columns.indexOf("id");
+      const heads = columns.map(headOf);
       let separator = "";
-      const rows = readableRows(reader, table);
       let next = rows.next();
       for (; !next.done; next = rows.next()) {
         const row = next.value;
-        for (const column of fileColumns) if (row[column]) files.add(String(row[column]));
-        const format = table === "email_messages" ? formatOf(db, String(row.id)) : {};
-        text += separator + textOf({ ...row, ...format });
+        for (const at of places) if (row[at]) files.add(String(row[at]));
+        const format = table === "email_messages" ? formatOf(db, String(row[id])) : {};
+        text += separator + rowText(heads, row, format);
         separator = ",";
         if (text.length < CHUNK) continue;
         yield encoder.encode(text);
@@ -61,7 +63,8 @@ async function* backupText(account: Account): AsyncGenerator<Uint8Array> {
     text += `,\n    "${STORED_FILES}": [`;
     let separator = "";
     for await (const piece of filePieces(account, files)) {
-      yield encoder.encode(text + separator + textOf(piece));
+      const row = rowText(Object.keys(piece).map(headOf), Object.values(piece));
+      yield encoder.encode(text + separator + row);
       text = "";
       separator = ",";
     }
@@ -73,6 +76,19 @@ async function* backupText(account: Account): AsyncGenerator<Uint8Array> {
   }
 }
 
-const textOf = (row: object) => ROW + indented(row, ROW);
+const headOf = (name: string) => `${ROW}  "${name}": `;
+
+/** Millions are written several times as fast by their columns. `more` are fields that most rows lack. */
+function rowText(heads: string[], values: unknown[], more: object = {}): string {
+  let fields = "";
+  for (let at = 0; at < values.length; at++) {
+    fields += `${at > 0 ? "," : ""}${heads[at]}${JSON.stringify(values[at])}`;
+  }
+  for (const [name, value] of Object.entries(more)) {
+    fields += `,${headOf(name)}${JSON.stringify(value)}`;
+  }
+  return `${ROW}{${fields}${ROW}}`;
+}
+
 const indented = (value: object, line: string) =>
   JSON.stringify(value, null, 2).replaceAll("\n", line);

@@ -9,7 +9,7 @@ import {
 import { type JobHandler, type JobHandlers, schedule } from "../ground/jobs/jobs.ts";
 import { refuse } from "../ground/refusal.ts";
 import type { Account, Tx } from "../ground/store/account.ts";
-import { copyDatabase, makeRoomForCopy, SNAPSHOT_END } from "../ground/store/copies.ts";
+import { copyDatabase, copyWithin, makeRoomForCopy, SNAPSHOT_END } from "../ground/store/copies.ts";
 import { inMegabytes } from "../ground/store/disk.ts";
 
 const FORGET = "data.forget-snapshot";
@@ -19,24 +19,33 @@ const DAYS_KEPT = 30;
 /** Copies under way, by path. */
 const copies = new Map<string, Promise<void>>();
 
+/** Two at a time share one copy. */
 export async function keepSnapshot(account: Account): Promise<void> {
-  await takeSnapshot(account);
-  account.write(noteSnapshot);
-}
-
-/** It is kept from when it is noted. Two at a time share one copy. */
-export async function takeSnapshot({ path }: Account): Promise<void> {
+  const { path } = account;
   const copy = copies.get(path) ?? copyOf(path).finally(() => copies.delete(path));
   copies.set(path, copy);
   await copy;
+  account.write(forgetLater);
 }
 
-export const noteSnapshot = (tx: Tx): void => lookTomorrow(tx, withToday([], new Date(tx.now), {}));
+/** Whatever comes in from then on waits for the end of the transaction. */
+export function keepSnapshotWithin(tx: Tx, path: string): void {
+  assertRoomForCopy(path);
+  copyWithin(path, path + SNAPSHOT_END);
+  forgetLater(tx);
+}
+
+const forgetLater = (tx: Tx): void => lookTomorrow(tx, withToday([], new Date(tx.now), {}));
 
 const lookTomorrow = (tx: Tx, passed: CountedDay[]): void =>
   schedule(tx, { kind: FORGET, key: FORGET, dueAt: DAY, payload: { passed } });
 
 async function copyOf(path: string): Promise<void> {
+  assertRoomForCopy(path);
+  await copyDatabase(path, path + SNAPSHOT_END);
+}
+
+function assertRoomForCopy(path: string): void {
   const missing = makeRoomForCopy(path);
   if (missing > 0) {
     throw refuse(
@@ -44,7 +53,6 @@ async function copyOf(path: string): Promise<void> {
       `Your records are copied before so much changes at once, and the disk lacks ${inMegabytes(missing)} for that. Nothing was changed. Free some space and try again.`,
     );
   }
-  await copyDatabase(path, path + SNAPSHOT_END);
 }
 
 export const snapshotJobs: JobHandlers = {

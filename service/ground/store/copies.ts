@@ -45,6 +45,19 @@ export async function copyDatabase(path: string, copy: string): Promise<void> {
   }
 }
 
+/** The same in the middle of a transaction, as it was before: nothing can come in between the copy and what follows it. */
+export function copyWithin(path: string, copy: string): void {
+  const draft = copy + DRAFT_END;
+  rmSync(draft, { force: true });
+  try {
+    vacuumInto(path, draft);
+    renameSync(draft, copy);
+  } catch (error) {
+    rmSync(draft, { force: true });
+    throw error;
+  }
+}
+
 /**
  * Made in the middle of an update's transaction, which another connection doesn't see. People have to get at their records,
  * so without room for it the update goes on.

@@ -5,7 +5,6 @@
  */
 import { setTimeout as pause } from "node:timers/promises";
 import type { Account } from "./account.ts";
-import { openSqlite } from "./sqlite.ts";
 
 /** An import leaves only short pauses between its parts. */
 const LOOK_AGAIN = 10;
@@ -31,17 +30,5 @@ export async function whileAtWork<T>(account: string, work: Promise<T>): Promise
     return await work;
   } finally {
     atWork.splice(atWork.indexOf(account), 1);
-  }
-}
-
-/** Nobody writes in the account while this runs, which mustn't do so either. */
-export async function withOthersWaiting(account: Account, run: () => Promise<void>): Promise<void> {
-  await unlocked(account);
-  const holder = openSqlite(account.path);
-  try {
-    holder.raw.exec("BEGIN IMMEDIATE");
-    await run();
-  } finally {
-    holder.close();
   }
 }
