@@ -34,13 +34,13 @@ export const sendJob: JobHandler<{ id: string }> = {
     const { id } = payload;
     const campaign = findCampaign(account, id);
     const isLeft = account.get("SELECT 1 FROM campaign_batches WHERE campaign_id = ? LIMIT 1", id);
-    if (!isLeft && campaign?.status !== "sending") return;
+    const isSending = campaign?.status === "sending";
+    if (!isLeft && !isSending) return (tx) => followLast(tx, id);
     const held = heldBack(
       { account, job, payload },
       campaign?.channel === "sms" ? "text" : "email",
     );
     if (held) return held;
-    const isSending = campaign?.status === "sending";
     if (isSending && hasStoodLong(account.now, campaign)) return (tx) => askFirst(tx, id);
     if (campaign && !(await hasHeard(account, listenedTo(service, campaign)))) {
       return (tx) => standStill(tx, id, whyNotHeard(tx), { lookAgain: ASKED_AGAIN_AFTER });
@@ -49,7 +49,7 @@ export const sendJob: JobHandler<{ id: string }> = {
     if (isSending && textsWait) return (tx) => standStill(tx, id, textsWait, { lookAgain: MINUTE });
     try {
       await handOver(service, account, id);
-      if (!isSending) return;
+      if (!isSending) return (tx) => followLast(tx, id);
       const now = account.now().getTime();
       await followAudience(account, id);
       if (needsEnrolling(campaign, now) && !(await enrol(account, campaign))) {
@@ -90,9 +90,15 @@ function beginAnew(tx: Tx, id: string): void {
   if (findCampaign(tx, id)?.status === "sending") sendSoon(tx, id);
 }
 
+/** It was paused or stopped while texts were on their way. */
+function followLast(tx: Tx, id: string): void {
+  const campaign = findCampaign(tx, id);
+  if (campaign && settleTexts(tx, campaign)) sendSoon(tx, id, MINUTE / 4);
+}
+
 function goOn(tx: Tx, id: string, waits: string | undefined) {
   const campaign = findCampaign(tx, id);
-  if (campaign?.status !== "sending") return;
+  if (campaign?.status !== "sending") return followLast(tx, id);
   if (campaign.stands_since) update(tx, "campaigns", id, { stands_since: null, problem: null });
   // What has gone says when the next is due.
   const isOnTheWay = settleTexts(tx, campaign);

@@ -179,3 +179,19 @@ test("an undelivered text or a bounced mail ends no series, and two contacts wit
   expect(last.flatMap(({ to }) => to).sort()).toEqual(["Ada@x.example", "bea@x.example"]);
   expect((await shop.read(id)).status).toBe("sent");
 });
+
+test("who was about to get a text of a campaign that is stopped doesn't seem to wait for it", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const shop = await textingAccount({ Ada: "+14165550111", Ben: "+14165550112" });
+  const { twilio, pass, on, call } = shop;
+  on.setTime(NOON);
+  const id = await shop.sending({ channel: "sms", content: { body: "Hi" } });
+  await pass(1);
+  twilio.state = "refused";
+  await pass(3);
+  await call("POST", `/campaigns/${id}/stop`);
+  twilio.state = "there";
+  await pass(10, 60_000);
+  expect(twilio.texts).toHaveLength(1);
+  expect(await shop.read(id)).toMatchObject({ status: "sent", totals: { recipients: 1 } });
+});

@@ -6,7 +6,7 @@ import type { Db } from "../../ground/store/sqlite.ts";
 import { findCampaign, type SentCampaign } from "../campaigns.ts";
 import { countAnew } from "../totals.ts";
 import { begun } from "./batches.ts";
-import { failed, recipientById, went } from "./recipients.ts";
+import { cancelled, failed, recipientById, went } from "./recipients.ts";
 import { stepsOf } from "./steps.ts";
 
 interface OpenText {
@@ -52,7 +52,9 @@ function settle(tx: Tx, text: OpenText): boolean {
   if (status === "canceled" && text.deleted_at === null) {
     // They wait with the others, and it is looked at once more who wants it.
     tx.run("DELETE FROM campaign_messages WHERE id = ?", id);
-    if (!recipient.ended_at) update(tx, "campaign_recipients", recipient_id, { due_at: tx.now });
+    if (campaign.status === "sent") cancelled(tx, recipient, "The campaign was stopped.");
+    else if (!recipient.ended_at)
+      update(tx, "campaign_recipients", recipient_id, { due_at: tx.now });
     return true;
   }
   // Taken back by hand, or gone with its contact.
