@@ -135,3 +135,16 @@ test("what an import has brought comes back whole when it is restored", async ()
   const found = "SELECT id FROM contacts WHERE searchable_details LIKE '%main st%'";
   expect(account.all(found)).toHaveLength(200);
 });
+
+test("a tag that was taken from many and given to one again is there once after that is taken back", async () => {
+  const { call, account } = await testService().signUp();
+  const id = account.write((tx) => createContact(tx, { first_name: "Ada" }).id);
+  const { tag } = (await call<{ tag: { id: string } }>("POST", "/tags", { name: "VIP" })).body;
+  const add = () => call("PATCH", `/contacts/${id}/tags`, { add: [tag.id] });
+  await add();
+  await call("POST", `/tags/${tag.id}/bulk-remove`, { contact_ids: [id], batch_id });
+  await add();
+  await call("POST", `/batches/${batch_id}/undo`);
+  const { contact } = (await call<{ contact: object }>("GET", `/contacts/${id}`)).body;
+  expect(contact).toMatchObject({ tags: [{ name: "VIP" }] });
+});

@@ -17,6 +17,7 @@ const SEARCHED = { contacts: contactSearch, companies: companySearch };
 export function undoBatch(loud: Tx, id: string): boolean {
   const tx: Tx = { ...loud, quiet: true };
   const { made, changed, isLeft } = takeBack(tx, id);
+  for (const [table, ids] of changed) dropTwins(tx, table, ids);
   for (const [table, ids] of made) {
     // Others may have begun to use them.
     const isShared = table === "companies" || table === "tags";
@@ -33,6 +34,19 @@ export function undoBatch(loud: Tx, id: string): boolean {
     if (ids.size > 0) refreshSearch(tx, SEARCHED[table], [...ids]);
   }
   return isLeft;
+}
+
+/** What came back, though somebody had added the same again since. */
+function dropTwins(tx: Tx, table: string, ids: string[]): void {
+  for (const [column, { once = [] }] of Object.entries(tx.tables[table]?.links ?? {})) {
+    if (once.length === 0) continue;
+    const equal = [column, ...once].map((name) => `AND twin.${name} IS ${table}.${name}`).join(" ");
+    const twin = `SELECT 1 FROM ${table} twin WHERE twin.id <> ${table}.id AND twin.deleted_at IS NULL ${equal}`;
+    // One by one, so that the last of them stays.
+    for (const id of ids) {
+      tx.run(`DELETE FROM ${table} WHERE id = ? AND deleted_at IS NULL AND EXISTS (${twin})`, id);
+    }
+  }
 }
 
 /** The log names everything. */
