@@ -60,3 +60,19 @@ test("a tag that thousands had comes back to them, and to nobody who had lost it
   await call("POST", "/undo", { kind: "tags", ids: [tag.id] });
   expect(living()).toBe(2_475);
 });
+
+test("a new one of its name keeps a deleted one away, one that was there all along doesn't", async () => {
+  const service = testService();
+  const { call } = await service.signUp();
+  const undone = async (kind: Undoable, path: string, wasThere: boolean) => {
+    const make = () => call<Record<string, { id: string }>>("POST", path, { name: "Visit" });
+    if (wasThere) await make();
+    const [made] = Object.values((await make()).body);
+    await call("DELETE", `${path}/${made?.id}`);
+    service.setTime(60_000);
+    if (!wasThere) await make();
+    return (await call("POST", "/undo", { kind, ids: [made?.id] })).status;
+  };
+  expect(await undone("deal_stages", "/deal-stages", true)).toBe(200);
+  expect(await undone("tags", "/tags", false)).toBe(409);
+});
