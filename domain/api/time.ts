@@ -52,6 +52,8 @@ export interface TimeEntryReply {
 
 export interface TimeEntriesReply {
   entries: TimeEntry[];
+  /** How many there are without a limit. */
+  total: number;
 }
 
 export interface TimeRunningReply {

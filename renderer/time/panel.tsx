@@ -17,7 +17,7 @@ import { filterOf, linkOf, targetOf } from "./links.ts";
 import { TimeEntryList } from "./list.tsx";
 
 export const countTimeEntries = async (record: PageRecord): Promise<number> =>
-  (await timeEntries.list(filterOf(record))).entries.length;
+  (await timeEntries.list({ ...filterOf(record), limit: 0 })).total;
 
 export function RecordTimePanel({ record, onChanged }: RecordPartProps) {
   const link = linkOf(record);

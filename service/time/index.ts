@@ -51,6 +51,8 @@ const CONDITIONS: Record<string, string> = {
   invoice_id: "e.invoice_id = ?",
 };
 
+const UNBILLED = "e.is_billable = 1 AND e.duration_sec IS NOT NULL AND e.invoice_id IS NULL";
+
 function conditionOf(filter: Record<string, string | undefined>): [sql: string, ...args: string[]] {
   const given = Object.entries(filter).flatMap(([name, value]) => (value ? [{ name, value }] : []));
   const conditions = given.map(({ name }) => CONDITIONS[name]);
@@ -68,17 +70,17 @@ export const timeTracking: Area = {
   tables: timeTables,
   routes(app) {
     app.get("/time-entries", (c) => {
+      const { account } = c.var;
       const { status, limit, ...filter } = readQuery(c, query);
-      const [condition, ...args] = conditionOf(filter);
-      const unbilled =
-        "AND e.is_billable = 1 AND e.duration_sec IS NOT NULL AND e.invoice_id IS NULL";
-      const entries = shownEntries(
-        c.var.account,
-        `${condition} ${status ? unbilled : ""} ORDER BY e.started_at DESC LIMIT ?`,
+      const [given, ...args] = conditionOf(filter);
+      const condition = status ? `${given} AND ${UNBILLED}` : given;
+      const latest = `${condition} ORDER BY e.started_at DESC LIMIT ?`;
+      const entries = shownEntries(account, latest, ...args, limit);
+      const counted = account.get<{ total: number }>(
+        `SELECT count(*) AS total FROM time_entries e WHERE e.deleted_at IS NULL AND ${condition}`,
         ...args,
-        limit,
       );
-      return c.json({ entries } satisfies TimeEntriesReply);
+      return c.json({ entries, total: counted?.total ?? 0 } satisfies TimeEntriesReply);
     });
 
     app.post("/time-entries", async (c) => {

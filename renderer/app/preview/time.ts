@@ -70,7 +70,7 @@ export function listTime({ contact_id, company_id, deal_id, from, to }: TimeEntr
       (!from || one.started_at >= from) &&
       (!to || one.started_at < to),
   );
-  return { entries: found };
+  return { entries: found, total: found.length };
 }
 
 export function stopTime() {
