@@ -86,6 +86,14 @@ export const dealSteps: Step[] = [
       CREATE INDEX deals_board ON deals (position, created_at DESC, user_id) WHERE deleted_at IS NULL;
     `,
   },
+  {
+    name: "deals:joined",
+    landed: "2027-01-01T13:39",
+    run: `
+      -- Whose series began with a status that is deleted now, among a million who got a campaign.
+      CREATE INDEX campaign_recipients_joined ON campaign_recipients (joined_in) WHERE joined_in IS NOT NULL;
+    `,
+  },
 ];
 
 export const dealTables: Tables = {

@@ -12,8 +12,9 @@ import { color, idList, name, readBody, text } from "../ground/http/read.ts";
 import { changing, withOthersChanges } from "../ground/records/changes.ts";
 import { carryName, loseThing } from "../ground/records/naming.ts";
 import { refuse } from "../ground/refusal.ts";
-import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
-import { once } from "../ground/store/once.ts";
+import { type Account, insert, softDelete, type Tx, update } from "../ground/store/account.ts";
+import { once, replyTo } from "../ground/store/once.ts";
+import { inParts } from "../ground/store/parts.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { linksTo } from "../ground/store/tables.ts";
 import { createPipeline, pipelines } from "./stages.ts";
@@ -52,10 +53,9 @@ export function statusRoutes(app: App): void {
     return c.json({ status: changed } satisfies ContactStatusReply);
   });
 
-  app.delete(`${path}/:id`, (c) => {
+  app.delete(`${path}/:id`, async (c) => {
     const { move_to, request_id } = c.req.query();
-    const remove = (tx: Tx) => ({ moved: removeStatus(tx, c.req.param("id"), move_to) });
-    return c.json(c.var.account.write((tx) => once(tx, request_id, () => remove(tx))));
+    return c.json(await removeStatus(c.var.account, c.req.param("id"), move_to, request_id));
   });
 }
 
@@ -141,15 +141,46 @@ function refuseNamesake(db: Db, wanted: string, except?: string): void {
 }
 
 /** Deletes a status; its contacts go to another one, or to none. Answers how many moved. */
-function removeStatus(tx: Tx, id: string, moveTo: string | undefined): number {
-  const target = moveTo && moveTo !== "none" ? statusById(tx, moveTo).id : null;
-  if (target === id) throw refuse("CONFLICT", "Pick another status than the one being deleted.");
-  const moved = tx.run(
-    "UPDATE contacts SET status_id = ?, updated_at = ? WHERE status_id = ? AND deleted_at IS NULL",
-    target,
-    tx.now,
+async function removeStatus(
+  account: Account,
+  id: string,
+  moveTo?: string,
+  request_id?: string,
+): Promise<{ moved: number }> {
+  const done = replyTo(account, request_id);
+  if (done) return JSON.parse(done);
+  const people = account.all<{ id: string }>(
+    "SELECT id FROM contacts WHERE status_id = ? AND deleted_at IS NULL",
     id,
   );
+  const ids = people.map((contact) => contact.id);
+  const moved = await inParts(account, ids, (tx, some) => moveContacts(tx, some, id, moveTo));
+  return account.write((tx) =>
+    once(tx, request_id, () => {
+      deleteStatus(tx, id, moveTo);
+      return { moved: moved.reduce((sum, count) => sum + count, 0) };
+    }),
+  );
+}
+
+function targetFor(db: Db, id: string, moveTo: string | undefined): string | null {
+  const target = moveTo && moveTo !== "none" ? statusById(db, moveTo).id : null;
+  if (target === id) throw refuse("CONFLICT", "Pick another status than the one being deleted.");
+  return target;
+}
+
+const moveContacts = (tx: Tx, ids: string[], from: string, moveTo: string | undefined): number =>
+  tx.run(
+    `UPDATE contacts SET status_id = ?, updated_at = ?
+     WHERE id IN (SELECT value FROM json_each(?)) AND +status_id = ? AND deleted_at IS NULL`,
+    targetFor(tx, from, moveTo),
+    tx.now,
+    JSON.stringify(ids),
+    from,
+  );
+
+function deleteStatus(tx: Tx, id: string, moveTo: string | undefined): void {
+  const target = targetFor(tx, id, moveTo);
   loseThing(tx, "contact_statuses", id, target);
   // Restored, a deleted contact stands where the others went. Who comes in by a form does, too, and nobody's series ends.
   for (const { table, column } of linksTo(tx.tables, "contact_statuses")) {
@@ -159,7 +190,6 @@ function removeStatus(tx: Tx, id: string, moveTo: string | undefined): number {
   softDelete(tx, "contact_statuses", id);
   const starred = moveTo ? target : statuses(tx)[0]?.id;
   if (is_default && starred) makeDefault(tx, starred);
-  return moved;
 }
 
 /** Adds what a trade starts with and the account lacks; changes nothing that is there. */

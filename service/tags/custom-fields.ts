@@ -13,10 +13,10 @@ import { readAs, writesDayFirst } from "../../domain/typed.ts";
 import type { App } from "../ground/area.ts";
 import { name, readBody, readQuery } from "../ground/http/read.ts";
 import { changing, withOthersChanges } from "../ground/records/changes.ts";
-import { loseThing } from "../ground/records/naming.ts";
+import { deleteWidespread } from "../ground/records/widespread.ts";
 import { refuse } from "../ground/refusal.ts";
 import { accountCountry } from "../ground/settings/country.ts";
-import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
+import { insert, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 
 const patch = z
@@ -66,12 +66,8 @@ export function customFieldRoutes(app: App): void {
     return c.json({ count: countHolding(c.var.account, c.req.param("id"), value) });
   });
 
-  app.delete("/custom-fields/:id", (c) => {
-    const id = c.req.param("id");
-    c.var.account.write((tx) => {
-      loseThing(tx, "custom_fields", id);
-      softDelete(tx, "custom_fields", id);
-    });
+  app.delete("/custom-fields/:id", async (c) => {
+    await deleteWidespread(c.var.account, "custom_fields", c.req.param("id"));
     return c.json({ ok: true });
   });
 }

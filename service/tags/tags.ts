@@ -7,9 +7,10 @@ import type { App } from "../ground/area.ts";
 import { color, idList, name, readBody } from "../ground/http/read.ts";
 import { recorded } from "../ground/records/batches.ts";
 import { changing, withOthersChanges } from "../ground/records/changes.ts";
-import { carryName, loseThing } from "../ground/records/naming.ts";
+import { carryName } from "../ground/records/naming.ts";
+import { deleteWidespread } from "../ground/records/widespread.ts";
 import { refuse } from "../ground/refusal.ts";
-import { deletionStamp, insert, softDelete, type Tx, update } from "../ground/store/account.ts";
+import { type Account, deletionStamp, insert, type Tx, update } from "../ground/store/account.ts";
 import { change } from "../ground/store/change.ts";
 import { inParts } from "../ground/store/parts.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -69,8 +70,8 @@ export function tagRoutes(app: App): void {
     return c.json({ tag: changed } satisfies TagReply);
   });
 
-  app.delete("/tags/:id", (c) => {
-    c.var.account.write((tx) => deleteTag(tx, c.req.param("id")));
+  app.delete("/tags/:id", async (c) => {
+    await deleteTag(c.var.account, c.req.param("id"));
     return c.json({ ok: true });
   });
 
@@ -136,20 +137,20 @@ function updateTag(
 }
 
 /** Its links go even where their record is deleted: restored, that must not carry a tag that is gone. */
-function deleteTag(tx: Tx, id: string): void {
-  loseThing(tx, "tags", id);
-  if (!softDelete(tx, "tags", id)) return;
-  const { deleted_at = "" } = tx.get<TagRecord>("SELECT * FROM tags WHERE id = ?", id) ?? {};
-  const stamp = deletionStamp(tx);
-  for (const { links } of Object.values(TAG_OWNERS)) {
-    tx.run(
-      `UPDATE ${links} SET deleted_at = ?, updated_at = ? WHERE tag_id = ? AND deleted_at <> ?`,
-      stamp,
-      tx.now,
-      id,
-      deleted_at,
-    );
-  }
+async function deleteTag(account: Account, id: string): Promise<void> {
+  await deleteWidespread(account, "tags", id);
+  account.write((tx) => {
+    const stamp = deletionStamp(tx);
+    for (const { links } of Object.values(TAG_OWNERS)) {
+      tx.run(
+        `UPDATE ${links} SET deleted_at = ?, updated_at = ? WHERE tag_id = ?
+           AND deleted_at <> (SELECT deleted_at FROM tags t WHERE t.id = tag_id)`,
+        stamp,
+        tx.now,
+        id,
+      );
+    }
+  });
 }
 
 function changeTags(

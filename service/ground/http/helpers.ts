@@ -1,7 +1,6 @@
 /**
- * Imports, exports and backups work on a whole account at once, some for many seconds, and what half of the contacts have
- * takes its time to delete. They are passed on to other processes of the same service, and this one goes on answering
- * everybody.
+ * Imports, exports and backups work on a whole account at once, some for many seconds. They are passed on to other processes
+ * of the same service, and this one goes on answering everybody.
  */
 import { spawn } from "node:child_process";
 import { once } from "node:events";
@@ -33,8 +32,7 @@ interface Task {
 }
 
 const ENTRY = join(import.meta.dirname, "../../helper.ts");
-const HEAVY =
-  /^\w+ \/(import|export|backup)\/|^DELETE \/(tags|contact-statuses|custom-fields|workflows)\//;
+const HEAVY = /^\w+ \/(import|export|backup)\//;
 /** Tells a helper where it is. */
 export const OWN_COMPUTER = "own";
 const STOPPED = "This was stopped halfway. Nothing was saved. Try again.";

@@ -12,9 +12,9 @@ import { refuse } from "../refusal.ts";
 import { type Account, restamp, type Tx } from "../store/account.ts";
 import { inParts } from "../store/parts.ts";
 import type { Db } from "../store/sqlite.ts";
-import { partsOf } from "../store/tables.ts";
 import type { TablesOf } from "./mentions.ts";
 import { findThing, toldOfLoss } from "./naming.ts";
+import { bringToMany } from "./widespread.ts";
 
 const asked = z.object({
   kind: z.enum(CONSEQUENTIAL),
@@ -35,9 +35,12 @@ export const deletions: Area = {
     });
     app.post("/undo", async (c) => {
       const { kind, ids } = await readBody(c, undone);
-      await bringLargeParts(c.var.account, kind, ids);
-      await inParts(c.var.account, ids, (tx, some) => {
-        for (const id of some) undoDeletion(tx, kind, id);
+      const { account } = c.var;
+      // Of several at once, such as tasks, none has much.
+      const [id = "", ...others] = ids;
+      if (others.length === 0 && goneIn(account, kind, id)) await bringToMany(account, kind, id);
+      await inParts(account, ids, (tx, some) => {
+        for (const one of some) undoDeletion(tx, kind, one);
       });
       return c.json({ ok: true });
     });
@@ -57,33 +60,6 @@ function consequencesOf(account: Account, { kind, ids, next }: z.output<typeof a
   const all = [...told, ...lost];
   const more = all.length - MOST_TOLD;
   return more > 1 ? [...all.slice(0, MOST_TOLD), `So it is with ${more} others.`] : all;
-}
-
-const MANY = 1_000;
-
-/**
- * What half of the contacts have, such as a tag, comes back to them first, while others are served. Nobody sees it until the
- * tag itself is back.
- */
-async function bringLargeParts(account: Account, table: string, ids: string[]): Promise<void> {
-  for (const { table: part, column } of partsOf(account.tables, table)) {
-    const nextGone = () =>
-      account.all<{ id: string; stamp: string }>(
-        `SELECT p.id, p.deleted_at AS stamp
-         FROM ${table} t JOIN ${part} p ON p.deleted_at = t.deleted_at AND +p.${column} = t.id
-         WHERE t.id IN (SELECT value FROM json_each(?)) LIMIT ${MANY}`,
-        JSON.stringify(ids),
-      );
-    for (let gone = nextGone(); gone.length === MANY; gone = nextGone()) {
-      for (const id of ids) goneIn(account, table, id);
-      await inParts(account, gone, (tx, some) => {
-        for (const [from, rows] of Map.groupBy(some, ({ stamp }) => stamp)) {
-          const those = rows.map(({ id }) => id);
-          restamp(tx, part, "id", those, { from, to: null });
-        }
-      });
-    }
-  }
 }
 
 /** With all that went with it. */
