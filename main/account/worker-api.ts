@@ -1,5 +1,4 @@
 /** The account service's REST API: every write of a record, all that the service does, and many reads. */
-import { writeFile } from "node:fs/promises";
 import { setTimeout as pause } from "node:timers/promises";
 import { REQUEST_ID_HEADER } from "../../domain/repeated.ts";
 import { isDiskFull } from "../../domain/storage-faults.ts";
@@ -82,9 +81,14 @@ export async function workerApiBytes(path: string): Promise<Uint8Array<ArrayBuff
   return bytesOf(await send("GET", path));
 }
 
-/** For a reply that is too long for memory. */
-export async function workerApiToFile(path: string, file: string): Promise<void> {
-  await send("GET", path, { take: (content) => writeFile(file, content, { mode: 0o600 }) });
+/** For a reply that is too long for memory, which is asked for when the first piece is. */
+export async function* workerApiPieces(path: string): AsyncGenerator<Uint8Array> {
+  const { readable, writable } = new TransformStream<Uint8Array, Uint8Array>();
+  // What was taken already can't be taken back.
+  const sent = send("GET", path, { take: (content) => content.pipeTo(writable), mayRepeat: false });
+  sent.catch((error) => writable.abort(error)).catch(() => {});
+  yield* readable;
+  await sent;
 }
 
 interface SendOptions {

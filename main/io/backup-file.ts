@@ -1,4 +1,7 @@
-/** Whether a file is a backup that can be restored. Runs in a thread, since it may be larger than memory. */
+/**
+ * Whether a file is a backup that can be restored. Runs in a thread, since it may be larger than memory. Where it begins as
+ * the service writes them, its beginning says all: the service reads the whole file before it changes anything.
+ */
 import { createReadStream } from "node:fs";
 import { rowReader } from "../../domain/json-rows.ts";
 
@@ -11,6 +14,8 @@ export interface BackupFile {
 const BYTE_ORDER_MARK = "\ufeff";
 /** {"tables": {"contacts": [… */
 const DEPTH_OF_ROWS = 3;
+const KNOWN_BEGINNING = /^\s*\{\s*"schema_version"\s*:\s*2\s*,/;
+export const NO_JSON = "File is not valid JSON. Pick a backup produced by Export everything.";
 
 export async function checkBackup(path: string): Promise<BackupFile> {
   let start: number | undefined;
@@ -26,11 +31,12 @@ export async function checkBackup(path: string): Promise<BackupFile> {
       const isMarked = start === undefined && text.startsWith(BYTE_ORDER_MARK);
       start ??= isMarked ? Buffer.byteLength(BYTE_ORDER_MARK) : 0;
       reader.add(isMarked ? text.slice(1) : text);
+      if (hasRecords && KNOWN_BEGINNING.test(reader.rest())) return { start, hasRecords };
     }
     backup = JSON.parse(reader.rest());
   } catch (error) {
     if (!(error instanceof SyntaxError)) throw error;
-    throw new Error("File is not valid JSON. Pick a backup produced by Export everything.");
+    throw new Error(NO_JSON);
   }
   const version = backup?.schema_version;
   if (version !== 2) {

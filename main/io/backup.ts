@@ -1,54 +1,21 @@
 /** The whole account in one file, and back. What destroys records is confirmed with the password. */
 import { createReadStream } from "node:fs";
-import { mkdtemp, readdir, rm, stat } from "node:fs/promises";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { text } from "node:stream/consumers";
 import type { PasswordConfirmation, RestoreResult } from "../../bridge/contract/data.ts";
 import type { IpcFailure, IpcResult } from "../../bridge/result.ts";
 import type { Backup, RestoreReply } from "../../domain/api/data.ts";
 import type { Shell } from "../../shell/shell.ts";
 import { longWork } from "../account/long-work.ts";
-import { WorkerApiError, workerApi, workerApiToFile } from "../account/worker-api.ts";
+import { WorkerApiError, workerApi, workerApiPieces } from "../account/worker-api.ts";
 import { failureResult } from "../ipc/result.ts";
+import { NO_JSON } from "./backup-file.ts";
 import { today } from "./export-csv.ts";
 import { jsonWith } from "./post-rows.ts";
 import { inThread } from "./thread.ts";
 
 /** Answers the path written, or null. The service sends the document as it stands in the file. */
 export function exportBackup(shell: Shell): Promise<string | null> {
-  return longWork("saving a backup", () => saveBackup(shell));
-}
-
-async function saveBackup(shell: Shell): Promise<string | null> {
-  await dropLeftovers();
-  // With its photos and files it may be larger than memory.
-  const folder = await mkdtemp(join(tmpdir(), DRAFTS));
-  try {
-    const file = join(folder, "backup.json");
-    await workerApiToFile("/backup/export", file);
-    lacks = await whatIsMissing(file);
-    return await shell.saveAs(
-      `halvery_backup_${today()}.json`,
-      createReadStream(file),
-      "Export everything",
-    );
-  } finally {
-    await rm(folder, { recursive: true, force: true });
-  }
-}
-
-const DRAFTS = "halvery-backup-";
-const DAY = 24 * 3_600_000;
-
-/** What a crash cut off would lie there for good, with all records in it. */
-async function dropLeftovers(): Promise<void> {
-  const names = (await readdir(tmpdir())).filter((name) => name.startsWith(DRAFTS));
-  for (const folder of names.map((name) => join(tmpdir(), name))) {
-    const { mtimeMs = Date.now() } = (await stat(folder).catch(() => undefined)) ?? {};
-    // Another user's can't be removed, and needn't be.
-    if (Date.now() - mtimeMs > DAY) await rm(folder, { recursive: true }).catch(() => {});
-  }
+  const name = `halvery_backup_${today()}.json`;
+  return longWork("saving a backup", () => shell.saveAs(name, backupPieces(), "Export everything"));
 }
 
 let lacks: string | null = null;
@@ -58,9 +25,16 @@ export const backupLacks = () => lacks;
 /** Longer than what a backup says of itself at its end. */
 const END = 16 * 1024;
 
-async function whatIsMissing(file: string): Promise<string | null> {
-  const { size } = await stat(file);
-  const end = await text(createReadStream(file, { start: Math.max(0, size - END) }));
+async function* backupPieces(): AsyncGenerator<Uint8Array> {
+  let end = Buffer.alloc(0);
+  for await (const piece of workerApiPieces("/backup/export")) {
+    end = Buffer.concat([end, piece.subarray(-END)]).subarray(-END);
+    yield piece;
+  }
+  lacks = whatIsMissing(end.toString());
+}
+
+function whatIsMissing(end: string): string | null {
   const told = /\n {2}"missing": (\{[^}]*\})\n\}$/.exec(end)?.[1];
   if (!told) return null;
   const tables = Object.entries(JSON.parse(told) as NonNullable<Backup["missing"]>);
@@ -123,7 +97,9 @@ function post(path: string, start: number, fields: object): Promise<RestoreReply
   const body = jsonWith(fields, "data", () => createReadStream(path, { start }));
   return longWork("restoring a backup", () =>
     workerApi<RestoreReply>("/backup/restore", { method: "POST", body }),
-  );
+  ).catch((error) => {
+    throw error.code === "INVALID_JSON" ? new Error(NO_JSON) : error;
+  });
 }
 
 function told(reply: Partial<RestoreReply> | null, mode: string): RestoreResult {

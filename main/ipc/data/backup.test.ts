@@ -1,6 +1,3 @@
-import { existsSync, mkdtempSync, utimesSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { dataDesktop } from "../../io/testing.ts";
 
@@ -11,10 +8,7 @@ test("a backup goes into a file and back, merged or in place of what is there", 
   const { api, client, choose, saved } = await dataDesktop();
   const add = (first_name: string) => client.call("POST", "/contacts", { first_name });
   await add("Ada");
-  const leftover = mkdtempSync(join(tmpdir(), "halvery-backup-"));
-  utimesSync(leftover, 1, 1);
   await api.export.json();
-  expect(existsSync(leftover)).toBe(false);
   const backup = saved.get(`halvery_backup_${day}.json`) ?? "";
   expect(backup).toBe(JSON.stringify(JSON.parse(backup), null, 2));
 
@@ -53,6 +47,15 @@ test.each([
   const { api, choose } = await dataDesktop();
   const path = await choose("backup.json", content, "backup");
   await expect(api.import.restore(path, "replace", { password: "" })).rejects.toThrow(message);
+});
+
+test("a backup that was cut off is refused, however well it begins", async () => {
+  const { api, choose, client } = await dataDesktop();
+  const cut =
+    '{"schema_version": 2, "tables": {"contacts": [{"id": "c1", "first_name": "Ada"}, {"id';
+  const path = await choose("backup.json", cut, "backup");
+  await expect(api.import.restore(path, "merge")).rejects.toThrow("File is not valid JSON.");
+  expect(client.account.all("SELECT id FROM contacts")).toEqual([]);
 });
 
 test("a backup that isn't whole says what it lacks", async () => {
