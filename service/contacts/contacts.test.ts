@@ -201,6 +201,41 @@ test("a tag that is brought back after a merge is there once", async () => {
   });
 });
 
+test("a merge takes the texts and the history of many years along, or nothing", async () => {
+  const client = await testService().signUp();
+  const [kept, other] = [
+    await add(client, { first_name: "A" }),
+    await add(client, { first_name: "B" }),
+  ];
+  const long_ago = { created_at: "2020-01-01T00:00:00.000Z", updated_at: "2020-01-01" };
+  client.account.write((tx) => {
+    for (let n = 0; n < 600; n++) {
+      const text = {
+        ...long_ago,
+        contact_id: other,
+        thread_key: `c:${other}`,
+        status: "delivered",
+      };
+      const entity_id = insert(tx, "sms_messages", { ...text, direction: "outbound" });
+      const metadata = JSON.stringify({ contact_id: other });
+      const line = { entity_type: "sms", entity_id, action: "sent", metadata, occurred_at: "2020" };
+      insert(tx, "activity", { ...long_ago, ...line });
+    }
+  });
+  const whose = () =>
+    client.account.all(
+      `SELECT contact_id AS id, count(*) AS n FROM sms_messages m WHERE thread_key = 'c:' || contact_id
+         AND EXISTS (SELECT 1 FROM activity WHERE entity_id = m.id
+           AND json_extract(metadata, '$.contact_id') = m.contact_id) GROUP BY 1`,
+    );
+  const merge = async (merge_ids: string[]) =>
+    (await client.call("POST", "/contacts/merge", { keep_id: kept, merge_ids })).status;
+  expect(await merge([other, "nobody"])).toBe(404);
+  expect(whose()).toEqual([{ id: other, n: 600 }]);
+  expect(await merge([other])).toBe(200);
+  expect(whose()).toEqual([{ id: kept, n: 600 }]);
+});
+
 test("a merge keeps what somebody chose over what everybody has, and tells the rest in a note", async () => {
   const client = await testService().signUp();
   const { account, call } = client;

@@ -75,7 +75,7 @@ function manyRoutes(app: App): void {
 
   app.post("/contacts/merge", async (c) => {
     const body = await readBody(c, merge);
-    const merged = c.var.account.write((tx) => mergeContacts(tx, body));
+    const merged = await mergeContacts(c.var.account, body);
     return c.json({ merged } satisfies MergeReply);
   });
 }

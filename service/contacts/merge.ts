@@ -15,23 +15,45 @@ import { carryOver } from "../ground/records/naming.ts";
 import { refreshSearch } from "../ground/records/search.ts";
 import { faulty } from "../ground/refusal.ts";
 import { unsubscribe, wantsNoTexts } from "../ground/sending/unwanted.ts";
-import { insert, type Tx, update } from "../ground/store/account.ts";
+import { type Account, insert, type Tx, update } from "../ground/store/account.ts";
 import { change } from "../ground/store/change.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 import { linksTo } from "../ground/store/tables.ts";
 import { customFieldValuesOf } from "../tags/custom-fields.ts";
 import { createNote } from "../tasks/notes.ts";
 import { contactById, contactKind, contactSearch, fullName } from "./contacts.ts";
+import { moveLinks, movePast } from "./moving.ts";
 
 /** Answers how many were merged into the kept one. */
-export function mergeContacts(tx: Tx, { keep_id, merge_ids }: MergeBody): number {
-  const others = [...new Set(merge_ids)].map((id) => contactById(tx, id));
-  if (others.some((contact) => contact.id === keep_id)) {
+export async function mergeContacts(account: Account, body: MergeBody): Promise<number> {
+  const others = othersIn(account, body);
+  await movePast(
+    account,
+    body.keep_id,
+    others.map(({ id }) => id),
+  );
+  return account.write((tx) => mergeNow(tx, body));
+}
+
+function othersIn(db: Db, { keep_id, merge_ids }: MergeBody): ContactRecord[] {
+  const [, ...others] = [...new Set([keep_id, ...merge_ids])].map((id) => contactById(db, id));
+  if (merge_ids.includes(keep_id)) {
     throw faulty("merge_ids", "holds the contact that is to stay");
   }
+  return others;
+}
+
+/** At once: of two who wait for the same message one gets it. */
+function mergeNow(tx: Tx, body: MergeBody): number {
+  const { keep_id } = body;
+  const others = othersIn(tx, body);
   const hasStopped = others.some(({ id }) => wantsNoTexts(tx, id));
   for (const other of others) takeOver(tx, contactById(tx, keep_id), other);
-  // All at once, since there may be thousands in an old account.
-  moveLinks(tx, keep_id, JSON.stringify(merge_ids));
+  moveLinks(
+    tx,
+    keep_id,
+    others.map(({ id }) => id),
+  );
   reckonDrafts(tx, { contact_id: keep_id, company_id: null });
   const kept = contactById(tx, keep_id);
   for (const other of others) letGo(tx, kept, other);
@@ -201,29 +223,4 @@ function moveOwn(tx: Tx, keptId: string, otherId: string): void {
     );
     tx.run(`UPDATE ${table} SET ${column} = ? WHERE ${column} = ?`, keptId, otherId);
   }
-}
-
-function moveLinks(tx: Tx, keptId: string, otherIds: string): void {
-  const ofOthers = "IN (SELECT value FROM json_each(?))";
-  for (const { table, column, kind, once } of linksTo(tx.tables, "contacts")) {
-    if (once) continue;
-    const ofKind = kind ? `${kind} = 'contact' AND` : "";
-    tx.run(
-      `UPDATE ${table} SET ${column} = ? WHERE ${ofKind} ${column} ${ofOthers}`,
-      keptId,
-      otherIds,
-    );
-  }
-  tx.run(
-    `UPDATE sms_messages SET thread_key = ?
-     WHERE thread_key IN (SELECT 'c:' || value FROM json_each(?))`,
-    `c:${keptId}`,
-    otherIds,
-  );
-  tx.run(
-    `UPDATE activity SET metadata = json_set(metadata, '$.contact_id', ?)
-     WHERE json_extract(metadata, '$.contact_id') ${ofOthers}`,
-    keptId,
-    otherIds,
-  );
 }
