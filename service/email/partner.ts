@@ -3,7 +3,8 @@ import { domainToASCII, domainToUnicode } from "node:url";
 import type { EmailAddress } from "../../domain/api/email.ts";
 import { partnerDetails } from "../contacts/contacts.ts";
 import { listen } from "../ground/jobs/events.ts";
-import type { Tx } from "../ground/store/account.ts";
+import type { Account, Tx } from "../ground/store/account.ts";
+import { inParts, lookThrough } from "../ground/store/parts.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { logOnContact } from "./contact-log.ts";
 import type { ReceivedMail } from "./read-mail.ts";
@@ -13,22 +14,29 @@ import { PARTNER } from "./schema.ts";
  * Puts past e-mails with these addresses on the pages of their contacts. Answers how many. The plus keeps SQLite from going
  * through all letters of strangers.
  */
-export function linkPast(tx: Tx, emails: string[]): number {
-  let linked = 0;
-  for (const email of emails) {
-    const contact_id = contactWith(tx, email.trim());
-    if (!contact_id) continue;
-    const messages = tx.all<{ id: string }>(
-      `UPDATE email_messages SET contact_id = ? WHERE ${PARTNER} IN (SELECT value FROM json_each(?))
-         AND +contact_id IS NULL AND deleted_at IS NULL AND folder IN ('inbox', 'sent', 'archive')
-       RETURNING id`,
-      contact_id,
+export async function linkPast(account: Account, emails: string[]): Promise<number> {
+  const found = await lookThrough(emails, (email) => {
+    if (!contactWith(account, email.trim())) return [];
+    const messages = account.all<{ id: string }>(
+      `SELECT id FROM email_messages WHERE ${PARTNER} IN (SELECT value FROM json_each(?))
+         AND +contact_id IS NULL AND deleted_at IS NULL AND folder IN ('inbox', 'sent', 'archive')`,
       spellingsOf(email),
     );
-    for (const { id } of messages) logOnContact(tx, id);
-    linked += messages.length;
-  }
-  return linked;
+    return messages.map(({ id }) => ({ id, email }));
+  });
+  // As they stand in the file: neighbours are written together.
+  const messages = found.flat().sort((a, b) => (a.id < b.id ? -1 : 1));
+  const linked = await inParts(account, messages, (tx, some) =>
+    some.filter(({ id, email }) => linkOne(tx, id, contactWith(tx, email.trim()))),
+  );
+  return linked.flat().length;
+}
+
+function linkOne(tx: Tx, id: string, contact: string | null): boolean {
+  const link = "UPDATE email_messages SET contact_id = ? WHERE id = ? AND contact_id IS NULL";
+  if (!contact || tx.run(link, contact, id) === 0) return false;
+  logOnContact(tx, id);
+  return true;
 }
 
 /** Nobody reads these. */
@@ -168,9 +176,9 @@ const addressOf = (db: Db, contactId: string): string =>
 /** Who wrote before they were a contact brings their mail along. */
 export const adopting = listen(
   ["contact.created", "contact.updated", "contact.restored", "contact.imported"],
-  ({ payload: { email } }) =>
-    (tx) =>
-      linkPast(tx, email ? [email] : []),
+  async ({ payload: { email } }, { account }) => {
+    await linkPast(account, email ? [email] : []);
+  },
   {
     wants: ({ payload: { email } }, db) =>
       db.get(

@@ -14,7 +14,7 @@ export function peopleRoutes(app: App): void {
 
   app.post("/import/email-people/link", async (c) => {
     const { emails } = await readBody(c, z.object({ emails: z.array(text(320)).max(MOST) }));
-    return c.json({ linked: c.var.account.write((tx) => linkPast(tx, emails)) });
+    return c.json({ linked: await linkPast(c.var.account, emails) });
   });
 }
 

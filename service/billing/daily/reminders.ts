@@ -7,6 +7,7 @@ import type { Service } from "../../ground/service.ts";
 import { accountDay, accountZone } from "../../ground/settings/zone.ts";
 import { type Account, insert } from "../../ground/store/account.ts";
 import { change } from "../../ground/store/change.ts";
+import { lookThrough } from "../../ground/store/parts.ts";
 import { aboutDocument, invoiceById, shownInvoice } from "../invoices.ts";
 import { prepare } from "../mails/send.ts";
 import { spelledDate } from "../mails/wording.ts";
@@ -44,12 +45,14 @@ export async function remind(
     Number(isSure),
   );
   const zone = accountZone(account);
-  for (const { sent_at, ...invoice } of open) {
-    const sent_on = dateKeyInZone(Date.parse(sent_at), zone);
-    const known = { ...invoice, sent_on };
+  const due = await lookThrough(open, ({ sent_at, ...invoice }) => {
+    const known = { ...invoice, sent_on: dateKeyInZone(Date.parse(sent_at), zone) };
     const step = stepDue(reminders, known, today);
-    if (step === undefined || mayHaveGoneOut(account, addDays(lateFrom(known), step))) continue;
-    await sendReminder(service, account, invoice.id, step);
+    const isSent = step !== undefined && mayHaveGoneOut(account, addDays(lateFrom(known), step));
+    return { id: invoice.id, step: isSent ? undefined : step };
+  });
+  for (const { id, step } of due) {
+    if (step !== undefined) await sendReminder(service, account, id, step);
   }
 }
 

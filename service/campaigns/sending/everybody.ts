@@ -14,8 +14,9 @@ export function everybody<Reply>(
   campaign: string,
   body: (tx: Tx, some: string) => Reply,
 ): Promise<Reply[]> {
+  // Neighbours in the file are written together.
   const all = account.all<{ place: number }>(
-    "SELECT rowid AS place FROM campaign_recipients WHERE campaign_id = ?",
+    "SELECT rowid AS place FROM campaign_recipients WHERE campaign_id = ? ORDER BY rowid",
     campaign,
   );
   const places = all.map(({ place }) => place);

@@ -74,8 +74,9 @@ export function sendWaiting(tx: Tx, { id, is_held }: Pick<Webhook, "id" | "is_he
       id,
     );
   }
-  const waiting = tx.all<Delivery>(
-    `SELECT * FROM webhook_deliveries WHERE subscription_id = ? AND status IN ('pending', 'failed')
+  const waiting = tx.all<Pick<Delivery, "id" | "subscription_id">>(
+    `SELECT id, subscription_id FROM webhook_deliveries
+     WHERE subscription_id = ? AND status IN ('pending', 'failed')
      ORDER BY created_at, id`,
     id,
   );
