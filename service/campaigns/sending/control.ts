@@ -180,6 +180,8 @@ export async function stop(account: Account, id: string): Promise<StopReply> {
     // Somebody may have joined, or resumed it, meanwhile.
     const others = dropWaiting(tx, id);
     update(tx, "campaigns", id, { status: "sent", problem: null, is_over: 1 });
+    // For what is on its way, if anything is.
+    sendSoon(tx, id);
     return { cancelled: dropped.reduce((sum, count) => sum + count, others) };
   });
 }

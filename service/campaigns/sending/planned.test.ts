@@ -140,3 +140,15 @@ test.each([
   expect(shop.resend.mails).toHaveLength(sent);
   expect((await shop.read(id)).status).toBe(sent ? "sent" : "paused");
 });
+
+test("nobody seems to wait for a campaign that stood still and was stopped then", async () => {
+  const shop = await campaignAccount();
+  shop.addContacts(2);
+  shop.resend.refuseMails({ statusCode: 500, name: "internal_server_error", message: "Not now" });
+  const id = await shop.sending();
+  await shop.pass(15, HOUR);
+  shop.resend.refuseMails();
+  await shop.call("POST", `/campaigns/${id}/stop`);
+  await shop.pass(2);
+  expect(await shop.read(id)).toMatchObject({ status: "sent", totals: { recipients: 0 } });
+});
