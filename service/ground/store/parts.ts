@@ -23,10 +23,9 @@ export async function inParts<Id, Reply>(
   most = MOST,
 ): Promise<Reply[]> {
   const replies: Reply[] = [];
-  let size = FIRST;
+  let size = Math.min(FIRST, Math.ceil(most / 4));
   for (let at = 0; at < ids.length; ) {
     if (at > 0) {
-      await setImmediate();
       await shortened(account.path);
       await unlocked(account);
     }
@@ -36,6 +35,8 @@ export async function inParts<Id, Reply>(
     at += some.length;
     const fitting = (some.length * LONGEST) / (performance.now() - start);
     size = Math.max(1, Math.floor(Math.min(fitting, 2 * size, most)));
+    // Also after the last, since something else may follow.
+    if (some.length < ids.length) await setImmediate();
   }
   return replies;
 }
