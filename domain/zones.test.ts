@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { dateKeyInZone, zonedTimeToInstant } from "./zones.ts";
+import { dateKeyInZone, isZone, zonedTimeToInstant } from "./zones.ts";
 
 const toronto = "America/Toronto";
 
@@ -23,4 +23,9 @@ test("an instant has its own date in each zone", () => {
   const instant = Date.parse("2026-07-01T02:00:00Z");
   expect(dateKeyInZone(instant, toronto)).toBe("2026-06-30");
   expect(dateKeyInZone(instant, "Asia/Kathmandu")).toBe("2026-07-01");
+});
+
+test("a time with its zone is no zone", () => {
+  expect(isZone("Europe/Paris")).toBe(true);
+  expect(isZone("2027-03-02T10:00:00+14:00")).toBe(false);
 });

@@ -20,7 +20,8 @@ export function dateKeyInZone(epochMs: number, zone: string): string {
 
 export function isZone(zone: string): boolean {
   try {
-    zoned(0, zone);
+    // Temporal would take the zone out of a whole time.
+    new Intl.DateTimeFormat("en", { timeZone: zone });
     return true;
   } catch {
     return false;
