@@ -12,6 +12,7 @@ import { formatPhone } from "../../../ui/phone.ts";
 import { matchesSearch, searchFor } from "../../../ui/search.ts";
 import { useLoad } from "../../../ui/use-load.ts";
 import { contactFullName } from "../../contact-name.ts";
+import { filterRows, useSliced } from "../../list/slices.ts";
 
 const toggled = (ids: readonly string[], id: string) =>
   ids.includes(id) ? ids.filter((other) => other !== id) : [...ids, id];
@@ -108,15 +109,20 @@ export function ManualContactPicker(props: ManualContactPickerProps) {
   );
   const [query, setQuery] = useState("");
   const chosen = useMemo(() => new Set(contactIds), [contactIds]);
-  const shown = useMemo(() => {
-    const isSought = searchFor(query);
-    // Stored numbers have nothing between their digits.
-    const number = query.replace(/[\s().-]/g, "");
-    return reachable.filter(
-      ({ first_name, last_name, email, phone }) =>
-        isSought([first_name, last_name, email]) || Boolean(number && phone?.includes(number)),
-    );
-  }, [reachable, query]);
+  const shown = useSliced(
+    () => {
+      const isSought = searchFor(query);
+      // Stored numbers have nothing between their digits.
+      const number = query.replace(/[\s().-]/g, "");
+      return filterRows(
+        reachable,
+        ({ first_name, last_name, email, phone }) =>
+          isSought([first_name, last_name, email]) || Boolean(number && phone?.includes(number)),
+      );
+    },
+    [reachable, query],
+    NOBODY,
+  );
   return (
     <>
       <div className="flex items-center gap-3">
