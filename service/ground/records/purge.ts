@@ -3,6 +3,7 @@
  * with all that only they had, and so is what was removed from others. So are events that some listener could not be told
  * of in all that time, since they carry copies of records.
  */
+import { setImmediate } from "node:timers/promises";
 import type { Area } from "../area.ts";
 import { sweepFiles } from "../files/store.ts";
 import { type CountedDay, countedBefore, passedSince, withToday } from "../jobs/counted-days.ts";
@@ -10,8 +11,8 @@ import { type JobHandler, schedule } from "../jobs/jobs.ts";
 import type { Account, Tx } from "../store/account.ts";
 import { inParts } from "../store/parts.ts";
 import type { Db } from "../store/sqlite.ts";
-import { entityOf, linksTo, tablesWhere } from "../store/tables.ts";
-import { isRequired } from "./links.ts";
+import { linksTo, tablesWhere } from "../store/tables.ts";
+import { letGo, letGoOfMany, waysToLetGo } from "./letting-go.ts";
 
 const DAY = 24 * 3_600_000;
 const DAYS_KEPT = 30;
@@ -105,65 +106,37 @@ async function forget(
   until: string,
   time = "deleted_at",
 ): Promise<void> {
-  const isNamed = linksTo(account.tables, table).length > 0;
   const old = account.all<{ id: string }>(`SELECT id FROM ${table} WHERE ${time} <= ?`, until);
   const ids = old.map(({ id }) => id);
-  await inParts(
-    account,
-    ids,
-    (tx, some) => {
-      // Some may have come back meanwhile.
-      const still = tx.all<{ id: string }>(
-        `SELECT id FROM ${table} WHERE id ${NAMED} AND +${time} <= ?`,
+  /** Some may have come back meanwhile. */
+  const still = (db: Db, some: string[]) =>
+    db
+      .all<{ id: string }>(
+        `SELECT id FROM ${table} WHERE id IN (SELECT value FROM json_each(?)) AND +${time} <= ?`,
         JSON.stringify(some),
         until,
+      )
+      .map(({ id }) => id);
+  const ways = linksTo(account.tables, table).length > 0 ? waysToLetGo(account, table) : [];
+  const most = ways.length > 0 ? RECORDS_AT_ONCE : ids.length;
+  for (let at = 0; at < ids.length; at += most) {
+    const some = ids.slice(at, at + most);
+    await letGoOfMany(account, ways, still(account, some));
+    await setImmediate();
+    const goForGood = (tx: Tx, few: string[]) => {
+      const gone = still(tx, few);
+      letGo(tx, ways, gone);
+      tx.run(
+        `DELETE FROM ${table} WHERE id IN (SELECT value FROM json_each(?))`,
+        JSON.stringify(gone),
       );
-      const purgeSome = isNamed ? purgeRecords : purgeRows;
-      purgeSome(tx, table, JSON.stringify(still.map(({ id }) => id)));
-    },
-    isNamed ? RECORDS_AT_ONCE : undefined,
-  );
-}
-
-/** Apart, since many an index holds the living only. */
-function livingAndDeleted(db: Db, table: string): string[] {
-  const isMarked = db.get("SELECT 1 FROM pragma_table_info(?) WHERE name = 'deleted_at'", table);
-  return isMarked ? ["AND deleted_at IS NULL", "AND deleted_at IS NOT NULL"] : [""];
+    };
+    await inParts(account, some, goForGood, ways.length > 0 ? RECORDS_AT_ONCE : undefined);
+    await setImmediate();
+  }
 }
 
 function newestDeletion(db: Db): string {
   const row = db.get<{ value: string }>("SELECT value FROM meta WHERE key = 'deletion_stamp'");
   return row?.value ?? "";
-}
-
-const NAMED = "IN (SELECT value FROM json_each(?))";
-
-function purgeRows(tx: Tx, table: string, ids: string): void {
-  tx.run(`DELETE FROM ${table} WHERE id ${NAMED}`, ids);
-}
-
-function purgeRecords(tx: Tx, table: string, ids: string): void {
-  // What lives on without the record stops naming it: a contact's deals, or a note that came back with its deal.
-  for (const link of linksTo(tx.tables, table)) {
-    const { column } = link;
-    if (link.moved) continue;
-    const ofKind = link.kind ? `${link.kind} = '${entityOf(table)}' AND` : "";
-    const goes = link.forgotten || isRequired(tx, link);
-    const emptied = [column, ...(link.says ?? [])].map((name) => `${name} = NULL`);
-    for (const some of livingAndDeleted(tx, link.table)) {
-      const ofThese = `WHERE ${ofKind} ${column} IN (SELECT value FROM json_each(?2)) ${some}`;
-      const others = `${ofThese} AND NOT (${link.spared ?? "0"})`;
-      if (goes) tx.run(`DELETE FROM ${link.table} ${others}`, tx.now, ids);
-      tx.run(`UPDATE ${link.table} SET ${emptied.join(", ")} ${ofThese}`, tx.now, ids);
-    }
-  }
-  purgeRows(tx, table, ids);
-  if (table === "contacts") {
-    // It tells their name, number and words. What became of deals and invoices belongs to these.
-    tx.run(
-      `DELETE FROM activity WHERE json_extract(metadata, '$.contact_id') ${NAMED}
-         AND +entity_type IN ('sms', 'email', 'call', 'task', 'note')`,
-      ids,
-    );
-  }
 }
