@@ -3,6 +3,7 @@ import { setImmediate } from "node:timers/promises";
 import type { MailboxObject, StatusObject } from "imapflow";
 import type { ImapFlow } from "../ground/providers/mail-servers.ts";
 import { type Account, insert, type Tx, update } from "../ground/store/account.ts";
+import { inParts } from "../ground/store/parts.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { type FetchedMail, fetchMails, type MailReader } from "./fetch.ts";
 import { type Found, fileMessage } from "./file-message.ts";
@@ -156,7 +157,7 @@ export function folderReader(
       older ??= await uidsOf(client, 1, Math.min(state.first_uid - 1, state.last_uid));
       const some = older.splice(-reading.atOnce);
       await read(some, false);
-      if (older.length === 0) leaveUnfound(account, state.id);
+      if (older.length === 0) await leaveUnfound(account, state.id);
       save({ first_uid: older.length > 0 ? some[0] : 1 });
     },
     async retry() {
@@ -267,23 +268,36 @@ async function uidsOf(client: ImapFlow, first: number, last: number): Promise<nu
   return found.sort((a, b) => a - b);
 }
 
+/** Of all places, this many are looked at together. */
+const SPAN = 10_000;
+
 /** What is no longer in the folder. */
 async function letGo(client: ImapFlow, account: Account, folderId: string): Promise<void> {
   const there = new Set(await uidsOf(client, 1, LAST));
-  const gone = account
-    .all<{ id: string; uid: number }>(
-      "SELECT id, uid FROM email_places WHERE folder_id = ? AND uid IS NOT NULL",
+  let last = 0;
+  for (;;) {
+    const some = account.all<{ id: string; uid: number }>(
+      `SELECT id, uid FROM email_places WHERE folder_id = ? AND uid > ? ORDER BY uid LIMIT ${SPAN}`,
       folderId,
-    )
-    .filter(({ uid }) => !there.has(uid));
-  account.write((tx) => leavePlaces(tx, gone));
+      last,
+    );
+    await leave(
+      account,
+      some.filter(({ uid }) => !there.has(uid)),
+    );
+    last = some.at(-1)?.uid ?? last;
+    if (some.length < SPAN) return;
+    await setImmediate();
+  }
 }
 
 /** What was there before the server numbered the folder anew, and isn't any more. */
-function leaveUnfound(account: Account, folderId: string): void {
-  const gone = account.all<{ id: string }>(
-    "SELECT id FROM email_places WHERE folder_id = ? AND uid IS NULL",
+async function leaveUnfound(account: Account, folderId: string): Promise<void> {
+  const unfound = account.all<{ id: string }>(
+    "SELECT id FROM email_places WHERE folder_id = ? AND uid IS NULL ORDER BY rowid",
     folderId,
   );
-  account.write((tx) => leavePlaces(tx, gone));
+  await leave(account, unfound);
 }
+
+const leave = (account: Account, places: { id: string }[]) => inParts(account, places, leavePlaces);

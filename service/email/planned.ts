@@ -2,6 +2,7 @@
 import { EMAIL_TOO_LATE, type EmailAddress } from "../../domain/api/email.ts";
 import { askAgain } from "../ground/sending/again.ts";
 import { isTooLate } from "../ground/sending/late.ts";
+import { nextHours } from "../ground/sending/placing.ts";
 import { type Account, type Tx, update } from "../ground/store/account.ts";
 import { mailboxes } from "./mailboxes.ts";
 import { isFromMailbox, type Outgoing, outgoingById } from "./outgoing.ts";
@@ -67,6 +68,16 @@ export function askedAgain(tx: Tx, message: Outgoing, { isByWorkflow }: Queued):
   const own_address = ownAddressIn(tx, message.contact_id, JSON.parse(to_json));
   update(tx, "email_messages", message.id, { to_json, own_address });
   return { ...message, to_json, own_address };
+}
+
+export function laterHours(tx: Tx, { to_json, about }: Outgoing, payload: Queued) {
+  const [first]: EmailAddress[] = JSON.parse(to_json);
+  return nextHours(tx, "email", first?.email ?? "", { ...payload, about });
+}
+
+export function putOff(tx: Tx, payload: Queued, dueAt: string): void {
+  update(tx, "email_messages", payload.id, { scheduled_send_at: dueAt });
+  queue(tx, { ...payload, dueAt });
 }
 
 /** Of a bulk send, each one leaves in its turn, which may be hours later. So long as others do, it isn't late. */

@@ -1,6 +1,7 @@
 /** Which messages are read, on the server and here. */
 import type { ImapFlow } from "../ground/providers/mail-servers.ts";
 import type { Account } from "../ground/store/account.ts";
+import { inParts } from "../ground/store/parts.ts";
 import { isNumberedAs, type Numbered, takeMark } from "./places.ts";
 
 interface Mark extends Numbered {
@@ -37,9 +38,9 @@ export async function sendReadMarks(
       lock?.release();
     }
   }
-  account.write((tx) => {
-    for (const { id, is_read } of marks) {
-      if (untold.has(id)) continue;
+  const told = marks.filter(({ id }) => !untold.has(id));
+  await inParts(account, told, (tx, some) => {
+    for (const { id, is_read } of some) {
       // Unless the user has changed their mind meanwhile.
       tx.run("UPDATE email_messages SET seen_waits = 0 WHERE id = ? AND is_read = ?", id, is_read);
     }
@@ -84,8 +85,8 @@ export async function takeReadMarks(
     highestModseq && since && BigInt(since) < highestModseq
       ? await client.fetchAll("1:*", wanted, { uid: true, changedSince: BigInt(since) })
       : await client.fetchAll(`${Math.max(1, exists - WITHOUT_HISTORY + 1)}:*`, wanted);
-  account.write((tx) => {
-    for (const { uid, flags } of found) {
+  await inParts(account, found, (tx, some) => {
+    for (const { uid, flags } of some) {
       takeMark(tx, { folder_id, uid }, flags?.has("\\Seen") ?? false);
     }
   });

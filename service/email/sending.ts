@@ -25,7 +25,7 @@ import { addAttachment, storeHtml } from "./file-message.ts";
 import { mailboxById } from "./mailboxes.ts";
 import { htmlOf, mailOf, type Outgoing, outgoingById } from "./outgoing.ts";
 import { ownAddressIn } from "./partner.ts";
-import { askedAgain, fromPresentMailbox, isLate, toPresentAddress } from "./planned.ts";
+import { askedAgain, fromPresentMailbox, isLate, laterHours, putOff, toPresentAddress } from "./planned.ts";
 import { awaitNow, BULK_PER_MINUTE, type Queued, sendsAgain, unqueue } from "./queue.ts";
 import type { ReceivedAttachment } from "./read-mail.ts";
 import { eraseMessages } from "./reading.ts";
@@ -55,6 +55,8 @@ export const sendJob: JobHandler<Queued> = {
     }
     const message = account.write((tx) => asOfNow(tx, written, payload));
     if (typeof message === "string") return (tx) => markFailed(tx, id, message);
+    const later = !isAwaited && account.write((tx) => laterHours(tx, message, payload));
+    if (later) return (tx) => putOff(tx, payload, later);
     if (!isAwaited && account.write((tx) => mustWait(tx, message))) {
       const instead = insteadOfMailbox(service, account, message, true);
       return instead ?? ((tx) => holdLetter(tx, message, job, payload));
