@@ -61,6 +61,7 @@ export function mergeBackup(tx: Tx, tables: string[], backup: BackupContent): Re
   days.settle();
   joinRestored(tx);
   settleBilling(tx);
+  recallPayments(tx, backup.madeAt);
   settle(tx);
   // What is there stays known. Only a mailbox that came along brings what it has got since.
   if (!hasMail) noteRestored(tx);

@@ -185,6 +185,29 @@ test("what was paid since the backup or the copy was made still counts after tha
   expect([body.invoice.amount_paid.minor, (await mails()).length]).toEqual([7000, 1]);
 });
 
+test("a payment page of a document that an older backup doesn't know holds up no other payment", async () => {
+  const shop = await cardShop();
+  const { service, call, issued, invoice, quoted, quote, link, page, stripe } = shop;
+  const client = { call } as Client;
+  const { id } = await issued();
+  const older = await backupOf(client);
+  const lost = await quoted({ deposit_percent: "25" });
+  await page(`${await link("quotes", lost.id)}/accept`, { name: "Ada" });
+  const newer = await backupOf(client);
+  stripe.pay();
+  await page(`${await link("invoices", id)}/pay`, {});
+  stripe.pay();
+  stripe.refund(1_000);
+
+  await restore(client, { data: older, mode: "replace", password });
+  service.setTime(60_000);
+  await service.service.tick();
+  expect((await invoice(id)).amount_paid.minor).toBe(9_000);
+
+  await restore(client, { data: newer, mode: "merge" });
+  expect(await quote(lost.id)).toMatchObject({ status: "accepted", deposit_paid: { minor: 2500 } });
+});
+
 test("a refund whose answer was lost is paid once, and never more than is left", async () => {
   const { service, issued, invoice, ledger, link, page, stripe, call } = await cardShop();
   const { id } = await issued();

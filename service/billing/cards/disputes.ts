@@ -8,6 +8,7 @@ import { type Tx, update } from "../../ground/store/account.ts";
 import { invoiceById } from "../invoices.ts";
 import { spelledDate } from "../mails/wording.ts";
 import { quoteById } from "../quotes/quotes.ts";
+import { isThere } from "./payable.ts";
 import { askOwner, type CheckoutRow } from "./received.ts";
 
 /** Tells the owner once, however often Stripe tells it. */
@@ -18,7 +19,7 @@ export function noteDispute(tx: Tx, intent: string, dispute: Dispute): void {
     intent,
     id,
   );
-  if (!row) return;
+  if (!row || !isThere(tx, row)) return;
   update(tx, "card_checkouts", row.id, { dispute: id });
   const { invoice_id, quote_id } = row;
   const document = invoice_id ? invoiceById(tx, invoice_id) : quoteById(tx, quote_id ?? "");

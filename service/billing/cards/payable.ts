@@ -11,8 +11,19 @@ import { canTakeCards } from "./connection.ts";
 
 export type Paid = { invoice_id: string } | { quote_id: string };
 
+/**
+ * A backup that was put back may be older than a document that somebody pays. What is paid on it then waits, known as paid,
+ * until a newer backup brings the document (`recalled.ts`).
+ */
+export function isThere(db: Db, on: { invoice_id?: string | null; quote_id?: string | null }) {
+  const table = on.invoice_id ? "invoices" : "quotes";
+  const id = on.invoice_id ?? on.quote_id;
+  return db.get(`SELECT 1 FROM ${table} WHERE id = ? AND deleted_at IS NULL`, id) !== undefined;
+}
+
 /** Nothing where a card can't be charged. */
 export function payableByCard(db: Account | Tx, on: Paid): number {
+  if (!isThere(db, on)) return 0;
   const [minor, { currency }] = dueOn(db, on);
   return minor > 0 && whyNoCard(db, minor, currency) === null ? minor : 0;
 }

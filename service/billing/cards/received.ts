@@ -14,6 +14,7 @@ import { sendReceiptLater } from "../mails/receipts.ts";
 import { ledgerOf, recordDeposit, recordPayment } from "../payments.ts";
 import { acceptQuote, quoteById } from "../quotes/quotes.ts";
 import type { StoredInvoice, StoredQuote } from "../rows.ts";
+import { isThere } from "./payable.ts";
 
 export interface CheckoutRow {
   id: string;
@@ -44,7 +45,7 @@ export function settleCheckout(
   if (!row || row.state === "paid" || (row.state === "over" && state !== "paid")) return false;
   const known = { session: session || row.session, url, state, intent, back_at: null };
   update(tx, "card_checkouts", id, known);
-  if (state === "paid") notePayment(tx, row, session, time);
+  if (state === "paid" && isThere(tx, row)) notePayment(tx, row, session, time);
   return true;
 }
 

@@ -45,6 +45,8 @@ const RECEIPTS = { kind: "schedule", id: "receipts", name: "Receipts" } as const
 
 export const receiptJob: JobHandler<{ id: string }> = {
   async run({ service, account, payload: { id } }) {
+    // A backup that was put back since may not know the payment.
+    if (!account.get("SELECT 1 FROM invoice_payments WHERE id = ?", id)) return;
     try {
       await writeReceipt(service, account, id, RECEIPTS);
     } catch (error) {
