@@ -116,6 +116,15 @@ export const contactSteps: Step[] = [
       CREATE INDEX contacts_listed ON contacts (user_id, searchable_text, id) WHERE deleted_at IS NULL;
     `,
   },
+  {
+    name: "contacts:addresses",
+    landed: "2027-01-01T13:47",
+    run: `
+      -- With all that the search for duplicates asks, so that the contacts themselves needn't be read.
+      DROP INDEX contacts_email;
+      CREATE INDEX contacts_email ON contacts (lower(email), email, deleted_at) WHERE deleted_at IS NULL;
+    `,
+  },
 ];
 
 export const contactTables: Tables = {

@@ -124,7 +124,7 @@ interface TakenBack {
 }
 
 /** Others wait meanwhile. */
-const AT_ONCE = 500;
+const AT_ONCE = 250;
 
 /**
  * Some of it, the last first. Before all else go the people and deals that it had made: what belongs to them goes along,
