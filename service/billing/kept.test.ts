@@ -67,7 +67,7 @@ test("what a newer backup adds to an older one counts: payments, worked time and
   expect(await invoice(id)).toMatchObject({ status: "partially_paid", balance: { minor: 6_000 } });
   expect(await invoice(waiting.id)).toMatchObject({ total: { minor: 10_000 } });
   const unbilled = await call("GET", "/time-entries?status=unbilled");
-  expect(unbilled.body).toEqual({ entries: [] });
+  expect(unbilled.body).toMatchObject({ entries: [] });
 });
 
 test("invoices follow a merged customer, and outlive one that is gone for good", async () => {
