@@ -25,7 +25,14 @@ import { addAttachment, storeHtml } from "./file-message.ts";
 import { mailboxById } from "./mailboxes.ts";
 import { htmlOf, mailOf, type Outgoing, outgoingById } from "./outgoing.ts";
 import { ownAddressIn } from "./partner.ts";
-import { askedAgain, fromPresentMailbox, isLate, laterHours, putOff, toPresentAddress } from "./planned.ts";
+import {
+  askedAgain,
+  fromPresentMailbox,
+  isLate,
+  laterHours,
+  putOff,
+  toPresentAddress,
+} from "./planned.ts";
 import { awaitNow, BULK_PER_MINUTE, type Queued, sendsAgain, unqueue } from "./queue.ts";
 import type { ReceivedAttachment } from "./read-mail.ts";
 import { eraseMessages } from "./reading.ts";

@@ -7,11 +7,12 @@ import { smsPhoneOf } from "../../domain/phone.ts";
 import { daytimeFor } from "../../domain/quiet-hours.ts";
 import { contactById } from "../contacts/contacts.ts";
 import { publicAddress } from "../ground/http/public-address.ts";
-import { type JobHandler, type JobHandlers, schedule } from "../ground/jobs/jobs.ts";
+import { type Job, type JobHandler, type JobHandlers, schedule } from "../ground/jobs/jobs.ts";
 import { Refusal, refuse } from "../ground/refusal.ts";
 import { askAgain } from "../ground/sending/again.ts";
 import { ASKED_AGAIN_AFTER, hasHeard } from "../ground/sending/heard.ts";
 import { isTooLate } from "../ground/sending/late.ts";
+import { nextHours } from "../ground/sending/placing.ts";
 import { heldBack } from "../ground/sending/suspended.ts";
 import { isStopped, STOPPED, wantsNoTexts } from "../ground/sending/unwanted.ts";
 import type { Service } from "../ground/service.ts";
@@ -89,8 +90,10 @@ const sending: JobHandler<Waits> = {
       if (unwanted) return (tx) => leaveOut(tx, id, unwanted);
       const time = account.now().toISOString();
       const morning = daytimeFor(to, time, accountZone(account));
-      if (morning !== time) return (tx) => holdUntil(tx, payload, morning);
+      if (morning !== time) return (tx) => holdUntil(tx, job, payload, morning);
     }
+    const later = account.write((tx) => nextHours(tx, "text", to, { ...payload, about }));
+    if (later) return (tx) => holdUntil(tx, job, payload, later);
     try {
       return await deliver(service, account, id, handOver);
     } catch (error) {
@@ -204,8 +207,8 @@ function whyNotAmongMany(db: Db, text: Waiting, to: string): string | null {
   return other ? "Left out: the same person got it already." : null;
 }
 
-function holdUntil(tx: Tx, payload: Waits, time: string): void {
+function holdUntil(tx: Tx, { kind }: Job, payload: Waits, time: string): void {
   const { id } = payload;
   update(tx, "sms_messages", id, { status: "scheduled", scheduled_send_at: time });
-  schedule(tx, { kind: "texts.bulk", key: id, dueAt: time, payload });
+  schedule(tx, { kind, key: id, dueAt: time, payload });
 }

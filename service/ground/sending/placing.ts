@@ -68,6 +68,31 @@ export function placeInDay(tx: Tx, { channel, to, wanted, until }: Placed): stri
   return new Date(time).toISOString();
 }
 
+interface Leaving {
+  isByWorkflow?: boolean;
+  isForStranger?: boolean;
+  /** As it is stored with the message. */
+  about: string | null;
+}
+
+/**
+ * When what a workflow has written goes instead, where its hours are over by now: the program may have been closed while
+ * they were open, or who sends it out of reach.
+ */
+export function nextHours(
+  tx: Tx,
+  channel: Written,
+  to: string,
+  { isByWorkflow, isForStranger, about }: Leaving,
+): string | undefined {
+  if (!isByWorkflow) return undefined;
+  const hours: SendWindow | null = readStored(tx, WORKFLOW_WINDOW.key, WORKFLOW_WINDOW.schema);
+  const now = Date.parse(tx.now);
+  if (openTime(hours, now, accountZone(tx)) <= now) return undefined;
+  const { until } = JSON.parse(about ?? "{}");
+  return placeInDay({ ...tx, isForStranger }, { channel, to, wanted: tx.now, until });
+}
+
 /** With other hours or limits, what workflows have written goes at another time. */
 export function placeAnew(tx: Tx): void {
   const waiting = tx.all<Pick<Job, "kind" | "key" | "payload" | "due_at">>(

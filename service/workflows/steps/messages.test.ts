@@ -287,6 +287,30 @@ mailTest(
   },
 );
 
+mailTest(
+  "what waits for its hours waits for the next ones where the program was closed",
+  async () => {
+    const { on, client, workflows, post, texts } = await shop();
+    await client.call("POST", "/email-accounts", mailServer?.mailbox("closed@letters.test"));
+    const window = { days: [1, 2], start_hour: 14, end_hour: 15 };
+    await client.call("PUT", "/workflows/send-window", { window });
+    const words = { subject: "s", body: "Hi" };
+    await workflows.on("contact.created", step("send_email", words), step("send_sms", words));
+    await post("/contacts", { first_name: "Ada", email: "ada@far.test", phone: ADA });
+    await workflows.settle();
+    const sent = () => [
+      ...client.account.all("SELECT to_json FROM email_messages WHERE folder = 'sent'"),
+      ...texts(),
+    ];
+    on.setTime("2027-03-01T15:00:01Z");
+    await workflows.settle();
+    expect(sent()).toEqual([]);
+    on.setTime("2027-03-02T14:00:01Z");
+    await workflows.settle();
+    expect(sent()).toEqual([{ to_json: '[{"email":"ada@far.test"}]' }, `${ADA} Hi`]);
+  },
+);
+
 mailTest("what waits for its hours doesn't go to whoever has the deal by then", async () => {
   const { on, client, workflows, post, said, texts } = await shop();
   await client.call("POST", "/email-accounts", mailServer?.mailbox("deals@letters.test"));
