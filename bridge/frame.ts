@@ -49,18 +49,19 @@ function withoutHoles(
     chunks.push([path, value instanceof ArrayBuffer ? new Uint8Array(value) : value]);
     return null;
   }
+  // Most is text and numbers, and replies hold thousands of rows of it.
+  const isLeaf = (item: unknown) => typeof item !== "object" || item === null;
   if (Array.isArray(value)) {
     return value.map((item, i) => {
       if (item === undefined) absent.push([...path, i]);
-      return withoutHoles(item, [...path, i], absent, chunks);
+      return isLeaf(item) ? item : withoutHoles(item, [...path, i], absent, chunks);
     });
   }
   if (Object.getPrototypeOf(value) !== Object.prototype) return value;
+  const items = Object.entries(value);
+  if (items.every(([, item]) => isLeaf(item))) return value;
   return Object.fromEntries(
-    Object.entries(value).map(([key, item]) => [
-      key,
-      withoutHoles(item, [...path, key], absent, chunks),
-    ]),
+    items.map(([key, item]) => [key, withoutHoles(item, [...path, key], absent, chunks)]),
   );
 }
 

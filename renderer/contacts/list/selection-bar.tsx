@@ -1,6 +1,6 @@
 /** What can be done with many contacts at once. */
 import { Download, Pencil, Send, Tag, Trash2 } from "lucide-react";
-import { useState } from "react";
+import { useMemo, useState } from "react";
 import { toast } from "sonner";
 import type { CustomField } from "../../../bridge/contract/tags.ts";
 import { deleteRecords } from "../../records/delete.ts";
@@ -25,7 +25,8 @@ type Task = "edit" | "add" | "remove" | SelectionAction;
 export function ContactSelectionBar(props: ContactSelectionBarProps) {
   const { selection, customFields, hasPlace } = props;
   const [task, setTask] = useState<Task | null>(null);
-  const ids = [...selection.ids];
+  // The same as long as the ticks are: a dialog that has them all would compare them.
+  const ids = useMemo(() => [...selection.ids], [selection.ids]);
   const close = () => setTask(null);
   const sending = selectionActions();
 

@@ -1,4 +1,5 @@
 /** The ids of those whom a message to many reaches. */
+import { useMemo } from "react";
 import type { Audience, Channel } from "../../../../domain/audience.ts";
 import { apiClient } from "../../../api/client.ts";
 import { type Load, useLoad } from "../../../ui/use-load.ts";
@@ -12,9 +13,8 @@ export interface Recipients {
 const NOBODY: readonly string[] = [];
 
 export function useRecipients(channel: Channel, audience: Audience): Recipients {
-  const load = useLoad(
-    () => apiClient.contacts.audience(channel, audience),
-    [channel, JSON.stringify(audience)],
-  );
+  // It may name 50,000 people: too many to be compared whenever something is drawn.
+  const key = useMemo(() => JSON.stringify(audience), Object.values(audience));
+  const load = useLoad(() => apiClient.contacts.audience(channel, audience), [channel, key]);
   return { load, ids: load.state === "there" ? load.value : NOBODY };
 }
