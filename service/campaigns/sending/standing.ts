@@ -3,8 +3,10 @@
  * are left: they wait until it goes on. After half a day the campaign asks first.
  */
 import { CAMPAIGN_STOOD } from "../../../domain/api/campaigns/campaigns.ts";
+import { openDaytimeFor } from "../../../domain/quiet-hours.ts";
 import type { About, Again } from "../../ground/sending/again.ts";
 import { isTooLate } from "../../ground/sending/late.ts";
+import { accountZone } from "../../ground/settings/zone.ts";
 import type { Account, Tx } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { mainAccount } from "../../phone/connection.ts";
@@ -57,10 +59,13 @@ export const whyNotHeard = (db: Db): string =>
   mainAccount(db)?.problem ??
   "It waits until new messages could be fetched, as somebody may have answered.";
 
-/** Of a campaign that stands still, nothing goes; whoever was to get the text waits with the others. */
-export function textAgain(tx: Tx, { id }: About): Again {
+/** Of a campaign that stands still, nothing goes; whoever was to get the text waits with the others. So they do at night. */
+export function textAgain(tx: Tx, { id }: About, to: string): Again {
   const campaign = findCampaign(tx, recipientById(tx, id)?.campaign_id ?? "");
   const now = () => new Date(tx.now);
-  const goes = campaign?.status === "sending" && !hasStoodLong(now, campaign);
-  return goes ? {} : { leftOut: "Left out: its campaign was paused or stopped." };
+  if (campaign?.status !== "sending" || hasStoodLong(now, campaign)) {
+    return { leftOut: "Left out: its campaign was paused or stopped." };
+  }
+  const time = openDaytimeFor(to, tx.now, accountZone(tx), campaign.sending_window);
+  return time === tx.now ? {} : { leftOut: "It was too late in the day for it." };
 }

@@ -195,3 +195,19 @@ test("who was about to get a text of a campaign that is stopped doesn't seem to 
   expect(twilio.texts).toHaveLength(1);
   expect(await shop.read(id)).toMatchObject({ status: "sent", totals: { recipients: 1 } });
 });
+
+test("a text that could not go before the night goes in the morning", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const shop = await textingAccount({ Ada: "+14165550111", Ben: "+14165550112" });
+  const { twilio, pass, on } = shop;
+  on.setTime("2027-03-02T01:58:00Z");
+  const id = await shop.sending({ channel: "sms", content: { body: "Hi" } });
+  await pass(1);
+  twilio.state = "refused";
+  await pass(5, 60_000);
+  twilio.state = "there";
+  await pass(24, 30 * 60_000);
+  const sent = twilio.texts.map(({ to, date_sent }) => `${to} ${date_sent.slice(17, 19)}`);
+  expect(sent.sort()).toEqual(["+14165550111 01", "+14165550112 13"]);
+  expect(await shop.read(id)).toMatchObject({ status: "sent", totals: { sent: 2 } });
+});
