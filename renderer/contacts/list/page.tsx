@@ -94,6 +94,9 @@ export function ContactsPage() {
 
   const isWhole = shown.length === list.rows.length;
   const some = `${shown.length.toLocaleString()} of ${list.rows.length.toLocaleString()}`;
+  const counted =
+    (isWhole ? countOf(shown.length, "contact") : `Showing ${some} contacts`) +
+    (others > 0 ? `. Search to find the ${others.toLocaleString()} others.` : "");
   const close = () => setDialog(null);
   function changed() {
     list.reload();
@@ -196,14 +199,8 @@ export function ContactsPage() {
           onReorderColumn={layout.reorder}
         />
       </ListBody>
-      {list.rows.length > 0 && !list.isStart && (
-        <ListFooter
-          label={
-            (isWhole ? countOf(shown.length, "contact") : `Showing ${some} contacts`) +
-            (others > 0 ? `. Search to find the ${others.toLocaleString()} others.` : "")
-          }
-        />
-      )}
+      {/* It keeps its place while there are only the first rows. */}
+      {list.rows.length > 0 && <ListFooter label={list.isStart ? "" : counted} />}
       <ContactFormDialog open={dialog === "new"} onClose={close} onSaved={changed} />
       <ImportContactsWizard open={dialog === "import"} onClose={close} onCompleted={changed} />
     </ListPage>
