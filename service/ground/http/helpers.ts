@@ -32,7 +32,7 @@ interface Task {
 }
 
 const ENTRY = join(import.meta.dirname, "../../helper.ts");
-const HEAVY = /^\w+ \/(import|export|backup)\//;
+const HEAVY = /^\w+ \/(import|export|backup)\/|^GET \/invoices\/reports\/.*format=csv/;
 /** Tells a helper where it is. */
 export const OWN_COMPUTER = "own";
 const STOPPED = "This was stopped halfway. Nothing was saved. Try again.";
@@ -45,7 +45,8 @@ const LITTLE = { request: 16 * KILOBYTE, account: 16 * KILOBYTE ** 2 };
 const FETCHED_AHEAD = 32 * 1024 * 1024;
 
 export function isHeavy({ method, url }: Request): boolean {
-  return HEAVY.test(`${method} ${new URL(url).pathname}`);
+  const { pathname, search } = new URL(url);
+  return HEAVY.test(`${method} ${pathname}${search}`);
 }
 
 export function startHelpers({

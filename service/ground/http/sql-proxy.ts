@@ -26,12 +26,16 @@ export const sqlProxy: Pick<Area, "routes"> = {
 
 /** Most lists are no longer, and come sooner in one reply than in a stream. */
 const PIECES_AT_ONCE = 4;
+/** Milliseconds, where each row takes its time. */
+const LONGEST_AT_ONCE = 20;
 
 /** Throws what the first pieces throw. Other requests are served between two later ones. */
 function streamed(pieces: Generator<Uint8Array, void>): ReadableStream | Uint8Array<ArrayBuffer> {
   const ready: Uint8Array[] = [];
+  const start = performance.now();
+  const isMore = () => ready.length < PIECES_AT_ONCE && performance.now() - start < LONGEST_AT_ONCE;
   let next = pieces.next();
-  for (; !next.done && ready.length < PIECES_AT_ONCE; next = pieces.next()) ready.push(next.value);
+  for (; !next.done && isMore(); next = pieces.next()) ready.push(next.value);
   const begun = Buffer.concat(ready);
   if (next.done) return begun;
   return new ReadableStream(
