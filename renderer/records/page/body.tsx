@@ -132,7 +132,9 @@ function TabPill(props: TabPillProps) {
       )}
       {label}
       {count > 0 && (
-        <span className={classes("font-normal text-small", !active && "text-muted")}>{count}</span>
+        <span className={classes("font-normal text-small", !active && "text-muted")}>
+          {count.toLocaleString()}
+        </span>
       )}
     </button>
   );
