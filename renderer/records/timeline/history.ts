@@ -44,11 +44,12 @@ export function withEarlier<Value extends Past>(fresh: Value, shown: Past): Valu
 /** Answers the way further back, or null where all is there. */
 export function useHistory<Value extends Past>(about: About, load: Load<Value>): Earlier | null {
   useFreshActivity(about, load);
-  const [isWhole, setWhole] = useState({ activity: false, calls: false });
+  /** The very first entry and call, once they are known. */
+  const [first, setFirst] = useState<{ activity?: string; calls?: string }>({});
   const { activity, calls = [] } = load.state === "there" ? load.value : NOTHING;
   const hasMore = {
-    activity: !isWhole.activity && activity.length >= AT_FIRST.activity,
-    calls: !isWhole.calls && calls.length >= AT_FIRST.calls,
+    activity: activity.length >= AT_FIRST.activity && activity.at(-1)?.id !== first.activity,
+    calls: calls.length >= AT_FIRST.calls && calls.at(-1)?.id !== first.calls,
   };
   const more = useMore(load, async () => {
     const [entries, rung] = await Promise.all([
@@ -57,7 +58,10 @@ export function useHistory<Value extends Past>(about: About, load: Load<Value>):
         : [],
       hasMore.calls && "contact_id" in about ? earlierCalls(about.contact_id, calls.length) : [],
     ]);
-    setWhole({ activity: entries.length < PAGE, calls: rung.length < PAGE });
+    setFirst({
+      activity: entries.length < PAGE ? [...activity, ...entries].at(-1)?.id : undefined,
+      calls: rung.length < PAGE ? [...calls, ...rung].at(-1)?.id : undefined,
+    });
     return (now) => ({
       ...now,
       activity: joined(now.activity, entries),
