@@ -148,3 +148,20 @@ test("a tag that was taken from many and given to one again is there once after 
   const { contact } = (await call<{ contact: object }>("GET", `/contacts/${id}`)).body;
   expect(contact).toMatchObject({ tags: [{ name: "VIP" }] });
 });
+
+test("companies that came with addresses and tags go with them, but for those that somebody uses", async () => {
+  const { call, account } = await testService().signUp();
+  const rows = ["Acme", "Bolt", "Cork"].map((name) => ({ name, street: "1 Main St", tags: ["x"] }));
+  await call("POST", "/import/companies", { rows: [...rows, { name: "Dot" }], batch_id });
+  const bolt = account.get<{ id: string }>("SELECT id FROM companies WHERE name = 'Bolt'");
+  await call("POST", "/contacts", { first_name: "Ada", company_id: bolt?.id });
+  for (let more = true; more; ) {
+    more = (await call<UndoneReply>("POST", `/batches/${batch_id}/undo`)).body.more;
+  }
+  const living = account.all("SELECT name FROM companies WHERE deleted_at IS NULL");
+  expect(living).toEqual([{ name: "Bolt" }]);
+  const { id } = account.get<{ id: string }>("SELECT id FROM companies WHERE name = 'Acme'") ?? {};
+  await call("POST", "/companies/restore", { ids: [id] });
+  const places = "SELECT street FROM company_addresses WHERE company_id = ? AND deleted_at IS NULL";
+  expect(account.all(places, id)).toEqual([{ street: "1 Main St" }]);
+});

@@ -13,15 +13,18 @@ import { letGoOfTexts } from "../texts/texts.ts";
 const KINDS = { contacts: contactKind, companies: companyKind, deals: dealKind };
 const SEARCHED = { contacts: contactSearch, companies: companySearch };
 
+/** Others may have begun to use them. */
+const SHARED = ["companies", "tags"];
+
 /** Answers whether more is left, for another request. */
 export function undoBatch(loud: Tx, id: string): boolean {
   const tx: Tx = { ...loud, quiet: true };
   const { made, changed, isLeft } = takeBack(tx, id);
   for (const [table, ids] of changed) dropTwins(tx, table, ids);
-  for (const [table, ids] of made) {
-    // Others may have begun to use them.
-    const isShared = table === "companies" || table === "tags";
-    const own = isShared ? ids.filter((one) => !isNamed(tx, table, one)) : ids;
+  // Once nothing else names them.
+  const tagsLast = [...made].sort(([one], [other]) => +(one === "tags") - +(other === "tags"));
+  for (const [table, ids] of tagsLast) {
+    const own = SHARED.includes(table) ? ids.filter((one) => !isNamed(tx, table, one)) : ids;
     if (table === "contacts") letGoOfTexts(tx, own);
     const kind = KINDS[table as keyof typeof KINDS];
     if (kind) deleteRecords(tx, kind, own);
@@ -49,10 +52,10 @@ function dropTwins(tx: Tx, table: string, ids: string[]): void {
   }
 }
 
-/** The log names everything. */
+/** The log names everything, and its own addresses and tags name a company. */
 const isNamed = (tx: Tx, table: string, id: string): boolean =>
   linksTo(tx.tables, table)
-    .filter(({ kind, deleted }) => !kind || deleted === "goes")
+    .filter(({ kind, deleted, once }) => !once && (!kind || deleted === "goes"))
     .some((link) =>
       tx.get(
         `SELECT 1 FROM ${link.table} WHERE ${link.column} = ? AND deleted_at IS NULL LIMIT 1`,

@@ -127,18 +127,34 @@ interface TakenBack {
 const AT_ONCE = 250;
 
 /**
- * Some of it, the last first. Before all else go the people and deals that it had made: what belongs to them goes along,
- * to come back with them, and then nobody names the companies and tags that were made for them.
+ * In this order: what belongs to a record goes along with it, to come back with it, and nobody names a company or a tag
+ * any more that was made for others.
  */
+const IN_TURN = [
+  "was IS NULL AND of IN ('contacts', 'deals')",
+  "was IS NOT NULL",
+  "of = 'companies'",
+  "true",
+];
+
+interface Noted {
+  number: number;
+  of: string;
+  row_id: string;
+  was: string | null;
+}
+
+/** Some of it, the last first. */
 export function takeBack(tx: Tx, id: string): TakenBack {
-  const lastOf = (which: string) =>
-    tx.all<{ number: number; of: string; row_id: string; was: string | null }>(
-      `SELECT number, of, row_id, was FROM batch_changes WHERE batch_id = ? ${which}
+  let rows: Noted[] = [];
+  const turn = IN_TURN.findIndex((which) => {
+    rows = tx.all<Noted>(
+      `SELECT number, of, row_id, was FROM batch_changes WHERE batch_id = ? AND ${which}
        ORDER BY number DESC LIMIT ${AT_ONCE}`,
       id,
     );
-  const records = lastOf("AND was IS NULL AND of IN ('contacts', 'deals')");
-  const rows = records.length > 0 ? records : lastOf("");
+    return rows.length > 0;
+  });
   for (const { of, row_id, was } of rows) {
     if (!was) continue;
     const columns = Object.keys(JSON.parse(was));
@@ -152,7 +168,7 @@ export function takeBack(tx: Tx, id: string): TakenBack {
       row_id,
     );
   }
-  const isLeft = records.length > 0 || rows.length === AT_ONCE;
+  const isLeft = (turn >= 0 && turn < IN_TURN.length - 1) || rows.length === AT_ONCE;
   const taken = JSON.stringify(rows.map(({ number }) => number));
   tx.run("DELETE FROM batch_changes WHERE number IN (SELECT value FROM json_each(?))", taken);
   if (!isLeft) tx.run("DELETE FROM batches WHERE id = ?", id);
