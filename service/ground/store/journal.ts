@@ -8,7 +8,7 @@ import { Worker } from "node:worker_threads";
 /** Pages of 4 KB. */
 const LONG = 1_000;
 /** Bytes that its file may keep. A backup, or a look for damage, makes it much longer at times. */
-const MOST_KEPT = 64 * 1024 * 1024;
+const MOST_KEPT = 16 * 1024 * 1024;
 /** Milliseconds for what is done in a tenth of a second. */
 const PATIENCE = 5_000;
 
@@ -49,6 +49,8 @@ function shorten(path: string): void {
   underWay.set(path, Promise.withResolvers());
   Atomics.add(left, 0, 1);
   thread ??= startThread();
+  // Somebody may wait for it, and for nothing else.
+  thread.ref();
   thread.postMessage(path);
 }
 
@@ -57,6 +59,7 @@ function startThread(): Worker {
   const end = (path: string) => {
     underWay.get(path)?.resolve();
     underWay.delete(path);
+    if (underWay.size === 0) started.unref();
   };
   started.on("message", end);
   started.on("error", (error) => console.error("[service] The thread for journals:", error));
@@ -65,6 +68,5 @@ function startThread(): Worker {
     left[0] = 0;
     for (const path of underWay.keys()) end(path);
   });
-  started.unref();
   return started;
 }
