@@ -3,6 +3,11 @@ import type { AddressInfo } from "node:net";
 import { createAdaptorServer } from "@hono/node-server";
 import { createService } from "./create-service.ts";
 import { isHeavy, OWN_COMPUTER } from "./ground/http/helpers.ts";
+import { startWatchdog, watch } from "./ground/store/watchdog.ts";
+
+// Without the service nobody would learn what it still does.
+startWatchdog();
+watch("a helper", { seconds: 24 * 3_600, megabytes: 4_000 });
 
 const [dataDir = "", place] = process.argv.slice(2);
 /** How far the clock of who asks is ahead. */
