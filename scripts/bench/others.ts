@@ -53,7 +53,10 @@ const ACTS: Record<string, (shop: Shop) => Promise<unknown>> = {
     );
     return call("DELETE", `/deal-stages/${full?.id}?reassign_to=${other?.id}`);
   },
-  "deletes a tag": (shop) => removeOne(shop, "tags"),
+  "deletes a tag and takes that back": async (shop) => {
+    const id = await removeOne(shop, "tags");
+    await shop.call("POST", "/undo", { kind: "tags", ids: [id] });
+  },
   "deletes a status": (shop) => removeOne(shop, "contact_statuses"),
   "deletes a field": (shop) => removeOne(shop, "custom_fields"),
   "deletes a workflow": (shop) => removeOne(shop, "workflows"),
@@ -66,9 +69,10 @@ const contacts = (account: Account, count: number): string[] =>
     .all<{ id: string }>(`SELECT id FROM contacts WHERE deleted_at IS NULL LIMIT ${count}`)
     .map(({ id }) => id);
 
-function removeOne({ account, call }: Shop, table: string) {
+async function removeOne({ account, call }: Shop, table: string): Promise<string | undefined> {
   const one = account.get<{ id: string }>(`SELECT id FROM ${table} WHERE deleted_at IS NULL`);
-  return call("DELETE", `/${table.replace("_", "-")}/${one?.id}`);
+  await call("DELETE", `/${table.replace("_", "-")}/${one?.id}`);
+  return one?.id;
 }
 
 export async function othersFigures(dataDir: string): Promise<Figure[]> {
