@@ -28,7 +28,6 @@ export function changeDraft<Row extends DocumentFields>(
 
 /** Charges their taxes, or none, as it holds for the customer now. */
 export function reckonDrafts(tx: Tx, { contact_id, company_id }: BilledTo): void {
-  const isExempt = customerOf(tx, { contact_id, company_id })?.is_tax_exempt ?? false;
   // The plus keeps SQLite from reading all documents without a company, or without a contact.
   const isTheirs = contact_id
     ? "contact_id IS ? AND +company_id IS ?"
@@ -39,6 +38,8 @@ export function reckonDrafts(tx: Tx, { contact_id, company_id }: BilledTo): void
       contact_id,
       company_id,
     );
+    if (drafts.length === 0) continue;
+    const isExempt = customerOf(tx, { contact_id, company_id })?.is_tax_exempt ?? false;
     for (const draft of drafts.map(readRow)) {
       const columns = Object.entries(columnsFor(reckon(draft, isExempt)));
       // Who has it open just now has changed the same: `updated_at` stays.
