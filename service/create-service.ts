@@ -63,7 +63,6 @@ export function createService(options: ServiceOptions): Service {
     ...(options.isHelper && { mostOpen: 1 }),
   });
 
-  const sizes = ownComputer ? NO_LIMITS : accountSizes(env);
   let lastTick: Date | undefined;
   const service: Service = {
     now,
@@ -75,8 +74,8 @@ export function createService(options: ServiceOptions): Service {
     },
     directory,
     secrets,
-    sizes,
-    ...(!options.isHelper && { helpers: startHelpers({ dataDir, ownComputer, sizes, now }) }),
+    sizes: ownComputer ? NO_LIMITS : accountSizes(env),
+    ...(!options.isHelper && { helpers: startHelpers({ dataDir, ownComputer, now }) }),
     ...(!ownComputer &&
       !options.isHelper && {
         sqlWorkers: startSqlWorkers(),

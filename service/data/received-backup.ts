@@ -9,7 +9,6 @@ import { rowReader } from "../../domain/json-rows.ts";
 import { refuse } from "../ground/refusal.ts";
 import type { Account } from "../ground/store/account.ts";
 import { freeBytes, KEPT_FREE } from "../ground/store/disk.ts";
-import { NO_ROOM } from "../ground/store/sizes.ts";
 import type { BackupRow } from "./backup-rows.ts";
 
 export interface ReceivedBackup {
@@ -27,6 +26,8 @@ interface Part {
   end: number;
 }
 
+const NO_ROOM =
+  "The disk has too little room left for this backup. Nothing was changed. Free some space and try again.";
 /** {"data": {"tables": {"contacts": [… */
 const DEPTH_OF_ROWS = 4;
 const LOOK_EVERY = 16 * 1024 ** 2;

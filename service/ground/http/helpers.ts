@@ -15,7 +15,7 @@ import type { Account, Clock } from "../store/account.ts";
 import { whileAtWork } from "../store/unlocked.ts";
 import { atMost } from "../workshop/at-most.ts";
 import { startCrew, type Worker } from "../workshop/crew.ts";
-import { received } from "./received.ts";
+import { begun, received } from "./received.ts";
 
 export interface Helpers {
   /** Gives back what is so little that it is done sooner than a process starts. */
@@ -52,9 +52,8 @@ export function isHeavy({ method, url }: Request): boolean {
 export function startHelpers({
   dataDir,
   ownComputer,
-  sizes,
   now,
-}: Pick<Service, "dataDir" | "ownComputer" | "sizes" | "now">): Helpers {
+}: Pick<Service, "dataDir" | "ownComputer" | "now">): Helpers {
   const limited = atMost(
     MOST_REQUESTS,
     "Other imports, exports or backups of yours are still under way.",
@@ -73,12 +72,13 @@ export function startHelpers({
   return {
     pass: ({ id: account, path }, request) =>
       limited(account, async () => {
-        const { bytes = 0, body = null } =
-          (request.body && (await received(request.body, dataDir, sizes))) ?? {};
+        const start = request.body && (await begun(request.body, LITTLE.request));
         const { size = 0 } = statSync(path, { throwIfNoEntry: false }) ?? {};
-        if (bytes <= LITTLE.request && size <= LITTLE.account) {
-          return body ? new Request(request, { body, duplex: "half" }) : request;
+        if ((start?.bytes ?? 0) <= LITTLE.request && size <= LITTLE.account) {
+          return start ? new Request(request, { body: start.body, duplex: "half" }) : request;
         }
+        // Where strangers send, none of them may keep a process waiting.
+        const body = start && (ownComputer ? start.body : await received(start.body, dataDir));
         const { promise, resolve, reject } = Promise.withResolvers<Response>();
         const task = { account, request, body, resolve, reject };
         const leave = () => {

@@ -2,13 +2,12 @@ import { mkdtempSync, readdirSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { accountSizes } from "../store/sizes.ts";
 import { received } from "./received.ts";
 
-vi.mock("node:fs", async (original) => ({
-  ...(await original<typeof import("node:fs")>()),
+vi.mock("node:fs/promises", async (original) => ({
+  ...(await original<typeof import("node:fs/promises")>()),
   // A gigabyte is left.
-  statfsSync: () => ({ bavail: 2 ** 18, bsize: 2 ** 12 }),
+  statfs: async () => ({ bavail: 2 ** 18, bsize: 2 ** 12 }),
 }));
 
 test("on a disk that is nearly full, small requests are taken in and large ones aren't", async () => {
@@ -17,8 +16,7 @@ test("on a disk that is nearly full, small requests are taken in and large ones 
   const megabyte = new Uint8Array(2 ** 20);
   const sent = (megabytes: number) => new Response(new Blob(Array(megabytes).fill(megabyte))).body;
   const take = async (megabytes: number) => {
-    const source = sent(megabytes) as ReadableStream<Uint8Array>;
-    const { body } = await received(source, folder, accountSizes({}));
+    const body = await received(sent(megabytes) as ReadableStream<Uint8Array>, folder);
     return (await new Response(body).bytes()).length;
   };
   expect(await take(3)).toBe(3 * 2 ** 20);

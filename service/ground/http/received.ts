@@ -3,42 +3,70 @@
  * end keeps no process busy that others wait for.
  */
 import { randomUUID } from "node:crypto";
-import { open, rm } from "node:fs/promises";
+import { open, rm, statfs } from "node:fs/promises";
 import { join } from "node:path";
 import { Readable } from "node:stream";
-import type { Sizes } from "../store/sizes.ts";
+import { refuse } from "../refusal.ts";
+import { largestBackup } from "../store/sizes.ts";
+import { streamOf } from "../stream.ts";
 
-export interface Received {
-  bytes: number;
-  body: ReadableStream<Uint8Array<ArrayBuffer>>;
-}
+type Bytes = ReadableStream<Uint8Array<ArrayBuffer>>;
 
-const LOOK_EVERY = 64 * 1024 ** 2;
+const GIGABYTE = 1024 ** 3;
+const LARGEST = largestBackup(process.env);
+/** Several large ones at once may not take the room in which all others save. */
+const LEFT_FREE = 2 * GIGABYTE;
+const LOOK_EVERY = GIGABYTE / 16;
 
-export async function received(
-  source: ReadableStream<Uint8Array>,
-  folder: string,
-  sizes: Pick<Sizes, "assertTaken">,
-): Promise<Received> {
+export async function received(source: ReadableStream<Uint8Array>, folder: string): Promise<Bytes> {
   const path = join(folder, `passing-${randomUUID()}`);
   const file = await open(path, "wx+", 0o600);
   try {
     // Without a name it goes when it is closed, however that comes about.
     await rm(path);
-    let bytes = 0;
+    let size = 0;
     let nextLook = LOOK_EVERY;
     for await (const piece of source) {
-      bytes += piece.length;
-      if (bytes >= nextLook) {
-        sizes.assertTaken(folder, bytes);
+      size += piece.length;
+      if (size >= nextLook) {
+        await assertRoom(folder);
         nextLook += LOOK_EVERY;
+      }
+      if (size > LARGEST) {
+        throw refuse("BODY_TOO_LARGE", `This is larger than ${LARGEST / GIGABYTE} GB.`);
       }
       await file.writeFile(piece);
     }
-    const body = Readable.toWeb(file.createReadStream({ start: 0 })) as Received["body"];
-    return { bytes, body };
+    return Readable.toWeb(file.createReadStream({ start: 0 })) as Bytes;
   } catch (error) {
     await file.close();
     throw error;
   }
+}
+
+/** The first pieces show whether there is much to come. `bytes` are those of them, or all. */
+export async function begun(
+  source: ReadableStream<Uint8Array>,
+  most: number,
+): Promise<{ bytes: number; body: ReadableStream<Uint8Array> }> {
+  const pieces = source.values();
+  const first: Uint8Array[] = [];
+  let bytes = 0;
+  while (bytes <= most) {
+    const { done, value } = await pieces.next();
+    if (done) break;
+    first.push(value);
+    bytes += value.length;
+  }
+  async function* all() {
+    yield* first;
+    yield* pieces;
+  }
+  return { bytes, body: streamOf(all()) };
+}
+
+async function assertRoom(folder: string): Promise<void> {
+  const { bavail, bsize } = await statfs(folder);
+  if (bavail * bsize >= LEFT_FREE) return;
+  throw refuse("STORAGE_FULL", "The service's disk is nearly full, so it can't take this now.");
 }

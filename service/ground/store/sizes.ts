@@ -9,14 +9,12 @@ import { join } from "node:path";
 import { isDiskFull } from "../../../domain/storage-faults.ts";
 import { type Refusal, refuse } from "../refusal.ts";
 import type { Account } from "./account.ts";
-import { freeBytes, KEPT_FREE } from "./disk.ts";
+import { freeBytes } from "./disk.ts";
 import type { Db } from "./sqlite.ts";
 
 export interface Sizes {
   /** Refuses where there is no room for a new account. */
   assertDisk(folder: string): void;
-  /** Refuses a request of which so many bytes lie in the folder already. */
-  assertTaken(folder: string, bytes: number): void;
   /** Why nothing more goes into the account, if that is so. */
   whyFull(account: Account): Refusal | undefined;
   /** The account as its user may use it. */
@@ -30,20 +28,9 @@ const USUAL = 20;
 const FLOOR = 100 * 1024 ** 2;
 const DISK_FULL =
   "The disk of your Halvery service is nearly full. Nothing was saved. Turn to whoever runs it.";
-/** For who has the disk before them. */
-export const NO_ROOM =
-  "The disk has too little room left for this. Nothing was changed. Free some space and try again.";
-
-/** Several large requests at once may not take the room in which all others save. */
-const LEFT_FREE = 2 * GIGABYTE;
-
-const isFull = (folder: string, floor: number) => freeBytes(join(folder, "new")) < floor;
 
 export const NO_LIMITS: Sizes = {
   assertDisk() {},
-  assertTaken(folder) {
-    if (isFull(folder, KEPT_FREE)) throw refuse("STORAGE_FULL", NO_ROOM);
-  },
   whyFull: () => undefined,
   within: (account) => account,
 };
@@ -52,14 +39,15 @@ type Env = Record<string, string | undefined>;
 
 const gigabytes = ({ HALVERY_ACCOUNT_GB }: Env): number => Number(HALVERY_ACCOUNT_GB) || USUAL;
 
+/** The largest account as a backup, which names every field and writes files out in letters. */
+export const largestBackup = (env: Env): number => 2 * gigabytes(env) * GIGABYTE;
+
 /** For a connection that writes what clients send, without asking for room. */
 export const mostPages = (env: Env): number => Math.ceil((gigabytes(env) * GIGABYTE) / PAGE);
 
 /** `HALVERY_ACCOUNT_GB` sets another size. */
 export function accountSizes(env: Env): Sizes {
   const most = gigabytes(env);
-  // The largest account as a backup, which names every field and writes files out in letters.
-  const largest = 2 * most;
 
   function whyFull(account: Account): Refusal | undefined {
     if (freeBytes(account.path) < FLOOR) return refuse("STORAGE_FULL", DISK_FULL);
@@ -72,12 +60,7 @@ export function accountSizes(env: Env): Sizes {
 
   return {
     assertDisk(folder) {
-      if (isFull(folder, FLOOR)) throw refuse("STORAGE_FULL", DISK_FULL);
-    },
-    assertTaken(folder, bytes) {
-      if (isFull(folder, LEFT_FREE)) throw refuse("STORAGE_FULL", DISK_FULL);
-      if (bytes <= largest * GIGABYTE) return;
-      throw refuse("BODY_TOO_LARGE", `This is larger than ${largest} GB.`);
+      if (freeBytes(join(folder, "new")) < FLOOR) throw refuse("STORAGE_FULL", DISK_FULL);
     },
     whyFull,
     within(account) {
