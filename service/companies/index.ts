@@ -19,7 +19,11 @@ export const companies: Area = {
   steps: companySteps,
   tables: companyTables,
   routes(app) {
-    recycleRoutes(app, companyKind, { name: "name", detail: "coalesce(industry, city)" });
+    recycleRoutes(app, companyKind, {
+      name: "name",
+      detail: "coalesce(industry, city)",
+      order: "searchable_text",
+    });
     addressRoutes(app, companyAddresses);
 
     app.post("/companies", async (c) => {

@@ -39,6 +39,7 @@ export const contacts: Area = {
     recycleRoutes(app, contactKind, {
       name: `coalesce(nullif(${contactName("contacts")}, ''), email, phone, 'Unnamed')`,
       detail: "coalesce(email, phone)",
+      order: "searchable_text",
     });
     manyRoutes(app);
     oneRoutes(app);

@@ -22,6 +22,8 @@ interface Shown {
   /** SQL over the kind's table, for the list of deleted records. */
   name: string;
   detail: string;
+  /** Where the name stands in the order of letters already. */
+  order?: string;
   /** What a restored record needs before it can be shown again. */
   restored?: (tx: Tx, ids: string[]) => void;
 }
@@ -29,6 +31,7 @@ interface Shown {
 /** Stands before a kind's own `/:id` routes, which would else take "deleted" for an id. */
 export function recycleRoutes(app: App, kind: RecordKind, shown: Shown): void {
   const path = `/${kind.table}`;
+  const { order = "folded(name)" } = shown;
 
   app.delete(path, async (c) => {
     const body = await readBody(c, z.object({ ids: idList, deleted_at: text(40).optional() }));
@@ -46,7 +49,7 @@ export function recycleRoutes(app: App, kind: RecordKind, shown: Shown): void {
     );
     const items = c.var.account.all<DeletedRecord>(
       `SELECT id, ${shown.name} AS name, ${shown.detail} AS detail, deleted_at FROM ${kind.table}
-       WHERE deleted_at IS NOT NULL ORDER BY deleted_at DESC, folded(name) LIMIT ? OFFSET ?`,
+       WHERE deleted_at IS NOT NULL ORDER BY deleted_at DESC, ${order} LIMIT ? OFFSET ?`,
       limit,
       offset,
     );
