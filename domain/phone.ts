@@ -40,6 +40,13 @@ export function searchedDigits(typed: string): string {
   return digits.length > 6 ? digits.replace(/^0+/, "") : digits;
 }
 
+/**
+ * Of a number that is begun as it is dialled at home, what stands right behind its country's code: of "06 12" for
+ * +33612345678 the "612". Else empty.
+ */
+export const dialledAtHome = (typed: string): string =>
+  /^0([1-9]\d{2,4})$/.exec(typed.replace(/\D/g, ""))?.[1] ?? "";
+
 /** A stored number as people in a country read it. Typed back there, it gives the same number; other text stays as it is. */
 export function formatPhone(
   stored: string | null | undefined,

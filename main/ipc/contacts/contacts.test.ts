@@ -141,10 +141,8 @@ test("every word of a search is found somewhere: accents, parts of addresses, di
     "",
   ]);
   await add("Ann", { phone: "+44 7700 900307" });
-  expect(await Promise.all(["+44 7700 900307", "07700 900 307"].map(found))).toEqual([
-    "Ann",
-    "Ann",
-  ]);
+  const asDialled = ["+44 7700 900307", "07700 900 307", "0770", "07 70 0"];
+  expect(await Promise.all(asDialled.map(found))).toEqual(Array(4).fill("Ann"));
   await add("Eve", { phone: "(415) 555-0123", city: "Montréal" });
   const numbers = ["415 0123", "0123 415", "415 0124", "41 23", "montreal 415"];
   expect(await Promise.all(numbers.map(found))).toEqual(["Eve", "Eve", "", "", "Eve"]);

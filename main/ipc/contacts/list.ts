@@ -11,7 +11,7 @@ import type { JsonText } from "../../../bridge/json-text.ts";
 import type { Channel } from "../../../domain/audience.ts";
 import { CONTACT_FIELDS } from "../../../domain/fields/contacts.ts";
 import { fileKeys } from "../../../domain/fields/table.ts";
-import { searchedDigits } from "../../../domain/phone.ts";
+import { dialledAtHome, searchedDigits } from "../../../domain/phone.ts";
 import { CONTACT_ROWS } from "../../../domain/rows/contacts.ts";
 import { only, type Rows } from "../../../domain/rows/sql.ts";
 import { foldText } from "../../../domain/text.ts";
@@ -173,10 +173,14 @@ function matchesPhrase(phrase: string): Condition {
   const areLong = parts.every((part) => part.length >= 3);
   const ways = [[whole], ...(areLong && parts.length > 1 ? [parts] : [])];
   const inNumber = (column: string) =>
-    ways.map((digits) => digits.map(() => `instr(c.${column}, ?) > 0`).join(" AND ")).join(" OR ");
+    [
+      ...ways.map((digits) => digits.map(() => `instr(c.${column}, ?) > 0`).join(" AND ")),
+      `instr(c.${column}, ?) BETWEEN 2 AND 4`,
+    ].join(" OR ");
+  const digits = [...ways.flat(), dialledAtHome(phrase)];
   return {
     sql: [named.sql, ...["phone_digits", "phone_secondary_digits"].map(inNumber)].join(" OR "),
-    args: [...named.args, ...ways.flat(), ...ways.flat()],
+    args: [...named.args, ...digits, ...digits],
   };
 }
 

@@ -1,7 +1,7 @@
 /** The call log: pages of it, one call, its recording, and what the user does with it. */
 import { z } from "zod";
 import type { CallsPage } from "../../../domain/api/phone/calls.ts";
-import { searchedDigits } from "../../../domain/phone.ts";
+import { dialledAtHome, searchedDigits } from "../../../domain/phone.ts";
 import { CONTACTS_NAMED } from "../../../domain/rows/contacts.ts";
 import { foldText } from "../../../domain/text.ts";
 import { forgetHerCall } from "../../frontdesk/calls/settling.ts";
@@ -113,7 +113,11 @@ function searched(typed: string): [condition: string, ...args: string[]] {
   const digits = searchedDigits(typed);
   const isNumber = digits.length > 2 && !/\p{L}/u.test(typed);
   if (isNumber) {
-    return ["(instr(c.from_number, ?) OR instr(c.to_number, ?))", digits, digits];
+    const home = dialledAtHome(typed);
+    const inNumber = (column: string) =>
+      `instr(${column}, ?) OR instr(${column}, ?) BETWEEN 3 AND 5`;
+    const sql = `(${inNumber("c.from_number")} OR ${inNumber("c.to_number")})`;
+    return [sql, digits, home, digits, home];
   }
   const text = foldText(typed);
   return [SAID_OR_BY, text, text];
