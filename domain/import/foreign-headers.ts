@@ -3,7 +3,7 @@
  * Portuguese, Dutch, Polish, Russian and the Nordic ones. Written as `foldText` leaves them.
  */
 const HEADERS = {
-  name: "nom complet, nom et prenom, nombre completo, nombre y apellidos, nome completo, kontakt, kunde, client, cliente, klant, nom, nombre, nome, naam, namn, navn",
+  name: "nom complet, nom et prenom, nombre completo, nombre y apellidos, nome completo, kontakt, kunde, client, cliente, klant, nom, nombre, nome, naam, namn, navn, nom du client, nom client, nom du contact, prenom nom, kundenname, name des kunden, nombre del cliente, nome cliente, nome do cliente",
   first_name:
     "vorname, prenom, voornaam, fornamn, fornavn, etunimi, nombre de pila, primeiro nome, imie, jmeno, имя",
   last_name:
@@ -11,14 +11,15 @@ const HEADERS = {
   email:
     "mail, mail adresse, mailadresse, e mail adresse, email adresse, emailadresse, courriel, adresse mail, adresse email, adresse e mail, adresse electronique, adresse de messagerie, correo, correo electronico, direccion de correo electronico, posta elettronica, indirizzo email, indirizzo e mail, indirizzo posta elettronica, endereco de email, e mailadres, emailadres, e post, epost, e postadress, sahkoposti, adres e mail, почта, эл. почта, электронная почта",
   phone:
-    "telefon, telefonnummer, rufnummer, handy, handynummer, mobil, mobilnummer, mobiltelefon, telefono, telefono movil, movil, celular, cellulare, telefone, telemovel, telefoon, telefoonnummer, mobiel, mobiele telefoon, gsm, portable, telephone portable, telephone mobile, tel. mobile, numero de telephone, puhelin, numer telefonu, komorka, телефон",
-  phone_secondary: "festnetz, telefon 2, telefono 2, telefone 2, telephone 2, telephone fixe, fixe",
+    "telefon, telefonnummer, rufnummer, handy, handynummer, mobil, mobilnummer, mobiltelefon, telefono, telefono movil, movil, celular, cellulare, telefone, telemovel, telefoon, telefoonnummer, mobiel, mobiele telefoon, gsm, portable, telephone portable, telephone mobile, tel. mobile, numero de telephone, puhelin, numer telefonu, komorka, телефон, tel, n° tel, n° de tel, n° telephone, n° de telephone, num tel, tel portable, tel. portable, tel mobile",
+  phone_secondary:
+    "festnetz, telefon 2, telefono 2, telefone 2, telephone 2, telephone fixe, fixe, tel fixe, tel. fixe, fixe domicile, tel domicile, tel 2",
   company:
-    "firma, firmenname, unternehmen, organisation, societe, compania, organizacion, entreprise, raison sociale, empresa, azienda, ditta, societa, bedrijf, bedrijfsnaam, foretag, yritys, selskab, компания, организация",
+    "firma, firmenname, unternehmen, organisation, societe, compania, organizacion, entreprise, raison sociale, empresa, azienda, ditta, societa, bedrijf, bedrijfsnaam, foretag, yritys, selskab, компания, организация, nom de la societe, nom de lentreprise, nom societe",
   position: "beruf, funktion, fonction, poste, cargo, puesto, ruolo, qualifica, functie, titel",
   addr_street:
-    "strasse, anschrift, adresse, strasse und hausnummer, rue, direccion, calle, domicilio, indirizzo, via, endereco, morada, adres, straat, adress, gata, ulica, адрес",
-  city: "ort, stadt, wohnort, ville, ciudad, poblacion, localidad, citta, comune, cidade, plaats, woonplaats, stad, by, miasto, miejscowosc, mesto, город",
+    "strasse, anschrift, adresse, strasse und hausnummer, rue, direccion, calle, domicilio, indirizzo, via, endereco, morada, adres, straat, adress, gata, ulica, адрес, adresse complete, adresse postale, adresse du client, adresse client, adresse chantier, n° et rue, voie",
+  city: "ort, stadt, wohnort, ville, ciudad, poblacion, localidad, citta, comune, cidade, plaats, woonplaats, stad, by, miasto, miejscowosc, mesto, город, commune, localite, localita",
   addr_province:
     "bundesland, kanton, bundesland/kanton, provincia, provincia o estado, dep/region, departement, regione, provincie",
   addr_postal:

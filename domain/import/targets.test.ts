@@ -25,6 +25,8 @@ test.each([
   ["CF:Score", "cf:score"],
   ["cf:gate_code", "cf:gate_code"],
   ["Contrat d'entretien", "cf:contrat"],
+  ["N° de tél.", "Phone"],
+  ["Nom de l’entreprise", "Company"],
   ["Lead-Score", "Skip column"],
   ["Phone #", "Skip column"],
   ["_email", "Skip column"],

@@ -39,6 +39,7 @@ test.each([
   ["Contact data, Nr, Ref", ["Ana, 0171 1234567, 2027-03-12"], "Skip column, Phone, Skip column"],
   ["Vorname, Name, E-Mail-Adresse, Straße", [], "First name, Last name, Email, Address"],
   ["Nom, Prénom, Téléphone, Courriel", [], "Last name, First name, Phone, Email"],
+  ["Nom du client, Prénom, Tél. fixe, Commune", [], "Last name, First name, Phone 2, City"],
   ["First name, Title, Job Title", [], "First name, Skip column, Position"],
   ["Name, First name, Last name", [], "Name, First name, Last name"],
 ])("the columns %j over %j are taken for %j", (headers, rows, targets) => {
