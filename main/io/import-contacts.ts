@@ -22,7 +22,7 @@ import type { FileSource } from "./table-file.ts";
 import { inThread } from "./thread.ts";
 
 const IMPORT_BATCH_ROWS = 2_000;
-/** Everything else that the window asks of the service waits while it works on one request. */
+/** Whoever saves waits while the service works on one request. */
 const PREVIEW_CHUNK_ROWS = 500;
 
 /** A check that nobody waits for any more would only slow down what follows it. */
