@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { normalizeNameCase } from "./names.ts";
+import { normalizeNameCase, splitLastNameFirst } from "./names.ts";
 
 test.each([
   ["AAA VAN BBB", "Aaa van Bbb"],
@@ -17,4 +17,15 @@ test.each([
   ["", ""],
 ])("%s is written %s", (given, written) => {
   expect(normalizeNameCase(given)).toBe(written);
+});
+
+test.each([
+  ["Duval Marta", "Marta", "Duval"],
+  ["DE LA TOUR Anne Marie", "Anne Marie", "DE LA TOUR"],
+  ["de la Tour Anne", "Anne", "de la Tour"],
+  ["DUVAL MARTA", "MARTA", "DUVAL"],
+  ["Duval, Marta", "Marta", "Duval"],
+  ["Duval", "Duval", null],
+])("%s in a list of last names first is %s %s", (name, first_name, last_name) => {
+  expect(splitLastNameFirst(name)).toEqual({ first_name, last_name });
 });

@@ -6,11 +6,13 @@ const NAME_PARTICLES = new Set("de la van von der den du le el da di del al".spl
 const ADDITION =
   /^(?:[js]r|ii|iii|iv|esq|ph\.?d|m\.?d|mba|cpa|dds|dvm|rn|inc|llc|llp|l\.?p|ltd|limited|corp|co|plc|pllc|p\.?c|gmbh|ag|kg|s\.?a|s\.?l|srl|bv|nv|ab|oy)\b/i;
 
-/** "Lovelace, Ada" and "Ada Lovelace" are the same name. "Ada Lovelace, MD" and "Acme, Inc." stay in their order. */
-export function splitFullName(name: string): {
+interface SplitName {
   first_name: string | null;
   last_name: string | null;
-} {
+}
+
+/** "Lovelace, Ada" and "Ada Lovelace" are the same name. "Ada Lovelace, MD" and "Acme, Inc." stay in their order. */
+export function splitFullName(name: string): SplitName {
   const text = name.trim().replace(/\s+/g, " ");
   const [, last, first = ""] = /^([^,]+), ?([^ ].*)$/.exec(text) ?? [];
   if (last && !ADDITION.test(first)) return { first_name: first.trim(), last_name: last.trim() };
@@ -18,6 +20,16 @@ export function splitFullName(name: string): {
   return blank < 0
     ? { first_name: text || null, last_name: null }
     : { first_name: text.slice(0, blank), last_name: text.slice(blank + 1) };
+}
+
+/** "Lovelace Ada", "DE LA TOUR Anne" or "de la Tour Anne", as some lists have them throughout. */
+export function splitLastNameFirst(name: string): SplitName {
+  const words = name.trim().split(/\s+/);
+  const inCapitals = words.findIndex((word) => !isAllCaps(word));
+  const first = words.findIndex((word) => !NAME_PARTICLES.has(word.toLowerCase())) + 1;
+  const end = inCapitals > 0 ? inCapitals : first;
+  if (name.includes(",") || end === 0 || end >= words.length) return splitFullName(name);
+  return { first_name: words.slice(end).join(" "), last_name: words.slice(0, end).join(" ") };
 }
 
 /** A name in capitals in ordinary writing; any other name as it is. */

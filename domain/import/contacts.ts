@@ -6,8 +6,9 @@
 import { type CountryCode, countryNamed } from "../countries.ts";
 import { CONTACT_FIELDS } from "../fields/contacts.ts";
 import { eachOf, type Field, type FileKey } from "../fields/table.ts";
-import { normalizeNameCase, splitFullName } from "../names.ts";
+import { normalizeNameCase, splitFullName, splitLastNameFirst } from "../names.ts";
 import { phoneKey, readPhone } from "../phone.ts";
+import { LAST_NAME_FIRST } from "./foreign-headers.ts";
 import { OPTED_OUT, optedOutOf } from "./opted-out.ts";
 
 export const IMPORT_MAX_ROWS = 50_000;
@@ -69,8 +70,9 @@ export function mapImportRow(cells: string[], columns: (string | null)[]): Impor
   columns.forEach((key, position) => {
     const text = cells[position]?.trim();
     if (!key || !text || unused.has(position)) return;
-    if (key === "name") {
-      for (const [part, found] of Object.entries(splitFullName(text))) record.set(part, found);
+    if (key === "name" || key === LAST_NAME_FIRST) {
+      const split = key === "name" ? splitFullName : splitLastNameFirst;
+      for (const [part, found] of Object.entries(split(text))) record.set(part, found);
     } else if (key.startsWith(OPTED_OUT)) {
       // Each of several columns counts, and none takes back what another says.
       const ways = [record.get(OPTED_OUT), ...optedOutOf(text, key)].filter(Boolean);

@@ -49,6 +49,19 @@ const KEYS = new Map(
 /** The folded header, with blanks for hyphens and underscores. */
 export const foreignKeyOf = (header: string): ForeignKey | undefined => KEYS.get(header);
 
+const LAST_NAME =
+  "nom|apellidos?|cognome|(?:nach|familien)?name|achternaam|efternamn|last name|surname|family name";
+const FIRST_NAME = "prenoms?|nombres?|nome|vorname|voornaam|fornamn|first name|given name";
+
+/** The key of a full name that begins with the last one. */
+export const LAST_NAME_FIRST = "name:last name first";
+
+/** "Nom et prénom": what stands there is "Duval Marta". */
+export const isLastNameFirst = (header: string): boolean => LAST_FIRST.test(header);
+const LAST_FIRST = new RegExp(
+  `^(?:${LAST_NAME})[ ,/&+]+(?:(?:et|y|e|und|en|och|and) )?(?:${FIRST_NAME})$`,
+);
+
 const FIRST = "home|work|business|office|mailing|billing|default address|primary";
 const LAST =
   "geschaftlich|dienstlich|privat|bureau|domicile|professionnel|personnel|(?:del? )?trabajo|particular|uff\\.|ab\\.|op werk|thuis";

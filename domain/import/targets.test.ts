@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { guessImportTarget, IMPORT_TARGETS } from "./targets.ts";
+import { mapImportRow } from "./contacts.ts";
+import { guessImportTarget, IMPORT_TARGETS, resolveColumnMap } from "./targets.ts";
 
 const custom = [
   { value: "cf:source", name: "Source" },
@@ -39,4 +40,15 @@ test.each([
 test("every target but skipping is guessed from its own name", () => {
   const guessed = IMPORT_TARGETS.map((target) => guessImportTarget(target));
   expect(guessed).toEqual([...IMPORT_TARGETS]);
+});
+
+test("a full name is read in the order that its header says", () => {
+  const [first, last] = ["Nom complet", "Nom et prénom"] as const;
+  const columns = resolveColumnMap([first, last], { 0: "Name", 1: "Name" });
+  const nameIn = (cells: string[]) => mapImportRow(cells, columns).get("first_name");
+  expect([
+    guessImportTarget(last),
+    nameIn(["Marta Duval", ""]),
+    nameIn(["", "DUVAL Marta"]),
+  ]).toEqual(["Name", "Marta", "Marta"]);
 });

@@ -6,7 +6,7 @@
 import { CONTACT_FIELDS } from "../fields/contacts.ts";
 import { fileKeys } from "../fields/table.ts";
 import { foldText } from "../text.ts";
-import { foreignKeyOf, withoutPlace } from "./foreign-headers.ts";
+import { foreignKeyOf, isLastNameFirst, LAST_NAME_FIRST, withoutPlace } from "./foreign-headers.ts";
 import { OPTED_OUT } from "./opted-out.ts";
 
 export const SKIP_COLUMN = "Skip column";
@@ -127,6 +127,7 @@ export function guessImportTarget(header: string, custom: CustomImportTarget[] =
 }
 
 function knownTarget(plain: string): string | undefined {
+  if (isLastNameFirst(plain)) return "Name";
   const key = foreignKeyOf(plain);
   return IMPORT_HEADER_SYNONYMS.get(plain) ?? TARGETS.find((target) => target.key === key)?.title;
 }
@@ -164,6 +165,7 @@ export function resolveColumnMap(headers: string[], mapping: ImportMapping): (st
     if (!target) return null;
     const key = IMPORT_FIELD_KEYS.get(target) ?? target;
     if (key === OPTED_OUT) return `${key}:${header}`;
+    if (key === "name" && isLastNameFirst(foldText(plainHeader(header)))) return LAST_NAME_FIRST;
     return key === "skip" ? null : key;
   });
 }
