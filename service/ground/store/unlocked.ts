@@ -13,12 +13,13 @@ const LONGEST_WAIT = 60_000;
 /** The accounts in which other processes of this service are at work, each as often as there are such works. */
 const atWork: string[] = [];
 
-export async function unlocked({ id, connection }: Account): Promise<void> {
+export async function unlocked(account: Account): Promise<void> {
   let giveUpAt = 0;
-  while (connection.isLocked()) {
+  // Its file may be closed meanwhile.
+  while (account.connection.isLocked()) {
     const now = performance.now();
     // These come to their end, also a backup of gigabytes.
-    if (giveUpAt === 0 || atWork.includes(id)) giveUpAt = now + LONGEST_WAIT;
+    if (giveUpAt === 0 || atWork.includes(account.id)) giveUpAt = now + LONGEST_WAIT;
     if (now > giveUpAt) return;
     await pause(LOOK_AGAIN);
   }
