@@ -26,6 +26,7 @@ test.each([
   ["DUVAL MARTA", "MARTA", "DUVAL"],
   ["Duval, Marta", "Marta", "Duval"],
   ["Duval", "Duval", null],
+  ["SARL Bati Plus", "SARL", "Bati Plus"],
 ])("%s in a list of last names first is %s %s", (name, first_name, last_name) => {
   expect(splitLastNameFirst(name)).toEqual({ first_name, last_name });
 });

@@ -22,13 +22,17 @@ export function splitFullName(name: string): SplitName {
     : { first_name: text.slice(0, blank), last_name: text.slice(blank + 1) };
 }
 
+/** What French businesses begin with. */
+const BUSINESS = /^(?:sarl|sasu?|eurl|sci|scp|sa|snc|ets|ste)\b/i;
+
 /** "Lovelace Ada", "DE LA TOUR Anne" or "de la Tour Anne", as some lists have them throughout. */
 export function splitLastNameFirst(name: string): SplitName {
   const words = name.trim().split(/\s+/);
   const inCapitals = words.findIndex((word) => !isAllCaps(word));
   const first = words.findIndex((word) => !NAME_PARTICLES.has(word.toLowerCase())) + 1;
   const end = inCapitals > 0 ? inCapitals : first;
-  if (name.includes(",") || end === 0 || end >= words.length) return splitFullName(name);
+  const isOther = name.includes(",") || BUSINESS.test(name.trim());
+  if (isOther || end === 0 || end >= words.length) return splitFullName(name);
   return { first_name: words.slice(end).join(" "), last_name: words.slice(0, end).join(" ") };
 }
 
