@@ -55,12 +55,10 @@ const copy = z.object({
 });
 
 export function campaignRoutes(app: App, service: Service): void {
-  app.get("/campaigns", (c) => {
+  app.get("/campaigns", async (c) => {
     const query = readQuery(c, listQuery) as Parameters<typeof listCampaigns>[1];
     const { account } = c.var;
-    if (account.get("SELECT 1 FROM campaigns WHERE totals IS NULL LIMIT 1")) {
-      account.write(keepCounted);
-    }
+    await keepCounted(account);
     return c.json(listCampaigns(account, query));
   });
 

@@ -1,7 +1,8 @@
 /** How many of a campaign's recipients got it, opened it, and so on. */
 import type { CampaignTotals } from "../../domain/api/campaigns/campaigns.ts";
 import type { CampaignAnalytics, CampaignCounts } from "../../domain/api/campaigns/recipients.ts";
-import type { Tx } from "../ground/store/account.ts";
+import type { Account, Tx } from "../ground/store/account.ts";
+import { inParts } from "../ground/store/parts.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 
 interface Counted extends CampaignCounts {
@@ -48,11 +49,15 @@ export const countAnew = (tx: Tx, id: string): void => {
   tx.run("UPDATE campaigns SET totals = NULL WHERE id = ? AND totals IS NOT NULL", id);
 };
 
-export function keepCounted(tx: Tx): void {
-  const rest = tx.all<{ id: string }>(
+/** After a backup was put back, these are all that there have ever been. */
+export async function keepCounted(account: Account): Promise<void> {
+  const rest = account.all<{ id: string }>(
     "SELECT id FROM campaigns WHERE totals IS NULL AND status <> 'sending' AND deleted_at IS NULL",
   );
-  for (const { id } of rest) {
-    tx.run("UPDATE campaigns SET totals = ? WHERE id = ?", JSON.stringify(totalsOf(tx, id)), id);
-  }
+  const count = (tx: Tx, [one]: typeof rest) => {
+    const totals = one && JSON.stringify(totalsOf(tx, one.id));
+    tx.run("UPDATE campaigns SET totals = ? WHERE id = ?", totals, one?.id);
+  };
+  // Each may have gone to 50,000.
+  await inParts(account, rest, count, 1);
 }

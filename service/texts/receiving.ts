@@ -3,6 +3,7 @@
  * Each is taken once, however often it is told, also when its conversation was deleted meanwhile.
  */
 import { randomUUID } from "node:crypto";
+import { setImmediate } from "node:timers/promises";
 import type { Hono } from "hono";
 import { z } from "zod";
 import { publicAddress } from "../ground/http/public-address.ts";
@@ -116,6 +117,8 @@ async function askFor(account: Account, twilio: Twilio, line: Line): Promise<num
     const media = await mediaOf(twilio, account_sid, sid, Number(num_media) || 0);
     const text = { sid, from, to, body, media, sent_at: at.toISOString() };
     if (account.write((tx) => receiveText(tx, text))) inserted++;
+    // There may be hundreds after a holiday.
+    await setImmediate();
   }
   // Lists go by the day: nothing is gained by writing it down each time.
   if (Math.abs(now.getTime() - Date.parse(asked_at ?? "1970")) > HOUR) {

@@ -87,7 +87,11 @@ test("whoever gets nothing of a series doesn't seem to wait for it", async () =>
   await pass(50, HOUR);
   expect(resend.mails.map(({ to }) => to[0])).toEqual(["p3@x.example", "p3@x.example"]);
   const { recipients } = (await call<RecipientPage>("GET", `/campaigns/${id}/recipients`)).body;
-  expect(recipients).toMatchObject([
+  // Who was added in the same moment stands in any order.
+  const byName = recipients.toSorted((a, b) =>
+    String(a.first_name) < String(b.first_name) ? -1 : 1,
+  );
+  expect(byName).toMatchObject([
     { first_name: "P2", status: "failed", failure_reason: expect.stringContaining("no email") },
     { first_name: "P3", status: "sent" },
   ]);

@@ -2,6 +2,7 @@
  * Asks Twilio for the calls since the last time, whoever answered them: this service may have slept meanwhile. Where
  * strangers reach it, Twilio tells when one has ended, and it is asked at once.
  */
+import { setImmediate } from "node:timers/promises";
 import type { Hono } from "hono";
 import { callWithHer } from "../../frontdesk/answering.ts";
 import { publicAddress } from "../../ground/http/public-address.ts";
@@ -60,7 +61,11 @@ export async function askForCalls(service: Service, account: Account): Promise<A
   const recordings = isAnyNew ? await calls.recordings(since) : [];
   const ended = endedCalls({ ...found, recordings }).filter(isNew);
   let taken = 0;
-  for (const call of ended) if (await take(service, account, call)) taken++;
+  for (const call of ended) {
+    if (await take(service, account, call)) taken++;
+    // There may be hundreds after a holiday.
+    await setImmediate();
+  }
   account.write((tx) => tx.run("UPDATE twilio_functions SET asked_at = ?", now.toISOString()));
   return { taken, open: ended.length - taken };
 }
