@@ -5,8 +5,11 @@
 import type { DatabaseSync } from "node:sqlite";
 import { Worker } from "node:worker_threads";
 
-/** Pages of 4 KB. */
+/** Pages of 4 KB that haven't been moved yet. */
 const LONG = 1_000;
+/** It begins anew only where nothing has come in since the thread began. Beyond this, whoever writes moves the last few. */
+const TOO_LONG = 20_000;
+const FEW = 2_000;
 /** Bytes that its file may keep. A backup, or a look for damage, makes it much longer at times. */
 const MOST_KEPT = 16 * 1024 * 1024;
 /** Milliseconds for what is done in a tenth of a second. */
@@ -26,12 +29,15 @@ export function openJournal(db: DatabaseSync): Journal {
   return {
     grown() {
       const { log, checkpointed } = length.get() as { log: number; checkpointed: number };
-      if (log - checkpointed > LONG && !underWay.has(path)) shorten(path);
+      const left = log - checkpointed;
+      if (underWay.has(path) || (left < LONG && log < TOO_LONG)) return;
+      if (log > TOO_LONG && left < FEW) db.exec("PRAGMA wal_checkpoint(PASSIVE)");
+      else shorten(path);
     },
     end() {
       const until = performance.now() + PATIENCE;
-      while (underWay.has(path) && left[0] && performance.now() < until) {
-        Atomics.wait(left, 0, left[0], PATIENCE);
+      while (underWay.has(path) && waiting[0] && performance.now() < until) {
+        Atomics.wait(waiting, 0, waiting[0], PATIENCE);
       }
     },
   };
@@ -42,12 +48,12 @@ export const shortened = async (path: string): Promise<void> => underWay.get(pat
 
 const underWay = new Map<string, PromiseWithResolvers<void>>();
 /** How many the thread has still to see to. */
-const left = new Int32Array(new SharedArrayBuffer(4));
+const waiting = new Int32Array(new SharedArrayBuffer(4));
 let thread: Worker | undefined;
 
 function shorten(path: string): void {
   underWay.set(path, Promise.withResolvers());
-  Atomics.add(left, 0, 1);
+  Atomics.add(waiting, 0, 1);
   thread ??= startThread();
   // Somebody may wait for it, and for nothing else.
   thread.ref();
@@ -55,7 +61,9 @@ function shorten(path: string): void {
 }
 
 function startThread(): Worker {
-  const started = new Worker(new URL("./journal-thread.ts", import.meta.url), { workerData: left });
+  const started = new Worker(new URL("./journal-thread.ts", import.meta.url), {
+    workerData: waiting,
+  });
   const end = (path: string) => {
     underWay.get(path)?.resolve();
     underWay.delete(path);
@@ -65,7 +73,7 @@ function startThread(): Worker {
   started.on("error", (error) => console.error("[service] The thread for journals:", error));
   started.on("exit", () => {
     thread = undefined;
-    left[0] = 0;
+    waiting[0] = 0;
     for (const path of underWay.keys()) end(path);
   });
   return started;
