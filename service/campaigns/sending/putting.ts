@@ -40,12 +40,21 @@ export interface Taking {
 /** Of a series they may still want the rest: who wants no texts may want mails, and the other way round. */
 export function skip(taking: Taking, recipient: Recipient, step: Step, why: string) {
   const { tx, campaign } = taking;
-  if (isPartOfMore(taking, recipient, step)) leaveOut(tx, campaign, recipient, step);
+  if (recipient.failed_step === step.id) failed(tx, recipient, step.id, why);
+  else if (isPartOfMore(taking, recipient, step)) leaveOut(tx, campaign, recipient, step);
   else cancelled(tx, recipient, why);
 }
 
-/** Whoever has got nothing by the end of a series was left out of it, and doesn't wait any more. */
-function isPartOfMore({ campaign }: Taking, { sent_at, done }: Recipient, { id }: Step): boolean {
+/**
+ * Whoever has got nothing by the end of a series was left out of it, and doesn't wait any more. What is tried again in vain
+ * has failed again.
+ */
+function isPartOfMore(
+  { campaign }: Taking,
+  { sent_at, done, failed_step }: Recipient,
+  { id }: Step,
+): boolean {
+  if (failed_step === id) return false;
   const steps = stepsOf(campaign);
   const hasMore = nextStep(steps, [...done, id]) !== undefined && !campaign.is_over;
   return steps.length > 1 && (sent_at !== null || hasMore);

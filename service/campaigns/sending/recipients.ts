@@ -154,12 +154,17 @@ export const halt = (tx: Tx, campaign: string, problem: string): void => {
   );
 };
 
+const TRIED_AGAIN = "status = 'queued' AND failed_step IS NOT NULL";
+
 /** Answers how many still waited for something. */
 export function dropWaiting(tx: Tx, campaign: string, some?: string): number {
   countAnew(tx, campaign);
   return tx.run(
     `UPDATE campaign_recipients SET due_at = NULL, updated_at = ?3,
-       status = iif(status = 'queued' AND sent_at IS NULL, 'cancelled', status)
+       failed_at = iif(${TRIED_AGAIN}, ?3, failed_at),
+       failure_reason = iif(${TRIED_AGAIN}, 'The campaign was stopped before it was tried again.', failure_reason),
+       status = CASE WHEN ${TRIED_AGAIN} THEN 'failed'
+         WHEN status = 'queued' AND sent_at IS NULL THEN 'cancelled' ELSE status END
      WHERE ${some ? AMONG : "campaign_id = ?1"} AND due_at IS NOT NULL`,
     campaign,
     some,

@@ -160,6 +160,30 @@ test("one bad address keeps nobody else from their mail, and can be sent to agai
   });
 });
 
+test("what is to be sent again, and isn't, has still failed", async () => {
+  const shop = await campaignAccount();
+  const { call, pass, account } = shop;
+  shop.addContacts(1);
+  const write = (email: string) =>
+    account.write((tx) => tx.run("UPDATE contacts SET email = ?", email));
+  write("bad@x.example");
+  const id = await shop.sending();
+  await pass(5);
+  const path = `/campaigns/${id}/recipients`;
+  const failed = async () =>
+    (await call<RecipientPage>("GET", `${path}?status=failed`)).body.recipients;
+  const [person] = await failed();
+  write("good@x.example");
+  await call("POST", `${path}/${person?.id}/retry`);
+  await call("POST", `/campaigns/${id}/stop`);
+  await pass(2);
+  expect(await failed()).toMatchObject([{ failure_reason: expect.stringContaining("stopped") }]);
+  account.write((tx) => suppress(tx, "good@x.example", "unsubscribed"));
+  await call("POST", `${path}/${person?.id}/retry`);
+  await pass(2);
+  expect(await failed()).toMatchObject([{ failure_reason: expect.stringContaining("asked") }]);
+});
+
 test("trying the failed mail of a series again sends that one, not the one before it", async () => {
   const shop = await campaignAccount();
   const { call, resend, pass, account } = shop;
