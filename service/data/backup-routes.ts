@@ -66,7 +66,7 @@ export function backupRoutes(app: App, service: Service): void {
       }
       account.write((tx) => resetRecords(tx));
       forgetCopies(account.path);
-      sweepFiles(account);
+      await sweepFiles(account);
       return c.json(NOTHING);
     } finally {
       discard();

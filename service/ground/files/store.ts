@@ -5,10 +5,11 @@
  *   await storeFile(account, bytes, (tx, photo) => insert(tx, "visits", { photo, size_bytes: bytes.length }));
  */
 import { randomUUID } from "node:crypto";
-import { createReadStream, existsSync, mkdirSync, readdirSync, rmSync, statSync } from "node:fs";
-import { open, rename, rm, writeFile } from "node:fs/promises";
+import { createReadStream, existsSync, mkdirSync, rmSync, statSync } from "node:fs";
+import { open, readdir, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
+import { setImmediate } from "node:timers/promises";
 import { refuse } from "../refusal.ts";
 import type { Account, Tx } from "../store/account.ts";
 import { copiesOf } from "../store/copies.ts";
@@ -90,6 +91,8 @@ async function* contentOf(path: string): AsyncGenerator<Uint8Array> {
   yield* createReadStream(path);
 }
 
+const AMONG = "IN (SELECT value FROM json_each(?))";
+
 /**
  * Deletes those of the files that no row names any more. To be called after the rows went. Where a newer version of the
  * program was at work, rows that this one doesn't know may name them, too: they all stay until that is back.
@@ -97,29 +100,36 @@ async function* contentOf(path: string): AsyncGenerator<Uint8Array> {
 export function dropFiles(account: Account, ids: (string | null)[]): void {
   if (account.isNewer) return;
   const left = new Set(ids.filter((id) => id !== null));
-  const among = "IN (SELECT value FROM json_each(?))";
-  for (const id of fileIds(account, account.tables, among, JSON.stringify([...left]))) {
+  for (const id of fileIds(account, account.tables, AMONG, JSON.stringify([...left]))) {
     left.delete(id);
   }
   for (const id of left) rmSync(pathOf(account, id), { force: true });
 }
 
+/** So many files are looked for among the rows before others are served. */
+const AT_ONCE = 1_000;
+
 /** Deletes whatever no row names, neither here nor in a copy of the account that is kept. */
-export function sweepFiles(account: Account): void {
+export async function sweepFiles(account: Account): Promise<void> {
   const folder = folderOf(account);
   if (!existsSync(folder) || account.isNewer) return;
-  const named = new Set(fileIds(account, account.tables));
-  for (const path of copiesOf(account.path)) {
-    const copy = new DatabaseSync(path, { readOnly: true });
-    try {
-      for (const id of fileIds(readerOf(copy), account.tables)) named.add(id);
-    } finally {
-      copy.close();
+  const names = await readdir(folder);
+  const copies = copiesOf(account.path).map((path) => new DatabaseSync(path, { readOnly: true }));
+  try {
+    const places = [account, ...copies.map(readerOf)];
+    for (let at = 0; at < names.length; at += AT_ONCE) {
+      const some = names.slice(at, at + AT_ONCE);
+      const these = JSON.stringify(some);
+      const named = places.flatMap((db) => [...fileIds(db, account.tables, AMONG, these)]);
+      for (const name of new Set(some).difference(new Set(named))) {
+        const path = join(folder, name);
+        const file = statSync(path, { throwIfNoEntry: false });
+        if (file && Date.now() - file.mtimeMs > NEW) rmSync(path);
+      }
+      await setImmediate();
     }
-  }
-  for (const name of readdirSync(folder)) {
-    const path = join(folder, name);
-    if (!named.has(name) && Date.now() - statSync(path).mtimeMs > NEW) rmSync(path);
+  } finally {
+    for (const copy of copies) copy.close();
   }
 }
 
@@ -127,7 +137,7 @@ export function sweepFiles(account: Account): void {
 export function* fileIds(
   db: Pick<Db, "all">,
   tables: Tables,
-  condition = "IS NOT NULL",
+  condition: string,
   ...args: string[]
 ): Generator<string> {
   for (const [table, { files = {} }] of Object.entries(tables)) {

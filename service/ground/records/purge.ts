@@ -85,7 +85,7 @@ export async function purge(account: Account, until: string): Promise<void> {
   for (const table of tablesWhere(account.tables, (choice) => choice.purged).reverse()) {
     await forget(account, table, until);
   }
-  sweepFiles(account);
+  await sweepFiles(account);
 }
 
 /** How many deleted records there are from until a time. */
