@@ -55,7 +55,7 @@ function dropTwins(tx: Tx, table: string, ids: string[]): void {
 /** The log names everything, and its own addresses and tags name a company. */
 const isNamed = (tx: Tx, table: string, id: string): boolean =>
   linksTo(tx.tables, table)
-    .filter(({ kind, deleted, once }) => !once && (!kind || deleted === "goes"))
+    .filter(({ kind, deleted, once }) => !once?.length && (!kind || deleted === "goes"))
     .some((link) =>
       tx.get(
         `SELECT 1 FROM ${link.table} WHERE ${link.column} = ? AND deleted_at IS NULL LIMIT 1`,
