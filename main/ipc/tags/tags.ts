@@ -6,7 +6,7 @@ import { cloudDb } from "../../account/cloud-db.ts";
 import { workerApi } from "../../account/worker-api.ts";
 import { type Endpoint, serve } from "../endpoint.ts";
 
-const BULK_TAG_CHUNK = 100;
+const BULK_TAG_CHUNK = 1_000;
 
 const tagPath = (id: string) => `/tags/${encodeURIComponent(id)}`;
 
