@@ -116,15 +116,15 @@ test("what an import has brought comes back whole when it is restored", async ()
   const address = { street: "1 Main St", city: "Bath" };
   const one = { tags: ["Fair"], custom_fields: { size: "L" }, address };
   // More than is taken back at once.
-  const rows = Array.from({ length: 200 }, (_, at) => ({ ...one, first_name: `Ada ${at}` }));
+  const rows = Array.from({ length: 300 }, (_, at) => ({ ...one, first_name: `Ada ${at}` }));
   const given = { rows, custom_name: "Spring", batch_id, batch: { last: true } };
   await call("POST", "/import/contacts", given);
   for (let more = true; more; ) {
     more = (await call<UndoneReply>("POST", `/batches/${batch_id}/undo`)).body.more;
   }
-  const ids = account.all<{ id: string }>("SELECT id FROM contacts").map(({ id }) => id);
-  await call("POST", "/contacts/restore", { ids });
-  for (const id of [ids[0], ids.at(-1)]) {
+  const gone = account.all<{ id: string; deleted_at: string }>("SELECT * FROM contacts");
+  await call("POST", "/contacts/restore", { deleted_at: gone[0]?.deleted_at });
+  for (const { id } of [gone[0], gone[299]] as typeof gone) {
     const { contact } = (await call<{ contact: object }>("GET", `/contacts/${id}`)).body;
     expect(contact).toMatchObject({
       tags: [{ name: "Fair" }],
@@ -133,7 +133,7 @@ test("what an import has brought comes back whole when it is restored", async ()
     });
   }
   const found = "SELECT id FROM contacts WHERE searchable_details LIKE '%main st%'";
-  expect(account.all(found)).toHaveLength(200);
+  expect(account.all(found)).toHaveLength(300);
 });
 
 test("a tag that was taken from many and given to one again is there once after that is taken back", async () => {

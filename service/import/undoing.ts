@@ -3,7 +3,7 @@ import { companyKind, companySearch } from "../companies/companies.ts";
 import { contactKind, contactSearch } from "../contacts/contacts.ts";
 import { dealKind } from "../deals/deals.ts";
 import { keepPrimary } from "../ground/records/addresses.ts";
-import { takeBack } from "../ground/records/batches.ts";
+import { keepStamp, stampOf, takeBack } from "../ground/records/batches.ts";
 import { deleteRecords } from "../ground/records/lifecycle.ts";
 import { refreshSearch } from "../ground/records/search.ts";
 import { softDelete, type Tx } from "../ground/store/account.ts";
@@ -19,6 +19,8 @@ const SHARED = ["companies", "tags"];
 /** Answers whether more is left, for another request. */
 export function undoBatch(loud: Tx, id: string): boolean {
   const tx: Tx = { ...loud, quiet: true };
+  // All parts have the stamp of the first one, so that they can be restored at one press.
+  const first = stampOf(tx, id);
   const { made, changed, isLeft } = takeBack(tx, id);
   for (const [table, ids] of changed) dropTwins(tx, table, ids);
   // Once nothing else names them.
@@ -27,7 +29,7 @@ export function undoBatch(loud: Tx, id: string): boolean {
     const own = SHARED.includes(table) ? ids.filter((one) => !isNamed(tx, table, one)) : ids;
     if (table === "contacts") letGoOfTexts(tx, own);
     const kind = KINDS[table as keyof typeof KINDS];
-    if (kind) deleteRecords(tx, kind, own);
+    if (kind) keepStamp(tx, id, deleteRecords(tx, kind, own, first).deleted_at);
     else for (const one of own) softDelete(tx, table, one);
   }
   for (const table of ["contacts", "companies"] as const) {

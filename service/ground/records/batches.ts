@@ -105,6 +105,14 @@ function triggersFor(db: Db, table: string, batch: string): { name: string; sql:
 export const batches = (db: Db): (Batch & { created_at: string })[] =>
   db.all("SELECT id, name, created_at FROM batches ORDER BY created_at DESC LIMIT 20");
 
+/** Of its own deletion at first, then of what is deleted as it is taken back. */
+export const stampOf = (db: Db, id: string): string | undefined =>
+  db.get<{ deleted_at: string }>("SELECT deleted_at FROM batches WHERE id = ?", id)?.deleted_at;
+
+export function keepStamp(tx: Tx, id: string, stamp = stampOf(tx, id)): void {
+  tx.run("UPDATE batches SET deleted_at = ? WHERE id = ?", stamp ?? null, id);
+}
+
 /** Who was known before an import, and was merged into somebody it had made, stays when that is taken back. */
 export function keepMerged(tx: Tx, keptId: string, otherId: string): void {
   const made = "of = 'contacts' AND was IS NULL AND row_id";
