@@ -504,8 +504,10 @@ test("a long history is told as far back as it is whole, and further on request"
 
 test("a list that doesn't hold everybody says so", async () => {
   const first = Array.from({ length: MOST_LISTED }, (_, i) => person(`p${i}`, `Person ${i}`));
-  const { page } = await openContacts({
+  const { page, search } = await openContacts({
     contacts: { list: () => first, count: () => MOST_LISTED + 3 },
   });
   await page.getByText("50,000 contacts. Search to find the 3 others.").waitFor();
+  await search.fill("person");
+  await page.getByText("50,000 contacts. There may be more: search for less.").waitFor();
 });

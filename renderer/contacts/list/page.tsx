@@ -96,7 +96,8 @@ export function ContactsPage() {
   const some = `${shown.length.toLocaleString()} of ${list.rows.length.toLocaleString()}`;
   const counted =
     (isWhole ? countOf(shown.length, "contact") : `Showing ${some} contacts`) +
-    (others > 0 ? `. Search to find the ${others.toLocaleString()} others.` : "");
+    (others > 0 ? `. Search to find the ${others.toLocaleString()} others.` : "") +
+    (mayEnd && isNarrowed ? ". There may be more: search for less." : "");
   const close = () => setDialog(null);
   function changed() {
     list.reload();
