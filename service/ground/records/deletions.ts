@@ -10,7 +10,7 @@ import type { Area } from "../area.ts";
 import { idList, readBody, text } from "../http/read.ts";
 import { refuse } from "../refusal.ts";
 import { type Account, restamp, type Tx } from "../store/account.ts";
-import { inParts } from "../store/parts.ts";
+import { inParts, lookThrough } from "../store/parts.ts";
 import type { Db } from "../store/sqlite.ts";
 import type { TablesOf } from "./mentions.ts";
 import { findThing, toldOfLoss } from "./naming.ts";
@@ -30,7 +30,7 @@ export const deletions: Area = {
     app.post("/consequences", async (c) => {
       const body = await readBody(c, asked);
       return c.json({
-        consequences: consequencesOf(c.var.account, body),
+        consequences: await consequencesOf(c.var.account, body),
       } satisfies ConsequencesReply);
     });
     app.post("/undo", async (c) => {
@@ -49,15 +49,18 @@ export const deletions: Area = {
 
 const MOST_TOLD = 5;
 
-function consequencesOf(account: Account, { kind, ids, next }: z.output<typeof asked>): string[] {
+async function consequencesOf(
+  account: Account,
+  { kind, ids, next }: z.output<typeof asked>,
+): Promise<string[]> {
   const deleted = { table: kind, ids: JSON.stringify(ids), now: account.now().toISOString() };
   const told = Object.values(account.tables).flatMap(
     (choice) => choice.told?.(account, deleted) ?? [],
   );
   // Nothing asks for people, companies or deals by name.
-  const lost =
-    kind in DELETED_KINDS ? [] : ids.flatMap((id) => toldOfLoss(account, kind, id, next));
-  const all = [...told, ...lost];
+  const asking = kind in DELETED_KINDS ? [] : ids;
+  const lost = await lookThrough(asking, (id) => toldOfLoss(account, kind, id, next));
+  const all = [...told, ...lost.flat()];
   const more = all.length - MOST_TOLD;
   return more > 1 ? [...all.slice(0, MOST_TOLD), `So it is with ${more} others.`] : all;
 }
