@@ -75,10 +75,20 @@ export const useAppearanceStore = create<AppearanceState>()((set, get) => ({
   },
 }));
 
-function show({ theme, accent }: AppearanceState): void {
+function show(state: AppearanceState): void {
+  draw(state);
+  localStorage.setItem("hv.theme", state.theme);
+}
+
+function draw({ theme, accent }: Pick<AppearanceState, "theme" | "accent">): void {
   document.documentElement.dataset.theme = theme;
-  localStorage.setItem("hv.theme", theme);
   applyAccent(accent, theme);
+}
+
+/** On white paper the text of the dark theme would be hard to read. */
+export function printInLight(): void {
+  addEventListener("beforeprint", () => draw({ ...useAppearanceStore.getState(), theme: "light" }));
+  addEventListener("afterprint", () => draw(useAppearanceStore.getState()));
 }
 
 async function keepHere(key: "theme" | "accent" | "radius", value: string): Promise<void> {

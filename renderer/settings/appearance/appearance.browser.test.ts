@@ -38,6 +38,10 @@ test("theme, accent and sidebar follow the user to a second computer, the corner
   await page.getByRole("switch", { name: "Main list: Deals" }).click();
   await expect.poll(async () => (await api.nav.layoutGet()).layout?.main.at(-1)).toBe("deals");
   expect(await first.look()).toEqual(["dark", "#2F8F4E", "10px"]);
+  const lookAt = (event: string) =>
+    page.evaluate(`dispatchEvent(new Event("${event}"))`).then(first.look);
+  expect((await lookAt("beforeprint"))[0]).toBe("light");
+  expect((await lookAt("afterprint"))[0]).toBe("dark");
 
   const second = await openComputer();
   await expect.poll(second.look).toEqual(["dark", "#2F8F4E", "6px"]);
