@@ -10,14 +10,20 @@ const MARKS_OF_ONE = ["is_default", "voice_default", "is_primary"];
 /** Only rows of the tables named are matched. Those of all others follow, and point to what is here. */
 export function matching(tx: Tx, tables: string[]): Translate {
   const here = new Map<unknown, string>();
+  const empty = new Set(tables.filter((table) => !tx.get(`SELECT 1 FROM ${table} LIMIT 1`)));
   return (table, row) => {
     const fields = { ...row };
     const { links, same } = tx.tables[table] as TableChoice;
+    let isOwn = true;
     for (const column of Object.keys(links)) {
       const id = here.get(fields[column]);
-      if (id) fields[column] = id;
+      if (!id) continue;
+      fields[column] = id;
+      isOwn = false;
     }
     if (!tables.includes(table)) return fields;
+    // Nothing is like it where there was nothing, unless two things of the backup are one here.
+    if (empty.has(table) && isOwn && !same) return fields;
 
     const living = (columns: string[], comparison: string) =>
       tx.get<{ id: string }>(
