@@ -1,5 +1,5 @@
 /** The people of a company: those chosen as chips, others found by typing. */
-import { useState } from "react";
+import { memo, useRef, useState } from "react";
 import { findContacts, type PickedContact } from "../../records/picks.ts";
 import { Avatar } from "../../ui/avatar.tsx";
 import { classes } from "../../ui/classes.ts";
@@ -33,24 +33,16 @@ export function ContactMultiPicker({ value, onChange, companyId, id }: ContactMu
     setUsed(true);
     onChange(isChosen(person) ? value.filter((one) => one.id !== person.id) : [...value, person]);
   }
+  const latest = useRef(toggle);
+  latest.current = toggle;
+  const [remove] = useState(() => (person: PickedContact) => latest.current(person));
 
   return (
     <div className="flex flex-col gap-2">
       {value.length > 0 && (
         <div className="flex flex-wrap gap-1.5">
           {value.map((person) => (
-            <span
-              key={person.id}
-              className="inline-flex h-6.5 max-w-full items-center gap-1.5 rounded-full bg-fill pr-1 pl-1 text-small"
-            >
-              <Avatar size={18} initials={nameInitials(person.name)} seed={person.name} />
-              <span className="truncate">{person.name}</span>
-              <ChipRemoveButton
-                label={`Remove ${person.name}`}
-                onClick={() => toggle(person)}
-                className="hover:bg-pressed"
-              />
-            </span>
+            <PersonChip key={person.id} person={person} onRemove={remove} />
           ))}
         </div>
       )}
@@ -107,3 +99,21 @@ export function ContactMultiPicker({ value, onChange, companyId, id }: ContactMu
     </div>
   );
 }
+
+interface PersonChipProps {
+  person: PickedContact;
+  onRemove: (person: PickedContact) => void;
+}
+
+/** A company may have hundreds, and the form is drawn anew with every key. */
+const PersonChip = memo(({ person, onRemove }: PersonChipProps) => (
+  <span className="inline-flex h-6.5 max-w-full items-center gap-1.5 rounded-full bg-fill pr-1 pl-1 text-small">
+    <Avatar size={18} initials={nameInitials(person.name)} seed={person.name} />
+    <span className="truncate">{person.name}</span>
+    <ChipRemoveButton
+      label={`Remove ${person.name}`}
+      onClick={() => onRemove(person)}
+      className="hover:bg-pressed"
+    />
+  </span>
+));

@@ -113,8 +113,10 @@ function companyValues(company: CompanyDetail | null): CompanyValues {
   };
 }
 
-const without = (some: readonly PickedContact[], others: readonly PickedContact[]) =>
-  some.filter(({ id }) => !others.some((other) => other.id === id));
+function without(some: readonly PickedContact[], others: readonly PickedContact[]) {
+  const ids = new Set(others.map(({ id }) => id));
+  return some.filter(({ id }) => !ids.has(id));
+}
 
 const MOST_NAMES = 3;
 
