@@ -478,7 +478,7 @@ test("Edit of a note in the timeline leads to its text, and Escape back to the b
 });
 
 test("a long history is told as far back as it is whole, and further on request", async () => {
-  const day = (ago: number) => new Date(Date.UTC(2026, 5, 30) - ago * 86_400_000).toISOString();
+  const day = (ago: number) => new Date(Date.UTC(2026, 5, 30, 12) - ago * 86_400_000).toISOString();
   const log = Array.from({ length: 300 }, (_, i) => ({
     id: `a${i}`,
     entity_type: "email",
