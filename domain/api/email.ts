@@ -153,6 +153,9 @@ export interface MessageRecord {
   last_clicked_at: string | null;
 }
 
+/** Of an endless conversation the latest. */
+export const MOST_MESSAGES = 500;
+
 export interface MessagesReply {
   messages: MessageRecord[];
 }

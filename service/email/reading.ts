@@ -1,5 +1,10 @@
 /** The messages of a conversation, and what the user does with it. */
-import type { MessageRecord, SnippetsReply, ThreadPatch } from "../../domain/api/email.ts";
+import {
+  type MessageRecord,
+  MOST_MESSAGES,
+  type SnippetsReply,
+  type ThreadPatch,
+} from "../../domain/api/email.ts";
 import { refuse } from "../ground/refusal.ts";
 import { deletionStamp, type Tx } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -14,8 +19,6 @@ type Stored = Omit<MessageRecord, "to" | "cc" | "bcc" | "reply_to"> &
   Record<"to_json" | "cc_json" | "bcc_json" | "reply_to_json", string> & {
     send_error: string | null;
   };
-
-const MOST_MESSAGES = 500;
 
 /** Oldest first; of an endless conversation the latest. */
 export function messagesOf(db: Db, threadId: string): MessageRecord[] {
