@@ -43,6 +43,14 @@ export const batchSteps: Step[] = [
     run: `CREATE INDEX batch_changes_records ON batch_changes (batch_id, number)
       WHERE was IS NULL AND of IN ('contacts', 'deals')`,
   },
+  {
+    name: "batches:4",
+    landed: "2027-01-01T14:06",
+    run: `
+      CREATE INDEX batch_changes_changed ON batch_changes (batch_id, number) WHERE was IS NOT NULL;
+      CREATE INDEX batch_changes_companies ON batch_changes (batch_id, number) WHERE of = 'companies';
+    `,
+  },
 ];
 
 const OWN = { clients: "hidden", reset: "emptied", backup: "none" } as const;
@@ -135,8 +143,8 @@ interface TakenBack {
 const AT_ONCE = 250;
 
 /**
- * In this order: what belongs to a record goes along with it, to come back with it, and nobody names a company or a tag
- * any more that was made for others.
+ * In this order, each by an index of its own: what belongs to a record goes along with it, to come back with it, and
+ * nobody names a company or a tag any more that was made for others.
  */
 const IN_TURN = [
   "was IS NULL AND of IN ('contacts', 'deals')",
