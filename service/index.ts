@@ -29,12 +29,14 @@ import { copyData } from "./copy-data.ts";
 import { createService } from "./create-service.ts";
 import { assertOwnName, proxyWatch } from "./ground/http/caller.ts";
 import { replyToFailure } from "./ground/http/failure.ts";
+import { AS_HELPER, OWN_COMPUTER } from "./ground/http/helpers.ts";
 import { oneByOne, turns } from "./ground/http/turns.ts";
 import { changeStaff, dropTwoFactor } from "./ground/identity/commands.ts";
 import { isOurToken } from "./ground/identity/sessions.ts";
 import { watchClock } from "./ground/jobs/steady.ts";
 import { listen } from "./ground/listen.ts";
 import { lockFolder } from "./ground/lock.ts";
+import { startHelper } from "./helper.ts";
 
 const COMMANDS = `  npm run service
   npm run service -- staff ADDRESS [off]
@@ -52,6 +54,7 @@ await carryOut().catch(giveUp);
 
 async function carryOut(): Promise<void> {
   if (!command) return run();
+  if (command === AS_HELPER && subject) return startHelper(subject, change === OWN_COMPUTER);
   if (command === "staff" && subject && (change ?? "off") === "off") {
     console.log(changeStaff(dataDir, subject, change !== "off"));
   } else if (command === "two-factor" && subject && change === "off") {

@@ -4,7 +4,7 @@
  */
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { statSync } from "node:fs";
+import { existsSync, statSync } from "node:fs";
 import { request as ask, type IncomingMessage } from "node:http";
 import { join } from "node:path";
 import { Readable } from "node:stream";
@@ -31,10 +31,13 @@ interface Task {
   reject(error: unknown): void;
 }
 
-const ENTRY = join(import.meta.dirname, "../../helper.ts");
+const SOURCE = join(import.meta.dirname, "../../index.ts");
+/** The service in one file, if this process runs it: it starts four times as fast. */
+const BUILT = process.argv[1]?.endsWith("service.mjs") ? process.argv[1] : "";
 const HEAVY = /^\w+ \/(import|export|backup)\/|^GET \/invoices\/reports\/.*format=csv/;
-/** Tells a helper where it is. */
-export const OWN_COMPUTER = "own";
+/** What tells the service's program that it is a helper, and where. */
+export const AS_HELPER = "as-helper";
+export const OWN_COMPUTER = "own-computer";
 const STOPPED = "This was stopped halfway. Nothing was saved. Try again.";
 /** Of one account, each with a file of its own. */
 const MOST_REQUESTS = 4;
@@ -59,7 +62,7 @@ export function startHelpers({
     "Other imports, exports or backups of yours are still under way.",
   );
   const crew = startCrew<Task>({
-    hire: (done) => hire([dataDir, ownComputer ? OWN_COMPUTER : ""], now, done),
+    hire: (done) => hire([AS_HELPER, dataDir, ownComputer ? OWN_COMPUTER : ""], now, done),
     fail: ({ reject }, refusal) => reject(refusal),
     stopped: STOPPED,
     most: 8,
@@ -99,7 +102,8 @@ export function startHelpers({
 }
 
 function hire(args: string[], now: Clock, done: () => void): Worker<Task> {
-  const child = spawn(process.execPath, [ENTRY, ...args], {
+  // It may be gone after an update.
+  const child = spawn(process.execPath, [existsSync(BUILT) ? BUILT : SOURCE, ...args], {
     // It ends when its standard input closes.
     stdio: ["pipe", "pipe", "inherit"],
     windowsHide: true,
