@@ -3,6 +3,7 @@ import { tags } from "../../../bridge/contract/tags.ts";
 import type { TagRecord, TagReply } from "../../../domain/api/tags.ts";
 import { normalizeTagColor, TAG_COLORS } from "../../../domain/tag-colors.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
+import { longWork } from "../../account/long-work.ts";
 import { workerApi } from "../../account/worker-api.ts";
 import { type Endpoint, serve } from "../endpoint.ts";
 
@@ -15,10 +16,14 @@ async function patchTag(id: string, body: object): Promise<TagRecord> {
 }
 
 async function bulk(path: string, ids: string[], batch_id?: string): Promise<void> {
-  for (let at = 0; at < ids.length; at += BULK_TAG_CHUNK) {
-    const contact_ids = ids.slice(at, at + BULK_TAG_CHUNK);
-    await workerApi(path, { method: "POST", body: { contact_ids, batch_id } });
+  async function run() {
+    for (let at = 0; at < ids.length; at += BULK_TAG_CHUNK) {
+      const contact_ids = ids.slice(at, at + BULK_TAG_CHUNK);
+      await workerApi(path, { method: "POST", body: { contact_ids, batch_id } });
+    }
   }
+  const what = `changing the tags of ${ids.length.toLocaleString("en")} contacts`;
+  await (ids.length > BULK_TAG_CHUNK ? longWork(what, run) : run());
 }
 
 export function registerTagHandlers(endpoint: Endpoint): void {
