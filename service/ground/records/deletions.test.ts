@@ -75,4 +75,19 @@ test("a new one of its name keeps a deleted one away, one that was there all alo
   };
   expect(await undone("deal_stages", "/deal-stages", true)).toBe(200);
   expect(await undone("tags", "/tags", false)).toBe(409);
+
+  const make = () => call<TagReply>("POST", "/tags", { name: "Fair" });
+  const tags = [];
+  for (const _ of ["first", "second"]) {
+    const { tag } = (await make()).body;
+    tags.push(tag);
+    await call("DELETE", `/tags/${tag.id}`);
+    service.setTime(60_000);
+  }
+  const undo = tags.map(
+    ({ id }) =>
+      () =>
+        call("POST", "/undo", { kind: "tags", ids: [id] }),
+  );
+  expect([(await undo[0]?.())?.status, (await undo[1]?.())?.status]).toEqual([200, 409]);
 });

@@ -9,7 +9,7 @@ import {
 import type { Area } from "../area.ts";
 import { idList, readBody, text } from "../http/read.ts";
 import { refuse } from "../refusal.ts";
-import { type Account, restamp, type Tx } from "../store/account.ts";
+import { type Account, restamp, type Tx, update } from "../store/account.ts";
 import { inParts, lookThrough } from "../store/parts.ts";
 import type { Db } from "../store/sqlite.ts";
 import type { TablesOf } from "./mentions.ts";
@@ -70,6 +70,8 @@ function undoDeletion(tx: Tx, table: string, id: string): void {
   const from = goneIn(tx, table, id);
   if (!from) return;
   restamp(tx, table, "id", [id], { from, to: null });
+  // From now on another one of its name stays away.
+  update(tx, table, id, {});
   findThing(tx, table, id);
   tx.tables[table]?.undone?.(tx, id);
 }
