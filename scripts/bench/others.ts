@@ -23,7 +23,7 @@ const RESOLUTION = 1;
 /** One after another, in the words of who does it. */
 const ACTS: Record<string, (shop: Shop) => Promise<unknown>> = {
   "saves a contact": ({ call }) => call("POST", "/contacts", { first_name: "Ada" }),
-  "sends a campaign": async (shop) => {
+  "sends a campaign and stops it": async (shop) => {
     const text = { type: "text", props: { html: "<p>Hi</p>" } };
     const { campaign } = await shop.call<{ campaign: { id: string } }>("POST", "/campaigns", {
       name: "News",
@@ -32,7 +32,7 @@ const ACTS: Record<string, (shop: Shop) => Promise<unknown>> = {
     });
     await shop.call("POST", `/campaigns/${campaign.id}/send-now`);
     for (let second = 0; second < 10; second++) await shop.pass();
-    await shop.call("POST", `/campaigns/${campaign.id}/pause`);
+    await shop.call("POST", `/campaigns/${campaign.id}/stop`);
   },
   "merges 19 duplicates": ({ account, call }) => {
     const [keep_id, ...merge_ids] = contacts(account, 20);

@@ -63,16 +63,17 @@ const LAST = 2 ** 32 - 1;
 const WRITTEN_AT_ONCE = 10;
 
 /** Of the folder that the client has open. */
-export function folderReader(
+export async function folderReader(
   client: ImapFlow,
   account: Account,
   mailboxId: string,
   { path, folder, isOthersOnly, status }: Folder,
   reading: Reading,
-): FolderReader {
+): Promise<FolderReader> {
   if (!client.mailbox) throw new Error(`${path} isn't open.`);
   // What changes from now on is seen the next time.
   const opened = stateAt(client.mailbox);
+  await forgetNumbers(account, opened, knownState(account, mailboxId, path));
   const state = account.write((tx) => stateOf(tx, opened, mailboxId, path));
   const own = ownAddresses(account);
   const lastLook = account.get<{ at: string | null }>(
@@ -220,6 +221,18 @@ export function isUpToDate(
   return folder !== "inbox" && isFresh && known.unseen_count === (status.unseen ?? null);
 }
 
+/** Of letters in a folder that the server has numbered anew. Until all are forgotten, it is known by its old numbering. */
+async function forgetNumbers(account: Account, opened: Opened, known?: State): Promise<void> {
+  if (!known || known.uid_validity === opened.uid_validity) return;
+  const places = account.all<{ id: string }>(
+    "SELECT id FROM email_places WHERE folder_id = ? AND uid IS NOT NULL AND message_id IS NOT NULL ORDER BY rowid",
+    known.id,
+  );
+  const ids = places.map(({ id }) => id);
+  const forget = "UPDATE email_places SET uid = NULL WHERE id IN (SELECT value FROM json_each(?))";
+  await inParts(account, ids, (tx, some) => tx.run(forget, JSON.stringify(some)));
+}
+
 /** A folder that is new to us, or that the server has numbered anew, is read from its end back to its beginning. */
 function stateOf(tx: Tx, opened: Opened, account_id: string, path: string): State {
   const known = knownState(tx, account_id, path);
@@ -228,7 +241,6 @@ function stateOf(tx: Tx, opened: Opened, account_id: string, path: string): Stat
   const fresh = { ...opened, first_uid: opened.last_uid + 2 };
   if (known) {
     tx.run("DELETE FROM email_places WHERE folder_id = ? AND message_id IS NULL", known.id);
-    tx.run("UPDATE email_places SET uid = NULL WHERE folder_id = ?", known.id);
     update(tx, "email_folders", known.id, fresh);
   } else {
     insert(tx, "email_folders", { ...fresh, account_id, path });

@@ -98,7 +98,7 @@ async function readFolders(
     });
     if (!lock) return;
     try {
-      await read(folderReader(client, account, mailboxId, folder, reading));
+      await read(await folderReader(client, account, mailboxId, folder, reading));
     } finally {
       lock.release();
     }
