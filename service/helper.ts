@@ -1,4 +1,5 @@
 /** Answers what takes long in an account, one request after another; `http/helpers.ts` starts and ends it. */
+import type { Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { createAdaptorServer } from "@hono/node-server";
 import { createService } from "./create-service.ts";
@@ -20,7 +21,9 @@ export function startHelper(dataDir: string, ownComputer: boolean): void {
       ahead = Date.parse(request.headers.get("date") ?? "") - Date.now();
       return service.fetch(request);
     },
-  });
+  }) as Server;
+  // A backup of gigabytes is read while it comes in, which takes more than the usual five minutes.
+  server.requestTimeout = 0;
   server.listen(0, "127.0.0.1", () => console.log((server.address() as AddressInfo).port));
   process.stdin.on("end", () => process.exit()).resume();
 }
