@@ -71,6 +71,10 @@ test("a backup that isn't whole says what it lacks", async () => {
   answer.mockImplementation(async () => new Response('{"schema_version": 2}'));
   await api.export.json();
   expect(await api.export.backupLacks()).toBeNull();
+
+  const refusal = { error: "RECORDS_UNAVAILABLE", message: "The file is missing." };
+  answer.mockImplementation(async () => Response.json(refusal, { status: 503 }));
+  await expect(api.export.json()).rejects.toThrow("The file is missing.");
 });
 
 test("too many tries are told in words", async () => {
