@@ -31,6 +31,9 @@ const HEADERS = {
   tag: "kategorie, kategorien, schlagworte, gruppe, categorie, etiquette, etiquettes, etiqueta, etiquetas, categoria",
   title:
     "bezeichnung, auftrag, projekt, verkaufschance, titre, intitule, objet, projet, affaire, opportunite, chantier, titulo, proyecto, oportunidad, titolo, progetto, opportunita, verkoopkans",
+  industry: "branche, secteur, secteur dactivite, activite, metier, sector, rubro, settore, ramo",
+  website:
+    "webseite, internetseite, homepage, site web, site internet, site, sitio web, pagina web, sito web, sito internet",
   stage: "phase, etape, etapa, fase",
   value:
     "wert, betrag, summe, preis, montant, valeur, prix, importe, valor, monto, precio, importo, valore, prezzo, bedrag, belopp",

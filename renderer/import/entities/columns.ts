@@ -79,6 +79,8 @@ const FOREIGN: Record<Entity, Partial<Record<ForeignKey, string>>> = {
   companies: {
     name: "name",
     company: "name",
+    industry: "industry",
+    website: "website",
     city: "city",
     addr_street: "street",
     addr_province: "state",
