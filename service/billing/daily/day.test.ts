@@ -236,6 +236,19 @@ test("a reminder that waits for the mail server stays out once the invoice is pa
   });
 });
 
+test("reminders that wait for the mail server for days arrive as one", async () => {
+  const { url, mails } = await mailSink();
+  const env = { HALVERY_SMTP_URL: "smtp://127.0.0.1:1", HALVERY_MAIL_FROM: "post@hub.test" };
+  const { service, account, call, issued } = await billingAccount({ env });
+  await issued({ due_date: "2027-03-02" });
+  account.write((tx) => tx.run("UPDATE invoices SET sent_at = ?", tx.now));
+  await call("PUT", "/invoice-settings/reminders", { enabled: true, days: [1, 3, 5], before: [] });
+  await service.passDays(6);
+  env.HALVERY_SMTP_URL = url;
+  await service.passDays(4);
+  expect(await mails()).toHaveLength(1);
+});
+
 test("what has waited goes where its customer is reached by now, and reminds of what is still open", async () => {
   const { url, mails } = await mailSink();
   const env = { HALVERY_SMTP_URL: "smtp://127.0.0.1:1", HALVERY_MAIL_FROM: "post@hub.test" };

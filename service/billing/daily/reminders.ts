@@ -1,7 +1,7 @@
 /** Reminds customers of what they owe: once for each step that the user has chosen, and at most once a day. */
 import { addDays } from "../../../domain/invoices.ts";
 import { priced } from "../../../domain/papers.ts";
-import { dateKeyInZone } from "../../../domain/zones.ts";
+import { dateKeyInZone, zonedTimeToInstant } from "../../../domain/zones.ts";
 import { Refusal } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { accountDay, accountZone } from "../../ground/settings/zone.ts";
@@ -9,6 +9,7 @@ import { type Account, insert } from "../../ground/store/account.ts";
 import { change } from "../../ground/store/change.ts";
 import { lookThrough } from "../../ground/store/parts.ts";
 import { aboutDocument, invoiceById, shownInvoice } from "../invoices.ts";
+import { takeBackReminders } from "../mails/noted.ts";
 import { prepare } from "../mails/send.ts";
 import { spelledDate } from "../mails/wording.ts";
 import { type Reminders, remindersOf } from "../setup/choices.ts";
@@ -89,7 +90,9 @@ async function sendReminder(
   const by = { kind: "schedule", id: "reminders", name: "Payment reminders" } as const;
   const owed = priced(invoice, invoice.balance);
   const when = `${late > 0 ? "was" : "is"} due on ${spelledDate(invoice.due_date)}`;
-  const step = { invoice_id: id, days, sent_on: accountDay(account) };
+  const today = accountDay(account);
+  const midnight = new Date(zonedTimeToInstant(today, "00:00", accountZone(account))).toISOString();
+  const step = { invoice_id: id, days, sent_on: today };
   try {
     const { write } = await prepare(service, account, {
       brought: { document: "invoice", id, kind: "reminder" },
@@ -103,6 +106,8 @@ async function sendReminder(
       ].join("\n\n"),
     });
     account.write((tx) => {
+      // One that had waited does for today where it has just gone out.
+      if (!takeBackReminders(tx, id, midnight)) return;
       insert(tx, "invoice_reminders", step);
       write({ ...tx, by });
     });

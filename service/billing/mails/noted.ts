@@ -1,7 +1,17 @@
 /** A document counts as sent once a server has taken the mail that brings it, whoever wrote it and however long that took. */
+import { unqueue } from "../../email/queue.ts";
+import { eraseMessages } from "../../email/reading.ts";
 import { listen } from "../../ground/jobs/events.ts";
+import { Refusal } from "../../ground/refusal.ts";
 import { accountDay } from "../../ground/settings/zone.ts";
-import { type Account, type Actor, insert, type Tx, update } from "../../ground/store/account.ts";
+import {
+  type Account,
+  type Actor,
+  insert,
+  softDelete,
+  type Tx,
+  update,
+} from "../../ground/store/account.ts";
 import { change } from "../../ground/store/change.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { creditNoteById } from "../credit-notes.ts";
@@ -69,6 +79,32 @@ export const notingSent = listen(
       ) !== undefined,
   },
 );
+
+/**
+ * Those that still wait for the mail server, in whose place a newer one goes: else all would arrive at once. Answers
+ * whether none is being sent just now, or has gone out since that time.
+ */
+export function takeBackReminders(tx: Tx, invoiceId: string, since: string): boolean {
+  const mails = tx.all<{ id: string; message_id: string; folder: string; sent_at: string | null }>(
+    `SELECT d.id, d.message_id, m.folder, m.sent_at
+     FROM document_mails d JOIN email_messages m ON m.id = d.message_id
+     WHERE d.invoice_id = ? AND d.kind = 'reminder' AND d.deleted_at IS NULL`,
+    invoiceId,
+  );
+  if (mails.some(({ sent_at }) => sent_at && sent_at >= since)) return false;
+  for (const { id, message_id, folder } of mails) {
+    if (folder !== "scheduled") continue;
+    try {
+      unqueue(tx, message_id);
+    } catch (error) {
+      if (error instanceof Refusal) return false;
+      throw error;
+    }
+    eraseMessages(tx, [message_id]);
+    softDelete(tx, "document_mails", id);
+  }
+  return true;
+}
 
 /** What went out by itself and was never taken has nobody else who looks. */
 export function noteFailures(account: Account): void {
