@@ -40,11 +40,28 @@ function updateSome(tx: Tx, ids: string[], batch_id: string, wanted: BulkChange)
       const contact = updateContact({ ...tx, quiet: true, unlogged: true }, id, edit.patch);
       const after = edit.read(contact);
       if (after === before) continue;
-      const metadata = { name: fullName(contact), field: edit.title, before, after };
+      const batch = batch_id;
+      const metadata = { name: fullName(contact), field: edit.title, before, after, batch };
       change(tx, { entity: "contact", id, action: "edited_with_others", metadata });
     }
   });
   return living.length;
+}
+
+/** Their histories tell it, as they told of the change. */
+export function tellTakenBack(tx: Tx, batch: string, ids: Iterable<string>): void {
+  for (const id of new Set(ids)) {
+    const told = tx.get<{ metadata: string }>(
+      `SELECT metadata FROM activity WHERE entity_type = 'contact' AND entity_id = ?
+         AND action = 'edited_with_others' AND metadata ->> '$.batch' = ?`,
+      id,
+      batch,
+    );
+    if (!told) continue;
+    const { batch: _, before, after, ...about } = JSON.parse(told.metadata);
+    const metadata = { ...about, before: after, after: before };
+    change(tx, { entity: "contact", id, action: "edited_with_others", metadata });
+  }
 }
 
 interface Edit {

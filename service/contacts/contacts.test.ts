@@ -326,12 +326,21 @@ test("a value for many stands in the log with what was there before, and is take
   const told = account.all<{ metadata: string }>(
     "SELECT metadata FROM activity WHERE action = 'edited_with_others' ORDER BY rowid",
   );
-  expect(told.map(({ metadata }) => JSON.parse(metadata))).toEqual([
+  expect(told.map(({ metadata }) => JSON.parse(metadata))).toMatchObject([
     { name: "Ada", field: "City", before: "Leeds", after: null },
     { name: "Ada", field: "Status", before: "Lead", after: null },
     { name: "Ben", field: "Status", before: "Lead", after: null },
   ]);
   await call("POST", `/batches/${batch_id}/undo`);
+  const last = account.get<{ metadata: string }>(
+    "SELECT metadata FROM activity ORDER BY rowid DESC LIMIT 1",
+  );
+  expect(JSON.parse(last?.metadata ?? "")).toEqual({
+    name: "Ada",
+    field: "City",
+    before: null,
+    after: "Leeds",
+  });
   expect(account.all("SELECT city, status_id FROM contacts ORDER BY first_name")).toEqual([
     { city: "Leeds", status_id: null },
     { city: null, status_id: null },

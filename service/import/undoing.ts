@@ -1,5 +1,6 @@
 /** Takes back what an import or another change of many records has done. */
 import { companyKind, companySearch } from "../companies/companies.ts";
+import { tellTakenBack } from "../contacts/bulk.ts";
 import { contactKind, contactSearch } from "../contacts/contacts.ts";
 import { dealKind } from "../deals/deals.ts";
 import { keepPrimary } from "../ground/records/addresses.ts";
@@ -23,6 +24,8 @@ export function undoBatch(loud: Tx, id: string): boolean {
   const first = stampOf(tx, id);
   const { made, changed, isLeft } = takeBack(tx, id);
   for (const [table, ids] of changed) dropTwins(tx, table, ids);
+  const values = [changed, made].flatMap((rows) => rows.get("custom_field_values") ?? []);
+  tellTakenBack(tx, id, [...(changed.get("contacts") ?? []), ...ownersOfValues(tx, values)]);
   // Once nothing else names them.
   const tagsLast = [...made].sort(([one], [other]) => +(one === "tags") - +(other === "tags"));
   for (const [table, ids] of tagsLast) {
@@ -64,6 +67,14 @@ const isNamed = (tx: Tx, table: string, id: string): boolean =>
         id,
       ),
     );
+
+const ownersOfValues = (tx: Tx, ids: string[]): string[] =>
+  tx
+    .all<{ id: string }>(
+      "SELECT entity_id AS id FROM custom_field_values WHERE id IN (SELECT value FROM json_each(?))",
+      JSON.stringify(ids),
+    )
+    .map(({ id }) => id);
 
 /** Searches look at addresses, too. */
 function ownersOf(tx: Tx, table: keyof typeof SEARCHED, made: Map<string, string[]>): string[] {

@@ -135,6 +135,7 @@ export function keepMerged(tx: Tx, keptId: string, otherId: string): void {
 interface TakenBack {
   /** By table, the ids of what it had made, the last first. */
   made: Map<string, string[]>;
+  /** What was put back. */
   changed: Map<string, string[]>;
   isLeft: boolean;
 }
@@ -171,19 +172,7 @@ export function takeBack(tx: Tx, id: string): TakenBack {
     );
     return rows.length > 0;
   });
-  for (const { of, row_id, was } of rows) {
-    if (!was) continue;
-    const columns = Object.keys(JSON.parse(was));
-    const put = columns.map(
-      (name) => `${name} = iif(${name} IS ?1 ->> '$.${name}[1]', ?1 ->> '$.${name}[0]', ${name})`,
-    );
-    tx.run(
-      `UPDATE ${of} SET ${put.join(", ")}, updated_at = ?2 WHERE id = ?3`,
-      was,
-      tx.now,
-      row_id,
-    );
-  }
+  const changed = rows.filter(({ of, row_id, was }) => was && putBack(tx, of, row_id, was));
   const isLeft = (turn >= 0 && turn < IN_TURN.length - 1) || rows.length === AT_ONCE;
   const taken = JSON.stringify(rows.map(({ number }) => number));
   tx.run("DELETE FROM batch_changes WHERE number IN (SELECT value FROM json_each(?))", taken);
@@ -197,7 +186,19 @@ export function takeBack(tx: Tx, id: string): TakenBack {
     );
   return {
     made: idsBy(rows.filter(({ was }) => !was)),
-    changed: idsBy(rows.filter(({ was }) => was)),
+    changed: idsBy(changed),
     isLeft,
   };
+}
+
+/** Where nobody has changed it since; answers whether anything was. */
+function putBack(tx: Tx, table: string, id: string, was: string): boolean {
+  const columns = Object.keys(JSON.parse(was));
+  const isAsLeft = (name: string) => `${name} IS ?1 ->> '$.${name}[1]'`;
+  const put = columns.map(
+    (name) => `${name} = iif(${isAsLeft(name)}, ?1 ->> '$.${name}[0]', ${name})`,
+  );
+  const sql = `UPDATE ${table} SET ${put.join(", ")}, updated_at = ?2
+    WHERE id = ?3 AND (${columns.map(isAsLeft).join(" OR ")})`;
+  return tx.run(sql, was, tx.now, id) > 0;
 }
