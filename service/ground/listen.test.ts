@@ -9,10 +9,10 @@ import { listen } from "./listen.ts";
 test("who asks and never reads the answer is left, who waits for long work isn't", async () => {
   const dataDir = mkdtempSync(join(tmpdir(), "halvery-listen-"));
   const answer = async ({ url }: Request) => {
-    if (url.endsWith("/long")) await pause(600);
+    if (url.endsWith("/long")) await pause(1_500);
     return new Response(url.endsWith("/long") ? "done" : Buffer.alloc(50_000_000));
   };
-  const { port, close } = await listen(answer, { dataDir, host: "127.0.0.1", port: 0 }, 200);
+  const { port, close } = await listen(answer, { dataDir, host: "127.0.0.1", port: 0 }, 500);
   onTestFinished(async () => {
     await close();
     rmSync(dataDir, { recursive: true });

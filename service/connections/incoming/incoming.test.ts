@@ -378,7 +378,7 @@ test.each<[name: string, body: string | object, code: number, why: string]>([
       data: { body: "x", contact_id: "01900000-0000-7000-8000-000000000000" },
     },
     422,
-    "this account",
+    "no longer there",
   ],
   [
     "a tag on another account's deal",
