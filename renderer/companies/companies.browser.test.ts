@@ -43,3 +43,40 @@ test("a company waits for the person that was typed and not yet chosen", async (
     .poll(() => saved)
     .toEqual(["Abbasi Homes", ["n", { company_id: "c" }, { company_id: null }]]);
 });
+
+test("of the people of a large company the first show, and the others on request", async () => {
+  const none = { list: () => [] };
+  const people = Array.from({ length: 502 }, (_, i) => ({
+    id: `p${i}`,
+    first_name: `Person ${i}`,
+  }));
+  const texts = { addresses_json: "[]", custom_field_values: "{}" };
+  const company = { id: "c", name: "Acme", tags: [], contact_count: people.length, ...texts };
+  const page = await openPage("", {
+    api: {
+      auth: { getActiveSession: () => ({ user }) },
+      settings: { getAll: () => ({}), get: () => null, set: () => {} },
+      customFields: none,
+      tags: none,
+      notes: none,
+      activity: none,
+      deals: none,
+      tasks: { ...none, overdueCount: () => 0 },
+      contacts: {
+        list: ({ limit = 0, offset = 0 }) => people.slice(offset, offset + limit),
+      },
+      contactPhotos: { list: () => ({ photos: {} }) },
+      companies: { get: () => company },
+    },
+  });
+  await page.getByText("Customize").waitFor();
+  await page.evaluate("location.hash = '#/companies/c'");
+  const more = page.getByRole("button", { name: "Load more" });
+  for (let seen = 49; seen < 500; seen += 50) {
+    await page.getByText(`Person ${seen}`, { exact: true }).scrollIntoViewIfNeeded();
+  }
+  await page.getByText("500 of 502").waitFor();
+  await more.click();
+  await page.getByText("Person 501", { exact: true }).waitFor();
+  expect(await more.count()).toBe(0);
+});

@@ -16,13 +16,11 @@ import { websiteLink, websiteText } from "./website.ts";
 
 interface CompanyDetailsProps {
   company: CompanyDetail;
-  /** How many people belong to it. */
-  people: number;
   onEdit: () => void;
   change: (change: (company: CompanyDetail) => CompanyDetail) => void;
 }
 
-type Row = (company: CompanyDetail & { people: number }) => ReactNode;
+type Row = (company: CompanyDetail) => ReactNode;
 
 const ROWS: Placed<typeof COMPANY_FIELDS, Row> = {
   name: null,
@@ -39,8 +37,8 @@ const ROWS: Placed<typeof COMPANY_FIELDS, Row> = {
   city: ({ city }) => <FieldRow label="City">{city}</FieldRow>,
   state: null,
   country: null,
-  people: ({ people }) => (
-    <FieldRow label="People">{people > 0 && people.toLocaleString()}</FieldRow>
+  people: ({ contact_count }) => (
+    <FieldRow label="People">{contact_count > 0 && contact_count.toLocaleString()}</FieldRow>
   ),
   created_at: ({ created_at }) => <FieldRow label="Added">{longDate(created_at)}</FieldRow>,
   notes: ({ notes }) =>
@@ -51,7 +49,7 @@ const ROWS: Placed<typeof COMPANY_FIELDS, Row> = {
     ),
 };
 
-export function CompanyDetails({ company, people, onEdit, change }: CompanyDetailsProps) {
+export function CompanyDetails({ company, onEdit, change }: CompanyDetailsProps) {
   const { id } = company;
 
   async function readAgain() {
@@ -70,9 +68,7 @@ export function CompanyDetails({ company, people, onEdit, change }: CompanyDetai
           </CardAction>
         }
       >
-        {Object.entries(ROWS).map(
-          ([name, Row]) => Row && <Row key={name} {...company} people={people} />,
-        )}
+        {Object.entries(ROWS).map(([name, Row]) => Row && <Row key={name} {...company} />)}
       </SideCard>
       <CustomFieldsPanel
         entity="company"

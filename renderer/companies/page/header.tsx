@@ -31,8 +31,8 @@ interface CompanyHeaderProps {
 
 export function CompanyHeader(props: CompanyHeaderProps) {
   const { data, change, reload, onEdit, onAddPerson, actions, figures } = props;
-  const { company, people, deals } = data;
-  const { id, name, industry, city, tags } = company;
+  const { company, deals } = data;
+  const { id, name, industry, city, tags, contact_count: people } = company;
   const wayBack = useWayBack("/companies");
   const link = websiteLink(company.website);
 
@@ -46,7 +46,7 @@ export function CompanyHeader(props: CompanyHeaderProps) {
       .catch(() => toast.error("Could not save tags"));
   }
   async function remove() {
-    const linked = people.length > 0 ? countOf(people.length, "contact") : "linked contacts";
+    const linked = people > 0 ? countOf(people, "contact") : "linked contacts";
     const consequence = `Its ${linked} stay, but lose their company.`;
     if (await deleteRecords("companies", [id], { name, consequence })) wayBack.go();
   }
@@ -59,7 +59,7 @@ export function CompanyHeader(props: CompanyHeaderProps) {
     link !== null && { label: "Open website", icon: ExternalLink, onClick: openWebsite },
     { label: "Delete company", icon: Trash2, danger: true, onClick: remove },
   ];
-  const count = people.length > 0 && countOf(people.length, "person", "people");
+  const count = people > 0 && countOf(people, "person", "people");
   return (
     <RecordHeader
       back={{ to: "/companies", label: "Companies" }}

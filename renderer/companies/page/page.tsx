@@ -4,13 +4,14 @@ import { useState } from "react";
 import { useParams } from "react-router";
 import type { CompanyDetail } from "../../../bridge/contract/companies.ts";
 import { ContactFormDialog } from "../../records/contact-form/dialog.tsx";
+import { joined, useMore } from "../../records/list/more.tsx";
 import { RecordAbsent } from "../../records/page/absent.tsx";
 import { RecordBody, type RecordTab } from "../../records/page/body.tsx";
 import { useJoinedParts } from "../../records/page/joined.tsx";
 import { useRelatedTabs } from "../../records/page/related-tabs.tsx";
 import { LoadFailureBanner } from "../../records/page-states.tsx";
 import { PeoplePanel } from "../../records/panels/people-panel.tsx";
-import { useHistory, withEarlier } from "../../records/timeline/history.ts";
+import { useHistory } from "../../records/timeline/history.ts";
 import { newestFirst, noteItem, timelineItems } from "../../records/timeline/items.ts";
 import {
   TimelineFilter,
@@ -24,7 +25,7 @@ import { useLoad } from "../../ui/use-load.ts";
 import { CompanyEditorDialog } from "../form/dialog.tsx";
 import { CompanyDetails } from "./details.tsx";
 import { CompanyHeader } from "./header.tsx";
-import { loadCompanyPage } from "./load.ts";
+import { loadCompanyPage, peopleOf, refreshed } from "./load.ts";
 
 export function CompanyDetailPage() {
   const { id = "" } = useParams();
@@ -33,12 +34,16 @@ export function CompanyDetailPage() {
 }
 
 function CompanyOf({ id }: { id: string }) {
-  const load = useLoad(() => loadCompanyPage(id), [id], { join: withEarlier });
+  const load = useLoad(() => loadCompanyPage(id), [id], { join: refreshed });
   const earlier = useHistory({ company_id: id }, load);
+  const morePeople = useMore(load, async ({ people }) => {
+    const next = await peopleOf(id, people.length);
+    return (now) => ({ ...now, people: joined(now.people, next) });
+  });
   const data = load.state === "there" ? load.value : null;
   const company = data?.company ?? null;
   const record: PageRecord | null = company && { kind: "company", company };
-  const joined = useJoinedParts(record, data, load.reload);
+  const parts = useJoinedParts(record, data, load.reload);
   const change = load.state === "there" ? load.change : () => {};
   const [tab, setTab] = useState("people");
   const [filter, setFilter] = useState<TimelineFilterId>("all");
@@ -65,13 +70,13 @@ function CompanyOf({ id }: { id: string }) {
     icon: UsersRound,
     tile: "blue",
     place: 10,
-    count: data.people.length,
+    count: company.contact_count,
     action: (
       <SecondaryButton size="sm" icon={Plus} onClick={addPerson}>
         Add person
       </SecondaryButton>
     ),
-    panel: <PeoplePanel people={data.people} />,
+    panel: <PeoplePanel people={data.people} total={company.contact_count} more={morePeople} />,
   };
   const items = newestFirst([...timelineItems(data.activity), ...data.notes.map(noteItem)]);
   const timeline: RecordTab = {
@@ -101,18 +106,17 @@ function CompanyOf({ id }: { id: string }) {
         onEdit={() => setDialog("edit")}
         onAddPerson={addPerson}
         reload={load.reload}
-        actions={joined.actions}
-        figures={joined.figures}
+        actions={parts.actions}
+        figures={parts.figures}
       />
       <RecordBody
-        tabs={[people, ...tabs, ...joined.tabs, timeline]}
+        tabs={[people, ...tabs, ...parts.tabs, timeline]}
         active={tab}
         onTab={setTab}
         side={<TimelinePanel {...{ items, filter, earlier }} onFilter={setFilter} />}
         rail={
           <CompanyDetails
             company={company}
-            people={data.people.length}
             onEdit={() => setDialog("edit")}
             change={changeCompany}
           />

@@ -4,9 +4,16 @@ import { Avatar } from "../../ui/avatar.tsx";
 import { formatPhone } from "../../ui/phone.ts";
 import { useDrawn } from "../../ui/use-drawn.tsx";
 import { contactFullName } from "../contact-name.ts";
+import { type More, RestOfList } from "../list/more.tsx";
 import { ListRow, PanelEmpty } from "../page/panel.tsx";
 
-export function PeoplePanel({ people }: { people: readonly Contact[] }) {
+interface PeoplePanelProps {
+  people: readonly Contact[];
+  total: number;
+  more: More;
+}
+
+export function PeoplePanel({ people, total, more }: PeoplePanelProps) {
   const { drawn, end } = useDrawn(people);
   if (people.length === 0) {
     return <PanelEmpty>Nobody here yet. Add a person and link them to this company.</PanelEmpty>;
@@ -16,7 +23,7 @@ export function PeoplePanel({ people }: { people: readonly Contact[] }) {
       {drawn.map((person) => (
         <PersonRow key={person.id} person={person} />
       ))}
-      {end}
+      {end || <RestOfList shown={people.length} total={total} more={more} />}
     </>
   );
 }
