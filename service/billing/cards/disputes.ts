@@ -5,11 +5,12 @@ import { dateKeyInZone } from "../../../domain/zones.ts";
 import { type Dispute, fromStripeAmount } from "../../ground/providers/stripe.ts";
 import { accountZone } from "../../ground/settings/zone.ts";
 import { type Tx, update } from "../../ground/store/account.ts";
+import { askOwner } from "../ask-owner.ts";
 import { invoiceById } from "../invoices.ts";
 import { spelledDate } from "../mails/wording.ts";
 import { quoteById } from "../quotes/quotes.ts";
 import { isThere } from "./payable.ts";
-import { askOwner, type CheckoutRow } from "./received.ts";
+import type { CheckoutRow } from "./received.ts";
 
 /** Tells the owner once, however often Stripe tells it. */
 export function noteDispute(tx: Tx, intent: string, dispute: Dispute): void {

@@ -6,9 +6,7 @@ import type { Checkout } from "../../ground/providers/stripe.ts";
 import { accountZone } from "../../ground/settings/zone.ts";
 import { type Actor, type Tx, update } from "../../ground/store/account.ts";
 import { tellingOf } from "../../ground/store/restored.ts";
-import { newTask } from "../../tasks/fields.ts";
-import { createTask } from "../../tasks/tasks.ts";
-import { customerOf } from "../customers.ts";
+import { askOwner } from "../ask-owner.ts";
 import { invoiceById } from "../invoices.ts";
 import { sendReceiptLater } from "../mails/receipts.ts";
 import { ledgerOf, recordDeposit, recordPayment } from "../payments.ts";
@@ -104,23 +102,4 @@ function remind(tx: Tx, document: StoredInvoice | StoredQuote, minor: number, wh
     title: `Give ${amount} back, or settle it with ${customer.name}`,
     description: `${customer.name} paid ${amount} by card on ${what}. Refund it ${"due_date" in document ? "from the invoice's payments" : "in Stripe"}.`,
   });
-}
-
-/** A task for what somebody has to decide. */
-export function askOwner(
-  tx: Tx,
-  document: StoredInvoice | StoredQuote,
-  { title, description }: { title: string; description: string },
-): void {
-  const { contact_id, company_id } = document;
-  createTask(
-    tx,
-    newTask.parse({
-      title: title.slice(0, 200),
-      description,
-      due_at: tx.now,
-      // Who was deleted since has paid all the same.
-      ...(customerOf(tx, document) && { contact_id, company_id }),
-    }),
-  );
 }

@@ -1,9 +1,10 @@
 /** Mails about invoices that go out without anybody pressing a button: those of a schedule, and reminders. */
 import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
 import { Refusal } from "../../ground/refusal.ts";
-import { type Actor, type Tx, update } from "../../ground/store/account.ts";
+import type { Actor, Tx } from "../../ground/store/account.ts";
 import { once } from "../../ground/store/once.ts";
 import { shownInvoice } from "../invoices.ts";
+import { tellUnsent } from "../mails/noted.ts";
 import { prepare } from "../mails/send.ts";
 import { letterFor } from "../mails/wording.ts";
 
@@ -30,8 +31,8 @@ export const sendJob: JobHandler<ToSend> = {
       account.write((tx) => once(tx, `send invoice ${id}`, () => ({ id: write({ ...tx, by }) })));
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
-      const last_error = `${invoice.number} was issued, but not sent: ${error.message}`;
-      account.write((tx) => update(tx, "invoice_schedules", by.id, { last_error }));
+      const { message } = error;
+      account.write((tx) => tellUnsent(tx, by.id, id, message));
     }
   },
 };

@@ -130,6 +130,8 @@ test("a repeated invoice is issued and mailed by itself, and the schedule says w
   await service.service.tick();
   const { body: told } = await call<InvoiceScheduleReply>("GET", `/invoices/${id}/recurring`);
   expect(told.schedule?.last_error).toContain("INV-0003 was issued, but not sent:");
+  const task = { title: "Send invoice INV-0003 to Ada Tessier" };
+  expect(account.all("SELECT title FROM tasks")).toEqual([task]);
 
   // Nobody is billed by himself for what is long over.
   service.setTime("2027-07-20T10:00:00Z");
@@ -144,13 +146,15 @@ test("a repeated invoice is issued and mailed by itself, and the schedule says w
 test("an invoice that goes out by itself isn't sent as long as no server takes it", async () => {
   const { url } = await mailSink("RCPT TO:", "550 no such person");
   const env = { HALVERY_SMTP_URL: url, HALVERY_MAIL_FROM: "post@hub.test" };
-  const { service, call, issued, list } = await billingAccount({ env });
+  const { service, account, call, issued, list } = await billingAccount({ env });
   const path = `/invoices/${(await issued()).id}/recurring`;
   await call("PUT", path, schedule({ next_run_date: "2027-03-01", auto_send: true }));
   await service.passDays(2);
   expect((await list()).invoices[0]).toMatchObject({ number: "INV-0002", sent_at: null });
   const { body } = await call<InvoiceScheduleReply>("GET", path);
   expect(body.schedule?.last_error).toContain("INV-0002 was issued, but not sent: The mail server");
+  const task = { title: "Send invoice INV-0002 to Ada Tessier" };
+  expect(account.all("SELECT title FROM tasks")).toEqual([task]);
 });
 
 const steps = { days: [3, 10], before: [5] };

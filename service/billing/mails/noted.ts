@@ -14,6 +14,7 @@ import {
 } from "../../ground/store/account.ts";
 import { change } from "../../ground/store/change.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
+import { askOwner } from "../ask-owner.ts";
 import { creditNoteById } from "../credit-notes.ts";
 import { aboutDocument, invoiceById } from "../invoices.ts";
 import { billedBy, type Kind, TABLES } from "../papers.ts";
@@ -119,11 +120,23 @@ export function noteFailures(account: Account): void {
       const by = found.by && (JSON.parse(found.by) as Actor);
       if (found.kind !== "document") log(tx, found, `${found.kind}_failed`, { error });
       else if (by && by.kind === "schedule") {
-        const { number } = billedBy(tx, found.document, found.id);
-        const last_error = `${number} was issued, but not sent: ${error}`;
-        update(tx, "invoice_schedules", by.id, { last_error });
+        tellUnsent(tx, by.id, found.id, error);
       }
     }
+  });
+}
+
+/** Nobody sits before an invoice that a schedule sends, and its page forgets the reason with the next one. */
+export function tellUnsent(tx: Tx, scheduleId: string, invoiceId: string, why: string): void {
+  const invoice = invoiceById(tx, invoiceId);
+  const { number, customer, sent_at, status } = invoice;
+  update(tx, "invoice_schedules", scheduleId, {
+    last_error: `${number} was issued, but not sent: ${why}`,
+  });
+  if (sent_at || status === "void") return;
+  askOwner(tx, invoice, {
+    title: `Send invoice ${number} to ${customer.name}`,
+    description: `It was issued by itself, but couldn't be sent. ${why}`,
   });
 }
 
