@@ -16,7 +16,7 @@ export const billingJobs: JobHandlers = {
   "billing.day": {
     async run({ service, account }) {
       noteFailures(account);
-      repeatInvoices(account);
+      await repeatInvoices(account);
       // Customers may have paid by card while nobody was there.
       await remind(service, account, { isSure: await askStripe(service, account) });
       // Yesterday's rates do until tomorrow.

@@ -1,4 +1,5 @@
 /** Invoices that come again: on each date of its schedule a new one is made from the first. */
+import { setImmediate } from "node:timers/promises";
 import type { InvoiceSchedule, InvoiceScheduleBody } from "../../../domain/api/billing/invoices.ts";
 import { addDays, dateAfter, daysToPay } from "../../../domain/invoices.ts";
 import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
@@ -86,7 +87,7 @@ export function stopSchedule(tx: Tx, invoiceId: string): void {
 export const repeatJob: JobHandler = { run: ({ account }) => repeatInvoices(account) };
 
 /** Makes one for each date that has come, also for those that passed while nobody was there. */
-export function repeatInvoices(account: Account): void {
+export async function repeatInvoices(account: Account): Promise<void> {
   const due = account.all<{ id: string }>(
     `${LIVING} next_run_date <= ? ORDER BY next_run_date`,
     accountDay(account),
@@ -100,6 +101,8 @@ export function repeatInvoices(account: Account): void {
       const last_error = error.message;
       account.write((tx) => update(tx, "invoice_schedules", id, { last_error }));
     }
+    // On the first of a month there may be hundreds.
+    await setImmediate();
   }
 }
 
