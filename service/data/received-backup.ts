@@ -104,7 +104,9 @@ async function receive(
 function readable<T>(read: () => T): T {
   try {
     return read();
-  } catch {
+  } catch (error) {
+    // Rows are stored as they are read, and the disk may be full.
+    if ((error as NodeJS.ErrnoException).syscall) throw error;
     throw refuse("INVALID_JSON", "The request is not valid JSON.");
   }
 }
