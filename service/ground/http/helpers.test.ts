@@ -12,7 +12,7 @@ vi.mock("node:http", async (original) => {
 
 const contacts = (first_name: string) => ({
   custom_name: "List",
-  rows: [{ first_name }],
+  rows: [{ first_name, notes: "Long ".repeat(3_500) }],
   request_id: `import of ${first_name}`,
 });
 
@@ -25,7 +25,6 @@ async function fill(account: Account): Promise<void> {
 test("who sends or fetches without end keeps nobody from importing", async () => {
   const tests = testService({ ownComputer: false });
   const maya = await tests.signUp();
-  await fill(maya.account);
   for (let i = 0; i < 9; i++) {
     const { token, account } = await tests.signUp();
     await fill(account);
@@ -62,8 +61,7 @@ test.runIf(isLinux)(
   "imports given up at any point leave nothing open, nor a place taken",
   async () => {
     const { signUp, service } = testService({ ownComputer: false });
-    const { token, call, account } = await signUp();
-    await fill(account);
+    const { token, call } = await signUp();
     const headers = { authorization: `Bearer ${token}`, "content-type": "application/json" };
     for (const after of [0, 1, 3, 10, 30, 100]) {
       const leaving = new AbortController();

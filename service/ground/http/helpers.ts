@@ -42,14 +42,17 @@ const STOPPED = "This was stopped halfway. Nothing was saved. Try again.";
 /** Of one account, each with a file of its own. */
 const MOST_REQUESTS = 4;
 const KILOBYTE = 1024;
-/** Bytes of a request, and of the account that it is about. */
+/** Bytes. An import is as long as its rows, and everything else as the account. */
 const LITTLE = { request: 16 * KILOBYTE, account: 16 * KILOBYTE ** 2 };
+const IMPORT = /^POST \/import\//;
 /** Bytes of a reply that wait here for who fetches slowly, so that others get the process sooner. */
 const FETCHED_AHEAD = 32 * 1024 * 1024;
 
-export function isHeavy({ method, url }: Request): boolean {
+export const isHeavy = (request: Request): boolean => HEAVY.test(lineOf(request));
+
+function lineOf({ method, url }: Request): string {
   const { pathname, search } = new URL(url);
-  return HEAVY.test(`${method} ${pathname}${search}`);
+  return `${method} ${pathname}${search}`;
 }
 
 export function startHelpers({
@@ -77,7 +80,8 @@ export function startHelpers({
       limited(account, async () => {
         const start = request.body && (await begun(request.body, LITTLE.request));
         const { size = 0 } = statSync(path, { throwIfNoEntry: false }) ?? {};
-        if ((start?.bytes ?? 0) <= LITTLE.request && size <= LITTLE.account) {
+        const isShort = (start?.bytes ?? 0) <= LITTLE.request;
+        if (isShort && (size <= LITTLE.account || IMPORT.test(lineOf(request)))) {
           return start ? new Request(request, { body: start.body, duplex: "half" }) : request;
         }
         // Where strangers send, none of them may keep a process waiting.
