@@ -31,6 +31,11 @@ const HEADERS = {
   tag: "kategorie, kategorien, schlagworte, gruppe, categorie, etiquette, etiquettes, etiqueta, etiquetas, categoria",
   title:
     "bezeichnung, auftrag, projekt, verkaufschance, titre, intitule, objet, projet, affaire, opportunite, chantier, titulo, proyecto, oportunidad, titolo, progetto, opportunita, verkoopkans",
+  source: "provenance, origine, herkunft, quelle, origen, fonte, bron",
+  status: "statut, estado, stato",
+  // Who is overlooked here gets messages against their will.
+  opted_out:
+    "ne pas contacter, ne pas appeler, ne pas demarcher, desabonne, desabonne(e), desabonnes, desabonnement, desinscrit, desinscrit(e), desinscrits, desinscription, opposition, stop sms, stop email, stop pub, abgemeldet, nicht kontaktieren, keine werbung, werbesperre, widerspruch, no contactar, dado de baja, non contattare, disiscritto, nao contactar, descadastrado, niet contacteren, uitgeschreven, afgemeld",
   industry: "branche, secteur, secteur dactivite, activite, metier, sector, rubro, settore, ramo",
   website:
     "webseite, internetseite, homepage, site web, site internet, site, sitio web, pagina web, sito web, sito internet",

@@ -15,7 +15,7 @@ test.each<[Entity, string, string]>([
   ["companies", "Province,Company,Name", "state,name,"],
   ["companies", "Firma,PLZ,Ort,Straße", "name,postal_code,city,street"],
   ["deals", "Titel,Montant,Société,Phase", "title,value,company,stage"],
-  ["deals", "Client,Affaire,Montant", ",title,value"],
+  ["deals", "Client,Affaire,Montant,Statut", ",title,value,stage"],
   ["deals", "Client,Montant", "title,value"],
   ["companies", "Nom,Société,Ville", ",name,city"],
   ["companies", "Raison sociale,Site web,Secteur d’activité", "name,website,industry"],

@@ -94,6 +94,7 @@ const FOREIGN: Record<Entity, Partial<Record<ForeignKey, string>>> = {
     title: "title",
     position: "title",
     stage: "stage",
+    status: "stage",
     value: "value",
     email: "contact_email",
     company: "company",
