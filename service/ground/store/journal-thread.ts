@@ -1,17 +1,18 @@
 import { DatabaseSync } from "node:sqlite";
 import { pathToFileURL } from "node:url";
-import { parentPort, workerData } from "node:worker_threads";
+import { parentPort } from "node:worker_threads";
+import { Stage, type Task } from "./journal.ts";
 
-const waiting = workerData as Int32Array;
-
-parentPort?.on("message", (path: string) => {
-  try {
-    shorten(path);
-  } catch (error) {
-    console.error(`[service] ${path}-wal stays long:`, error);
+parentPort?.on("message", ({ path, state }: Task) => {
+  if (Atomics.compareExchange(state, 0, Stage.waiting, Stage.begun) === Stage.waiting) {
+    try {
+      shorten(path);
+    } catch (error) {
+      console.error(`[service] ${path}-wal stays long:`, error);
+    }
+    Atomics.store(state, 0, Stage.ended);
+    Atomics.notify(state, 0);
   }
-  Atomics.sub(waiting, 0, 1);
-  Atomics.notify(waiting, 0);
   parentPort?.postMessage(path);
 });
 

@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { existsSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -28,6 +29,20 @@ test("a long journal goes to its place in the file beside the work, and begins a
   await shortened(path);
   db.run("INSERT INTO notes VALUES ('')");
   expect(length()).toBeLessThan(10);
+});
+
+test("what is saved is answered as saved also where no thread can begin", () => {
+  const { db, path } = openFile();
+  const program = `
+    import { openSqlite } from "${new URL("./sqlite.ts", import.meta.url)}";
+    const db = openSqlite(process.argv[1]);
+    db.transaction(() => db.run("INSERT INTO notes VALUES (zeroblob(?))", ${9 * MEGABYTE}));
+    process.stdout.write("saved");
+    db.close();`;
+  const withoutThreads = ["--permission", "--allow-fs-read=*", "--allow-fs-write=*"];
+  const args = [...withoutThreads, "--input-type=module", "-e", program, path];
+  expect(execFileSync(process.execPath, args, { encoding: "utf8", stdio: "pipe" })).toBe("saved");
+  expect(db.all("SELECT 1 FROM notes")).toHaveLength(1);
 });
 
 test("a file that is closed right after much was written is whole without a journal", () => {

@@ -100,15 +100,16 @@ export function openSqlite(
         impatientUntil = performance.now() + IMPATIENT;
         throw error;
       }
+      let result: ReturnType<typeof body>;
       try {
-        const result = body();
+        result = body();
         raw.exec("COMMIT");
-        journal.grown();
-        return result;
       } catch (error) {
         if (raw.isTransaction) raw.exec("ROLLBACK");
         throw error;
       }
+      journal.grown();
+      return result;
     },
     close() {
       if (!raw.isOpen) return;
