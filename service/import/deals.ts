@@ -111,17 +111,23 @@ function centsOf({ value, value_cents }: DealRow, currency: string): number | nu
     : null;
 }
 
+/** What other programs and languages call the stages in which deals end. */
+const ENDS = {
+  won: "won, closed won, gagne, gagnee, affaire gagnee, signe, signee, gewonnen, ganado, ganada, vinto, vinta, ganho",
+  lost: "lost, closed lost, perdu, perdue, affaire perdue, verloren, perdido, perdida, perso, persa",
+};
+
 /** By folded name. Where two pipelines have a stage of the same name, the first pipeline's counts. */
 function stageIds(db: Db): Map<string, string> {
   const stages = pipelines(db).flatMap((pipeline) => stagesOf(db, pipeline.id));
-  const ends = {
-    won: stages.find(({ is_won }) => is_won),
-    lost: stages.find(({ is_lost }) => is_lost),
-  };
+  const ends = [
+    [ENDS.won, stages.find(({ is_won }) => is_won)],
+    [ENDS.lost, stages.find(({ is_lost }) => is_lost)],
+  ] as const;
   return new Map([
     // What has ended elsewhere isn't open again here, whatever the user's own stages are called.
-    ...Object.entries(ends).flatMap(([end, stage]): [string, string][] =>
-      stage ? [end, `closed ${end}`].map((name) => [name, stage.id]) : [],
+    ...ends.flatMap(([names, stage]): [string, string][] =>
+      stage ? names.split(", ").map((name) => [name, stage.id]) : [],
     ),
     ...stages.reverse().map((stage): [string, string] => [foldText(stage.name), stage.id]),
   ]);

@@ -94,14 +94,16 @@ test("deals find their stage, person and company; the same file again adds none"
   ]);
 });
 
-test("values are read in the account's currency, and days in the order of the computer", async () => {
+test("values are read in the account's currency, days in the order of the computer, and what is won in its language", async () => {
   const client = await testService().signUp();
   await client.call("PATCH", "/invoice-settings", { default_currency: "KWD" });
-  const rows = [{ title: "Rent", value: "12.500", close_date: "05/03/2027" }];
+  const rows = [{ title: "Rent", value: "12.500", close_date: "05/03/2027", stage: "Gagné" }];
   expect(
     await ask<PreviewEntityReply>(client, "deals", rows, { is_day_first: true }),
   ).toMatchObject({ created: 1, left_out: [] });
-  expect(client.account.all("SELECT value_cents, close_date FROM deals")).toEqual([
-    { value_cents: 1250, close_date: "2027-03-05" },
+  const deals = `SELECT value_cents, close_date, s.name FROM deals
+    JOIN deal_stages s ON s.id = stage_id`;
+  expect(client.account.all(deals)).toEqual([
+    { value_cents: 1250, close_date: "2027-03-05", name: "Won" },
   ]);
 });
