@@ -25,10 +25,8 @@ export async function inParts<Id, Reply>(
   const replies: Reply[] = [];
   let size = Math.min(FIRST, Math.ceil(most / 4));
   for (let at = 0; at < ids.length; ) {
-    if (at > 0) {
-      await shortened(account.path);
-      await unlocked(account);
-    }
+    if (at > 0) await shortened(account.path);
+    await unlocked(account);
     const some = ids.slice(at, at + size);
     const start = performance.now();
     replies.push(account.write((tx) => body(tx, some)));
