@@ -157,6 +157,24 @@ test("an invoice that goes out by itself isn't sent as long as no server takes i
   expect(account.all("SELECT title FROM tasks")).toEqual([task]);
 });
 
+test("an invoice that still waits to go out by itself goes out once, where its user sends it first", async () => {
+  const { url, mails } = await mailSink();
+  const env = { HALVERY_SMTP_URL: "smtp://127.0.0.1:1", HALVERY_MAIL_FROM: "post@hub.test" };
+  const { service, call, issued, list } = await billingAccount({ env });
+  const path = `/invoices/${(await issued()).id}/recurring`;
+  await call("PUT", path, schedule({ next_run_date: "2027-03-01", auto_send: true }));
+  for (let times = 0; times < 3; times++) {
+    service.setTime(60_000);
+    await service.service.tick();
+  }
+  env.HALVERY_SMTP_URL = url;
+  const [made] = (await list()).invoices;
+  const { status } = await call("POST", `/invoices/${made?.id}/send`, { sent_at: null });
+  expect(status).toBe(200);
+  await service.passDays(2);
+  expect(await mails()).toHaveLength(1);
+});
+
 const steps = { days: [3, 10], before: [5] };
 const invoice = { due_date: "2027-03-15", sent_on: "2027-03-01", last_step: null };
 

@@ -82,19 +82,43 @@ export const notingSent = listen(
 );
 
 /**
- * Those that still wait for the mail server, in whose place a newer one goes: else all would arrive at once. Answers
+ * Reminders that still wait for the mail server, in whose place a newer one goes: else all would arrive at once. Answers
  * whether none is being sent just now, or has gone out since that time.
  */
 export function takeBackReminders(tx: Tx, invoiceId: string, since: string): boolean {
-  const mails = tx.all<{ id: string; message_id: string; folder: string; sent_at: string | null }>(
-    `SELECT d.id, d.message_id, m.folder, m.sent_at
-     FROM document_mails d JOIN email_messages m ON m.id = d.message_id
-     WHERE d.invoice_id = ? AND d.kind = 'reminder' AND d.deleted_at IS NULL`,
-    invoiceId,
+  const mails = mailsOf(tx, "invoice", invoiceId, "reminder");
+  return mails.every(({ sent_at }) => !sent_at || sent_at < since) && takeBack(tx, mails);
+}
+
+/** The user sends by hand what still waits to go out by itself. */
+export function takeBackAutomatic(tx: Tx, document: Kind, id: string): void {
+  const mails = mailsOf(tx, document, id, "document");
+  takeBack(
+    tx,
+    mails.filter(({ by }) => by !== null),
   );
-  if (mails.some(({ sent_at }) => sent_at && sent_at >= since)) return false;
-  for (const { id, message_id, folder } of mails) {
-    if (folder !== "scheduled") continue;
+}
+
+interface Mail {
+  id: string;
+  message_id: string;
+  by: string | null;
+  folder: string;
+  sent_at: string | null;
+}
+
+const mailsOf = (db: Db, document: Kind, id: string, kind: Brought["kind"]) =>
+  db.all<Mail>(
+    `SELECT d.id, d.message_id, d.by, m.folder, m.sent_at
+     FROM document_mails d JOIN email_messages m ON m.id = d.message_id
+     WHERE d.${document}_id = ? AND d.kind = ? AND d.deleted_at IS NULL`,
+    id,
+    kind,
+  );
+
+/** Answers false where one is being sent at this moment. */
+function takeBack(tx: Tx, mails: Mail[]): boolean {
+  for (const { id, message_id } of mails.filter(({ folder }) => folder === "scheduled")) {
     try {
       unqueue(tx, message_id);
     } catch (error) {

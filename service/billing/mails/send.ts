@@ -18,7 +18,7 @@ import { customerOf } from "../customers.ts";
 import { linkInMail } from "../links.ts";
 import { billedBy, documentPdf, type Kind, paperOf } from "../papers.ts";
 import { letterOf } from "./letter.ts";
-import { type Brought, noteMail, noteSent, refusedOf } from "./noted.ts";
+import { type Brought, noteMail, noteSent, refusedOf, takeBackAutomatic } from "./noted.ts";
 import { letterFor } from "./wording.ts";
 
 export const sendBody = z.object({
@@ -54,6 +54,7 @@ export async function sendDocument(
   const mail = account.write((tx) => {
     assertSendable(tx, document, id);
     return once(tx, request_id && `send ${request_id}`, () => {
+      takeBackAutomatic(tx, document, id);
       if (sent_at !== undefined) assertNotSentSince(tx, document, id, sent_at);
       return { id: write(tx) };
     });
