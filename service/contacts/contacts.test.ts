@@ -1,7 +1,8 @@
+import { setImmediate } from "node:timers/promises";
 import { expect, test } from "vitest";
 import type { ContactRecord, DuplicateGroup } from "../../domain/api/contacts.ts";
 import type { AddressesReply } from "../../domain/api/records.ts";
-import { insert } from "../ground/store/account.ts";
+import { insert, softDelete } from "../ground/store/account.ts";
 import { tablesWhere } from "../ground/store/tables.ts";
 import { type Client, testService } from "../testing.ts";
 import { contactById } from "./contacts.ts";
@@ -184,7 +185,8 @@ test("a merge moves everything that names the merged contact, and fills blanks o
     );
   }
   expect((await client.call("POST", "/contacts/restore", { ids: [other] })).body.restored).toBe(0);
-  expect((await client.call("POST", "/contacts/merge", merge)).status).toBe(404);
+  // As when the answer was lost.
+  expect((await client.call("POST", "/contacts/merge", merge)).body).toEqual({ merged: 2 });
 });
 
 test("a tag that is brought back after a merge is there once", async () => {
@@ -201,39 +203,41 @@ test("a tag that is brought back after a merge is there once", async () => {
   });
 });
 
-test("a merge takes the texts and the history of many years along, or nothing", async () => {
+test("a merge that broke off has merged some with all that was theirs, and goes on when asked again", async () => {
   const client = await testService().signUp();
-  const [kept, other] = [
-    await add(client, { first_name: "A" }),
-    await add(client, { first_name: "B" }),
-  ];
-  const long_ago = { created_at: "2020-01-01T00:00:00.000Z", updated_at: "2020-01-01" };
-  client.account.write((tx) => {
-    for (let n = 0; n < 600; n++) {
-      const text = {
-        ...long_ago,
-        contact_id: other,
-        thread_key: `c:${other}`,
-        status: "delivered",
-      };
-      const entity_id = insert(tx, "sms_messages", { ...text, direction: "outbound" });
-      const metadata = JSON.stringify({ contact_id: other });
-      const line = { entity_type: "sms", entity_id, action: "sent", metadata, occurred_at: "2020" };
-      insert(tx, "activity", { ...long_ago, ...line });
+  const { account } = client;
+  const [keep_id = "", ...merge_ids] = await Promise.all(
+    Array.from({ length: 20 }, (_, n) => add(client, { first_name: `Ana ${n}` })),
+  );
+  const created_at = "2020-01-01T00:00:00.000Z";
+  account.write((tx) => {
+    for (const contact_id of merge_ids) {
+      for (let n = 0; n < 50; n++) {
+        const sent = { created_at, direction: "outbound", status: "delivered" };
+        insert(tx, "sms_messages", { ...sent, contact_id, thread_key: `c:${contact_id}` });
+      }
     }
   });
-  const whose = () =>
-    client.account.all(
-      `SELECT contact_id AS id, count(*) AS n FROM sms_messages m WHERE thread_key = 'c:' || contact_id
-         AND EXISTS (SELECT 1 FROM activity WHERE entity_id = m.id
-           AND json_extract(metadata, '$.contact_id') = m.contact_id) GROUP BY 1`,
+  const merge = () => client.call("POST", "/contacts/merge", { keep_id, merge_ids });
+  const others = () =>
+    account.all<{ texts: number }>(
+      `SELECT (SELECT count(*) FROM sms_messages WHERE contact_id = c.id) AS texts FROM contacts c
+       WHERE id <> ? AND deleted_at IS NULL`,
+      keep_id,
     );
-  const merge = async (merge_ids: string[]) =>
-    (await client.call("POST", "/contacts/merge", { keep_id: kept, merge_ids })).status;
-  expect(await merge([other, "nobody"])).toBe(404);
-  expect(whose()).toEqual([{ id: other, n: 600 }]);
-  expect(await merge([other])).toBe(200);
-  expect(whose()).toEqual([{ id: kept, n: 600 }]);
+
+  const merging = merge();
+  const texts = "SELECT contact_id AS id, count(*) AS n FROM sms_messages WHERE deleted_at IS NULL";
+  const isBegun = () => account.get(`${texts} AND contact_id = ?`, keep_id)?.n;
+  while (!isBegun()) await setImmediate();
+  account.write((tx) => softDelete(tx, "contacts", keep_id));
+  expect((await merging).status).toBe(404);
+  expect(others().length).toBeGreaterThan(0);
+  expect(others().filter(({ texts }) => texts !== 50)).toEqual([]);
+
+  await client.call("POST", "/contacts/restore", { ids: [keep_id] });
+  expect((await merge()).body).toEqual({ merged: 19 });
+  expect(account.all(`${texts} GROUP BY 1`)).toEqual([{ id: keep_id, n: 950 }]);
 });
 
 test("a merge keeps what somebody chose over what everybody has, and tells the rest in a note", async () => {

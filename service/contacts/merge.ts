@@ -17,36 +17,44 @@ import { faulty } from "../ground/refusal.ts";
 import { unsubscribe, wantsNoTexts } from "../ground/sending/unwanted.ts";
 import { type Account, insert, type Tx, update } from "../ground/store/account.ts";
 import { change } from "../ground/store/change.ts";
+import { once, replyTo } from "../ground/store/once.ts";
+import { inParts } from "../ground/store/parts.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { linksTo } from "../ground/store/tables.ts";
 import { customFieldValuesOf } from "../tags/custom-fields.ts";
 import { createNote } from "../tasks/notes.ts";
-import { contactById, contactKind, contactSearch, fullName } from "./contacts.ts";
-import { moveLinks, movePast } from "./moving.ts";
+import { contactById, contactKind, contactSearch, findContact, fullName } from "./contacts.ts";
+import { moveLinks } from "./moving.ts";
 
-/** Answers how many were merged into the kept one. */
-export async function mergeContacts(account: Account, body: MergeBody): Promise<number> {
-  const others = othersIn(account, body);
-  await movePast(
-    account,
-    body.keep_id,
-    others.map(({ id }) => id),
-  );
-  return account.write((tx) => mergeNow(tx, body));
+/**
+ * Answers how many are merged into the kept one. It takes a few at a time, each with all that names them, so that nobody
+ * waits for long. Asked again, as when it broke off halfway, it goes on with the rest.
+ */
+export async function mergeContacts(
+  account: Account,
+  { keep_id, merge_ids }: MergeBody,
+): Promise<number> {
+  const ids = [...new Set(merge_ids)];
+  if (ids.includes(keep_id)) throw faulty("merge_ids", "holds the contact that is to stay");
+  contactById(account, keep_id);
+  const others = unmerged(account, keep_id, ids).map(({ id }) => id);
+  await inParts(account, others, (tx, some) => mergeSome(tx, keep_id, some), MOST_AT_ONCE);
+  return ids.length;
 }
 
-function othersIn(db: Db, { keep_id, merge_ids }: MergeBody): ContactRecord[] {
-  const [, ...others] = [...new Set([keep_id, ...merge_ids])].map((id) => contactById(db, id));
-  if (merge_ids.includes(keep_id)) {
-    throw faulty("merge_ids", "holds the contact that is to stay");
-  }
-  return others;
-}
+const MOST_AT_ONCE = 20;
 
-/** At once: of two who wait for the same message one gets it. */
-function mergeNow(tx: Tx, body: MergeBody): number {
-  const { keep_id } = body;
-  const others = othersIn(tx, body);
+const noteOf = (id: string, keptId: string) => `merge ${id} into ${keptId}`;
+
+/** Refuses where one of the others is gone in another way. */
+const unmerged = (db: Db, keptId: string, ids: string[]): ContactRecord[] =>
+  ids
+    .filter((id) => findContact(db, id) || !replyTo(db, noteOf(id, keptId)))
+    .map((id) => contactById(db, id));
+
+function mergeSome(tx: Tx, keep_id: string, ids: string[]): void {
+  const others = unmerged(tx, keep_id, ids);
+  if (others.length === 0) return;
   const hasStopped = others.some(({ id }) => wantsNoTexts(tx, id));
   for (const other of others) takeOver(tx, contactById(tx, keep_id), other);
   moveLinks(
@@ -69,7 +77,6 @@ function mergeNow(tx: Tx, body: MergeBody): number {
     event: "contact.updated",
     payload: { ...kept },
   });
-  return others.length;
 }
 
 /** The details of one, and what a contact has only once. */
@@ -93,6 +100,7 @@ function letGo(tx: Tx, kept: ContactRecord, other: ContactRecord): void {
   carryOver(tx, "contacts", other.id, kept.id);
   renameGuest(tx, kept.id, fullName(other), fullName(kept));
   tx.run("DELETE FROM contacts WHERE id = ?", other.id);
+  once(tx, noteOf(other.id, kept.id), () => ({}));
   change(tx, {
     entity: "contact",
     id: other.id,
