@@ -57,20 +57,30 @@ export function letGo(tx: Tx, ways: Way[], ids: string[]): void {
 
 const MANY = 500;
 
-/** Ahead of it, while others are served: somebody may have thousands of lines in the log. Less than many stay. */
-export async function letGoOfMany(account: Account, ways: Way[], ids: string[]): Promise<void> {
+/**
+ * Ahead of it, while others are served: somebody may have thousands of lines in the log. Less than many stay. `gone` is asked
+ * each time, since somebody may bring a record back meanwhile.
+ */
+export async function letGoOfMany(
+  account: Account,
+  ways: Way[],
+  gone: (db: Db) => string[],
+): Promise<void> {
   const now = account.now().toISOString();
   for (const { table, names, ends } of ways) {
     const next = () =>
       account.all<{ place: number }>(
         `SELECT rowid AS place FROM ${table} WHERE ${names} LIMIT ${MANY}`,
         now,
-        JSON.stringify(ids),
+        JSON.stringify(gone(account)),
       );
     for (let rows = next(); rows.length === MANY; rows = next()) {
-      const places = rows.map(({ place }) => place);
-      await inParts(account, places, (tx, some) => {
-        for (const end of ends) tx.run(`${end} rowid ${THESE}`, now, JSON.stringify(some));
+      await inParts(account, rows, (tx, some) => {
+        const these = JSON.stringify(gone(tx));
+        // The place of a row that has gone since may be another one's by now.
+        const places = JSON.stringify(some.map(({ place }) => place));
+        const among = `rowid IN (SELECT value FROM json_each(?3)) AND ${names}`;
+        for (const end of ends) tx.run(`${end} ${among}`, now, these, places);
       });
     }
   }

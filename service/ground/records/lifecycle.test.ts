@@ -1,3 +1,4 @@
+import { setImmediate } from "node:timers/promises";
 import { expect, test } from "vitest";
 import type { DealReply } from "../../../domain/api/deals.ts";
 import type { NoteReply } from "../../../domain/api/tasks.ts";
@@ -5,7 +6,8 @@ import { contactKind, createContact } from "../../contacts/contacts.ts";
 import { type Client, testService } from "../../testing.ts";
 import { deletionStamp, insert } from "../store/account.ts";
 import { partsOf, type Tables } from "../store/tables.ts";
-import { deleteRecords } from "./lifecycle.ts";
+import { deleteRecords, restoreRecords } from "./lifecycle.ts";
+import { purge } from "./purge.ts";
 
 /** What goes with the rows of a table, with the parts of parts, each behind what it goes with. */
 function allPartsOf(tables: Tables, owner: string): Set<string> {
@@ -208,6 +210,42 @@ test("a clock that is 40 days ahead for some days purges nothing", async () => {
   expect(account.all("SELECT id FROM contacts")).toHaveLength(1);
   await server.passDays(10);
   expect(account.all("SELECT id FROM contacts")).toEqual([]);
+});
+
+test("of who is brought back while they go for good, and of others, no more is taken", async () => {
+  const { account } = await testService().signUp();
+  const [ana, bo] = account.write((tx) => {
+    const ids = ["Ana", "Bo"].map((first_name) => createContact(tx, { first_name }).id);
+    deleteRecords(tx, contactKind, ids);
+    return ids;
+  }) as [string, string];
+  const tell = (entity_id: string) =>
+    account.write((tx) => {
+      tx.run("DELETE FROM activity");
+      const line = { entity_type: "contact", action: "updated", occurred_at: "2026" };
+      for (let n = 0; n < 2_000; n++) insert(tx, "activity", { ...line, entity_id });
+    });
+  const lines = () => account.get<{ n: number }>("SELECT count(*) AS n FROM activity")?.n ?? 0;
+  const begun = async () => {
+    while (lines() >= 2_000) await setImmediate();
+  };
+
+  tell(ana);
+  const purging = purge(account, "9999");
+  await begun();
+  account.write((tx) => restoreRecords(tx, contactKind, [ana, bo]));
+  // As when a backup is put back.
+  tell(bo);
+  await purging;
+  expect(lines()).toBe(2_000);
+
+  account.write((tx) => deleteRecords(tx, contactKind, [ana, bo]));
+  const purgingAgain = purge(account, "9999");
+  await begun();
+  account.write((tx) => restoreRecords(tx, contactKind, [bo]));
+  const left = lines();
+  await purgingAgain;
+  expect(lines()).toBe(left);
 });
 
 test("what came back with its deal stays when its contact goes for good", async () => {

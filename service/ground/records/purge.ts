@@ -121,7 +121,7 @@ async function forget(
   const most = ways.length > 0 ? RECORDS_AT_ONCE : ids.length;
   for (let at = 0; at < ids.length; at += most) {
     const some = ids.slice(at, at + most);
-    await letGoOfMany(account, ways, still(account, some));
+    await letGoOfMany(account, ways, (db) => still(db, some));
     await setImmediate();
     const goForGood = (tx: Tx, few: string[]) => {
       const gone = still(tx, few);
