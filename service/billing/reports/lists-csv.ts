@@ -29,7 +29,9 @@ interface InvoiceLine {
 export function invoicesCsv(account: Account): string {
   const rows = account.all<InvoiceLine>(
     `SELECT number, status, customer ->> 'name' AS customer, issue_date, due_date, currency,
-       subtotal_minor, tax_minor, total_minor, paid_minor, balance_minor,
+       subtotal_minor, tax_minor, total_minor, paid_minor,
+       -- Nothing is owed on a draft, also where a deposit counts on it already.
+       iif(status = 'draft', 0, balance_minor) AS balance_minor,
        (SELECT coalesce(sum(max(value ->> 'amount', 0)), 0) FROM json_each(charges)) AS charged_minor,
        (SELECT coalesce(sum(min(value ->> 'amount', 0)), 0) FROM json_each(charges)) AS discounted_minor,
        (SELECT coalesce(sum(p.amount_minor), 0) FROM invoice_payments p

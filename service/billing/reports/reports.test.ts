@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import type { AgingReport, RevenueReport, TaxReport } from "../../../domain/api/billing/reports.ts";
-import { recordPayment } from "../payments.ts";
+import { recordDeposit, recordPayment } from "../payments.ts";
+import { quoteById } from "../quotes/quotes.ts";
 import { billingAccount, line } from "../testing.ts";
 import { invoicesCsv } from "./lists-csv.ts";
 
@@ -85,4 +86,14 @@ test("two taxes of the same rate double neither the turnover nor a row of the li
     ["9", expect.objectContaining({ invoiced_net: "210.00", invoiced_tax: "29.70" })],
   ]);
   expect(invoicesCsv(account)).toContain("INR,300.00,20.00,-10.00,29.70,339.70");
+});
+
+test("in the spreadsheet nothing is owed on a draft, also once it has a deposit", async () => {
+  const { account, call, quoted } = await billingAccount();
+  const { id } = await quoted();
+  await call("POST", `/quotes/${id}/accept`, {});
+  const deposit = { method: "card", outside_id: "cs_1", amount_minor: 2500 } as const;
+  account.write((tx) => recordDeposit(tx, quoteById(tx, id), deposit));
+  await call("POST", `/quotes/${id}/convert`);
+  expect(invoicesCsv(account)).toMatch(/,draft,.*,100\.00,25\.00,0\.00,0\.00$/);
 });
