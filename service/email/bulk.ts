@@ -6,7 +6,8 @@ import { fillTemplateVariables, templateContactOf } from "../../domain/placehold
 import { contactName } from "../../domain/rows/sql.ts";
 import { ownCurrency } from "../billing/settings.ts";
 import { shownContact } from "../contacts/contacts.ts";
-import { type JobHandler, schedule } from "../ground/jobs/jobs.ts";
+import { claim } from "../ground/jobs/claims.ts";
+import { type Job, type JobHandler, schedule } from "../ground/jobs/jobs.ts";
 import { admitBulk } from "../ground/sending/gate.ts";
 import { isSuppressed, suppressedAddresses } from "../ground/sending/unwanted.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
@@ -160,6 +161,10 @@ function filled(db: Db, { subject, body_text, body_html }: Text, contactId: stri
     body_html: body_html && fillTemplateVariables(body_html, contact, { ...options, encode }),
   };
 }
+
+/** After a merge, or when two have got the same address, the second waits for the first. */
+export const isFirstOfBulk = (tx: Tx, job: Job, { bulk_id, contact_id }: Outgoing): boolean =>
+  !bulk_id || claim(tx, job, `${bulk_id} ${presentAddress(tx, contact_id)?.toLowerCase()}`);
 
 /**
  * Of a bulk send, the message with what is known of its contact by now, at the address that they have by now. Answers why

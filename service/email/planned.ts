@@ -1,5 +1,6 @@
 /** What a person has planned for later: it goes to whom it concerns then, and not unasked when its time has long passed. */
 import { EMAIL_TOO_LATE, type EmailAddress } from "../../domain/api/email.ts";
+import type { Job } from "../ground/jobs/jobs.ts";
 import { askAgain } from "../ground/sending/again.ts";
 import { isTooLate } from "../ground/sending/late.ts";
 import { nextHours } from "../ground/sending/placing.ts";
@@ -75,9 +76,9 @@ export function laterHours(tx: Tx, { to_json, about }: Outgoing, payload: Queued
   return nextHours(tx, "email", first?.email ?? "", { ...payload, about });
 }
 
-export function putOff(tx: Tx, payload: Queued, dueAt: string): void {
+export function putOff(tx: Tx, { kind }: Job, payload: Queued, dueAt: string): void {
   update(tx, "email_messages", payload.id, { scheduled_send_at: dueAt });
-  queue(tx, { ...payload, dueAt });
+  queue(tx, { ...payload, dueAt, isBulk: kind === "email.bulk" });
 }
 
 /** Of a bulk send, each one leaves in its turn, which may be hours later. So long as others do, it isn't late. */

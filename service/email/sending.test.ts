@@ -461,6 +461,25 @@ mailTest(
   },
 );
 
+mailTest("of a mail to many, two who are one person by then get it once", async () => {
+  const mail = await mailAccount({ clock: "moved" });
+  const { client, halvery } = mail;
+  await mail.connect();
+  const ids = await Promise.all(
+    [1, 2, 3].map((n) => contact(client, { first_name: `P${n}`, email: `couple${n}@far.test` })),
+  );
+  const scheduled_send_at = "2027-03-01T09:30:00.000Z";
+  const news = { subject: "Couples 5", body_text: "Hi", contact_ids: ids, scheduled_send_at };
+  await client.call("POST", "/email-messages/bulk", news);
+  for (const id of ids) await client.call("PATCH", `/contacts/${id}`, { email: "one@far.test" });
+  halvery.setTime(scheduled_send_at);
+  for (let n = 0; n < 5; n++) {
+    await halvery.service.tick();
+    halvery.setTime(10_000);
+  }
+  expect(await mail.arrived("Couples 5")).toHaveLength(1);
+});
+
 mailTest(
   "a mail to many goes on when its mailbox can send again, and asks first after an hour",
   async () => {

@@ -7,6 +7,7 @@ import { EMAIL_TOO_LATE, type EmailAddress } from "../../domain/api/email.ts";
 import { smtpOptions } from "../../domain/mail-servers.ts";
 import { isStranger } from "../ground/identity/newcomers.ts";
 import { isSurelyNotSent } from "../ground/jobs/attempt.ts";
+import { UNTIL_FIRST_IS_DONE } from "../ground/jobs/claims.ts";
 import { type Job, type JobHandler, schedule } from "../ground/jobs/jobs.ts";
 import { ownServer } from "../ground/mail/mail.ts";
 import { type Refused, sendBySmtp } from "../ground/mail/smtp.ts";
@@ -15,9 +16,10 @@ import { assertFewHostedToday, countHosted } from "../ground/sending/gate.ts";
 import { heldBack } from "../ground/sending/suspended.ts";
 import type { Service } from "../ground/service.ts";
 import { type Account, insert, type Tx, update } from "../ground/store/account.ts";
+import { timeAfter } from "../ground/store/times.ts";
 import { unlocked } from "../ground/store/unlocked.ts";
 import { loginTo } from "./access.ts";
-import { fillAgain } from "./bulk.ts";
+import { fillAgain, isFirstOfBulk } from "./bulk.ts";
 import { newHeaderId, referencesOf } from "./compose.ts";
 import { firstOf, logOnContact, logUndelivered, tell } from "./contact-log.ts";
 import { insteadOfMailbox } from "./customers.ts";
@@ -60,10 +62,13 @@ export const sendJob: JobHandler<Queued> = {
     if (isPlanned && isLate(account, written)) {
       return (tx) => markFailed(tx, id, EMAIL_TOO_LATE);
     }
+    if (!account.write((tx) => isFirstOfBulk(tx, job, written))) {
+      return (tx) => putOff(tx, job, payload, timeAfter(tx.now, UNTIL_FIRST_IS_DONE));
+    }
     const message = account.write((tx) => asOfNow(tx, written, payload));
     if (typeof message === "string") return (tx) => markFailed(tx, id, message);
     const later = !isAwaited && account.write((tx) => laterHours(tx, message, payload));
-    if (later) return (tx) => putOff(tx, payload, later);
+    if (later) return (tx) => putOff(tx, job, payload, later);
     if (!isAwaited && account.write((tx) => mustWait(tx, message))) {
       const instead = insteadOfMailbox(service, account, message, true);
       return instead ?? ((tx) => holdLetter(tx, message, job, payload));

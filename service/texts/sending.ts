@@ -7,6 +7,7 @@ import { smsPhoneOf } from "../../domain/phone.ts";
 import { daytimeFor } from "../../domain/quiet-hours.ts";
 import { contactById } from "../contacts/contacts.ts";
 import { publicAddress } from "../ground/http/public-address.ts";
+import { claim, UNTIL_FIRST_IS_DONE } from "../ground/jobs/claims.ts";
 import { type Job, type JobHandler, type JobHandlers, schedule } from "../ground/jobs/jobs.ts";
 import { Refusal, refuse } from "../ground/refusal.ts";
 import { askAgain } from "../ground/sending/again.ts";
@@ -86,6 +87,11 @@ const sending: JobHandler<Waits> = {
       account.write((tx) => update(tx, "sms_messages", id, { to_number: to }));
     }
     if (isBulk) {
+      const isFirst = account.write((tx) => claim(tx, job, `${text.created_at} ${to}`));
+      const { kind, key } = job;
+      if (!isFirst) {
+        return (tx) => schedule(tx, { kind, key, dueAt: UNTIL_FIRST_IS_DONE, payload });
+      }
       const unwanted = whyNotAmongMany(account, text, to);
       if (unwanted) return (tx) => leaveOut(tx, id, unwanted);
       const time = account.now().toISOString();
