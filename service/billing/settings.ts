@@ -7,6 +7,7 @@ import { knownCountry } from "../ground/settings/country.ts";
 import { readStored, store } from "../ground/settings/stored.ts";
 import type { Tx } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
+import { uneditedExamples } from "../onboarding/example-people.ts";
 import type { Business } from "./rows.ts";
 
 const text = z.string().nullable().default(null);
@@ -51,11 +52,15 @@ export function ownCurrency(db: Db): string {
 /** When the account moves to another country: amounts that are stored stay what they are. */
 export function keepCurrency(tx: Tx, from: CountryCode | null): void {
   const { default_currency, settled_currency } = storedSettings(tx);
-  if (default_currency || settled_currency || !tx.get(AMOUNTS)) return;
+  if (default_currency || settled_currency || !hasAmounts(tx)) return;
   changeSettings(tx, { settled_currency: currencyOf(from) });
 }
 
-const AMOUNTS = `SELECT 1 FROM deals WHERE value_cents > 0 UNION ALL SELECT 1 FROM invoices
+const hasAmounts = (db: Db): boolean =>
+  db.get(AMOUNTS, JSON.stringify([...uneditedExamples(db, "deals")])) !== undefined;
+
+const AMOUNTS = `SELECT 1 FROM deals
+    WHERE value_cents > 0 AND id NOT IN (SELECT value FROM json_each(?)) UNION ALL SELECT 1 FROM invoices
   UNION ALL SELECT 1 FROM quotes UNION ALL SELECT 1 FROM invoice_items
   UNION ALL SELECT 1 FROM time_entries WHERE rate_minor > 0 UNION ALL SELECT 1 FROM exchange_rates
   UNION ALL SELECT 1 FROM settings WHERE key = 'time_billing' AND value ->> 'default_rate' <> ''

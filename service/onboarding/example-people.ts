@@ -1,4 +1,4 @@
-/** Which records are examples, and whom of them nobody has made a real person yet: no message arrives there. */
+/** Which records are examples, and which of them nobody has made real yet: no message arrives there, no amount counts. */
 import { z } from "zod";
 import { readStored } from "../ground/settings/stored.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -20,12 +20,14 @@ export const EXAMPLES = {
 };
 
 /** The ids of example contacts that nobody has edited. Mails to them bounce, which costs their sender its standing. */
-export function examplePeople(db: Db): Set<string> {
+export const examplePeople = (db: Db): Set<string> => uneditedExamples(db, "contacts");
+
+export function uneditedExamples(db: Db, table: "contacts" | "deals"): Set<string> {
   const made = readStored(db, EXAMPLES.key, EXAMPLES.schema);
-  if (!made || made.contacts.length === 0) return new Set();
+  if (!made || made[table].length === 0) return new Set();
   const rows = db.all<{ id: string }>(
-    "SELECT id FROM contacts WHERE id IN (SELECT value FROM json_each(?)) AND updated_at <= ?",
-    JSON.stringify(made.contacts),
+    `SELECT id FROM ${table} WHERE id IN (SELECT value FROM json_each(?)) AND updated_at <= ?`,
+    JSON.stringify(made[table]),
     made.made_at,
   );
   return new Set(rows.map(({ id }) => id));

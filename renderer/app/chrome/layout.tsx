@@ -2,12 +2,12 @@
 import { type ReactNode, useEffect, useRef } from "react";
 import { useLocation } from "react-router";
 import { useAppStore } from "../../stores/app.ts";
+import { loadHomeCurrency } from "../../stores/home-currency.ts";
 import { useNavLayoutStore } from "../../stores/nav-layout.ts";
 import { ErrorBoundary } from "../../ui/error-boundary.tsx";
 import { onDemand } from "../../ui/on-demand.ts";
 import { usePoll } from "../../ui/use-poll.ts";
 import { syncAppearanceWithAccount } from "../appearance-sync.ts";
-import { loadHomeCurrency } from "../home-currency.ts";
 import { rememberScreen } from "../start-screen.ts";
 import { DamageBanner } from "./damage-banner.tsx";
 import { NoticeBanner } from "./notice-banner.tsx";

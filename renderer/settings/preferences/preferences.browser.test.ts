@@ -34,7 +34,14 @@ test("only what was changed is saved, and a time zone that missed the account ca
   const here: unknown[] = [];
   const sent: object[] = [];
   let isAway = true;
+  let currencyAsked = 0;
   const page = await openPreferences({
+    invoiceSettings: {
+      get() {
+        currencyAsked++;
+        return { settings: { default_currency: "CAD" } };
+      },
+    },
     settings: { set: (...setting: unknown[]) => here.push(setting) },
     onboarding: {
       updateProfile(patch: { timezone?: string }) {
@@ -61,6 +68,7 @@ test("only what was changed is saved, and a time zone that missed the account ca
   await page.getByRole("button", { name: "Time zone: Europe/Berlin" }).click();
   await page.keyboard.type("toronto");
   await page.keyboard.press("Enter");
+  const askedBefore = currencyAsked;
   await save.click();
   await page.getByText("Time zone changed on this device only.").waitFor();
   await expect
@@ -73,6 +81,8 @@ test("only what was changed is saved, and a time zone that missed the account ca
         before: { first_name: "Maya", last_name: "", country: "CA" },
       },
     ]);
+  // Amounts are told in the money of where the shop is now.
+  await expect.poll(() => currencyAsked).toBeGreaterThan(askedBefore);
   expect(here).toEqual([
     ["timezone", "America/Toronto"],
     ["confirm_deletes", "0"],

@@ -4,6 +4,7 @@ import { toast } from "sonner";
 import { isEmailAddress } from "../../../domain/email-text.ts";
 import { useChange } from "../../records/form/use-change.ts";
 import { readDraft, writeDraft } from "../../stores/drafts.ts";
+import { loadHomeCurrency } from "../../stores/home-currency.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { useUnsavedChanges } from "../../ui/unsaved.ts";
 import { changesOf, type Preferences, saveHere, saveProfile } from "./stored.ts";
@@ -56,6 +57,8 @@ export function usePreferences(initial: Preferences): PreferencesForm {
     try {
       settle(await saveHere(changes, change));
       settle(await saveProfile(changes, change));
+      // It follows from where the shop is, until somebody chooses one.
+      if (changes.country || changes.timezone) void loadHomeCurrency();
       toast("Changes saved.");
     } catch (failure) {
       toast.error("Failed to save changes.", { description: cleanErrorMessage(failure) });

@@ -35,6 +35,7 @@ test("amounts that are stored keep their currency when the shop moves, which is 
   const currency = async () =>
     (await call<InvoiceSettingsReply>("GET", "/invoice-settings")).body.settings;
   await call("PATCH", "/me", { timezone: "America/Toronto" });
+  await call("POST", "/demo-data");
   await call("PATCH", "/me", { timezone: "Europe/Berlin" });
   expect(await currency()).toMatchObject({ default_currency: "EUR" });
   await call("POST", "/deals", { title: "Roof", value_cents: 500_000 });

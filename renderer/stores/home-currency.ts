@@ -1,8 +1,8 @@
 /** The account's own currency, in which the values of deals are told. */
 import { bridge } from "../api/forward.ts";
 import { thisSession } from "../api/this-session.ts";
-import { redraw } from "../stores/window.ts";
 import { homeCurrencyCode, setHomeCurrency } from "../ui/money.ts";
+import { redraw } from "./window.ts";
 
 export async function loadHomeCurrency(): Promise<void> {
   const current = thisSession();
