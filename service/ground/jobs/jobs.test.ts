@@ -4,6 +4,7 @@ import { DatabaseSync } from "node:sqlite";
 import { expect, test } from "vitest";
 import { testService } from "../../testing.ts";
 import { refuse } from "../refusal.ts";
+import { change } from "../store/change.ts";
 import { type JobHandlers, type JobToDo, nextDue, schedule, unschedule } from "./jobs.ts";
 import { openRoom } from "./room.ts";
 import { jobRunner } from "./runner.ts";
@@ -239,6 +240,26 @@ test("accounts take turns, and one whose jobs never end leaves places to others"
   for (const key of ["a", "b", "c"]) modest.add("text", { key });
   modest.runner.start(modest.service);
   await expect.poll(() => done).toEqual(["a", "b", "c"]);
+});
+
+test("thousands of events in one account hold up no job of another", async () => {
+  const tests = testService();
+  const busy = (await tests.signUp("busy@shop.test")).account;
+  const { account } = await tests.signUp("ana@shop.test");
+  await tests.service.tick();
+  busy.write((tx) => {
+    for (let n = 0; n < 5_000; n++) {
+      const payload = { name: "Roof" };
+      change(tx, { entity: "deal", id: `${n}`, action: "deleted", event: "deal.deleted", payload });
+    }
+  });
+  account.write((tx) => schedule(tx, { kind: "unknown", key: "", dueAt: tx.now }));
+
+  const first = tests.service.startJobs();
+  await tests.service.startJobs();
+  expect(account.get("SELECT tries FROM jobs WHERE kind = 'unknown'")).toEqual({ tries: 1 });
+  expect(busy.all("SELECT id FROM events").length).toBeGreaterThan(1_000);
+  await first;
 });
 
 test("what the service died in before it was handed over is repeated", async () => {

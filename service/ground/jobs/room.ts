@@ -29,15 +29,26 @@ export function openRoom(places = PLACES): Room {
   const line = new Set<InLine>();
   let free = places;
   let isClosed = false;
+  /** Else each job that ends meanwhile would have some more begin. */
+  let isPlanned = false;
+
+  function serveLater(): void {
+    isPlanned = true;
+    setImmediate(() => {
+      isPlanned = false;
+      serve();
+    });
+  }
 
   function serve(): void {
+    if (isPlanned) return;
     const start = performance.now();
     let begun = 0;
     // Who lines up again meanwhile comes last, in this same round.
     for (const runner of line) {
       if (isClosed || free === 0) return;
       if (begun === AT_ONCE || performance.now() - start > LONGEST) {
-        setImmediate(serve);
+        serveLater();
         return;
       }
       if (free <= kept && runner.underWay() > 0) continue;

@@ -51,6 +51,8 @@ const LOOK_AGAIN = 10_000;
 
 export function jobRounds(options: Options): (service: Service, ids: string[]) => Promise<void> {
   const { find, open, closeUnused, dueTimes, listeners, room, now, watch } = options;
+  /** A round begins each second. Thousands of events in one account take longer, and hold up no other. */
+  const atWork = new Set<string>();
   let opening: Promise<void> | undefined;
   let savedAt = 0;
   let isFirst = true;
@@ -62,6 +64,8 @@ export function jobRounds(options: Options): (service: Service, ids: string[]) =
   }
 
   async function startJobsOf(service: Service, id: string): Promise<void> {
+    if (atWork.has(id)) return;
+    atWork.add(id);
     const working = find(id);
     const { account, jobs } = working;
     const found = (due: string | null, wait: number) => {
@@ -81,6 +85,8 @@ export function jobRounds(options: Options): (service: Service, ids: string[]) =
       found(later, MINUTE);
       dueTimes.rest(id, later);
       watch?.failed(service, account, error);
+    } finally {
+      atWork.delete(id);
     }
   }
 
