@@ -10,9 +10,12 @@ import { claim } from "../ground/jobs/claims.ts";
 import { type Job, type JobHandler, schedule } from "../ground/jobs/jobs.ts";
 import { admitBulk } from "../ground/sending/gate.ts";
 import { isSuppressed, suppressedAddresses } from "../ground/sending/unwanted.ts";
-import { insert, type Tx, update } from "../ground/store/account.ts";
+import { type Account, insert, type Tx, update } from "../ground/store/account.ts";
+import { once } from "../ground/store/once.ts";
+import { lookThrough } from "../ground/store/parts.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { timeAfter } from "../ground/store/times.ts";
+import { unlocked } from "../ground/store/unlocked.ts";
 import { examplePeople } from "../onboarding/example-people.ts";
 import { addUnsent, withSignature } from "./compose.ts";
 import { storeHtml } from "./file-message.ts";
@@ -42,12 +45,20 @@ interface Bulk extends Text {
 const AT_ONCE = 25;
 
 /** The first messages are made at once, the others by a job: two thousand would hold everybody else up. */
-export function sendBulk(tx: Tx, body: BulkEmailBody): BulkEmailResult {
+export async function sendBulk(
+  account: Account,
+  { request_id, ...body }: BulkEmailBody & { request_id?: string },
+): Promise<BulkEmailResult> {
+  const recipients = await sortRecipients(account, body.contact_ids);
+  await unlocked(account);
+  return account.write((tx) => once(tx, request_id, () => begin(tx, body, recipients)));
+}
+
+function begin(tx: Tx, body: BulkEmailBody, { reached, skipped }: Recipients): BulkEmailResult {
   admitBulk(tx, "email");
   const { subject, body_text, body_html } = body;
   const mailbox = mailboxById(tx, body.account_id);
   const { address: from_email } = senderOf(tx, mailbox, body.from_email);
-  const { reached, skipped } = sortRecipients(tx, body.contact_ids);
   if (reached.length === 0) return { queued: 0, skipped, finishes_at: null };
 
   const scheduled_send_at = body.scheduled_send_at ?? tx.now;
@@ -84,16 +95,21 @@ export const spreadJob: JobHandler<{ id: string }> = {
   },
 };
 
-function sortRecipients(db: Db, ids: string[]) {
-  const contacts = new Map(
-    db
-      .all<{ id: string; name: string; email: string }>(
-        `SELECT id, ${contactName("contacts")} AS name, coalesce(trim(email), '') AS email
-         FROM contacts WHERE id IN (SELECT value FROM json_each(?)) AND deleted_at IS NULL`,
-        JSON.stringify(ids),
-      )
-      .map((contact) => [contact.id, contact]),
+interface Recipients {
+  reached: string[];
+  skipped: BulkEmailResult["skipped"];
+}
+
+async function sortRecipients(db: Db, contactIds: string[]): Promise<Recipients> {
+  const ids = new Set(contactIds);
+  const found = await lookThrough(ids, (id) =>
+    db.get<{ id: string; name: string; email: string }>(
+      `SELECT id, ${contactName("contacts")} AS name, coalesce(trim(email), '') AS email
+       FROM contacts WHERE id = ? AND deleted_at IS NULL`,
+      id,
+    ),
   );
+  const contacts = new Map(found.flatMap((contact) => (contact ? [[contact.id, contact]] : [])));
   const stopped = suppressedAddresses(db);
   const used = new Set<string>();
   const examples = examplePeople(db);
@@ -107,8 +123,8 @@ function sortRecipients(db: Db, ids: string[]) {
   };
 
   const reached: string[] = [];
-  const skipped: BulkEmailResult["skipped"] = [];
-  for (const contact_id of new Set(ids)) {
+  const skipped: Recipients["skipped"] = [];
+  for (const contact_id of ids) {
     const { email, name = "" } = contacts.get(contact_id) ?? {};
     const reason = reasonToSkip(contact_id, email);
     if (reason) skipped.push({ contact_id, name: name || email || "(no name)", reason });

@@ -48,8 +48,8 @@ export function messageRoutes(app: App, service: Service): void {
   });
 
   app.post("/email-messages/bulk", async (c) => {
-    const { request_id, ...body } = await readBody(c, bulk, { limit: 8 * MEGABYTE });
-    const result = c.var.account.write((tx) => once(tx, request_id, () => sendBulk(tx, body)));
+    const body = await readBody(c, bulk, { limit: 8 * MEGABYTE });
+    const result = await sendBulk(c.var.account, body);
     await service.startJobs();
     return c.json(result);
   });
