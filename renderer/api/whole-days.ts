@@ -30,6 +30,10 @@ export function hearOfZone(hear: () => void): () => void {
   return () => void hearing.delete(hear);
 }
 
+/** Where the shop's own hours count, such as those in which people may book. */
+export const shopZone = (): string =>
+  accountZone || Intl.DateTimeFormat().resolvedOptions().timeZone || "UTC";
+
 interface Whereabouts {
   timezone?: string | null;
   country?: CountryCode;

@@ -1,8 +1,14 @@
 import { expect, test } from "vitest";
+import { keepWhereabouts } from "../../api/whole-days.ts";
 import { fieldsOf, named, nextOverride, problemOf, valuesOf } from "./values.ts";
 
 const blank = valuesOf(null);
 const ready = { ...blank, name: " Call ", slug: "call" };
+
+test("people may book in the hours of the shop, not of the computer", () => {
+  keepWhereabouts({ timezone: "Asia/Tokyo" });
+  expect(valuesOf(null).availability.timezone).toBe("Asia/Tokyo");
+});
 
 test.each([
   ["30-minute consultation!", "30-minute-consultation"],

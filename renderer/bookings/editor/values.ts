@@ -15,6 +15,7 @@ import {
   validateIntakeQuestions,
 } from "../../../domain/meetings.ts";
 import { foldText } from "../../../domain/text.ts";
+import { shopZone } from "../../api/whole-days.ts";
 import { formatLocalDate } from "../../ui/durations.ts";
 
 export const DURATIONS = [15, 30, 45, 60, 75, 90, 120];
@@ -55,7 +56,7 @@ export function valuesOf(type: MeetingType | null): EditorValues {
       days: [1, 2, 3, 4, 5],
       start: "09:00",
       end: "17:00",
-      timezone: Intl.DateTimeFormat().resolvedOptions().timeZone || "America/Toronto",
+      timezone: shopZone(),
       extra_windows: [],
       overrides: [],
       ...type?.availability,

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { WorkflowDefinition } from "../../../domain/api/workflows.ts";
+import { keepWhereabouts } from "../../api/whole-days.ts";
 import { changesIn, definitionOf, draftOf, faultOf, templateDraft } from "./draft.ts";
 
 const stored: WorkflowDefinition = {
@@ -30,10 +31,11 @@ test("a schedule goes with scheduled workflows only, and an event with none of t
   expect(definitionOf(draftOf(stored))).not.toHaveProperty("trigger_config");
 });
 
-test("a template's steps keep the names by which others read them, and its schedule runs here", () => {
+test("a template's steps keep the names by which others read them, and its schedule runs by the shop's clock", () => {
+  keepWhereabouts({ timezone: "Europe/Lisbon" });
   const { steps, schedule } = templateDraft("daily-digest-webhook");
   expect(steps.map(({ id }) => id)).toEqual(["s1"]);
-  expect(schedule.timezone).toBe(Intl.DateTimeFormat().resolvedOptions().timeZone);
+  expect(schedule.timezone).toBe("Europe/Lisbon");
 });
 
 test("what keeps it from being saved is told one thing at a time", () => {

@@ -14,6 +14,7 @@ import {
   validateScheduleConfig,
 } from "../../../domain/workflows/schedule.ts";
 import { WORKFLOW_TEMPLATES } from "../../../domain/workflows/templates.ts";
+import { shopZone } from "../../api/whole-days.ts";
 import { referenceOf } from "../steps/steps.ts";
 
 export interface WorkflowDraft {
@@ -28,8 +29,6 @@ export interface WorkflowDraft {
   steps: readonly WorkflowStep[];
 }
 
-const ownZone = () => Intl.DateTimeFormat().resolvedOptions().timeZone || "UTC";
-
 export function draftOf(source: Partial<WorkflowDefinition>): WorkflowDraft {
   const { condition, trigger_config: schedule, steps = [] } = source;
   return {
@@ -38,7 +37,7 @@ export function draftOf(source: Partial<WorkflowDefinition>): WorkflowDraft {
     is_active: source.is_active ?? true,
     trigger_type: source.trigger_type ?? "entity_event",
     trigger_event: source.trigger_event ?? (source.trigger_type ? "" : "contact.created"),
-    schedule: schedule ? { timezone: ownZone(), ...schedule } : defaultScheduleConfig(ownZone()),
+    schedule: schedule ? { timezone: shopZone(), ...schedule } : defaultScheduleConfig(shopZone()),
     condition: condition ?? {},
     // What later steps read of one still means it when it has moved.
     steps: steps.map((step, at) => ({ ...step, id: referenceOf(step, at) })),
