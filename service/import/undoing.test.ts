@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { BatchesReply, UndoneReply } from "../../domain/api/import.ts";
+import type { DeletionReply } from "../../domain/api/records.ts";
 import { createContact } from "../contacts/contacts.ts";
 import { insert } from "../ground/store/account.ts";
 import { testService } from "../testing.ts";
@@ -134,6 +135,21 @@ test("what an import has brought comes back whole when it is restored", async ()
   }
   const found = "SELECT id FROM contacts WHERE searchable_details LIKE '%main st%'";
   expect(account.all(found)).toHaveLength(300);
+});
+
+test("what somebody had deleted before an import is taken back stays a delete of its own", async () => {
+  const { call, account } = await testService().signUp();
+  const rows = Array.from({ length: 400 }, (_, at) => ({ first_name: `${at}` }));
+  const given = { rows, custom_name: "Spring", batch_id, batch: { last: true } };
+  await call("POST", "/import/contacts", given);
+  const last = account.all<{ id: string }>("SELECT id FROM contacts ORDER BY rowid DESC LIMIT 250");
+  const ids = last.map(({ id }) => id);
+  const { deleted_at } = (await call<DeletionReply>("DELETE", "/contacts", { ids })).body;
+  for (let more = true; more; ) {
+    more = (await call<UndoneReply>("POST", `/batches/${batch_id}/undo`)).body.more;
+  }
+  const back = await call("POST", "/contacts/restore", { deleted_at });
+  expect(back.body).toEqual({ restored: 250 });
 });
 
 test("a tag that was taken from many and given to one again is there once after that is taken back", async () => {

@@ -5,7 +5,7 @@ import { contactKind, contactSearch } from "../contacts/contacts.ts";
 import { dealKind } from "../deals/deals.ts";
 import { keepPrimary } from "../ground/records/addresses.ts";
 import { keepStamp, stampOf, takeBack } from "../ground/records/batches.ts";
-import { deleteRecords } from "../ground/records/lifecycle.ts";
+import { deleteLiving } from "../ground/records/lifecycle.ts";
 import { refreshSearch } from "../ground/records/search.ts";
 import { softDelete, type Tx } from "../ground/store/account.ts";
 import { linksTo } from "../ground/store/tables.ts";
@@ -32,7 +32,7 @@ export function undoBatch(loud: Tx, id: string): boolean {
     const own = SHARED.includes(table) ? ids.filter((one) => !isNamed(tx, table, one)) : ids;
     if (table === "contacts") letGoOfTexts(tx, own);
     const kind = KINDS[table as keyof typeof KINDS];
-    if (kind) keepStamp(tx, id, deleteRecords(tx, kind, own, first).deleted_at);
+    if (kind) keepStamp(tx, id, deleteLiving(tx, kind, own, first)?.deleted_at);
     else for (const one of own) softDelete(tx, table, one);
   }
   for (const table of ["contacts", "companies"] as const) {

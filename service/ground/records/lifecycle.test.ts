@@ -6,7 +6,7 @@ import { contactKind, createContact } from "../../contacts/contacts.ts";
 import { type Client, testService } from "../../testing.ts";
 import { deletionStamp, insert } from "../store/account.ts";
 import { partsOf, type Tables } from "../store/tables.ts";
-import { deleteRecords, restoreRecords } from "./lifecycle.ts";
+import { deletedAt, deleteMany, deleteRecords, restoreRecords } from "./lifecycle.ts";
 import { purge } from "./purge.ts";
 
 /** What goes with the rows of a table, with the parts of parts, each behind what it goes with. */
@@ -126,6 +126,22 @@ test("what was deleted is listed, newest first, with its number in all", async (
   await client.call("DELETE", "/contacts", { ids });
   const together = await client.call("GET", "/contacts/deleted?limit=3");
   expect(together.body).toMatchObject({ items: names.toReversed().map((name) => ({ name })) });
+});
+
+test("what somebody else deletes among many stays a delete of its own", async () => {
+  const { account } = await testService().signUp();
+  const ids = account.write((tx) => Array.from({ length: 50 }, () => createContact(tx, {}).id));
+  const gone = () => account.all("SELECT id FROM contacts WHERE deleted_at IS NOT NULL").length;
+  const deleting = deleteMany(account, contactKind, ids);
+  while (gone() === 0) await setImmediate();
+  const others = account.write((tx) =>
+    deleteRecords(tx, contactKind, ids.slice(gone(), gone() + 30)),
+  );
+  const own = await deleting;
+  expect(own.deleted + others.deleted).toBe(50);
+  for (const { ids, deleted_at = "" } of [own, others]) {
+    expect(deletedAt(account, contactKind, deleted_at).toSorted()).toEqual(ids.toSorted());
+  }
 });
 
 test("after 30 days a deleted contact is gone for good, and its deals live on without it", async () => {

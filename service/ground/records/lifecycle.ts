@@ -51,9 +51,10 @@ export async function deleteMany(
   let deleted_at = first;
   const parts = await inParts(account, inOrder(ids, living), (tx, some) => {
     leave?.(tx, some);
-    const deletion = deleteRecords(tx, kind, some, deleted_at);
-    deleted_at = deletion.deleted_at;
-    return deletion.ids;
+    // Somebody else may have deleted these meanwhile.
+    const deletion = deleteLiving(tx, kind, some, deleted_at);
+    deleted_at = deletion?.deleted_at ?? deleted_at;
+    return deletion?.ids ?? [];
   });
   const gone = parts.flat();
   return { deleted: gone.length, ids: gone, deleted_at };
@@ -63,13 +64,22 @@ export async function deleteMany(
  * Deletes the living among the ids. Asked again after a lost reply, when all of them are gone, it answers from the
  * rows what it answered the first time. A delete that goes in parts names the stamp of the first one for the others.
  */
-export function deleteRecords(tx: Tx, kind: RecordKind, ids: string[], first?: string): Deletion {
+export const deleteRecords = (tx: Tx, kind: RecordKind, ids: string[], first?: string): Deletion =>
+  deleteLiving(tx, kind, ids, first) ?? lastDeletion(tx, kind, ids, first);
+
+/** Undefined where none of them lives. */
+export function deleteLiving(
+  tx: Tx,
+  kind: RecordKind,
+  ids: string[],
+  first?: string,
+): Deletion | undefined {
   const list = JSON.stringify(ids);
   const living = tx.all(
     `SELECT * FROM ${kind.table} WHERE id ${NAMED} AND deleted_at IS NULL`,
     list,
   );
-  if (living.length === 0) return lastDeletion(tx, kind, ids, first);
+  if (living.length === 0) return undefined;
 
   const isKnown =
     first && tx.get(`SELECT 1 FROM ${kind.table} WHERE deleted_at = ? LIMIT 1`, first);
