@@ -29,10 +29,15 @@ export function suppressionRoutes(app: App): void {
 
   app.post("/email-suppressions", async (c) => {
     const { emails, source } = await readBody(c, additions);
-    // Lists from elsewhere hold them in quotes or angle brackets.
-    const given = emails.flatMap((email) => /[^\s<"'](.*[^\s>"'])?/s.exec(email)?.[0] ?? []);
-    const invalid = given.filter((email) => !isEmailAddress(email));
-    const valid = new Set(given.filter(isEmailAddress).map((email) => email.toLowerCase()));
+    const valid = new Set<string>();
+    const invalid: string[] = [];
+    await lookThrough(emails, (typed) => {
+      // Lists from elsewhere hold them in quotes or angle brackets.
+      const email = /[^\s<"'](.*[^\s>"'])?/s.exec(typed)?.[0];
+      if (!email) return;
+      if (isEmailAddress(email)) valid.add(email.toLowerCase());
+      else invalid.push(email);
+    });
     await inParts(c.var.account, [...valid], (tx, some) => {
       for (const email of some) suppress(tx, email, source);
     });
