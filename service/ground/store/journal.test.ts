@@ -31,17 +31,19 @@ test("a long journal goes to its place in the file beside the work, and begins a
   expect(length()).toBeLessThan(10);
 });
 
-test("what is saved is answered as saved also where no thread can begin", () => {
+test("where no thread can begin, whoever saves moves it, and is answered", () => {
   const { db, path } = openFile();
   const program = `
     import { openSqlite } from "${new URL("./sqlite.ts", import.meta.url)}";
     const db = openSqlite(process.argv[1]);
     db.transaction(() => db.run("INSERT INTO notes VALUES (zeroblob(?))", ${9 * MEGABYTE}));
-    process.stdout.write("saved");
+    const { log, checkpointed } = db.get("PRAGMA wal_checkpoint(NOOP)");
+    process.stdout.write("left: " + (log - checkpointed));
     db.close();`;
   const withoutThreads = ["--permission", "--allow-fs-read=*", "--allow-fs-write=*"];
   const args = [...withoutThreads, "--input-type=module", "-e", program, path];
-  expect(execFileSync(process.execPath, args, { encoding: "utf8", stdio: "pipe" })).toBe("saved");
+  const told = execFileSync(process.execPath, args, { encoding: "utf8", stdio: "pipe" });
+  expect(told).toBe("left: 0");
   expect(db.all("SELECT 1 FROM notes")).toHaveLength(1);
 });
 

@@ -1,7 +1,6 @@
 /**
  * What is written stands in a journal first, and goes from there to its place in the file. SQLite does that within the write
- * that makes the journal long, and waits for the disk many times. Here a thread does it, while others are served. Where it
- * can't, SQLite does it as ever, only later.
+ * that makes the journal long, and waits for the disk many times. Here a thread does it, while others are served.
  */
 import type { DatabaseSync } from "node:sqlite";
 import { Worker } from "node:worker_threads";
@@ -10,8 +9,6 @@ import { Worker } from "node:worker_threads";
 const LONG = 2_000;
 /** It begins anew only where nothing has come in since the thread began. Beyond this, whoever writes moves the last few. */
 const TOO_LONG = 20_000;
-/** Then there is no thread, it seems. */
-const ENDLESS = 100_000;
 /** Bytes that its file may keep. A backup, or a look for damage, makes it much longer at times. */
 const MOST_KEPT = 16 * 1024 * 1024;
 /** Milliseconds for what is done in a tenth of a second. */
@@ -25,7 +22,7 @@ export interface Journal {
 }
 
 export function openJournal(db: DatabaseSync): Journal {
-  db.exec(`PRAGMA wal_autocheckpoint = ${ENDLESS}; PRAGMA journal_size_limit = ${MOST_KEPT}`);
+  db.exec(`PRAGMA wal_autocheckpoint = 0; PRAGMA journal_size_limit = ${MOST_KEPT}`);
   const path = db.location() ?? "";
   const length = db.prepare("PRAGMA wal_checkpoint(NOOP)");
   return {
@@ -33,8 +30,10 @@ export function openJournal(db: DatabaseSync): Journal {
       if (underWay.has(path)) return;
       try {
         const { log, checkpointed } = length.get() as { log: number; checkpointed: number };
-        if (log - checkpointed >= LONG) shorten(path);
-        else if (log > TOO_LONG) db.exec("PRAGMA wal_checkpoint(PASSIVE)");
+        const isLong = log - checkpointed >= LONG;
+        if (thread === undefined && isLong) thread = startThread();
+        if (thread && isLong) shorten(thread, path);
+        else if (isLong || log > TOO_LONG) db.exec("PRAGMA wal_checkpoint(PASSIVE)");
       } catch (error) {
         console.error(`[service] ${path}-wal stays long:`, error);
       }
@@ -60,29 +59,35 @@ export interface Task {
 }
 
 const underWay = new Map<string, Task & PromiseWithResolvers<void>>();
-let thread: Worker | undefined;
+/** Null where it can't begin, or has died: then whoever writes does it all. */
+let thread: Worker | null | undefined;
 
-function shorten(path: string): void {
-  thread ??= startThread();
+function shorten(worker: Worker, path: string): void {
   const task: Task = { path, state: new Int32Array(new SharedArrayBuffer(4)) };
   underWay.set(path, { ...task, ...Promise.withResolvers() });
   // Somebody may wait for it, and for nothing else.
-  thread.ref();
-  thread.postMessage(task);
+  worker.ref();
+  worker.postMessage(task);
 }
 
-function startThread(): Worker {
-  const started = new Worker(new URL("./journal-thread.ts", import.meta.url));
-  const end = (path: string) => {
-    underWay.get(path)?.resolve();
-    underWay.delete(path);
-    if (underWay.size === 0) started.unref();
-  };
-  started.on("message", end);
-  started.on("error", (error) => console.error("[service] The thread for journals:", error));
-  started.on("exit", () => {
-    thread = undefined;
-    for (const path of underWay.keys()) end(path);
-  });
-  return started;
+function startThread(): Worker | null {
+  const report = (error: unknown) => console.error("[service] The thread for journals:", error);
+  try {
+    const started = new Worker(new URL("./journal-thread.ts", import.meta.url));
+    const end = (path: string) => {
+      underWay.get(path)?.resolve();
+      underWay.delete(path);
+      if (underWay.size === 0) started.unref();
+    };
+    started.on("message", end);
+    started.on("error", report);
+    started.on("exit", () => {
+      thread = null;
+      for (const path of underWay.keys()) end(path);
+    });
+    return started;
+  } catch (error) {
+    report(error);
+    return null;
+  }
 }
