@@ -28,10 +28,7 @@ export async function sendChanges(
   // What is over stays as it was there.
   const today = new Date(account.now().getTime() - 86_400_000).toISOString();
   const entries = new Map(ownEntries(account, { from: today, to }).map((one) => [one.name, one]));
-  const known = account.all<KnownEvent>(
-    "SELECT * FROM outside_events WHERE provider = ? AND (entry IS NOT NULL OR token IS NOT NULL)",
-    provider,
-  );
+  const known = knownEvents(account, provider, today, [...entries.keys()]);
   let refused: Refusal | undefined;
   /** One that isn't taken keeps no other back. */
   const send = (entry: OwnEntry, event: KnownEvent) =>
@@ -65,6 +62,26 @@ export async function sendChanges(
     await send(entry, (!isTaken && former) || newCopy(account, provider, entry, free));
   }
   if (refused) throw refused;
+}
+
+/** Without those of years ago, which nothing here concerns any more. */
+function knownEvents(
+  account: Account,
+  provider: Provider,
+  today: string,
+  names: string[],
+): KnownEvent[] {
+  const tokens = names.map((name) => tokenFor(account.id, name));
+  return account.all(
+    `SELECT * FROM outside_events
+     WHERE +provider = ? AND (entry IS NOT NULL OR token IS NOT NULL) AND (
+       end_at >= ? OR fate IS NOT NULL OR entry IN (SELECT value FROM json_each(?))
+       OR token IN (SELECT value FROM json_each(?)))`,
+    provider,
+    today,
+    JSON.stringify(names),
+    JSON.stringify(tokens),
+  );
 }
 
 /** Of somebody else's, the user may have a name of their own. */
