@@ -1,4 +1,5 @@
 /** The stored files within a backup: among its tables, in pieces, since a file may be larger than a row should be. */
+import { utimesSync } from "node:fs";
 import { open, writeFile } from "node:fs/promises";
 import { z } from "zod";
 import { refuse } from "../refusal.ts";
@@ -41,8 +42,11 @@ export async function takeFiles(account: Account, rows: Iterable<[string, string
   const pieces = piecesIn(rows);
   for await (const first of pieces) {
     const content = contentFrom(first, pieces);
-    if (hasFile(account, first.id)) for await (const _ of content);
-    else {
+    if (hasFile(account, first.id)) {
+      // As new ones, it isn't swept away before its row is there.
+      utimesSync(pathOf(account, first.id), new Date(), new Date());
+      for await (const _ of content);
+    } else {
       await place(account, first.id, (path) =>
         writeFile(path, content, { mode: 0o600, flush: true }),
       );

@@ -1,5 +1,7 @@
-import { existsSync, readdirSync, rmSync, utimesSync } from "node:fs";
+import { randomUUID } from "node:crypto";
+import { existsSync, readdirSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { setImmediate } from "node:timers/promises";
 import { expect, test } from "vitest";
 import type { RestoreReply } from "../../../domain/api/data.ts";
 import type {
@@ -9,8 +11,10 @@ import type {
   RecordFilesReply,
 } from "../../../domain/api/files.ts";
 import { type Client, openFiles, testService } from "../../testing.ts";
+import { insert } from "../store/account.ts";
+import { copyWithin, SNAPSHOT_END } from "../store/copies.ts";
 import { contentType } from "./content.ts";
-import { storeFile } from "./store.ts";
+import { hasFile, pathOf, storeFile, sweepFiles } from "./store.ts";
 
 const JPEG = Buffer.from("\xff\xd8\xff\xe0 a picture", "latin1");
 const PREVIEW = Buffer.from("\xff\xd8\xff\xe0 small", "latin1");
@@ -167,6 +171,31 @@ test("where a newer version was at work no file goes, since its rows may name th
   client.account.write((tx) => tx.run("DELETE FROM schema_steps WHERE name LIKE 'from-next%'"));
   await passDays(1);
   expect(onDisk(client)).toEqual([]);
+});
+
+test("files stay that only a copy names which is made while others are swept away", async () => {
+  const { client } = await start();
+  const { account } = client;
+  await storeFile(account, PAPER, () => {});
+  const lay = (count: number) => Array.from({ length: count }, () => randomUUID());
+  const [named, strays] = [lay(1_500), lay(100)];
+  for (const id of [...named, ...strays]) {
+    const path = pathOf(account, id);
+    writeFileSync(path, "");
+    utimesSync(path, 0, 0);
+  }
+  account.write((tx) => {
+    const one = { entity_type: "contact", entity_id: "x", name: "x", content_type: "x" };
+    for (const file of named) insert(tx, "record_files", { ...one, size_bytes: 1, file });
+  });
+
+  const sweeping = sweepFiles(account);
+  while (strays.every((id) => hasFile(account, id))) await setImmediate();
+  copyWithin(account.path, account.path + SNAPSHOT_END);
+  account.write((tx) => tx.run("DELETE FROM record_files"));
+  await sweeping;
+  expect(named.filter((id) => !hasFile(account, id))).toEqual([]);
+  expect(strays.filter((id) => hasFile(account, id))).toEqual([]);
 });
 
 test("files go into backups and come out of them, into another account too", async () => {

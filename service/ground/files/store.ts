@@ -114,23 +114,32 @@ export async function sweepFiles(account: Account): Promise<void> {
   const folder = folderOf(account);
   if (!existsSync(folder) || account.isNewer) return;
   const names = await readdir(folder);
-  const copies = copiesOf(account.path).map((path) => new DatabaseSync(path, { readOnly: true }));
-  try {
-    const places = [account, ...copies.map(readerOf)];
-    for (let at = 0; at < names.length; at += AT_ONCE) {
-      const some = names.slice(at, at + AT_ONCE);
-      const these = JSON.stringify(some);
-      const named = places.flatMap((db) => [...fileIds(db, account.tables, AMONG, these)]);
-      for (const name of new Set(some).difference(new Set(named))) {
-        const path = join(folder, name);
-        const file = statSync(path, { throwIfNoEntry: false });
-        if (file && Date.now() - file.mtimeMs > NEW) rmSync(path);
-      }
-      await setImmediate();
+  for (let at = 0; at < names.length; at += AT_ONCE) {
+    for (const name of unnamed(account, names.slice(at, at + AT_ONCE))) {
+      const path = join(folder, name);
+      const file = statSync(path, { throwIfNoEntry: false });
+      if (file && Date.now() - file.mtimeMs > NEW) rmSync(path);
     }
-  } finally {
-    for (const copy of copies) copy.close();
+    await setImmediate();
   }
+}
+
+/** Looks at the copies last, and each time: what a restore takes out of the account is in one that was made right before. */
+function unnamed(account: Account, ids: string[]): Set<string> {
+  const left = new Set(ids);
+  const leaveOut = (db: Pick<Db, "all">) => {
+    for (const id of fileIds(db, account.tables, AMONG, JSON.stringify([...left]))) left.delete(id);
+  };
+  leaveOut(account);
+  for (const path of copiesOf(account.path)) {
+    const copy = new DatabaseSync(path, { readOnly: true });
+    try {
+      leaveOut(readerOf(copy));
+    } finally {
+      copy.close();
+    }
+  }
+  return left;
 }
 
 /** What rows name, also deleted ones, since these may be restored. The condition follows the column's name. */
