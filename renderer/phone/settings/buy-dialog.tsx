@@ -6,6 +6,7 @@ import { apiClient } from "../../api/client.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { SegmentedControl } from "../../ui/choice.tsx";
 import { confirm } from "../../ui/confirm.ts";
+import { homeCountry } from "../../ui/country.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { ExternalLink } from "../../ui/external-link.tsx";
 import { FieldGrid, FormField } from "../../ui/form.tsx";
@@ -111,6 +112,13 @@ export function BuyNumberDialog({ onClose, onPurchased }: BuyNumberDialogProps) 
             ]}
           />
           <p className="mt-2 text-muted text-small">{aboutType(filters)}</p>
+          {!["US", "CA"].includes(homeCountry()) && (
+            <p className="mt-2 text-small">
+              For a number of another country, buy it in the{" "}
+              <ExternalLink href={TWILIO_PAGES.console}>Twilio Console</ExternalLink>, then bring it
+              in here with <strong>Add existing</strong>.
+            </p>
+          )}
         </div>
         <FieldGrid className="md:grid-cols-3">
           <FormField label="Country">
