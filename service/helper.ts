@@ -3,7 +3,7 @@ import type { Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { createAdaptorServer } from "@hono/node-server";
 import { createService } from "./create-service.ts";
-import { isHeavy } from "./ground/http/helpers.ts";
+import { HELPER_KEY } from "./ground/http/helpers.ts";
 import { startWatchdog, watch } from "./ground/store/watchdog.ts";
 
 export function startHelper(dataDir: string, ownComputer: boolean): void {
@@ -17,7 +17,9 @@ export function startHelper(dataDir: string, ownComputer: boolean): void {
   const service = createService({ dataDir, env: process.env, now, ownComputer, isHelper: true });
   const server = createAdaptorServer({
     fetch(request) {
-      if (!isHeavy(request)) return new Response(null, { status: 404 });
+      const isFromService =
+        request.headers.get(HELPER_KEY.header) === process.env[HELPER_KEY.variable];
+      if (!isFromService) return new Response(null, { status: 404 });
       ahead = Date.parse(request.headers.get("date") ?? "") - Date.now();
       return service.fetch(request);
     },

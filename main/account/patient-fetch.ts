@@ -6,7 +6,6 @@ import { once } from "node:events";
 import { type IncomingMessage, request } from "node:http";
 import { request as requestSecurely } from "node:https";
 import { Readable } from "node:stream";
-import { pipeline } from "node:stream/promises";
 
 interface PiecesInit {
   method?: string;
@@ -20,11 +19,15 @@ export async function patientFetch(address: string, init: PiecesInit): Promise<R
   const ask = address.startsWith("https:") ? requestSecurely : request;
   const asked = ask(address, options);
   const answered = once(asked, "response") as Promise<[IncomingMessage]>;
-  // What goes wrong before there is an answer shows there. Whoever refuses the pieces may answer before the last.
+  // What goes wrong before there is an answer shows there.
   asked.on("error", () => {});
-  pipeline(body, asked).catch(() => {});
+  const pieces = Readable.from(body).on("error", (error) => asked.destroy(error));
+  asked.once("close", () => pieces.destroy());
+  pieces.pipe(asked);
   try {
     const [reply] = await answered;
+    // Whoever refuses the pieces may answer before the last, and wants no more of them.
+    reply.once("end", () => asked.destroy());
     const type = reply.headers["content-type"];
     return new Response(Readable.toWeb(reply) as ReadableStream<Uint8Array<ArrayBuffer>>, {
       status: reply.statusCode,

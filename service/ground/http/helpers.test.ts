@@ -56,6 +56,16 @@ test("a backup whose user has left before it began isn't kept", async () => {
   await expect.poll(() => asked?.value.res?.destroyed).toBe(true);
 });
 
+test("a helper answers nobody but its service, whose clock it has", async () => {
+  const { signUp } = testService();
+  const { token, account, call } = await signUp();
+  await fill(account);
+  expect((await call("GET", "/backup/export")).status).toBe(200);
+  const [address] = vi.mocked(request).mock.lastCall as unknown as [string];
+  const headers = { authorization: `Bearer ${token}`, date: "2000-01-01T00:00:00Z" };
+  expect((await fetch(address, { headers })).status).toBe(404);
+});
+
 const isLinux = process.platform === "linux";
 test.runIf(isLinux)(
   "imports given up at any point leave nothing open, nor a place taken",

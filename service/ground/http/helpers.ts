@@ -3,6 +3,7 @@
  * of the same service, and this one goes on answering everybody.
  */
 import { spawn } from "node:child_process";
+import { randomUUID } from "node:crypto";
 import { once } from "node:events";
 import { existsSync, statSync } from "node:fs";
 import { request as ask, type IncomingMessage } from "node:http";
@@ -38,6 +39,8 @@ const HEAVY = /^\w+ \/(import|export|backup)\/|^GET \/invoices\/reports\/.*forma
 /** What tells the service's program that it is a helper, and where. */
 export const AS_HELPER = "as-helper";
 export const OWN_COMPUTER = "own-computer";
+/** By it a helper tells its service from whoever else on this computer finds its port. */
+export const HELPER_KEY = { variable: "HALVERY_HELPER_KEY", header: "x-halvery-helper" };
 const STOPPED = "This was stopped halfway. Nothing was saved. Try again.";
 /** Of one account, each with a file of its own. */
 const MOST_REQUESTS = 4;
@@ -106,8 +109,10 @@ export function startHelpers({
 }
 
 function hire(args: string[], now: Clock, done: () => void): Worker<Task> {
+  const key = randomUUID();
   // It may be gone after an update.
   const child = spawn(process.execPath, [existsSync(BUILT) ? BUILT : SOURCE, ...args], {
+    env: { ...process.env, [HELPER_KEY.variable]: key },
     // It ends when its standard input closes.
     stdio: ["pipe", "pipe", "inherit"],
     windowsHide: true,
@@ -121,6 +126,7 @@ function hire(args: string[], now: Clock, done: () => void): Worker<Task> {
       method: request.method,
       headers: {
         ...named(request.headers, ["authorization", "content-type", "user-agent"]),
+        [HELPER_KEY.header]: key,
         // Tests move their clock.
         date: now().toISOString(),
       },
