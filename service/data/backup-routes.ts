@@ -10,6 +10,7 @@ import { proveUser } from "../ground/identity/proof.ts";
 import type { Service } from "../ground/service.ts";
 import { ensureSlug } from "../ground/settings/profile.ts";
 import { forgetCopies } from "../ground/store/copies.ts";
+import { unlocked } from "../ground/store/unlocked.ts";
 import { time } from "../ground/store/values.ts";
 import { backupStream, backupTables } from "./backup.ts";
 import { carried } from "./carried.ts";
@@ -55,6 +56,8 @@ export function backupRoutes(app: App, service: Service): void {
       if (mode === "replace") await proveUser(service, session.userId, proof);
       if (mode === "merge" || data.tables) {
         await takeFiles(account, rows([STORED_FILES]));
+        // It may have taken long to come in, and others have begun to write since.
+        await unlocked(account);
         const reply = account.write((tx) => {
           if (mode === "merge") return mergeBackup(tx, tables, backup);
           keepSnapshotWithin(tx, account.path);

@@ -1,9 +1,11 @@
 import { existsSync, readdirSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
 import type { Backup } from "../../domain/api/data.ts";
 import { visit } from "../calendar/testing.ts";
 import { insert } from "../ground/store/account.ts";
+import { slowRequest, writeBeside } from "../testing.ts";
 import { accountWithRecords, backupOf, names, password, restore } from "./testing.ts";
 
 test("a backup is written as two-space JSON, without the secrets and the deleted", async () => {
@@ -161,4 +163,16 @@ test("the copy from before a replace is kept for 30 days, whatever the clock say
   expect(existsSync(copy)).toBe(true);
   await tests.passDays(2);
   expect(existsSync(copy)).toBe(false);
+});
+
+test("a backup that has come in waits for whoever is writing by then", async () => {
+  const { tests, client } = await accountWithRecords({ isHelper: true });
+  const body = JSON.stringify({ data: await backupOf(client), mode: "merge" });
+  const { request, end } = slowRequest("http://service/backup/restore", "application/json", body);
+  request.headers.set("authorization", `Bearer ${client.token}`);
+  const restored = tests.service.fetch(request);
+  await pause(100);
+  writeBeside(client.account);
+  end();
+  expect((await restored).status).toBe(200);
 });
