@@ -24,6 +24,10 @@ test.each([1, 7, 10_000])("hands out the rows of a document in pieces of %i", (l
   expect(read(JSON.stringify(document, null, 2), length)).toEqual({ rows, rest });
 });
 
+test("a name may be written with escapes", () => {
+  expect(read('{"\\u0061\\"b" : [{}]}', 100)).toEqual({ rows: [['a"b', {}]], rest: { 'a"b': [] } });
+});
+
 test("what isn't a row stays where it was", () => {
   expect(read('{"a":[{}, 7 ]}', 100)).toEqual({ rows: [["a", {}]], rest: { a: [7] } });
 });

@@ -79,7 +79,7 @@ function endsEscaped(text: string, start: number, end: number, isStartEscaped: b
 }
 
 function nameBefore(text: string): string {
-  return /"([^"]*)"\s*:\s*$/.exec(text.slice(-200))?.[1] ?? "";
+  return JSON.parse(/("(?:[^"\\]|\\.)*")\s*:\s*$/.exec(text.slice(-200))?.[1] ?? '""');
 }
 
 const [QUOTE, BACKSLASH, COMMA, LIST, LIST_END, OBJECT, OBJECT_END] = Array.from(
