@@ -17,6 +17,8 @@ export const carried = z.object({
   mobile_fallback_number: line,
   call_forwarding_enabled: flag,
   call_recording_enabled: flag,
+  /** By which papers and guests' pages name the shop that has told no other. Older backups lack it. */
+  company_name: z.string().max(200).nullish(),
 });
 type Carried = z.output<typeof carried>;
 
@@ -27,6 +29,8 @@ export const carriedSettings = (db: Pick<Db, "all">): Carried | undefined =>
 export function takeSettings(tx: Tx, brought: Carried): boolean {
   const own = carriedSettings(tx);
   const { mobile_fallback_number, call_forwarding_enabled } = brought;
+  const { company_name } = brought;
+  if (!own?.company_name && company_name) update(tx, "users", tx.userId, { company_name });
   const { sms_optout_append_enabled, sms_optout_append_mode, sms_optout_disclosure_text } = brought;
   if (!own?.sms_optout_append_enabled && !own?.sms_optout_disclosure_text) {
     const line = { sms_optout_append_enabled, sms_optout_append_mode, sms_optout_disclosure_text };

@@ -145,7 +145,7 @@ test("the stages that a new account began with give way to a backup's, with the 
   const forward = { mobile_fallback_number: "+14165550122", call_forwarding_enabled: true };
   await client.call("PATCH", "/call-settings", { ...forward, call_recording_enabled: true });
   const line = { sms_optout_append_enabled: 1, sms_optout_disclosure_text: "STOP ends this" };
-  await client.call("PATCH", "/me", line);
+  await client.call("PATCH", "/me", { ...line, company_name: "Roofs Ltd" });
   const data = await backupOf(client);
   const stages = ({ account }: Client) =>
     ["deal_stages", "contact_statuses"].flatMap((table) =>
@@ -164,6 +164,7 @@ test("the stages that a new account began with give way to a backup's, with the 
   }
   await used.call("POST", "/deals", { title: "Own" });
   await used.call("PATCH", "/call-settings", { mobile_fallback_number: "+14165550133" });
+  await used.call("PATCH", "/me", { company_name: "Own Ltd" });
   const { body } = await restore(fresh, { data, mode: "merge" });
   expect(body).toMatchObject({ errors: [], recording_off: true });
   expect(stages(fresh)).toEqual(stages(client));
@@ -174,11 +175,13 @@ test("the stages that a new account began with give way to a backup's, with the 
   const settings = await fresh.call("GET", "/call-settings");
   expect(settings.body).toMatchObject({ ...forward, call_recording_enabled: false });
   const me = await fresh.call<{ user: object }>("GET", "/me");
-  expect(me.body.user).toMatchObject(line);
+  expect(me.body.user).toMatchObject({ ...line, company_name: "Roofs Ltd" });
 
   const own = stages(used);
   await restore(used, { data, mode: "merge" });
   expect(stages(used)).toEqual(expect.arrayContaining(own));
   const kept = await used.call("GET", "/call-settings");
   expect(kept.body).toMatchObject({ mobile_fallback_number: "+14165550133" });
+  const still = await used.call<{ user: object }>("GET", "/me");
+  expect(still.body.user).toMatchObject({ company_name: "Own Ltd" });
 });

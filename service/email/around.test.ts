@@ -1,6 +1,7 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { expect, onTestFinished, test } from "vitest";
+import type { DashboardFigures } from "../../domain/api/dashboard.ts";
 import type {
   EmailPeopleList,
   MailboxesReply,
@@ -67,7 +68,7 @@ test("a program that gives all its mails the same id loses none of them", async 
 });
 
 test("mail comes back with a backup, can be found again, and the password isn't in it", async () => {
-  const { client, receive } = await start();
+  const { client, receive, signUp } = await start();
   await receive({ subject: "Offer", text: "A blue bicycle for Wałęsa" });
   const backup = await client.call("GET", "/backup/export");
   expect(JSON.stringify(backup.body)).not.toContain("secret");
@@ -80,6 +81,11 @@ test("mail comes back with a backup, can be found again, and the password isn't 
   }
   const mailboxes = await client.call<MailboxesReply>("GET", "/email-accounts");
   expect(mailboxes.body.accounts).toMatchObject([{ has_smtp_password: true }]);
+
+  const other = await signUp();
+  await other.call("POST", "/backup/restore", { data: backup.body, mode: "merge" });
+  const home = await other.call<DashboardFigures>("GET", "/dashboard-figures?zone=UTC");
+  expect(home.body.stopped).toMatchObject([{ section: "emailIntegration", isMessages: true }]);
 });
 
 test("opens and clicks are counted where strangers reach the service, and lead nowhere else", async () => {
