@@ -2,10 +2,11 @@ import { setImmediate } from "node:timers/promises";
 import { expect, test } from "vitest";
 import type { ContactRecord, DuplicateGroup } from "../../domain/api/contacts.ts";
 import type { AddressesReply } from "../../domain/api/records.ts";
+import type { CustomFieldReply } from "../../domain/api/tags.ts";
 import { insert, softDelete } from "../ground/store/account.ts";
 import { tablesWhere } from "../ground/store/tables.ts";
 import { type Client, testService } from "../testing.ts";
-import { contactById } from "./contacts.ts";
+import { contactById, createContact } from "./contacts.ts";
 import { readNumbers } from "./numbers.ts";
 
 async function add(client: Client, fields: object): Promise<string> {
@@ -201,6 +202,22 @@ test("a tag that is brought back after a merge is there once", async () => {
   expect((await client.call("GET", `/contacts/${ids[0]}`)).body.contact).toMatchObject({
     tags: [{ name: "VIP" }],
   });
+});
+
+test("a field that is brought back after a merge has one value, also where one of them was deleted meanwhile", async () => {
+  const { call, account } = await testService().signUp();
+  const field = { entity_type: "contact", name: "Size", type: "text" };
+  const { custom_field } = (await call<CustomFieldReply>("POST", "/custom-fields", field)).body;
+  const ids = ["S", "L"].map((size) =>
+    account.write((tx) => createContact(tx, { custom_fields: { size } }).id),
+  );
+  await call("DELETE", `/contacts/${ids[1]}`);
+  await call("DELETE", `/custom-fields/${custom_field.id}`);
+  await call("POST", "/contacts/restore", { ids: [ids[1]] });
+  await call("POST", "/contacts/merge", { keep_id: ids[0], merge_ids: [ids[1]] });
+  await call("POST", "/undo", { kind: "custom_fields", ids: [custom_field.id] });
+  const values = "SELECT entity_id AS id FROM custom_field_values WHERE deleted_at IS NULL";
+  expect(account.all(values)).toEqual([{ id: ids[0] }]);
 });
 
 test("a merge that broke off has merged some with all that was theirs, and goes on when asked again", async () => {

@@ -7,6 +7,7 @@ import { keepPrimary } from "../ground/records/addresses.ts";
 import { keepStamp, stampOf, takeBack } from "../ground/records/batches.ts";
 import { deleteLiving } from "../ground/records/lifecycle.ts";
 import { refreshSearch } from "../ground/records/search.ts";
+import { dropTwins } from "../ground/records/twins.ts";
 import { softDelete, type Tx } from "../ground/store/account.ts";
 import { linksTo } from "../ground/store/tables.ts";
 import { letGoOfTexts } from "../texts/texts.ts";
@@ -42,19 +43,6 @@ export function undoBatch(loud: Tx, id: string): boolean {
     if (ids.size > 0) refreshSearch(tx, SEARCHED[table], [...ids]);
   }
   return isLeft;
-}
-
-/** What came back, though somebody had added the same again since. */
-function dropTwins(tx: Tx, table: string, ids: string[]): void {
-  for (const [column, { once = [] }] of Object.entries(tx.tables[table]?.links ?? {})) {
-    if (once.length === 0) continue;
-    const equal = [column, ...once].map((name) => `AND twin.${name} IS ${table}.${name}`).join(" ");
-    const twin = `SELECT 1 FROM ${table} twin WHERE twin.id <> ${table}.id AND twin.deleted_at IS NULL ${equal}`;
-    // One by one, so that the last of them stays.
-    for (const id of ids) {
-      tx.run(`DELETE FROM ${table} WHERE id = ? AND deleted_at IS NULL AND EXISTS (${twin})`, id);
-    }
-  }
 }
 
 /** The log names everything, and its own addresses and tags name a company. */

@@ -1,5 +1,8 @@
+import { setImmediate } from "node:timers/promises";
 import { expect, test } from "vitest";
 import type { CustomFieldReply, TagReply } from "../../domain/api/tags.ts";
+import { contactKind, createContact } from "../contacts/contacts.ts";
+import { deleteRecords, restoreRecords } from "../ground/records/lifecycle.ts";
 import { type Client, testService } from "../testing.ts";
 import { customFieldValuesOf, setCustomFieldValues } from "./custom-fields.ts";
 
@@ -53,6 +56,27 @@ test("a tag has one name whatever the case, is linked once, and takes its links 
   await client.call("DELETE", `/tags/${tag.id}`);
   await client.call("POST", "/contacts/restore", { ids: [id] });
   expect(client.account.all("SELECT id FROM contact_tags WHERE deleted_at IS NULL")).toEqual([]);
+});
+
+test("who comes back while others lose a tag loses it, too, and all have it again after a press", async () => {
+  const client = await testService().signUp();
+  const { account } = client;
+  const { tag } = (await client.call<TagReply>("POST", "/tags", { name: "VIP" })).body;
+  const [ana = "", ...others] = account.write((tx) =>
+    Array.from({ length: 50 }, () => createContact(tx, {}).id),
+  );
+  const contact_ids = [ana, ...others];
+  await client.call("POST", `/tags/${tag.id}/bulk-add`, { contact_ids });
+  account.write((tx) => deleteRecords(tx, contactKind, [ana]));
+  const tagged = () => account.all("SELECT id FROM contact_tags WHERE deleted_at IS NULL").length;
+
+  const deleting = client.call("DELETE", `/tags/${tag.id}`);
+  while (tagged() === others.length) await setImmediate();
+  account.write((tx) => restoreRecords(tx, contactKind, [ana]));
+  await deleting;
+  expect(tagged()).toBe(0);
+  await client.call("POST", "/undo", { kind: "tags", ids: [tag.id] });
+  expect(tagged()).toBe(50);
 });
 
 test.each([

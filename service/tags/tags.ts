@@ -140,11 +140,19 @@ function updateTag(
 async function deleteTag(account: Account, id: string): Promise<void> {
   await deleteWidespread(account, "tags", id);
   account.write((tx) => {
+    const { gone } = tx.get<{ gone: string | null }>(
+      "SELECT deleted_at AS gone FROM tags WHERE id = ?",
+      id,
+    ) ?? { gone: null };
+    // Somebody may have wanted it back meanwhile.
+    if (!gone) return;
     const stamp = deletionStamp(tx);
     for (const { links } of Object.values(TAG_OWNERS)) {
+      // Those that live came back with their record while others lost it.
       tx.run(
-        `UPDATE ${links} SET deleted_at = ?, updated_at = ? WHERE tag_id = ?
-           AND deleted_at <> (SELECT deleted_at FROM tags t WHERE t.id = tag_id)`,
+        `UPDATE ${links} SET deleted_at = iif(deleted_at IS NULL, ?1, ?2), updated_at = ?3
+         WHERE tag_id = ?4 AND deleted_at IS NOT ?1`,
+        gone,
         stamp,
         tx.now,
         id,

@@ -12,8 +12,10 @@ import { refuse } from "../refusal.ts";
 import { type Account, restamp, type Tx, update } from "../store/account.ts";
 import { inParts, lookThrough } from "../store/parts.ts";
 import type { Db } from "../store/sqlite.ts";
+import { partsOf } from "../store/tables.ts";
 import type { TablesOf } from "./mentions.ts";
 import { findThing, toldOfLoss } from "./naming.ts";
+import { dropTwins } from "./twins.ts";
 import { bringToMany } from "./widespread.ts";
 
 const asked = z.object({
@@ -69,7 +71,12 @@ async function consequencesOf(
 function undoDeletion(tx: Tx, table: string, id: string): void {
   const from = goneIn(tx, table, id);
   if (!from) return;
+  const parts = partsOf(tx.tables, table).map(({ table: part, column }) => {
+    const gone = `SELECT id FROM ${part} WHERE ${column} = ? AND +deleted_at = ?`;
+    return { part, column, ids: tx.all<{ id: string }>(gone, id, from).map((row) => row.id) };
+  });
   restamp(tx, table, "id", [id], { from, to: null });
+  for (const { part, column, ids } of parts) dropTwins(tx, part, ids, column);
   // From now on another one of its name stays away.
   update(tx, table, id, {});
   findThing(tx, table, id);

@@ -6,6 +6,7 @@ import { type Account, deletionStamp, restamp } from "../store/account.ts";
 import { inParts } from "../store/parts.ts";
 import { partsOf } from "../store/tables.ts";
 import { loseThing } from "./naming.ts";
+import { dropTwins } from "./twins.ts";
 
 /** Asked again, as when it broke off halfway, it goes on. */
 export async function deleteWidespread(account: Account, table: string, id: string): Promise<void> {
@@ -44,7 +45,10 @@ export async function bringToMany(account: Account, table: string, id: string): 
     for (let gone = nextGone(); gone.length === MANY; gone = nextGone()) {
       const from = gone[0]?.stamp ?? null;
       const ids = gone.map((one) => one.id);
-      await inParts(account, ids, (tx, some) => restamp(tx, part, "id", some, { from, to: null }));
+      await inParts(account, ids, (tx, some) => {
+        restamp(tx, part, "id", some, { from, to: null });
+        dropTwins(tx, part, some, column);
+      });
     }
   }
 }
