@@ -117,6 +117,11 @@ export interface SignedInSession {
   last_used_at?: string;
 }
 
+/** That the user has just shown who they are, for a request that takes longer than a code is good. */
+export interface ProofReply {
+  proof: string;
+}
+
 export interface EmailChangeBody {
   new_email: string;
   password: string;

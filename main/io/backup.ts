@@ -3,6 +3,7 @@ import { createReadStream } from "node:fs";
 import type { PasswordConfirmation, RestoreResult } from "../../bridge/contract/data.ts";
 import type { IpcFailure, IpcResult } from "../../bridge/result.ts";
 import type { Backup, RestoreReply } from "../../domain/api/data.ts";
+import type { ProofReply } from "../../domain/api/identity.ts";
 import type { Shell } from "../../shell/shell.ts";
 import { longWork } from "../account/long-work.ts";
 import { WorkerApiError, workerApi, workerApiPieces } from "../account/worker-api.ts";
@@ -55,10 +56,11 @@ export async function restoreBackup(
 
   // An empty document would stand for a reset, which has a dialog of its own.
   if (!hasRecords) throw new Error("This backup holds no records. Nothing was changed.");
-  const proof = readPasswordConfirm(confirmation);
-  if (!proof.password) return PASSWORD_REQUIRED;
+  const typed = readPasswordConfirm(confirmation);
+  if (!typed.password) return PASSWORD_REQUIRED;
   try {
-    return told(await post(path, start, { mode, ...proof }), mode);
+    const { proof } = await workerApi<ProofReply>("/me/proof", { method: "POST", body: typed });
+    return told(await post(path, start, { mode, proof }), mode);
   } catch (error) {
     return confirmedFailure(error, "Restore failed.");
   }

@@ -6,7 +6,7 @@ import type { App } from "../ground/area.ts";
 import { STORED_FILES, takeFiles } from "../ground/files/backup.ts";
 import { sweepFiles } from "../ground/files/store.ts";
 import { check, text } from "../ground/http/read.ts";
-import { proveUser } from "../ground/identity/proof.ts";
+import { assertProven, proveUser } from "../ground/identity/proof.ts";
 import type { Service } from "../ground/service.ts";
 import { ensureSlug } from "../ground/settings/profile.ts";
 import { forgetCopies } from "../ground/store/copies.ts";
@@ -31,6 +31,8 @@ const restore = z.object({
     tables: z.record(z.string(), z.array(z.never())).optional(),
   }),
   mode: z.enum(["merge", "replace"]),
+  /** In place of password and code, which older desktops send. */
+  proof: text(1_000).optional(),
   password: text(1_000).optional(),
   code: text(100).optional(),
 });
@@ -44,7 +46,7 @@ export function backupRoutes(app: App, service: Service): void {
     const { account, session } = c.var;
     const { request, rows, discard } = await receiveBackup(c.req.raw.body, account);
     try {
-      const { data, mode, ...proof } = check(restore, request, "INVALID_BODY");
+      const { data, mode, proof, ...typed } = check(restore, request, "INVALID_BODY");
       const tables = backupTables(account);
       const backup = {
         madeAt: data.created_at,
@@ -53,7 +55,8 @@ export function backupRoutes(app: App, service: Service): void {
         tables: Object.keys(data.tables ?? {}).filter((table) => table !== STORED_FILES),
         rows,
       };
-      if (mode === "replace") await proveUser(service, session.userId, proof);
+      if (mode === "replace" && proof) await assertProven(service, session, proof);
+      else if (mode === "replace") await proveUser(service, session.userId, typed);
       if (mode === "merge" || data.tables) {
         await takeFiles(account, rows([STORED_FILES]));
         // It may have taken long to come in, and others have begun to write since.

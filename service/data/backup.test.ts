@@ -5,7 +5,7 @@ import { expect, test } from "vitest";
 import type { Backup } from "../../domain/api/data.ts";
 import { visit } from "../calendar/testing.ts";
 import { insert } from "../ground/store/account.ts";
-import { slowRequest, writeBeside } from "../testing.ts";
+import { type Client, slowRequest, writeBeside } from "../testing.ts";
 import { accountWithRecords, backupOf, names, password, restore } from "./testing.ts";
 
 test("a backup is written as two-space JSON, without the secrets and the deleted", async () => {
@@ -163,6 +163,23 @@ test("the copy from before a replace is kept for 30 days, whatever the clock say
   expect(existsSync(copy)).toBe(true);
   await tests.passDays(2);
   expect(existsSync(copy)).toBe(false);
+});
+
+test("who was proven before a long upload needs no new code after it", async () => {
+  const { tests, client } = await accountWithRecords();
+  const other = await tests.signUp();
+  const data = await backupOf(client);
+  const proofOf = async ({ call }: Client) =>
+    (await call<{ proof: string }>("POST", "/me/proof", { password })).body.proof;
+  const [proof, foreign] = [await proofOf(client), await proofOf(other)];
+  const replace = async (shown: string) =>
+    (await restore(client, { data, mode: "replace", proof: shown })).status;
+  tests.setTime(3_600_000);
+  expect([await replace(proof), await replace(foreign), await replace(client.token)]).toEqual([
+    200, 401, 401,
+  ]);
+  tests.setTime(2 * 3_600_000);
+  expect(await replace(proof)).toBe(401);
 });
 
 test("a backup that has come in waits for whoever is writing by then", async () => {

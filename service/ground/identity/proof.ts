@@ -1,9 +1,11 @@
 /** Whether somebody is who they say: by password, and by a code where the account asks for one. */
+import { jwtVerify, SignJWT } from "jose";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { hashRecoveryCode, plainCode, stepOfCode } from "./codes.ts";
 import { type Identity, identityById } from "./directory.ts";
 import { isPassword } from "./passwords.ts";
+import type { Session } from "./sessions.ts";
 import { limitTries } from "./tries.ts";
 
 export interface Proof {
@@ -23,6 +25,31 @@ export function proveUser(
     await checkSecondFactor(service, identity, code);
     return identity;
   });
+}
+
+/** Longer than any request takes to come in. */
+const PROVEN = 2 * 3_600_000;
+
+/** For a user who has just been proven: the code in it would be too old once a large backup has come in. */
+export function proofOf({ directory, now }: Service, { id }: Session): Promise<string> {
+  return new SignJWT({ proven: id })
+    .setProtectedHeader({ alg: "HS256" })
+    .setExpirationTime(new Date(now().getTime() + PROVEN))
+    .sign(directory.tokenKey);
+}
+
+export async function assertProven(
+  { directory, now }: Service,
+  { id }: Session,
+  proof: string,
+): Promise<void> {
+  const read = await jwtVerify(proof, directory.tokenKey, {
+    algorithms: ["HS256"],
+    currentDate: now(),
+  }).catch(() => null);
+  if (read?.payload.proven !== id) {
+    throw refuse("WRONG_PASSWORD", "Too much time has passed. Enter your password again.");
+  }
 }
 
 export async function checkPassword(identity: Identity, password: string): Promise<void> {

@@ -5,6 +5,7 @@ import type {
   AccountDeletedReply,
   EmailChangeReply,
   MfaSetupReply,
+  ProofReply,
   RecoveryCodesReply,
   SessionsReply,
 } from "../../../domain/api/identity.ts";
@@ -19,7 +20,7 @@ import { endTwoFactor, type Identity, identityById } from "./directory.ts";
 import { voidLinks } from "./links.ts";
 import { startEmailChange } from "./mails.ts";
 import { hashPassword, newPassword } from "./passwords.ts";
-import { checkCode, checkPassword, proveUser } from "./proof.ts";
+import { checkCode, checkPassword, proofOf, proveUser } from "./proof.ts";
 import { endSession, endSessions, sessionsOf } from "./sessions.ts";
 import { emailAddress } from "./sign-in.ts";
 import { limitTries } from "./tries.ts";
@@ -46,6 +47,12 @@ export function serveSecurity(app: App, service: Service): void {
     directory.run("UPDATE identities SET password_hash = ? WHERE id = ?", hash, userId);
     voidLinks(service, userId);
     return c.json({ ok: true });
+  });
+
+  app.post("/me/proof", async (c) => {
+    const body = await readBody(c, z.object({ password, code: code.optional() }));
+    await proveUser(service, c.var.session.userId, body);
+    return c.json({ proof: await proofOf(service, c.var.session) } satisfies ProofReply);
   });
 
   app.post("/me/email-change", async (c) => {
