@@ -41,6 +41,9 @@ test("on one's own computer only the program makes accounts, knows the last addr
   expect((await post("/login", forgotten)).status).toBe(200);
   const nobody = { ...forgotten, email: "maya@shop.test" };
   expect((await post("/password/here", nobody, { key: "k" })).status).toBe(404);
+  const words = async (shown: object) => JSON.stringify((await post("/login", nobody, shown)).body);
+  expect(await words({ key: "k" })).toContain("Nobody has signed up with maya@shop.test");
+  expect(await words({})).not.toContain("Nobody");
 });
 
 test.each([

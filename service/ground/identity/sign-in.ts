@@ -87,8 +87,11 @@ export function serveSignIn(app: Hono, service: Service): void {
     const computer = await readComputer(service, shown.computer);
     const login = { email, password, code: mfa_code ?? recovery_code };
     const known = identityByEmail(service.directory, email);
-    // Others at this computer may guess, too, and then the owner has to get in.
-    if (known && isProgram(service, c)) computer.users.push(known.id);
+    if (isProgram(service, c)) {
+      if (!known) throw refuse("INVALID_CREDENTIALS", elsewhere(email));
+      // Others at this computer may guess, too, and then the owner has to get in.
+      computer.users.push(known.id);
+    }
     const identity = await identityOf(service, login, callerOf(c), computer);
     const token = await startSession(service, identity.id, c.req.header("user-agent"));
     return c.json({
@@ -129,6 +132,10 @@ export function serveSignIn(app: Hono, service: Service): void {
     return c.json({ ok: true });
   });
 }
+
+/** On a new computer people look for what is on their old one. */
+const elsewhere = (email: string) =>
+  `Nobody has signed up with ${email} on this computer. If your records are on another one, create an account here, then bring them over under Settings → Backup & export.`;
 
 /** Others at one's own computer don't count for the program. */
 function countMail(service: Service, c: Context): void {
