@@ -116,20 +116,24 @@ export function guessEntityColumns(entity: Entity, headers: readonly string[]): 
     key,
     form: new RegExp(`^(?:${forms.replaceAll(", ", "|").replaceAll("·", "[ _-]?")})$`, "i"),
   }));
+  const bare = (text: string) => text.trim().replace(RECORD, "");
   const guess = (text: string) => {
     const [, own] = EXPORTED.exec(text.trim()) ?? [];
     if (own) return CUSTOM + own;
-    const header = text.trim().replace(RECORD, "");
+    const header = bare(text);
     const foreign = foreignOf(header);
     const other = foreign && FOREIGN[entity][foreign];
     const found = free.findIndex(({ key, form }) => form.test(header) || key === other);
     return found < 0 ? "" : (free.splice(found, 1)[0]?.key ?? "");
   };
   const keys = headers.map(() => "");
-  // "Client" names a deal only where no other column does.
-  const isPerson = ([, text]: [number, string]) => Number(foreignOf(text) === "name");
-  const inTurn = [...headers.entries()].sort((a, b) => isPerson(a) - isPerson(b));
-  for (const [at, text] of inTurn) keys[at] = guess(text);
+  // "Site" is a website where no other column is called so, and "Client" names a deal only where nothing else does.
+  const turnOf = (text: string) => {
+    if (free.some(({ form }) => form.test(bare(text)))) return 0;
+    return foreignOf(text) === "name" ? 2 : 1;
+  };
+  const turns = headers.map((text, at) => ({ at, text, turn: turnOf(text) }));
+  for (const { at, text } of turns.sort((a, b) => a.turn - b.turn)) keys[at] = guess(text);
   return keys;
 }
 
