@@ -31,6 +31,21 @@ test("a long journal goes to its place in the file beside the work, and begins a
   expect(length()).toBeLessThan(10);
 });
 
+test("it does so also for who does one thing at a time, such as a client's SQL", () => {
+  const { db, write } = openFile();
+  const left = () => {
+    const { log = 0, checkpointed = 0 } =
+      db.get<{ log: number; checkpointed: number }>("PRAGMA wal_checkpoint(NOOP)") ?? {};
+    return log - checkpointed;
+  };
+  for (const _ of ["once", "and again"]) {
+    write();
+    const until = performance.now() + 4_000;
+    while (left() > 0 && performance.now() < until);
+    expect(left()).toBe(0);
+  }
+});
+
 test("where no thread can begin, whoever saves moves it, and is answered", () => {
   const { db, path } = openFile();
   const program = `

@@ -27,7 +27,9 @@ export function openJournal(db: DatabaseSync): Journal {
   const length = db.prepare("PRAGMA wal_checkpoint(NOOP)");
   return {
     grown() {
-      if (underWay.has(path)) return;
+      const task = underWay.get(path);
+      // Who does one thing at a time never hears from the thread.
+      if (task && Atomics.load(task.state, 0) !== Stage.ended) return;
       try {
         const { log, checkpointed } = length.get() as { log: number; checkpointed: number };
         const isLong = log - checkpointed >= LONG;
@@ -64,6 +66,7 @@ let thread: Worker | null | undefined;
 
 function shorten(worker: Worker, path: string): void {
   const task: Task = { path, state: new Int32Array(new SharedArrayBuffer(4)) };
+  underWay.get(path)?.resolve();
   underWay.set(path, { ...task, ...Promise.withResolvers() });
   // Somebody may wait for it, and for nothing else.
   worker.ref();
