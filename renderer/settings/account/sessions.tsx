@@ -71,7 +71,7 @@ export function SignedInSessions({ onSignOutHere, changes }: SignedInSessionsPro
   return (
     <SettingsSection
       title="Where you're signed in"
-      sub="Every browser and app signed in to this account. Sign out one you don't recognise, or no longer use."
+      sub="Every browser and app signed in to this account. Sign out one you don't recognise, or no longer use. Whoever knows your password can sign in again until you change it."
     >
       {list.state === "loading" && <p className="text-muted">Loading…</p>}
       {(list.state === "failed" || (list.state === "there" && list.error)) && (
