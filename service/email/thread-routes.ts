@@ -5,6 +5,7 @@ import type { App } from "../ground/area.ts";
 import { count, idList, readBody, readQuery, text } from "../ground/http/read.ts";
 import type { Service } from "../ground/service.ts";
 import type { Tx } from "../ground/store/account.ts";
+import { canNote } from "../ground/store/unlocked.ts";
 import { attachmentContent, bodyOf } from "./content.ts";
 import { deleteThread, messagesOf, patchThread, snippetsOf } from "./reading.ts";
 import { syncSoon } from "./sync.ts";
@@ -31,7 +32,7 @@ export function threadRoutes(app: App, service: Service): void {
     const { account } = c.var;
     const id = c.req.param("id");
     const messages = messagesOf(account, id);
-    if (messages.some((one) => one.is_read === 0)) {
+    if (messages.some((one) => one.is_read === 0) && canNote(account)) {
       account.write((tx) => {
         patchThread(tx, id, { is_read: true });
         tellServers(tx, messages);

@@ -4,6 +4,7 @@ import type { CancelledTexts, PollReply, TextsReply } from "../../domain/api/tex
 import type { App, Area } from "../ground/area.ts";
 import { count, readBody, readQuery, text } from "../ground/http/read.ts";
 import type { Service } from "../ground/service.ts";
+import { canNote } from "../ground/store/unlocked.ts";
 import { bulkRoutes } from "./bulk.ts";
 import { composingRoutes } from "./composing.ts";
 import { optOutRoutes } from "./opt-outs.ts";
@@ -75,7 +76,7 @@ function conversationRoutes(app: App, service: Service): void {
       key,
       limit,
     );
-    if (mark_read !== "0") account.write((tx) => markRead(tx, key));
+    if (mark_read !== "0" && canNote(account)) account.write((tx) => markRead(tx, key));
     return c.json({ messages } satisfies TextsReply);
   });
 

@@ -6,6 +6,7 @@
 import type { TimeEntryFields } from "../../domain/api/time.ts";
 import { type Account, insert, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
+import { canNote } from "../ground/store/unlocked.ts";
 import { addEntry, type EntryRow, secondsBetween, tellWork } from "./entries.ts";
 
 const HOUR = 3_600_000;
@@ -33,8 +34,7 @@ export function stopTimer(tx: Tx, meant?: string): string | undefined {
 /** Answers the id of the running entry, after ending it if everybody was away for too long. */
 export function seeTimer(account: Account): string | undefined {
   const timer = runningTimer(account);
-  // Who only reads gets an answer also while nothing can be written.
-  if (!timer || account.damage || account.connection.isLocked()) return timer?.id;
+  if (!timer || !canNote(account)) return timer?.id;
   return account.write((tx) => {
     const times = timesAt(tx.now, timer);
     if (times.seen_at !== tx.now) {

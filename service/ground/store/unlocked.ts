@@ -25,6 +25,10 @@ export async function unlocked(account: Account): Promise<void> {
   }
 }
 
+/** Who only reads gets an answer also while it can't be noted that they did. */
+export const canNote = (account: Account): boolean =>
+  !account.damage && !account.connection.isLocked();
+
 export async function whileAtWork<T>(account: string, work: Promise<T>): Promise<T> {
   atWork.push(account);
   try {
