@@ -478,6 +478,19 @@ mailTest("of a mail to many, two who are one person by then get it once", async 
     halvery.setTime(10_000);
   }
   expect(await mail.arrived("Couples 5")).toHaveLength(1);
+
+  for (const [n, id] of ids.entries()) {
+    await client.call("PATCH", `/contacts/${id}`, { email: `couple${n}@far.test` });
+  }
+  const late = { ...news, subject: "Late 5", scheduled_send_at: "2027-03-01T12:00:00.000Z" };
+  await client.call("POST", "/email-messages/bulk", late);
+  await halvery.passDays(1);
+  for (const id of ids) await client.call("PATCH", `/contacts/${id}`, { email: "one@far.test" });
+  const [waiting] = (await mail.threads()).filter(({ subject }) => subject === "Late 5");
+  await client.call("POST", `/email-messages/${waiting?.latest_message_id}/send`);
+  halvery.setTime(20_000);
+  await halvery.service.tick();
+  expect(await mail.arrived("Late 5")).toHaveLength(1);
 });
 
 mailTest(

@@ -62,8 +62,12 @@ export const sendJob: JobHandler<Queued> = {
     if (isPlanned && isLate(account, written)) {
       return (tx) => markFailed(tx, id, EMAIL_TOO_LATE);
     }
-    if (!account.write((tx) => isFirstOfBulk(tx, job, written))) {
-      return (tx) => putOff(tx, job, payload, timeAfter(tx.now, UNTIL_FIRST_IS_DONE));
+    while (!account.write((tx) => isFirstOfBulk(tx, job, written))) {
+      if (!isAwaited) {
+        return (tx) => putOff(tx, job, payload, timeAfter(tx.now, UNTIL_FIRST_IS_DONE));
+      }
+      // Somebody has pressed "Send now", and the other one is on its way.
+      await pause(LOOK_AGAIN);
     }
     const message = account.write((tx) => asOfNow(tx, written, payload));
     if (typeof message === "string") return (tx) => markFailed(tx, id, message);
