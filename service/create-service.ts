@@ -30,6 +30,7 @@ import { startUpdates } from "./ground/updates.ts";
 import { startWorkshop } from "./ground/workshop/workshop.ts";
 import type { works } from "./works.ts";
 
+const HELPERS_PATIENCE = 10 * 60_000;
 const WORKS = join(import.meta.dirname, "works.ts");
 
 export interface ServiceOptions {
@@ -59,8 +60,8 @@ export function createService(options: ServiceOptions): Service {
     now,
     ownComputer,
     assertExists: (id) => identityById(directory, id),
-    // A helper works for one account at a time, and leaves the others' files alone.
-    ...(options.isHelper && { mostOpen: 1 }),
+    // A helper works for one account at a time, and leaves the others' files alone. While it waits, nobody else does.
+    ...(options.isHelper && { mostOpen: 1, patience: HELPERS_PATIENCE }),
   });
 
   let lastTick: Date | undefined;

@@ -10,7 +10,6 @@ import { assertProven, proveUser } from "../ground/identity/proof.ts";
 import type { Service } from "../ground/service.ts";
 import { ensureSlug } from "../ground/settings/profile.ts";
 import { forgetCopies } from "../ground/store/copies.ts";
-import { unlocked } from "../ground/store/unlocked.ts";
 import { time } from "../ground/store/values.ts";
 import { backupStream, backupTables } from "./backup.ts";
 import { carried } from "./carried.ts";
@@ -59,8 +58,6 @@ export function backupRoutes(app: App, service: Service): void {
       else if (mode === "replace") await proveUser(service, session.userId, typed);
       if (mode === "merge" || data.tables) {
         await takeFiles(account, rows([STORED_FILES]));
-        // It may have taken long to come in, and others have begun to write since.
-        await unlocked(account);
         const reply = account.write((tx) => {
           if (mode === "merge") return mergeBackup(tx, tables, backup);
           keepSnapshotWithin(tx, account.path);

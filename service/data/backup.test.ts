@@ -1,3 +1,5 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
 import { existsSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
@@ -5,8 +7,14 @@ import { expect, test } from "vitest";
 import type { Backup } from "../../domain/api/data.ts";
 import { visit } from "../calendar/testing.ts";
 import { insert } from "../ground/store/account.ts";
-import { type Client, slowRequest, writeBeside } from "../testing.ts";
+import { type Client, slowRequest } from "../testing.ts";
 import { accountWithRecords, backupOf, names, password, restore } from "./testing.ts";
+
+const contactsToImport = {
+  custom_name: "List",
+  rows: [{ first_name: "Ana" }],
+  request_id: "one",
+};
 
 test("a backup is written as two-space JSON, without the secrets and the deleted", async () => {
   const { tests, client, ada } = await accountWithRecords();
@@ -182,14 +190,20 @@ test("who was proven before a long upload needs no new code after it", async () 
   expect(await replace(proof)).toBe(401);
 });
 
-test("a backup that has come in waits for whoever is writing by then", async () => {
+test.each([
+  ["/backup/restore", { data: { schema_version: 2, tables: {} }, mode: "merge" }],
+  ["/import/contacts", contactsToImport],
+])("what has come in for %s waits for whoever is writing by then", async (path, body) => {
   const { tests, client } = await accountWithRecords({ isHelper: true });
-  const body = JSON.stringify({ data: await backupOf(client), mode: "merge" });
-  const { request, end } = slowRequest("http://service/backup/restore", "application/json", body);
+  const url = `http://service${path}`;
+  const { request, end } = slowRequest(url, "application/json", JSON.stringify(body));
   request.headers.set("authorization", `Bearer ${client.token}`);
-  const restored = tests.service.fetch(request);
+  const reply = tests.service.fetch(request);
   await pause(100);
-  writeBeside(client.account);
+  const lock = `const db = new (require("node:sqlite").DatabaseSync)(process.argv[1]);
+    db.exec("BEGIN IMMEDIATE"); console.log("locked"); setTimeout(() => db.close(), 400)`;
+  const other = spawn(process.execPath, ["-e", lock, client.account.path]);
+  await once(other.stdout, "data");
   end();
-  expect((await restored).status).toBe(200);
+  expect((await reply).status).toBe(200);
 });

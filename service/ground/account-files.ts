@@ -9,7 +9,7 @@ import { isAway } from "./data-folder.ts";
 import { FILES_END } from "./files/store.ts";
 import { type Refusal, refuse } from "./refusal.ts";
 import { copiesOf, forgetOldUpdates } from "./store/copies.ts";
-import { type Connection, openSqlite } from "./store/sqlite.ts";
+import { type Connecting, type Connection, openSqlite } from "./store/sqlite.ts";
 import { runSteps, type Step } from "./store/steps.ts";
 
 export interface AccountFiles {
@@ -26,7 +26,7 @@ export interface AccountFiles {
 interface Options {
   folder: string;
   steps: Step[];
-  cacheMegabytes?: number;
+  connecting?: Connecting;
   /** Whether the user is at the computer that the files are on. */
   ownComputer: boolean;
   /** Throws for an id that has no account: somebody may still hold that of a deleted one. */
@@ -40,7 +40,7 @@ const AFTER_FAILURE = 60_000;
 const MOST_OPEN = 1_500;
 
 export function accountFiles(options: Options): AccountFiles {
-  const { folder, steps, cacheMegabytes, ownComputer, assertExists, prepare } = options;
+  const { folder, steps, connecting, ownComputer, assertExists, prepare } = options;
   const failures = new Map<string, { refusal: Refusal; at: number; changed: number }>();
   const pathOf = (id: string) => join(folder, `${id}.db`);
 
@@ -110,7 +110,7 @@ export function accountFiles(options: Options): AccountFiles {
       failures.delete(id);
       forgetOldUpdates(path);
       try {
-        const connection = openUpToDate(path, steps, cacheMegabytes);
+        const connection = openUpToDate(path, steps, connecting);
         return orClose(connection, () => prepare(id, connection));
       } catch (error) {
         if (error instanceof NoRecords) throw missing(id);
@@ -138,10 +138,10 @@ export function mostOpenFiles(): number {
 /** An empty file, such as of a copy that broke off. With tables it would pass for a company without records. */
 class NoRecords extends Error {}
 
-export function openUpToDate(path: string, steps: Step[], cacheMegabytes?: number): Connection {
+export function openUpToDate(path: string, steps: Step[], connecting?: Connecting): Connection {
   const nothing = `There are no records in ${path}.`;
   if (isAway(path)) throw new NoRecords(nothing);
-  const connection = openSqlite(path, { cacheMegabytes });
+  const connection = openSqlite(path, connecting);
   return orClose(connection, () => {
     if (!connection.get("SELECT 1 FROM sqlite_schema LIMIT 1")) throw new NoRecords(nothing);
     runSteps(connection, steps);

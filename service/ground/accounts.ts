@@ -50,6 +50,8 @@ export interface AccountsOptions {
   assertExists(id: string): void;
   /** How many files are open at once. */
   mostOpen?: number;
+  /** Milliseconds that a save waits for one of another process. */
+  patience?: number;
   /** Milliseconds from an account's first use to the look for damage in its file. */
   inspectAfter?: number;
 }
@@ -74,8 +76,11 @@ export function openAccounts(options: AccountsOptions): Accounts {
   const files = accountFiles({
     folder,
     steps,
-    // Of a thousand files; what reads much on a shared service does so in other processes.
-    ...(!ownComputer && mostOpen > 1 && { cacheMegabytes: 4 }),
+    connecting: {
+      patience: options.patience,
+      // Of a thousand files; what reads much on a shared service does so in other processes.
+      ...(!ownComputer && mostOpen > 1 && { cacheMegabytes: 4 }),
+    },
     ownComputer,
     assertExists,
     prepare: (userId, connection) =>

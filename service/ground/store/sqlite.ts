@@ -24,19 +24,24 @@ export interface Connection extends Db {
   close(): void;
 }
 
+export interface Connecting {
+  /** Milliseconds that a transaction waits for one of another process, and with it everybody whom this one serves. */
+  patience?: number;
+  cacheMegabytes?: number;
+}
+
 const TIMEOUT = 5_000;
 const KEPT_STATEMENTS = 500;
 /** Grows as it is used. */
 const CACHE_MEGABYTES = 32;
 
-/** Milliseconds that a transaction waits for one of another process, and with it everybody whom this one serves. */
 const PATIENCE = 100;
 /** After it waited in vain, it waits for no more for so long. */
 const IMPATIENT = 2_000;
 
 export function openSqlite(
   path: string,
-  { patience = PATIENCE, cacheMegabytes = CACHE_MEGABYTES } = {},
+  { patience = PATIENCE, cacheMegabytes = CACHE_MEGABYTES }: Connecting = {},
 ): Connection {
   // A command on the service's machine may write the directory beside the running service.
   const raw = new DatabaseSync(path, { timeout: TIMEOUT });
