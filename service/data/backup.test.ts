@@ -7,9 +7,10 @@ import { expect, test } from "vitest";
 import type { Backup } from "../../domain/api/data.ts";
 import { visit } from "../calendar/testing.ts";
 import { insert } from "../ground/store/account.ts";
-import { type Client, slowRequest } from "../testing.ts";
+import { type Client, slowRequest, writeBeside } from "../testing.ts";
 import { accountWithRecords, backupOf, names, password, restore } from "./testing.ts";
 
+const SOON = { interval: 1 };
 const contactsToImport = {
   custom_name: "List",
   rows: [{ first_name: "Ana" }],
@@ -188,6 +189,16 @@ test("who was proven before a long upload needs no new code after it", async () 
   ]);
   tests.setTime(2 * 3_600_000);
   expect(await replace(proof)).toBe(401);
+});
+
+test("a first import that was copied for waits for another one", async () => {
+  const { client } = await accountWithRecords();
+  const imported = client.call("POST", "/import/contacts", { ...contactsToImport, is_first: true });
+  const copies = () =>
+    [".new", ""].map((end) => existsSync(`${client.account.path}-snapshot${end}`));
+  await expect.poll(copies, SOON).toContain(true);
+  writeBeside(client.account);
+  expect((await imported).status).toBe(200);
 });
 
 test.each([

@@ -11,6 +11,7 @@ import { refuse } from "../ground/refusal.ts";
 import type { Account, Tx } from "../ground/store/account.ts";
 import { copyDatabase, copyWithin, makeRoomForCopy, SNAPSHOT_END } from "../ground/store/copies.ts";
 import { inMegabytes } from "../ground/store/disk.ts";
+import { unlocked } from "../ground/store/unlocked.ts";
 
 const FORGET = "data.forget-snapshot";
 const DAY = 24 * 3_600_000;
@@ -25,6 +26,8 @@ export async function keepSnapshot(account: Account): Promise<void> {
   const copy = copies.get(path) ?? copyOf(path).finally(() => copies.delete(path));
   copies.set(path, copy);
   await copy;
+  // That took its time.
+  await unlocked(account);
   account.write(forgetLater);
 }
 
