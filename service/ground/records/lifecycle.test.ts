@@ -228,13 +228,11 @@ test("a clock that is 40 days ahead for some days purges nothing", async () => {
   expect(account.all("SELECT id FROM contacts")).toEqual([]);
 });
 
-test("of who is brought back while they go for good, and of others, no more is taken", async () => {
+test("who is going for good comes back no more, and no other loses a line", async () => {
   const { account } = await testService().signUp();
-  const [ana, bo] = account.write((tx) => {
-    const ids = ["Ana", "Bo"].map((first_name) => createContact(tx, { first_name }).id);
-    deleteRecords(tx, contactKind, ids);
-    return ids;
-  }) as [string, string];
+  const [ana, bo] = account.write((tx) =>
+    ["Ana", "Bo"].map((first_name) => createContact(tx, { first_name }).id),
+  ) as [string, string];
   const tell = (entity_id: string) =>
     account.write((tx) => {
       tx.run("DELETE FROM activity");
@@ -242,26 +240,19 @@ test("of who is brought back while they go for good, and of others, no more is t
       for (let n = 0; n < 2_000; n++) insert(tx, "activity", { ...line, entity_id });
     });
   const lines = () => account.get<{ n: number }>("SELECT count(*) AS n FROM activity")?.n ?? 0;
-  const begun = async () => {
-    while (lines() >= 2_000) await setImmediate();
-  };
 
+  account.write((tx) => deleteRecords(tx, contactKind, [ana]));
   tell(ana);
   const purging = purge(account, "9999");
-  await begun();
-  account.write((tx) => restoreRecords(tx, contactKind, [ana, bo]));
-  // As when a backup is put back.
+  while (lines() === 2_000) await setImmediate();
+  expect(account.write((tx) => restoreRecords(tx, contactKind, [ana]))).toEqual([]);
+  // In the places of the others, as when a backup is put back.
   tell(bo);
   await purging;
   expect(lines()).toBe(2_000);
-
-  account.write((tx) => deleteRecords(tx, contactKind, [ana, bo]));
-  const purgingAgain = purge(account, "9999");
-  await begun();
-  account.write((tx) => restoreRecords(tx, contactKind, [bo]));
-  const left = lines();
-  await purgingAgain;
-  expect(lines()).toBe(left);
+  expect(account.all("SELECT id FROM contacts")).toEqual([{ id: bo }]);
+  account.write((tx) => deleteRecords(tx, contactKind, [bo]));
+  expect(account.write((tx) => restoreRecords(tx, contactKind, [bo]))).toEqual([bo]);
 });
 
 test("what came back with its deal stays when its contact goes for good", async () => {

@@ -127,11 +127,15 @@ export const deletedAt = (db: Db, { table }: RecordKind, stamp: string): string[
     .all<Deleted>(`SELECT id FROM ${table} WHERE deleted_at = ? LIMIT ${MOST_RESTORED}`, stamp)
     .map(({ id }) => id);
 
+/** By account, until when was deleted what goes for good at this moment. It takes a while, and nobody gets half of it back. */
+export const goingForGood = new Map<string, string>();
+
 /** Answers the ids of those that came back. */
 export function restoreRecords(tx: Tx, kind: RecordKind, ids: string[]): string[] {
   const gone = tx.all<Deleted>(
-    `SELECT * FROM ${kind.table} WHERE id ${NAMED} AND deleted_at IS NOT NULL`,
+    `SELECT * FROM ${kind.table} WHERE id ${NAMED} AND deleted_at > ?`,
     JSON.stringify(ids),
+    goingForGood.get(tx.userId) ?? "",
   );
   for (const [stamp, rows] of Map.groupBy(gone, (row) => row.deleted_at)) {
     const some = rows.map((row) => row.id);

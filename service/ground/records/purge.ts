@@ -13,6 +13,7 @@ import { inParts } from "../store/parts.ts";
 import type { Db } from "../store/sqlite.ts";
 import { linksTo, tablesWhere } from "../store/tables.ts";
 import { letGo, letGoOfMany, waysToLetGo } from "./letting-go.ts";
+import { goingForGood } from "./lifecycle.ts";
 
 const DAY = 24 * 3_600_000;
 const DAYS_KEPT = 30;
@@ -81,9 +82,14 @@ export const purging: Area = {
 /** Takes away for good what was deleted until a time. */
 export async function purge(account: Account, until: string): Promise<void> {
   await forget(account, "events", until, "created_at");
-  // Parts stand behind what they go with. Taken along by it, they would all go in one go.
-  for (const table of tablesWhere(account.tables, (choice) => choice.purged).reverse()) {
-    await forget(account, table, until);
+  goingForGood.set(account.id, until);
+  try {
+    // Parts stand behind what they go with. Taken along by it, they would all go in one go.
+    for (const table of tablesWhere(account.tables, (choice) => choice.purged).reverse()) {
+      await forget(account, table, until);
+    }
+  } finally {
+    goingForGood.delete(account.id);
   }
   await sweepFiles(account);
 }

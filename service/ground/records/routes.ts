@@ -66,17 +66,17 @@ export function recycleRoutes(app: App, kind: RecordKind, shown: Shown): void {
     );
     const { account } = c.var;
     const ids = "ids" in what ? what.ids : deletedAt(account, kind, what.deleted_at);
-    const restored = await inParts(account, ids, (tx, some) => {
+    const parts = await inParts(account, ids, (tx, some) => {
       const back = restoreRecords(tx, kind, some);
       shown.restored?.(tx, back);
       tellRestored(tx, kind, back);
       return back.length;
     });
-    const left = "deleted_at" in what && deletedAt(account, kind, what.deleted_at).length > 0;
-    const reply: RestoreReply = {
-      restored: restored.reduce((sum, count) => sum + count, 0),
-      ...(left && { more: true }),
-    };
-    return c.json(reply);
+    const restored = parts.reduce((sum, count) => sum + count, 0);
+    const isLeft = "deleted_at" in what && deletedAt(account, kind, what.deleted_at).length > 0;
+    return c.json({
+      restored,
+      ...(restored > 0 && isLeft && { more: true }),
+    } satisfies RestoreReply);
   });
 }
