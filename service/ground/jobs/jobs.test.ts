@@ -82,6 +82,23 @@ test("what was taken while another process writes in the account is told as sent
   expect(told).toEqual(["sent"]);
 });
 
+test("while another process writes, what is due waits without keeping anybody waiting", async () => {
+  const begun: string[] = [];
+  const own = await account({
+    send: { run: ({ job }) => void begun.push(job.key ?? "") },
+  });
+  await own.run();
+  own.add("send");
+  const other = new DatabaseSync(own.account.path);
+  other.exec("BEGIN IMMEDIATE");
+  const start = performance.now();
+  own.start();
+  expect(performance.now() - start).toBeLessThan(50);
+  other.close();
+  await own.run();
+  expect(begun).toEqual(["k"]);
+});
+
 test("others are served while hundreds of jobs are due at once", async () => {
   const { add, run } = await account({ note: { run: () => {} } });
   for (let i = 0; i < 200; i++) add("note", { key: `${i}` });

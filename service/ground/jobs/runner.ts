@@ -43,6 +43,8 @@ export function jobRunner(
     beginOne() {
       if (underWay.size >= MOST_IN_AN_ACCOUNT) return false;
       try {
+        // By an import, for one. The next round goes on; to wait here would keep everybody waiting.
+        if (account.connection.isLocked()) return false;
         const job = takeDue();
         if (job) underWay.set(job.id, { job, ended: carryOut(job) });
         return job !== undefined;
