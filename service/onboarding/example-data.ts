@@ -7,7 +7,7 @@ import { readStored, store } from "../ground/settings/stored.ts";
 import type { Tx } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { entityOf, linksTo, partsOf } from "../ground/store/tables.ts";
-import { EXAMPLES } from "./example-people.ts";
+import { EXAMPLES, examplePeople } from "./example-people.ts";
 import { createExamples } from "./examples.ts";
 
 type Examples = z.infer<typeof EXAMPLES.schema>;
@@ -34,7 +34,8 @@ const HISTORY = ["activity", "events"];
 
 export function seedExamples(tx: Tx): void {
   if (exampleContacts(tx) > 0) return;
-  store(tx, EXAMPLES.key, { made_at: tx.now, ...createExamples(tx) });
+  const stayed = [...examplePeople(tx)];
+  store(tx, EXAMPLES.key, { made_at: tx.now, ...createExamples(tx), stayed });
 }
 
 /** How many example contacts are there that the user has not made use of. */
@@ -70,7 +71,7 @@ export function removeExamples(tx: Tx): number {
       removed += tx.run(`DELETE FROM ${table} WHERE id = ?`, id);
     }
   }
-  store(tx, EXAMPLES.key, { made_at: made.made_at, removed });
+  store(tx, EXAMPLES.key, { made_at: made.made_at, removed, stayed: [...examplePeople(tx)] });
   return removed;
 }
 

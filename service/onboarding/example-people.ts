@@ -14,6 +14,8 @@ export const EXAMPLES = {
     deals: ids,
     contacts: ids,
     companies: ids,
+    /** People who stayed when the others were removed, since the user has done something with them. */
+    stayed: ids,
     /** How many records went when they were removed; a repeated request gets the same answer. */
     removed: z.number().default(0),
   }),
@@ -24,10 +26,12 @@ export const examplePeople = (db: Db): Set<string> => uneditedExamples(db, "cont
 
 export function uneditedExamples(db: Db, table: "contacts" | "deals"): Set<string> {
   const made = readStored(db, EXAMPLES.key, EXAMPLES.schema);
-  if (!made || made[table].length === 0) return new Set();
+  if (!made) return new Set();
+  const ids = table === "contacts" ? [...made.contacts, ...made.stayed] : made.deals;
+  if (ids.length === 0) return new Set();
   const rows = db.all<{ id: string }>(
     `SELECT id FROM ${table} WHERE id IN (SELECT value FROM json_each(?)) AND updated_at <= ?`,
-    JSON.stringify(made[table]),
+    JSON.stringify(ids),
     made.made_at,
   );
   return new Set(rows.map(({ id }) => id));

@@ -3,6 +3,7 @@ import type { SetupChecklist } from "../../domain/api/onboarding.ts";
 import { pipelines, stagesOf } from "../deals/stages.ts";
 import { insert } from "../ground/store/account.ts";
 import { type Client, testService } from "../testing.ts";
+import { examplePeople } from "./example-people.ts";
 
 const stages = ({ account }: Client) =>
   stagesOf(account, pipelines(account)[0]?.id ?? "").map(
@@ -145,6 +146,12 @@ test("what the user made use of stays, with all that it refers to", async () => 
     "Harbor Street Bakery",
     "Theo",
   ]);
+  // Nobody reads what is sent to these, until they have an address of their own.
+  const invented = () => examplePeople(account).has(String(amara));
+  expect(invented()).toBe(true);
+  await client.call("PATCH", `/contacts/${amara}`, { email: "amara@shop.test" });
+  await client.call("POST", "/demo-data");
+  expect(invented()).toBe(false);
 });
 
 test("the checklist follows the goals, finds what is done, and keeps ticks", async () => {
