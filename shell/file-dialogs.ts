@@ -70,27 +70,27 @@ export function dialogsOfBrowser(
 
   return {
     async saveAs(name, content) {
-      const { promise: taken, resolve: setTaken } = Promise.withResolvers<string>();
+      /** Null when the user gave the download up. */
+      const { promise: taken, resolve: setTaken } = Promise.withResolvers<string | null>();
       let failure: unknown;
       /** A content that can't be had would pass for a disk that is full. */
       async function* pieces() {
         try {
           if (isInPieces(content)) yield* content;
           else yield Buffer.from(content);
+          setTaken(name);
         } catch (error) {
           failure = error;
           throw error;
+        } finally {
+          setTaken(null);
         }
       }
-      const path = offer(() => {
-        setTaken(name);
-        return new Response(ReadableStream.from(pieces()), {
-          headers: {
-            "content-type": "application/octet-stream",
-            "content-disposition": `attachment; filename*=UTF-8''${encodeURIComponent(name)}`,
-          },
-        });
-      });
+      const headers = {
+        "content-type": "application/octet-stream",
+        "content-disposition": `attachment; filename*=UTF-8''${encodeURIComponent(name)}`,
+      };
+      const path = offer(() => new Response(ReadableStream.from(pieces()), { headers }));
       const saved = own()?.savedPath(path) ?? taken;
       tellPage({ download: path });
       try {

@@ -57,6 +57,14 @@ test("a file is saved by the browser", async () => {
   expect(readFileSync(await download.path(), "utf8")).toBe("a,b");
 });
 
+test("a file that breaks off isn't told as saved", async () => {
+  async function* broken() {
+    yield Buffer.from("a,b");
+    throw new Error("The service is away.");
+  }
+  await expect(shell.saveAs("a.csv", broken())).rejects.toThrow("The service is away.");
+});
+
 test("chosen files are handed over", async () => {
   page.once("filechooser", (chooser) =>
     chooser.setFiles([
