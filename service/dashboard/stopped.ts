@@ -41,13 +41,17 @@ function cards(db: Db): Stopped[] {
   return why ? [{ what: "Customers can't pay by card", why, section: "invoicing" }] : [];
 }
 
+const MOVED =
+  "Connect it again. If these records come from another computer, quit Halvery there: customers would get reminders from both.";
+
 /** A server may be away for a moment, and a computer without a network. Passwords don't come along with a backup. */
 function mailboxes(db: Db, since: string): Stopped[] {
   const found = db.all<{ address: string; why: string }>(
-    `SELECT email_address AS address, iif(is_sealed, last_sync_error, 'Connect it again.') AS why
+    `SELECT email_address AS address, iif(is_sealed, last_sync_error, ?) AS why
      FROM (SELECT *, id IN (SELECT account_id FROM email_secrets) AS is_sealed FROM email_accounts)
      WHERE deleted_at IS NULL AND (NOT is_sealed OR
        last_sync_error <> '' AND coalesce(last_sync_at, created_at) < ?)`,
+    MOVED,
     since,
   );
   return found.map(({ address, why }) => ({
