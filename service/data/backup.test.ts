@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
 import type { Backup } from "../../domain/api/data.ts";
+import type { TagReply } from "../../domain/api/tags.ts";
 import { visit } from "../calendar/testing.ts";
 import { insert } from "../ground/store/account.ts";
 import { type Client, slowRequest, writeBeside } from "../testing.ts";
@@ -106,6 +107,19 @@ test.each([
   const reply = await restore(client, { data: before, mode: "replace", password, ...faulty });
   expect(reply.body.error).toBe(error);
   expect(await backupOf(client)).toEqual(before);
+});
+
+test("a backup from amid the deletion of a tag brings no link to it", async () => {
+  const { client, ada } = await accountWithRecords();
+  const { tag } = (await client.call<TagReply>("POST", "/tags", { name: "VIP" })).body;
+  await client.call("PATCH", `/contacts/${ada}/tags`, { add: [tag.id] });
+  // The tag goes first, and then those who have it lose it.
+  client.account.write((tx) => tx.run("UPDATE tags SET deleted_at = ?", tx.now));
+  const data = await backupOf(client);
+  expect(data.tables?.contact_tags).toHaveLength(1);
+  expect((await restore(client, { data, mode: "replace", password })).status).toBe(200);
+  expect(names(client)).toEqual(["Ada"]);
+  expect(client.account.all("SELECT id FROM contact_tags")).toEqual([]);
 });
 
 test("a reset takes the records and leaves the set-up; who asked to stop stays known", async () => {

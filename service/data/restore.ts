@@ -18,7 +18,7 @@ import { refuse } from "../ground/refusal.ts";
 import type { Tx } from "../ground/store/account.ts";
 import { foldAnew } from "../ground/store/folded.ts";
 import { noteNumbersSetBack, noteRestored } from "../ground/store/restored.ts";
-import { type Tables, tablesWhere } from "../ground/store/tables.ts";
+import { partsOf, type Tables, tablesWhere } from "../ground/store/tables.ts";
 import { daysOfBackup } from "../tasks/days.ts";
 import { giveUpLostTexts } from "../texts/outcome.ts";
 import { settleRestored } from "../workflows/workflows.ts";
@@ -93,6 +93,7 @@ function onceFirst(tables: Tables, { tables: held, rows }: BackupContent): Itera
 
 /** What the rows don't bring by themselves: search texts, what was to be sent later, and a place for every deal. */
 function settle(tx: Tx): void {
+  dropOrphans(tx);
   refreshSearch(tx, contactSearch);
   refreshSearch(tx, companySearch);
   foldAnew(tx);
@@ -109,4 +110,13 @@ function settle(tx: Tx): void {
     tx,
     homeless.map((deal) => deal.id),
   );
+}
+
+/** A backup that was made while a tag was taken from thousands lacks the tag, but not all of its links. */
+function dropOrphans(tx: Tx): void {
+  for (const thing of ["tags", "custom_fields"]) {
+    for (const { table, column } of partsOf(tx.tables, thing)) {
+      tx.run(`DELETE FROM ${table} WHERE ${column} NOT IN (SELECT id FROM ${thing})`);
+    }
+  }
 }
