@@ -28,6 +28,19 @@ export function isZone(zone: string): boolean {
   }
 }
 
+/** "Toronto time" */
+export function zoneInWords(zone: string): string {
+  const city = zone.split("/").at(-1)?.replaceAll("_", " ") ?? "";
+  return zone.includes("/") && !zone.startsWith("Etc/") ? `${city} time` : city;
+}
+
+/** Whether clocks in the two show other hours, be it only in summer. */
+export function hoursDiffer(one: string, other: string, now: Temporal.Instant): boolean {
+  const hourIn = (zone: string, months: number) =>
+    now.add({ hours: 730 * months }).toZonedDateTimeISO(zone).offset;
+  return one !== other && [0, 3, 6, 9].some((at) => hourIn(one, at) !== hourIn(other, at));
+}
+
 function zoned(epochMs: number, zone: string): Temporal.ZonedDateTime {
   return Temporal.Instant.fromEpochMilliseconds(epochMs).toZonedDateTimeISO(zone);
 }

@@ -8,7 +8,7 @@ import type { Task, TaskBefore, TaskFields } from "../../domain/api/tasks.ts";
 import { changeFrom } from "../../domain/changes.ts";
 import type { CountryCode } from "../../domain/countries.ts";
 import { endAfterMove, putOff, timesIn } from "../../domain/whole-days.ts";
-import { isZone } from "../../domain/zones.ts";
+import { hoursDiffer, isZone } from "../../domain/zones.ts";
 import { setHomeCountry } from "../ui/country.ts";
 import { listCache } from "./list-cache.ts";
 import { whenSessionEnds } from "./this-session.ts";
@@ -65,13 +65,7 @@ function differentZones(): Zones | null {
 /** The account's zone, where its clocks show other hours than those here, be it only in summer. */
 export function zoneApart(): string | null {
   const zones = differentZones();
-  if (!zones) return null;
-  const now = Temporal.Now.instant();
-  const hourIn = (zone: string, months: number) =>
-    now.add({ hours: 730 * months }).toZonedDateTimeISO(zone).offset;
-  const isApart = [0, 3, 6, 9].some(
-    (months) => hourIn(zones.account, months) !== hourIn(zones.here, months),
-  );
+  const isApart = zones && hoursDiffer(zones.account, zones.here, Temporal.Now.instant());
   return isApart ? zones.account : null;
 }
 

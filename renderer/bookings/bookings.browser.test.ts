@@ -34,6 +34,7 @@ async function openBookings({ slug = "maya", site = {} }: Setting = {}) {
             id: "maya",
             email: "maya@shop.test",
             slug,
+            timezone: "Europe/Lisbon",
             onboarding_completed_at: "2026-01-05",
           },
         }),
@@ -153,6 +154,8 @@ test("a meeting type is made, and keeps what was entered while it is refused", a
 
 test("links and embed codes are copied, and a refused pause is taken back", async () => {
   const { page, button, refuse, clipboard } = await openBookings();
+  // The shop is in Lisbon by now.
+  await page.getByText("Hours in UTC").waitFor();
   await button("Copy").click();
   await page.getByText("Copied to clipboard").waitFor();
   expect(await clipboard()).toBe("https://crm.test/book/maya/visit");

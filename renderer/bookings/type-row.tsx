@@ -2,6 +2,8 @@
 import { CalendarPlus, Code, Copy, ExternalLink, Pencil, Trash2 } from "lucide-react";
 import { toast } from "sonner";
 import type { BookingSite, MeetingType } from "../../domain/api/calendar.ts";
+import { hoursDiffer, zoneInWords } from "../../domain/zones.ts";
+import { shopZone } from "../api/whole-days.ts";
 import { Badge } from "../records/page-states.tsx";
 import { IconButton } from "../ui/button.tsx";
 import { Switch } from "../ui/choice.tsx";
@@ -24,6 +26,7 @@ interface TypeRowProps {
 
 export function TypeRow({ type, site, slug, onPause, onBook, onEdit, onDelete }: TypeRowProps) {
   const { name, duration_min, imported_from } = type;
+  const { timezone } = type.availability;
   const isActive = type.is_active === 1;
   const link = publicLink(site, slug, type);
   const path = pathOf(slug, type.slug);
@@ -43,6 +46,9 @@ export function TypeRow({ type, site, slug, onPause, onBook, onEdit, onDelete }:
         <div className="flex flex-wrap items-center gap-x-2">
           <span className={classes("font-semibold", !isActive && "text-muted")}>{name}</span>
           <span className="text-muted">{duration_min} min</span>
+          {hoursDiffer(timezone, shopZone(), Temporal.Now.instant()) && (
+            <Badge tone="warning">Hours in {zoneInWords(timezone)}</Badge>
+          )}
           {!isActive && <Badge tone="neutral">Paused</Badge>}
           {imported_from && (
             <Badge tone="info">From {imported_from}: check it, then turn it on</Badge>

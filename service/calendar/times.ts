@@ -1,5 +1,6 @@
 /** Times as customers read them. */
 import { endAfterMove, wholeDaysOf } from "../../domain/whole-days.ts";
+import { zoneInWords } from "../../domain/zones.ts";
 import { accountZone } from "../ground/settings/zone.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import type { Booking } from "./rows.ts";
@@ -30,10 +31,4 @@ export const dayInWords = (time: string, timeZone: string): string =>
 export function timeInWords(time: string, timeZone: string): string {
   const clock = new Date(time).toLocaleTimeString("en", { timeStyle: "short", timeZone });
   return `${dayInWords(time, timeZone)} at ${clock.replace(/\s/g, " ")}`;
-}
-
-/** "Toronto time" */
-function zoneInWords(zone: string): string {
-  const city = zone.split("/").at(-1)?.replaceAll("_", " ") ?? "";
-  return zone.includes("/") && !zone.startsWith("Etc/") ? `${city} time` : city;
 }
