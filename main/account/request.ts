@@ -89,6 +89,8 @@ export async function requestService(
       // The service itself says in JSON what is wrong.
       if ([502, 503, 504].includes(status) && !contentType?.includes("json")) {
         await answer?.cancel();
+        // A proxy has waited for its end in vain, and the service goes on, as with a large backup.
+        if (status === 504 && limit === undefined) throw new Error(MAYBE_DONE);
         throw new AwayError();
       }
       if (take && ok && answer) {

@@ -68,6 +68,12 @@ test("a proxy whose service is starting again is waited for, and told from it", 
   expect(await workerApi("/x")).toEqual({});
 });
 
+test("a proxy that waited in vain for the end of a write doesn't pass for a service that is away", async () => {
+  await fakeService(() => [504, "<h1>504 Gateway Time-out</h1>"]);
+  const restore = workerApi("/backup/restore", { method: "POST", body: {} });
+  expect(await failureOf(restore)).toMatchObject({ code: "NETWORK", message: MAYBE_DONE });
+});
+
 test.each([
   ["GET", {}, 3, "succeeded"],
   ["DELETE", {}, 3, "succeeded"],

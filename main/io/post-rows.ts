@@ -40,7 +40,8 @@ export async function storeRows<Reply>(
       if (!(error instanceof WorkerApiError) || error.code !== "NETWORK") throw error;
       const wait = PAUSES[tries];
       if (wait === undefined) {
-        const message = `Halvery got no answer (${error.message}), and may have stored these rows all the same. Import the file again later: nothing is added twice.`;
+        const message =
+          "Halvery got no answer, and may have stored these rows all the same. Import the file again later: nothing is added twice.";
         throw Object.assign(new Error(message), { code: NO_REPLY });
       }
       await pause(wait);
