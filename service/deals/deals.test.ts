@@ -1,3 +1,4 @@
+import { setImmediate } from "node:timers/promises";
 import { expect, test } from "vitest";
 import type { ContactReply } from "../../domain/api/contacts.ts";
 import type {
@@ -9,7 +10,9 @@ import type {
   PipelineReply,
   PipelinesReply,
 } from "../../domain/api/deals.ts";
+import { softDelete } from "../ground/store/account.ts";
 import { type Client, testService } from "../testing.ts";
+import { createDeal, updateDeal } from "./deals.ts";
 import { pipelines, stagesOf } from "./stages.ts";
 
 const stageNamed = (client: Client, name: string, pipeline = 0) =>
@@ -169,6 +172,32 @@ test("a stage with deals goes only when they have a place to go to", async () =>
   await client.call("POST", "/deals/restore", { ids: [id] });
   const restored = await client.call<DealDetailReply>("GET", `/deals/${id}`);
   expect(restored.body.deal).toMatchObject({ stage_id: other, stage_name: "In Progress" });
+});
+
+test("a deal that somebody wins or deletes while its stage is emptied stays so", async () => {
+  const client = await testService().signUp();
+  const { account } = client;
+  const [stage, next, won] = ["New", "In Progress", "Won"].map((name) => stageNamed(client, name));
+  const ids = account.write((tx) =>
+    Array.from({ length: 50 }, () => createDeal(tx, { title: "Roof", stage_id: stage }).id),
+  );
+  const [first = "", last = ""] = [ids[0], ids.at(-1)];
+  const left = () => account.all("SELECT id FROM deals WHERE stage_id = ?", stage).length;
+  const deleting = client.call("DELETE", `/deal-stages/${stage}?reassign_to=${next}`);
+  while (left() === 50) await setImmediate();
+  const [here] = account.all<{ id: string }>(
+    "SELECT id FROM deals WHERE stage_id = ? AND id NOT IN (?, ?) ORDER BY position DESC",
+    stage,
+    first,
+    last,
+  );
+  account.write((tx) => {
+    for (const id of [first, last]) updateDeal(tx, id, { stage_id: won });
+    softDelete(tx, "deals", here?.id ?? "");
+  });
+  expect((await deleting).status).toBe(200);
+  expect(account.all("SELECT id FROM deals WHERE stage_id = ?", won)).toHaveLength(2);
+  expect(account.all("SELECT id FROM deals WHERE deleted_at IS NOT NULL")).toEqual([here]);
 });
 
 test("what was won and deleted is still won when it comes back after its stage has gone", async () => {

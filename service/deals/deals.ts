@@ -105,7 +105,14 @@ export function moveSome(tx: Tx, ids: string[], fromId: string, toId: string): v
   if (fromId === toId) throw refuse("CONFLICT", "Cannot move deals to the stage being deleted.");
   const [from, to] = [stageById(tx, fromId), stageById(tx, toId)];
   const first = placeBehind(tx, toId);
-  for (const [i, id] of ids.entries()) {
+  // Somebody may have moved or deleted some of them meanwhile.
+  const here = tx.all<{ id: string }>(
+    `SELECT d.id FROM json_each(?) wanted JOIN deals d ON d.id = wanted.value
+     WHERE +d.stage_id = ? AND d.deleted_at IS NULL ORDER BY wanted.key`,
+    JSON.stringify(ids),
+    fromId,
+  );
+  for (const [i, { id }] of here.entries()) {
     update(tx, "deals", id, { stage_id: toId, position: first + i });
     endDeal(tx, id, from, to);
     tellMove({ ...tx, quiet: true }, dealById(tx, id), from, to);
