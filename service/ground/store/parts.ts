@@ -3,7 +3,9 @@
  *
  *   const replies = await inParts(account, ids, (tx, some) => archive(tx, some));
  *
- * When one fails, what those before it have done stays.
+ * When one fails, or the service ends, what those before it have done stays: each leaves what a user could have made. And
+ * each asks again whether what it was given still holds: others change, merge, delete and restore the same records meanwhile,
+ * and a backup gives the place of a row to another one.
  */
 import { setImmediate } from "node:timers/promises";
 import type { Account, Tx } from "./account.ts";
