@@ -16,7 +16,7 @@ import { carried } from "./carried.ts";
 import { receiveBackup } from "./received-backup.ts";
 import { resetRecords } from "./reset.ts";
 import { mergeBackup, replaceWithBackup } from "./restore.ts";
-import { keepSnapshotWithin } from "./snapshot.ts";
+import { writeWithSnapshot } from "./snapshot.ts";
 
 const NOTHING: RestoreReply = { imported: 0, skipped: 0, failed: 0, errors: [], kept_tables: [] };
 
@@ -58,11 +58,10 @@ export function backupRoutes(app: App, service: Service): void {
       else if (mode === "replace") await proveUser(service, session.userId, typed);
       if (mode === "merge" || data.tables) {
         await takeFiles(account, rows([STORED_FILES]));
-        const reply = account.write((tx) => {
-          if (mode === "merge") return mergeBackup(tx, tables, backup);
-          keepSnapshotWithin(tx, account.path);
-          return replaceWithBackup(tx, tables, backup);
-        });
+        const reply =
+          mode === "merge"
+            ? account.write((tx) => mergeBackup(tx, tables, backup))
+            : writeWithSnapshot(account, (tx) => replaceWithBackup(tx, tables, backup));
         // Meetings from another account can be booked here at once.
         ensureSlug(service, account.id);
         return c.json(reply);

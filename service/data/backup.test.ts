@@ -1,7 +1,7 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { existsSync, readdirSync } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
 import type { Backup } from "../../domain/api/data.ts";
@@ -107,6 +107,7 @@ test.each([
   const reply = await restore(client, { data: before, mode: "replace", password, ...faulty });
   expect(reply.body.error).toBe(error);
   expect(await backupOf(client)).toEqual(before);
+  expect(readdirSync(dirname(client.account.path)).join()).not.toContain("-snapshot");
 });
 
 test("a backup from amid the deletion of a tag brings no link to it", async () => {

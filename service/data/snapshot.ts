@@ -1,5 +1,5 @@
 /** A copy of an account's file from before something that changes much at once; kept for a month, or until the next. */
-import { rmSync } from "node:fs";
+import { renameSync, rmSync } from "node:fs";
 import {
   type CountedDay,
   countedBefore,
@@ -31,11 +31,22 @@ export async function keepSnapshot(account: Account): Promise<void> {
   account.write(forgetLater);
 }
 
-/** Whatever comes in from then on waits for the end of the transaction. */
-export function keepSnapshotWithin(tx: Tx, path: string): void {
-  assertRoomForCopy(path);
-  copyWithin(path, path + SNAPSHOT_END);
-  forgetLater(tx);
+/** The same for one change: whatever comes in meanwhile waits for its end. Where it fails, the copy from before the last stays. */
+export function writeWithSnapshot<T>(account: Account, change: (tx: Tx) => T): T {
+  const snapshot = account.path + SNAPSHOT_END;
+  const next = `${snapshot}-next.new`;
+  try {
+    const result = account.write((tx) => {
+      assertRoomForCopy(account.path);
+      copyWithin(account.path, next);
+      forgetLater(tx);
+      return change(tx);
+    });
+    renameSync(next, snapshot);
+    return result;
+  } finally {
+    rmSync(next, { force: true });
+  }
 }
 
 const forgetLater = (tx: Tx): void => lookTomorrow(tx, withToday([], new Date(tx.now), {}));
