@@ -144,7 +144,7 @@ export const calendarSteps: Step[] = [
 export const calendarTables: Tables = {
   meeting_types: {
     clients: {},
-    reset: "kept",
+    reset: "emptied",
     backup: "replaced",
     purged: true,
     links: { status_id: outlives("contact_statuses") },

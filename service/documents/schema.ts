@@ -115,6 +115,7 @@ const RECORDS = { reset: "emptied", backup: "replaced", purged: true } as const;
 export const documentTables: Tables = {
   signing_templates: {
     ...RECORDS,
+    reset: "kept",
     clients: {},
     links: {},
     files: { file: "counted" },

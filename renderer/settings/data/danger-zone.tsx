@@ -109,7 +109,7 @@ const ResetDialog = ({ onReset, onClose }: { onReset: () => void; onClose: () =>
     <p>
       <strong className="font-semibold text-ink">Will delete:</strong> contacts, companies, deals,
       tasks, notes, tags, custom-field values, texts, email, calls, campaigns, workflows, invoices,
-      quotes, time entries, lead forms, booking links and voicemail drops.
+      quotes, documents, time entries, lead forms, booking links and voicemail drops.
     </p>
     <p>
       <strong className="font-semibold text-ink">Will keep:</strong> deal stages, saved views,

@@ -373,14 +373,18 @@ test("a restored backup doubles nothing, neither here nor there, also in another
 test("events elsewhere keep people from booking, also after a reset; tasks and free days don't", async () => {
   const { google, call, sync, add } = await connected();
   await add({ title: "Order oak", due_at: "2027-03-03T00:00:00.000Z" });
-  const { body: type } = await call<{ id: string }>("POST", "/meeting-types", {
-    name: "Visit",
-    slug: "visit",
-    duration_min: 60,
-    availability: { days: [3], start: "09:00", end: "12:00", timezone: "UTC" },
-  });
+  const openToGuests = async () => {
+    const type = {
+      name: "Visit",
+      slug: "visit",
+      duration_min: 60,
+      availability: { days: [3], start: "09:00", end: "12:00", timezone: "UTC" },
+    };
+    return (await call<{ id: string }>("POST", "/meeting-types", type)).body.id;
+  };
+  let type = await openToGuests();
   const slots = async () => {
-    const path = `/meeting-types/${type.id}/slots?from=2027-03-03&to=2027-03-03`;
+    const path = `/meeting-types/${type}/slots?from=2027-03-03&to=2027-03-03`;
     return (await call<{ slots: string[] }>("GET", path)).body.slots;
   };
   expect(await slots()).toContain(LATER);
@@ -408,6 +412,7 @@ test("events elsewhere keep people from booking, also after a reset; tasks and f
   const reset = { data: { schema_version: 2 }, mode: "replace", password: "correct horse" };
   await call("POST", "/backup/restore", reset);
   await sync();
+  type = await openToGuests();
   expect(await slots()).toEqual(["2027-03-03T09:00:00.000Z", "2027-03-03T11:00:00.000Z"]);
 });
 

@@ -43,7 +43,7 @@ export const formSteps: Step[] = [
 export const formTables: Tables = {
   lead_forms: {
     clients: {},
-    reset: "kept",
+    reset: "emptied",
     backup: "replaced",
     purged: true,
     links: { status_id: outlives("contact_statuses") },
