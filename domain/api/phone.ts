@@ -65,6 +65,8 @@ export interface TwilioBalance {
   fetched_at?: string;
   /** Why there is none: "not_connected", "auth_rejected" or "unreachable". */
   reason?: "not_connected" | "auth_rejected" | "unreachable";
+  /** With "auth_rejected": a backup brought the numbers, and it holds no login. */
+  is_login_missing?: boolean;
 }
 
 export interface TwilioAccountInfo {

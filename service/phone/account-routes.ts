@@ -167,8 +167,9 @@ async function balanceOf(service: Service, account: Account): Promise<TwilioBala
     const twilio = connectedTwilio(service, account);
     // After a restore the numbers are there, and the login that they need isn't.
     if (!twilio) {
-      const isNeeded = numbersOf(account).length > 0;
-      return { available: false, reason: isNeeded ? "auth_rejected" : "not_connected" };
+      return numbersOf(account).length > 0
+        ? { available: false, reason: "auth_rejected", is_login_missing: true }
+        : { available: false, reason: "not_connected" };
     }
     const { balance, currency } = await twilio.balance();
     return { available: true, balance, currency, fetched_at: service.now().toISOString() };

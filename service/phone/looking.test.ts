@@ -73,7 +73,8 @@ test("a new computer with the same numbers takes them when its user says so, and
     insert(tx, "twilio_numbers", { phone_number: OWN, voice_enabled: 1, is_default: 1 }),
   );
   const balance = await next.call<TwilioBalance>("GET", "/twilio-balance");
-  expect(balance.body).toEqual({ available: false, reason: "auth_rejected" });
+  const missing = { reason: "auth_rejected", is_login_missing: true };
+  expect(balance.body).toEqual({ available: false, ...missing });
   const route = () => twilio.numbers.get(OWN)?.voice_url;
   const before = route();
   await next.call("POST", "/twilio-numbers/connect", { ...twilio.login, selected_sids: [] });

@@ -33,12 +33,13 @@ export function TwilioBalanceWidget({ home }: CardProps) {
   );
 }
 
-function Credit({ available, balance, currency, reason }: TwilioBalance) {
+function Credit({ available, balance, currency, reason, is_login_missing }: TwilioBalance) {
   if (!available || !balance) {
     return (
       <div className="flex flex-col items-start gap-2">
         <p className="text-muted">
-          {REASONS[reason ?? ""] ?? "Twilio did not return a balance just now."}
+          {REASONS[is_login_missing ? "not_connected" : (reason ?? "")] ??
+            "Twilio did not return a balance just now."}
         </p>
         <Link to={SETTINGS} className={buttonClass("default", "sm")}>
           Open settings

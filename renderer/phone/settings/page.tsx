@@ -64,8 +64,7 @@ export function PhoneNumbersSettings() {
           <Callout
             icon={TriangleAlert}
             tone="danger"
-            title="Twilio refused your saved login"
-            body="This usually means the Auth Token was changed in Twilio. Texts and calls can't go out until you reconnect: paste your current Account SID and Auth Token below. Your numbers stay as they are."
+            {...(balance.is_login_missing ? LOGIN_MISSING : LOGIN_REFUSED)}
             action={<DisconnectButton onDisconnected={reloadAll} />}
           />
         </div>
@@ -116,6 +115,15 @@ export function PhoneNumbersSettings() {
     </>
   );
 }
+
+const LOGIN_REFUSED = {
+  title: "Twilio refused your saved login",
+  body: "This usually means the Auth Token was changed in Twilio. Texts and calls can't go out until you reconnect: paste your current Account SID and Auth Token below. Your numbers stay as they are.",
+};
+const LOGIN_MISSING = {
+  title: "Connect your Twilio account again",
+  body: "Your numbers came with a backup, which holds no logins. Quit Halvery on the old computer, if it still runs there, then paste your Account SID and Auth Token below.",
+};
 
 const isOpen = (balance: TwilioBalance | null) =>
   balance !== null && (balance.available || balance.reason !== "not_connected");
