@@ -21,6 +21,8 @@ interface Request extends Omit<RequestInit, "body"> {
 }
 
 export const READING_PATIENCE = 30_000;
+/** What is too long for memory may first have to wait for other imports, exports and backups. */
+export const LONG_PATIENCE = 180_000;
 
 /** The service hangs, or its computer can't be reached: asking again would only make the user wait longer. */
 export class NoAnswerError extends Error {}
@@ -70,7 +72,8 @@ export async function requestService(
     ...(key && { [PROGRAM_KEY_HEADER]: key }),
     ...init.headers,
   };
-  const limit = patience ?? (init.method === "GET" ? READING_PATIENCE : undefined);
+  const reading = take ? LONG_PATIENCE : READING_PATIENCE;
+  const limit = patience ?? (init.method === "GET" ? reading : undefined);
   for (let pauses = 0; ; pauses++) {
     const base = await serviceAddress();
     // One long wait is enough.

@@ -1,10 +1,11 @@
+import { setImmediate } from "node:timers/promises";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { MAYBE_DONE } from "../../domain/errors.ts";
 import { signIn } from "./auth-service.ts";
-import { OUTDATED, READING_PATIENCE } from "./request.ts";
+import { LONG_PATIENCE, OUTDATED, READING_PATIENCE } from "./request.ts";
 import { clearSessionToken, loadSessionToken } from "./session.ts";
 import { type Answer, fakeService, signedInAs } from "./testing.ts";
-import { type WorkerOptions, workerApi, workerApiDataUrl } from "./worker-api.ts";
+import { type WorkerOptions, workerApi, workerApiDataUrl, workerApiPieces } from "./worker-api.ts";
 
 let token: string;
 
@@ -128,11 +129,16 @@ test("a picture comes as a data URL", async () => {
 });
 
 test.each([
-  { what: "a read", ask: () => workerApi("/contacts") },
-  { what: "a sign-in", ask: () => signIn("maya@shop.test", "correct horse") },
+  { what: "a read", patience: READING_PATIENCE, ask: () => workerApi("/contacts") },
+  { what: "a backup", patience: LONG_PATIENCE, ask: () => workerApiPieces("/backup").next() },
+  {
+    what: "a sign-in",
+    patience: READING_PATIENCE,
+    ask: () => signIn("maya@shop.test", "correct horse"),
+  },
 ])(
   "$what that the service leaves hanging fails in the end, and is not repeated",
-  async ({ ask }) => {
+  async ({ patience, ask }) => {
     const received = await fakeService(() => "hang");
     vi.useFakeTimers({ toFake: ["setTimeout"] });
     onTestFinished(() => void vi.useRealTimers());
@@ -141,7 +147,14 @@ test.each([
       message: expect.stringContaining("The account service doesn't answer."),
     });
     await expect.poll(() => received).toHaveLength(1);
-    vi.advanceTimersByTime(READING_PATIENCE);
+    let isOver = false;
+    void asking.then(() => {
+      isOver = true;
+    });
+    vi.advanceTimersByTime(patience / 2);
+    await setImmediate();
+    expect(isOver).toBe(false);
+    vi.advanceTimersByTime(patience / 2);
     await asking;
     expect(received).toHaveLength(1);
   },
