@@ -207,7 +207,9 @@ test("a text that could not go before the night goes in the morning", async () =
   await pass(5, 60_000);
   twilio.state = "there";
   await pass(24, 30 * 60_000);
-  const sent = twilio.texts.map(({ to, date_sent }) => `${to} ${date_sent.slice(17, 19)}`);
-  expect(sent.sort()).toEqual(["+14165550111 01", "+14165550112 13"]);
+  // Either may come first.
+  const hours = twilio.texts.map(({ date_sent }) => date_sent.slice(17, 19));
+  expect(hours).toEqual(["01", "13"]);
+  expect(new Set(twilio.texts.map(({ to }) => to)).size).toBe(2);
   expect(await shop.read(id)).toMatchObject({ status: "sent", totals: { sent: 2 } });
 });
