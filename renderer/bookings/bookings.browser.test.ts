@@ -17,9 +17,10 @@ const type = {
 interface Setting {
   slug?: string | null;
   site?: object;
+  timezoneId?: string;
 }
 
-async function openBookings({ slug = "maya", site = {} }: Setting = {}) {
+async function openBookings({ slug = "maya", site = {}, timezoneId }: Setting = {}) {
   const types = [type];
   const calls: unknown[][] = [];
   let refusal: string | undefined;
@@ -27,6 +28,7 @@ async function openBookings({ slug = "maya", site = {} }: Setting = {}) {
     refusal ? { ok: false, code: "CONFLICT", message: refusal } : { ok: true, ...reply };
   const page = await openPage("", {
     permissions: ["clipboard-read", "clipboard-write"],
+    ...(timezoneId && { timezoneId }),
     api: {
       auth: {
         getActiveSession: () => ({
@@ -237,6 +239,20 @@ test("by keyboard alone, a meeting is booked for somebody new over what is in th
     ["visit", { ...booking, allow_overlap: true }],
   ]);
   expect(await page.evaluate("document.activeElement.textContent")).toBe("Book a meeting");
+});
+
+test("whoever books from elsewhere sees what time that is for the guest", async () => {
+  const { page, button } = await openBookings({ timezoneId: "America/Sao_Paulo" });
+  await button("Book a meeting").click();
+  await button("7:00 AM").click();
+  for (const question of ["Where?", "With who?"]) {
+    await button("Next").click();
+    await page.getByRole("dialog", { name: question }).waitFor();
+  }
+  await page.keyboard.type("Ada");
+  await page.keyboard.press("Enter");
+  await button("Next").click();
+  await page.getByText(/10:00 AM, UTC$/).waitFor();
 });
 
 test("an export is previewed, then imported as chosen", async () => {

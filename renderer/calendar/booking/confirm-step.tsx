@@ -1,10 +1,11 @@
 /** Everything once more before it is booked, and what is in the way. */
 import type { BookingConflict } from "../../../domain/api/calendar.ts";
 import { MEETING_LOCATIONS, makesOwnLink } from "../../../domain/meetings.ts";
+import { hoursDiffer, zoneInWords } from "../../../domain/zones.ts";
 import { clockTime } from "../../tasks/index.ts";
 import { dateInWords } from "../../ui/dates.ts";
 import { FormNotice } from "../../ui/form.tsx";
-import type { BookingPlan } from "./plan.ts";
+import { type BookingPlan, zoneOf } from "./plan.ts";
 
 interface ConfirmStepProps {
   plan: BookingPlan;
@@ -24,9 +25,15 @@ const MOMENT = {
 export function ConfirmStep({ plan, conflicts, sendsMail }: ConfirmStepProps) {
   const { type, start, locationType, location, contact, person } = plan;
   const place = !makesOwnLink(locationType) && location.trim();
+  const zone = zoneOf(type);
+  const isTheirs = hoursDiffer(zone, zoneOf(null), Temporal.Now.instant());
   const facts = [
     ["Meeting", `${type?.name} · ${type?.duration_min} min`],
     ["When", start && dateInWords(start, MOMENT)],
+    // This computer may be on a journey, or never have been told where it is.
+    ...(start && isTheirs
+      ? [["For them", `${dateInWords(start, { ...MOMENT, timeZone: zone })}, ${zoneInWords(zone)}`]]
+      : []),
     ["Where", [MEETING_LOCATIONS[locationType].label, place].filter(Boolean).join(" · ")],
     ["With", contact?.label ?? person?.name.trim()],
   ];
