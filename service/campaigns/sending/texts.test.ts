@@ -209,7 +209,7 @@ test("a text that could not go before the night goes in the morning", async () =
   await pass(24, 30 * 60_000);
   // Either may come first.
   const hours = twilio.texts.map(({ date_sent }) => date_sent.slice(17, 19));
-  expect(hours).toEqual(["01", "13"]);
+  expect(hours.sort()).toEqual(["01", "13"]);
   expect(new Set(twilio.texts.map(({ to }) => to)).size).toBe(2);
   expect(await shop.read(id)).toMatchObject({ status: "sent", totals: { sent: 2 } });
 });
