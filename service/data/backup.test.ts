@@ -209,9 +209,8 @@ test("who was proven before a long upload needs no new code after it", async () 
 test("a first import that was copied for waits for another one", async () => {
   const { client } = await accountWithRecords();
   const imported = client.call("POST", "/import/contacts", { ...contactsToImport, is_first: true });
-  const copies = () =>
-    [".new", ""].map((end) => existsSync(`${client.account.path}-snapshot${end}`));
-  await expect.poll(copies, SOON).toContain(true);
+  const files = () => readdirSync(dirname(client.account.path)).join();
+  await expect.poll(files, SOON).toContain("-snapshot");
   writeBeside(client.account);
   expect((await imported).status).toBe(200);
 });

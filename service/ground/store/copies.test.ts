@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { accountWithRecords, backupOf, names, password, restore } from "../../data/testing.ts";
-import { dropDrafts, makeRoomForCopy } from "./copies.ts";
+import { copyDatabase, dropDrafts, makeRoomForCopy } from "./copies.ts";
 import { openSqlite } from "./sqlite.ts";
 import { runSteps } from "./steps.ts";
 
@@ -77,4 +77,17 @@ test("what a service that died had not finished goes at the next start", () => {
   }
   dropDrafts(join(path, ".."));
   expect([left(), existsSync(path)]).toEqual([1, true]);
+});
+
+test("copies of other processes go on beside a new one, unless the process has ended", async () => {
+  const { path } = (await accountWithRecords()).client.account;
+  const copy = `${path}-snapshot`;
+  const [running, ended] = [process.ppid, 2 ** 30].map((pid) => `${copy}-${pid}.new`);
+  for (const draft of [running, ended]) writeFileSync(draft as string, "x");
+  await copyDatabase(path, copy);
+  expect([copy, running, ended].map((one) => existsSync(one as string))).toEqual([
+    true,
+    true,
+    false,
+  ]);
 });

@@ -13,9 +13,11 @@ import {
   rmSync,
   statSync,
 } from "node:fs";
-import { join } from "node:path";
+import { readdir, rm } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
 import { backup, DatabaseSync } from "node:sqlite";
 import { isDiskFull } from "../../../domain/storage-faults.ts";
+import { isRunning } from "../lock.ts";
 import { freeBytes, inMegabytes, KEPT_FREE } from "./disk.ts";
 import { markAsCopy } from "./restored.ts";
 
@@ -28,7 +30,9 @@ const DRAFT_END = ".new";
 
 /** A whole copy of a database as it is at this moment, whoever writes in it meanwhile. */
 export async function copyDatabase(path: string, copy: string): Promise<void> {
-  const draft = copy + DRAFT_END;
+  await dropAbandoned(copy);
+  // Another process may be making one, too.
+  const draft = `${copy}-${process.pid}${DRAFT_END}`;
   rmSync(draft, { force: true });
   // A connection of its own, which stays at that state.
   const reader = new DatabaseSync(path, { readOnly: true });
@@ -42,6 +46,15 @@ export async function copyDatabase(path: string, copy: string): Promise<void> {
     throw error;
   } finally {
     reader.close();
+  }
+}
+
+/** Of a helper that was ended in the middle. */
+async function dropAbandoned(copy: string): Promise<void> {
+  const start = `${basename(copy)}-`;
+  for (const name of await readdir(dirname(copy))) {
+    const [, pid] = (name.startsWith(start) && /^(\d+)\.new/.exec(name.slice(start.length))) || [];
+    if (pid && !isRunning(Number(pid))) await rm(join(dirname(copy), name), { force: true });
   }
 }
 
