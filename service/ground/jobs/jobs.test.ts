@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { testService } from "../../testing.ts";
 import { refuse } from "../refusal.ts";
 import { change } from "../store/change.ts";
@@ -71,6 +71,8 @@ test("what was taken while another process writes in the account is told as sent
         const other = new DatabaseSync(own.path);
         await handOver(async () => other.exec("BEGIN IMMEDIATE"));
         setTimeout(() => other.close(), 500);
+        // Another one begins right after it has looked.
+        vi.spyOn(own.connection, "isLocked").mockReturnValueOnce(false);
         return () => told.push("sent");
       },
       uncertain: () => told.push("may not have been sent"),
