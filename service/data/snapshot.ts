@@ -11,7 +11,7 @@ import { refuse } from "../ground/refusal.ts";
 import type { Account, Tx } from "../ground/store/account.ts";
 import { copyDatabase, copyWithin, makeRoomForCopy, SNAPSHOT_END } from "../ground/store/copies.ts";
 import { inMegabytes } from "../ground/store/disk.ts";
-import { unlocked } from "../ground/store/unlocked.ts";
+import { writeUnlocked } from "../ground/store/unlocked.ts";
 
 const FORGET = "data.forget-snapshot";
 const DAY = 24 * 3_600_000;
@@ -27,8 +27,7 @@ export async function keepSnapshot(account: Account): Promise<void> {
   copies.set(path, copy);
   await copy;
   // That took its time.
-  await unlocked(account);
-  account.write(forgetLater);
+  await writeUnlocked(account, forgetLater);
 }
 
 /** The same for one change: whatever comes in meanwhile waits for its end. Where it fails, the copy from before the last stays. */

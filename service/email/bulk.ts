@@ -15,7 +15,7 @@ import { once } from "../ground/store/once.ts";
 import { lookThrough } from "../ground/store/parts.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { timeAfter } from "../ground/store/times.ts";
-import { unlocked } from "../ground/store/unlocked.ts";
+import { writeUnlocked } from "../ground/store/unlocked.ts";
 import { examplePeople } from "../onboarding/example-people.ts";
 import { addUnsent, withSignature } from "./compose.ts";
 import { storeHtml } from "./file-message.ts";
@@ -50,8 +50,7 @@ export async function sendBulk(
   { request_id, ...body }: BulkEmailBody & { request_id?: string },
 ): Promise<BulkEmailResult> {
   const recipients = await sortRecipients(account, body.contact_ids);
-  await unlocked(account);
-  return account.write((tx) => once(tx, request_id, () => begin(tx, body, recipients)));
+  return writeUnlocked(account, (tx) => once(tx, request_id, () => begin(tx, body, recipients)));
 }
 
 function begin(tx: Tx, body: BulkEmailBody, { reached, skipped }: Recipients): BulkEmailResult {

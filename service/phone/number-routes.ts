@@ -18,7 +18,7 @@ import type { OwnedNumber } from "../ground/providers/twilio.ts";
 import { Refusal, refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import { type Account, update } from "../ground/store/account.ts";
-import { unlocked } from "../ground/store/unlocked.ts";
+import { writeUnlocked } from "../ground/store/unlocked.ts";
 import { answerAnew } from "./answering/renewal.ts";
 import { twilioFor } from "./connection.ts";
 import { findOwned } from "./lines.ts";
@@ -153,8 +153,7 @@ export async function buy(
     if (!owned) throw error;
   }
   const { id } = await takeNumber(service, account, twilio, owned);
-  await unlocked(account);
-  return account.write((tx) => {
+  return writeUnlocked(account, (tx) => {
     update(tx, "twilio_numbers", id, { voice_enabled: 1 });
     answerAnew(tx);
     // It is paid for, so its calls come here as soon as Twilio lets them.

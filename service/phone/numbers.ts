@@ -7,7 +7,7 @@ import { refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import { type Account, deletionStamp, insert, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { unlocked } from "../ground/store/unlocked.ts";
+import { writeUnlocked } from "../ground/store/unlocked.ts";
 import { answerAnew } from "./answering/renewal.ts";
 import { connectedTwilio } from "./connection.ts";
 import { giveBackLetGo, keepLine, pointHere } from "./lines.ts";
@@ -82,8 +82,7 @@ export async function takeNumber(
   if (!claimed) {
     throw refuse("CONFLICT", `${phone_number} is in use by another Halvery account.`);
   }
-  await unlocked(account);
-  const number = account.write((tx) => {
+  const number = await writeUnlocked(account, (tx) => {
     keepLine(tx, owned);
     answerAnew(tx);
     const known = numbersOf(tx);

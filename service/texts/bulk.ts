@@ -16,7 +16,7 @@ import type { Account, Tx } from "../ground/store/account.ts";
 import { once } from "../ground/store/once.ts";
 import { lookThrough } from "../ground/store/parts.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { unlocked } from "../ground/store/unlocked.ts";
+import { writeUnlocked } from "../ground/store/unlocked.ts";
 import { examplePeople } from "../onboarding/example-people.ts";
 import { senderFor } from "../phone/numbers.ts";
 import { idIfAny, ownMoment, senderProblem, textBody, timeIfAny } from "./composing.ts";
@@ -46,8 +46,9 @@ async function textMany(account: Account, request: ToMany): Promise<BulkSmsResul
   const drafts = await lookThrough(new Set(request.contact_ids), (id) =>
     draftFor(account, request, id, examples),
   );
-  await unlocked(account);
-  return account.write((tx) => once(tx, request.request_id, () => queueAll(tx, request, drafts)));
+  return writeUnlocked(account, (tx) =>
+    once(tx, request.request_id, () => queueAll(tx, request, drafts)),
+  );
 }
 
 interface Draft {

@@ -21,7 +21,7 @@ import { typedPhone } from "../ground/settings/country.ts";
 import { accountZone } from "../ground/settings/zone.ts";
 import { type Account, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { unlocked } from "../ground/store/unlocked.ts";
+import { writeUnlocked } from "../ground/store/unlocked.ts";
 import { awaitLogin, isLoginRefused, twilioFor } from "../phone/connection.ts";
 import { lineOf } from "../phone/lines.ts";
 import { NO_NUMBER, numbersOf, senderFor } from "../phone/numbers.ts";
@@ -44,8 +44,7 @@ export async function sendNow(service: Service, account: Account, id: string): P
     finish = (tx) => notTaken(tx, id, refusal as Refusal);
   }
   try {
-    await unlocked(account);
-    account.write(finish);
+    await writeUnlocked(account, finish);
   } catch (error) {
     if (refusal) throw error;
     // The disk may be full. It has gone out all the same, and stands as being sent until the provider is asked.

@@ -6,7 +6,7 @@ import { tokenFor } from "../../ground/providers/calendars.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, insert, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
-import { unlocked } from "../../ground/store/unlocked.ts";
+import { writeUnlocked } from "../../ground/store/unlocked.ts";
 import { taskById } from "../../tasks/rows.ts";
 import { updateTask } from "../../tasks/tasks.ts";
 import { note } from "../bookings.ts";
@@ -73,8 +73,7 @@ export async function makeLink(
   });
   const { start_at } = booking;
   // Another try would make one more.
-  await unlocked(account);
-  account.write((tx) => {
+  await writeUnlocked(account, (tx) => {
     if (!made) {
       if (dead) updateTask(tx, booking.task_id, { location: MEETING_LOCATIONS[kind].label });
       return note(tx, booking, linkToSend(booking.name));

@@ -11,7 +11,7 @@ import type { Service } from "../../ground/service.ts";
 import { type Account, insert, type Tx } from "../../ground/store/account.ts";
 import { change } from "../../ground/store/change.ts";
 import { timeAfter } from "../../ground/store/times.ts";
-import { unlocked } from "../../ground/store/unlocked.ts";
+import { writeUnlocked } from "../../ground/store/unlocked.ts";
 import { findCampaign, type SentCampaign } from "../campaigns.ts";
 import { askSoon } from "../outcomes/asked.ts";
 import { domainNamed, openResend, resendAccount } from "../resend/connection.ts";
@@ -80,8 +80,7 @@ export async function handOver(service: Service, account: Account, id: string): 
         batch.departures.map(({ mail }) => mail),
       );
       const ids = await resend.send(mails, batch.id);
-      await unlocked(account);
-      account.write((tx) => accepted(service, tx, id, batch, ids));
+      await writeUnlocked(account, (tx) => accepted(service, tx, id, batch, ids));
     } catch (error) {
       if (!(error instanceof Refusal) || error.code !== "RESEND_REFUSED") throw error;
       account.write((tx) => refused(tx, id, batch, error));

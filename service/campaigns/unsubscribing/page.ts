@@ -6,7 +6,7 @@ import { message, showGuestPage } from "../../ground/guests/frame.ts";
 import type { Shop } from "../../ground/guests/shop.ts";
 import { isSuppressed } from "../../ground/sending/unwanted.ts";
 import type { Service } from "../../ground/service.ts";
-import { unlocked } from "../../ground/store/unlocked.ts";
+import { writeUnlocked } from "../../ground/store/unlocked.ts";
 import { leave } from "./leaving.ts";
 import { openWayOut } from "./links.ts";
 
@@ -37,8 +37,7 @@ export function serveUnsubscribing(app: Hono, service: Service): void {
     const { account, leaver } = found;
     const shop = shopOf(service, account);
     if (!leaver) return unmatched(shop);
-    await unlocked(account);
-    account.write((tx) => leave(tx, leaver));
+    await writeUnlocked(account, (tx) => leave(tx, leaver));
     return showGuestPage({ title: "Unsubscribed", shop, body: done(shop.name, leaver.address) });
   });
 }

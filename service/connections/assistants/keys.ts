@@ -10,7 +10,7 @@ import { type Account, type Actor, insert, type Tx, update } from "../../ground/
 import { hashToken } from "../../ground/store/secrets.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { secondsOf } from "../../ground/store/times.ts";
-import { unlocked } from "../../ground/store/unlocked.ts";
+import { writeUnlocked } from "../../ground/store/unlocked.ts";
 import { endGrant, endGrants, grantOfToken } from "./oauth/records.ts";
 
 const SIGN = "hvk_";
@@ -136,6 +136,5 @@ function keyOfGrant(service: Service, token: string): Found | undefined {
 async function noteUse(account: Account, { id, last_used_at }: Key): Promise<void> {
   const unused = account.now().getTime() - Date.parse(last_used_at ?? "1970-01-01");
   if (unused < USE_NOTED_EVERY) return;
-  await unlocked(account);
-  account.write((tx) => update(tx, "assistant_keys", id, { last_used_at: tx.now }));
+  await writeUnlocked(account, (tx) => update(tx, "assistant_keys", id, { last_used_at: tx.now }));
 }

@@ -13,7 +13,7 @@ import type { Service } from "../../ground/service.ts";
 import { type Account, insert, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { timeAfter } from "../../ground/store/times.ts";
-import { unlocked } from "../../ground/store/unlocked.ts";
+import { writeUnlocked } from "../../ground/store/unlocked.ts";
 import { addressOf, type Hosted, hostedFor } from "../../phone/answering/hosted.ts";
 import { keepAnswering } from "../../phone/answering/hosting.ts";
 import { soundPath } from "../../phone/answering/rules.ts";
@@ -81,8 +81,7 @@ export async function callContact(
   });
   const address = addressOf(twilio, hosted, `/calls?${about}`);
   const { sid: call_sid } = await callsOf(twilio).placeThrough(from, to, address);
-  await unlocked(account);
-  account.write((tx) => {
+  await writeUnlocked(account, (tx) => {
     insert(tx, "ai_calls", {
       call_sid,
       direction: "outbound",

@@ -1,13 +1,11 @@
 /** One try of one job, and what becomes of the job after it. */
-import { isBusy } from "../../../domain/storage-faults.ts";
 import { Refusal } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import type { Account, Tx } from "../store/account.ts";
 import { timeAfter } from "../store/times.ts";
-import { unlocked } from "../store/unlocked.ts";
+import { unlocked, writeUnlocked } from "../store/unlocked.ts";
 import type { Job, JobHandler, JobHandlers, Work } from "./jobs.ts";
 
-const MOST_TRIES = 50;
 const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
 const ASKED_EVERY = 3 * MINUTE;
@@ -25,7 +23,8 @@ export async function attempt(
     const payload = JSON.parse(job.payload);
     const handOver = handingOver(account, handler, job);
     const finish = await handler.run({ service, account, payload, job, handOver });
-    await writeOnceUnlocked(account, (tx) => {
+    // What was taken must not seem uncertain because an import is under way.
+    await writeUnlocked(account, (tx) => {
       // One that was scheduled anew while it ran is waiting again, and stays.
       tx.run("DELETE FROM jobs WHERE id = ? AND state <> 'waiting'", job.id);
       releaseOthers(tx, job);
@@ -34,18 +33,6 @@ export async function attempt(
   } catch (error) {
     await unlocked(account);
     settle(account, handlers, job, error);
-  }
-}
-
-/** What was taken must not seem uncertain because an import is under way, or another one begins at this moment. */
-async function writeOnceUnlocked(account: Account, body: (tx: Tx) => void): Promise<void> {
-  for (let tries = 1; ; tries++) {
-    await unlocked(account);
-    try {
-      return account.write(body);
-    } catch (error) {
-      if (!isBusy(error) || tries === MOST_TRIES) throw error;
-    }
   }
 }
 

@@ -4,11 +4,13 @@
  * number that is paid for, must not be told as failed.
  */
 import { setTimeout as pause } from "node:timers/promises";
-import type { Account } from "./account.ts";
+import { isBusy } from "../../../domain/storage-faults.ts";
+import type { Account, Tx } from "./account.ts";
 
 /** An import leaves only short pauses between its parts. */
 const LOOK_AGAIN = 10;
 const LONGEST_WAIT = 60_000;
+const MOST_TRIES = 50;
 
 /** The accounts in which other processes of this service are at work, each as often as there are such works. */
 const atWork: string[] = [];
@@ -22,6 +24,18 @@ export async function unlocked(account: Account): Promise<void> {
     if (giveUpAt === 0 || atWork.includes(account.id)) giveUpAt = now + LONGEST_WAIT;
     if (now > giveUpAt) return;
     await pause(LOOK_AGAIN);
+  }
+}
+
+/** Another one may begin right after the wait, and then this begins anew. */
+export async function writeUnlocked<T>(account: Account, body: (tx: Tx) => T): Promise<T> {
+  for (let tries = 1; ; tries++) {
+    await unlocked(account);
+    try {
+      return account.write(body);
+    } catch (error) {
+      if (!isBusy(error) || tries === MOST_TRIES) throw error;
+    }
   }
 }
 

@@ -4,7 +4,7 @@ import { callsOf } from "../../ground/providers/twilio-calls.ts";
 import { inTurn } from "../../ground/providers/twilio-hosting.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Account } from "../../ground/store/account.ts";
-import { unlocked } from "../../ground/store/unlocked.ts";
+import { writeUnlocked } from "../../ground/store/unlocked.ts";
 import { isGone } from "../connection.ts";
 import { addressOf, type Hosted, hostedFor } from "./hosted.ts";
 
@@ -18,14 +18,12 @@ export async function addLogin(
   // Each is written down at once: where the other fails, there would be one more with every try.
   if (!hosted.application_sid) {
     const { sid } = await calls.addApplication(addressOf(twilio, hosted, "/calls"));
-    await unlocked(account);
-    account.write((tx) =>
+    await writeUnlocked(account, (tx) =>
       tx.run("UPDATE twilio_functions SET application_sid = ?, home = NULL", sid),
     );
   }
   const { sid, secret } = await calls.addKey();
-  await unlocked(account);
-  account.write((tx) =>
+  await writeUnlocked(account, (tx) =>
     tx.run(
       "UPDATE twilio_functions SET key_sid = ?, key_secret = ?",
       sid,

@@ -6,7 +6,7 @@ import { callsOf } from "../../ground/providers/twilio-calls.ts";
 import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Account } from "../../ground/store/account.ts";
-import { unlocked } from "../../ground/store/unlocked.ts";
+import { writeUnlocked } from "../../ground/store/unlocked.ts";
 import { addressOf, hostedFor } from "../answering/hosted.ts";
 import { soundPath } from "../answering/rules.ts";
 import { followCall } from "../calls/following.ts";
@@ -50,8 +50,7 @@ export async function leaveDrop(
   }));
   const calls = callsOf(twilioFor(service, account));
   const { sid: call_sid } = await calls.placeAfterBeep(from, to, instructions);
-  await unlocked(account);
-  account.write((tx) => followCall(tx, { call_sid }));
+  await writeUnlocked(account, (tx) => followCall(tx, { call_sid }));
   return { call_sid, to, from, drop_id };
 }
 

@@ -6,7 +6,7 @@ import { admit } from "../../ground/sending/gate.ts";
 import type { Service } from "../../ground/service.ts";
 import { typedPhone } from "../../ground/settings/country.ts";
 import type { Account } from "../../ground/store/account.ts";
-import { unlocked } from "../../ground/store/unlocked.ts";
+import { writeUnlocked } from "../../ground/store/unlocked.ts";
 import { twilioFor, twilioIfAny } from "../connection.ts";
 import { keepDropSound } from "../drops/sounds.ts";
 import { keepGreeting } from "../greetings/sounds.ts";
@@ -50,8 +50,7 @@ export async function callToRecord(
       <Record maxLength="60" finishOnKey="#" playBeep="true"/>
     </Response>`,
   );
-  await unlocked(account);
-  account.write((tx) => lookFor(tx, { ...wanted, call_sid, account_sid, looks: 0 }));
+  await writeUnlocked(account, (tx) => lookFor(tx, { ...wanted, call_sid, account_sid, looks: 0 }));
   return call_sid;
 }
 

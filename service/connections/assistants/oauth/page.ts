@@ -9,7 +9,7 @@ import { readForm, text } from "../../../ground/http/read.ts";
 import { emailAddress, identityOf } from "../../../ground/identity/sign-in.ts";
 import { Refusal, refuse } from "../../../ground/refusal.ts";
 import type { Service } from "../../../ground/service.ts";
-import { unlocked } from "../../../ground/store/unlocked.ts";
+import { writeUnlocked } from "../../../ground/store/unlocked.ts";
 import { addGrantedKey } from "../keys.ts";
 import { asNode } from "./as-node.ts";
 import { endpointOf, isHere, SCOPE, SIGN_IN, signInProvider } from "./provider.ts";
@@ -95,8 +95,7 @@ async function grant(
   const grant_id = await given.save();
   keepClient(service, clientId);
   const account = service.account(accountId);
-  await unlocked(account);
-  account.write((tx) => addGrantedKey(tx, { name, client_id: clientId, grant_id }));
+  await writeUnlocked(account, (tx) => addGrantedKey(tx, { name, client_id: clientId, grant_id }));
   return grant_id;
 }
 
