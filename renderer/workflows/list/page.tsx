@@ -6,6 +6,7 @@ import { apiClient } from "../../api/client.ts";
 import { FROM_LIST } from "../../records/page/way-back.ts";
 import { EmptyState, PageAwaited } from "../../records/page-states.tsx";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
+import { useDrawn } from "../../ui/use-drawn.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { useReturn } from "../../ui/use-return.ts";
 import { FoldList } from "../fold-row.tsx";
@@ -15,9 +16,13 @@ import { WorkflowDailyLimitsPanel } from "./limits.tsx";
 import { WorkflowRow } from "./row.tsx";
 import { WorkflowTemplatePicker } from "./templates.tsx";
 
+/** More than a window shows. Each row has many buttons. */
+const AT_ONCE = 20;
+
 export function WorkflowsPage() {
   const navigate = useNavigate();
   const load = useLoad(() => apiClient.workflows.list(), []);
+  const { drawn, end } = useDrawn(load.state === "there" ? load.value : [], AT_ONCE);
   useReturn(load.reload);
   const [isChoosing, setChoosing] = useState(false);
   const [open, setOpen] = useState<string | null>(null);
@@ -54,7 +59,7 @@ export function WorkflowsPage() {
         />
       ) : (
         <FoldList label="Workflows">
-          {load.value.map((workflow) => (
+          {drawn.map((workflow) => (
             <WorkflowRow
               key={workflow.id}
               workflow={workflow}
@@ -67,6 +72,7 @@ export function WorkflowsPage() {
           ))}
         </FoldList>
       )}
+      {end}
       {isChoosing && (
         <WorkflowTemplatePicker
           onClose={() => setChoosing(false)}
