@@ -84,9 +84,10 @@ function pageOf(service: Service, db: Db, asked: z.output<typeof query>): CallsP
   const args = conditions.flatMap(([, ...values]) => values);
   const wanted = `(${missed ? MISSED : "1"}) AND (${voicemail ? VOICEMAIL : "1"})`;
 
-  // A search looks through all calls, and through all contacts for their names: once, for the page and its totals.
+  // A search looks through all calls, and through all contacts for their names: once, for the page and its totals. Without
+  // one, an index has both.
   const { places, ...totals } = db.get<Totals & { places: string }>(
-    `WITH found AS MATERIALIZED (
+    `WITH found AS ${search ? "" : "NOT"} MATERIALIZED (
        SELECT c.rowid AS place, c.id, c.started_at, c.direction, c.status, c.voicemail_read_at
        FROM calls c WHERE c.deleted_at IS NULL AND ${base})
      SELECT count(*) FILTER (WHERE ${wanted}) AS total,
