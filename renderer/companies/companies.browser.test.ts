@@ -50,6 +50,7 @@ test("of the people of a large company the first show, and the others on request
     id: `p${i}`,
     first_name: `Person ${i}`,
   }));
+  const others = Promise.withResolvers<void>();
   const texts = { addresses_json: "[]", custom_field_values: "{}" };
   const company = { id: "c", name: "Acme", tags: [], contact_count: people.length, ...texts };
   const page = await openPage("", {
@@ -63,7 +64,10 @@ test("of the people of a large company the first show, and the others on request
       deals: none,
       tasks: { ...none, overdueCount: () => 0 },
       contacts: {
-        list: ({ limit = 0, offset = 0 }) => people.slice(offset, offset + limit),
+        async list({ limit = 0, offset = 0 }) {
+          if (offset > 0) await others.promise;
+          return people.slice(offset, offset + limit);
+        },
       },
       contactPhotos: { list: () => ({ photos: {} }) },
       companies: { get: () => company },
@@ -76,7 +80,11 @@ test("of the people of a large company the first show, and the others on request
     await page.getByText(`Person ${seen}`, { exact: true }).scrollIntoViewIfNeeded();
   }
   await page.getByText("500 of 502").waitFor();
-  await more.click();
+  await more.press("Enter");
+  // The next Enter brings the next page.
+  await page.getByRole("button", { name: "Loading…" }).waitFor();
+  expect(await page.evaluate("document.activeElement.textContent")).toBe("Loading…");
+  others.resolve();
   await page.getByText("Person 501", { exact: true }).waitFor();
   expect(await more.count()).toBe(0);
 });

@@ -281,3 +281,23 @@ test("a text can be planned for what is still to come, not for what has passed",
   expect(await plan("2999-01-02 9am")).toMatch(/Jan 2, 2999/);
   expect(await plan("2020-01-02 9am")).toMatch(/Jan 2, 2999/);
 });
+
+test("a long conversation is read further back by pressing Enter again and again", async () => {
+  const texts = Array.from({ length: 500 }, (_, i) => ({
+    id: `t${i}`,
+    body: `Text ${i}`,
+    direction: "inbound",
+    status: "read",
+    sent_at: new Date(Date.UTC(2026, 0, 5, 9) - i * 60_000).toISOString(),
+    created_at: "2026-01-05T09:00:00.000Z",
+  }));
+  const { page } = await openTexts(() => [thread("Ada", 2)], {
+    list: ({ limit }: { limit: number }) => texts.slice(0, limit),
+  });
+  await page.getByRole("button", { name: "Show earlier texts" }).focus();
+  for (const oldest of [199, 399, 499]) {
+    await page.getByText(`Text ${oldest}`, { exact: true }).waitFor();
+    expect(await page.getByText(`Text ${oldest + 1}`, { exact: true }).count()).toBe(0);
+    await page.keyboard.press("Enter");
+  }
+});

@@ -69,13 +69,13 @@ export const RestOfList = ({ shown, total, more }: RestOfListProps) =>
     </p>
   );
 
-/** In the footer, after how many there are. */
+/** In the footer, after how many there are. Disabled, it would lose the focus, and Enter would bring no further page. */
 export const MoreButton = ({ of, label = "Load more" }: { of: More; label?: string }) => (
   <button
     type="button"
-    disabled={of.isLoadingMore}
+    aria-disabled={of.isLoadingMore}
     onClick={of.loadMore}
-    className="ml-3 font-medium text-ink underline underline-offset-4 disabled:opacity-40"
+    className="ml-3 font-medium text-ink underline underline-offset-4 aria-disabled:opacity-40"
   >
     {of.isLoadingMore ? "Loading…" : label}
   </button>

@@ -7,29 +7,29 @@ import { MessageBubble } from "./bubble.tsx";
 import { groupMessagesByDay } from "./days.ts";
 
 interface MessagesProps {
-  /** One more than `most` where there are earlier ones. */
-  texts: Load<SmsMessage[]>;
-  most: number;
+  load: Load<{ texts: SmsMessage[]; hasEarlier: boolean }>;
   onEarlier: () => void;
   onSendNow: (message: SmsMessage) => void;
 }
 
-export function Messages({ texts, most, onEarlier, onSendNow }: MessagesProps) {
+const NOTHING = { texts: [], hasEarlier: false };
+
+export function Messages({ load, onEarlier, onSendNow }: MessagesProps) {
   const frame = useRef<HTMLDivElement>(null);
-  const all = texts.state === "there" ? texts.value : [];
-  const newest = all.at(-1)?.id;
+  const { texts, hasEarlier } = load.state === "there" ? load.value : NOTHING;
+  const newest = texts.at(-1)?.id;
 
   useEffect(() => {
     if (newest) frame.current?.scrollTo({ top: 0, behavior: "smooth" });
   }, [newest]);
 
-  if (texts.state !== "there" || all.length === 0) {
-    const words = { loading: "Loading…", failed: "", there: "No messages yet." }[texts.state];
+  if (load.state !== "there" || texts.length === 0) {
+    const words = { loading: "Loading…", failed: "", there: "No messages yet." }[load.state];
     return (
       <div className="flex flex-1 items-center justify-center text-muted">
-        {texts.state === "failed" ? (
-          <FailureLine onRetry={texts.reload} className="text-muted">
-            The texts didn’t load ({texts.error}).
+        {load.state === "failed" ? (
+          <FailureLine onRetry={load.reload} className="text-muted">
+            The texts didn’t load ({load.error}).
           </FailureLine>
         ) : (
           words
@@ -41,7 +41,7 @@ export function Messages({ texts, most, onEarlier, onSendNow }: MessagesProps) {
     // Reversed, it begins at its end, and stays there while pictures take their places.
     <div ref={frame} className="flex min-h-0 flex-1 flex-col-reverse overflow-y-auto">
       <div className="shrink-0 grow pt-4 pb-5">
-        {all.length > most && (
+        {hasEarlier && (
           <button
             type="button"
             onClick={onEarlier}
@@ -50,7 +50,7 @@ export function Messages({ texts, most, onEarlier, onSendNow }: MessagesProps) {
             Show earlier texts
           </button>
         )}
-        {groupMessagesByDay(all.slice(-most)).map(({ label, messages }) => (
+        {groupMessagesByDay(texts).map(({ label, messages }) => (
           <section key={messages[0]?.id} aria-label={label} className="flex flex-col gap-3 pb-5">
             <h3 className="text-center text-muted text-small">{label}</h3>
             {messages.map((message) => (

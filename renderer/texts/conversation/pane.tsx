@@ -41,16 +41,19 @@ export function ConversationPane(props: ConversationPaneProps) {
   const { thread, version, onBack, onRead, onDeleted } = props;
   const key = thread.thread_key;
   const [most, setMost] = useState(AT_ONCE);
-  const texts = useLoad(
-    // One more tells whether there are any before them.
-    async () => (await apiClient.sms.list({ threadKey: key, limit: most + 1 })).reverse(),
+  const load = useLoad(
+    async () => {
+      // One more tells whether there are any before them.
+      const latest = await apiClient.sms.list({ threadKey: key, limit: most + 1 });
+      return { texts: latest.slice(0, most).reverse(), hasEarlier: latest.length > most };
+    },
     [version, thread.last_sent_at, most],
     { keep: true },
   );
-  const isShown = texts.state === "there" && !texts.refreshing;
-  const isUnderWay =
-    texts.state === "there" && texts.value.some(({ status }) => ON_ITS_WAY.includes(status ?? ""));
-  usePoll(() => isUnderWay && texts.reload(), SOON_MS);
+  const texts = load.state === "there" ? load.value.texts : [];
+  const isShown = load.state === "there" && !load.refreshing;
+  const isUnderWay = texts.some(({ status }) => ON_ITS_WAY.includes(status ?? ""));
+  usePoll(() => isUnderWay && load.reload(), SOON_MS);
   const [isTouched, setTouched] = useState(false);
   const isUnread = thread.unread_count > 0 && (props.isOpened || isTouched);
   const isSeen = useWhenThere(thread.last_sent_at, isUnread) === thread.last_sent_at;
@@ -66,8 +69,7 @@ export function ConversationPane(props: ConversationPaneProps) {
   }, [isShown, isUnread, isSeen, key]);
 
   async function remove() {
-    const shown = texts.state === "there" ? texts.value : [];
-    const planned = shown.filter(({ status }) => status === "scheduled");
+    const planned = texts.filter(({ status }) => status === "scheduled");
     const cancelled = countOf(planned.length, "planned text is", "planned texts are");
     const sure = await confirm({
       title: "Delete this conversation?",
@@ -77,7 +79,7 @@ export function ConversationPane(props: ConversationPaneProps) {
     });
     if (!sure) return;
     try {
-      await apiClient.sms.deleteThread(key, latestOf(shown));
+      await apiClient.sms.deleteThread(key, latestOf(texts));
       writeDraft(draftName(thread), null);
       toast.success("Conversation deleted.");
       onDeleted();
@@ -87,7 +89,7 @@ export function ConversationPane(props: ConversationPaneProps) {
   }
 
   function onSent() {
-    texts.reload();
+    load.reload();
     props.onSent();
   }
 
@@ -100,15 +102,14 @@ export function ConversationPane(props: ConversationPaneProps) {
     >
       <ConversationHeader thread={thread} onBack={onBack} onDelete={remove} />
       <Messages
-        texts={texts}
-        most={most}
+        load={load}
         onEarlier={() => setMost(most + AT_ONCE)}
         onSendNow={({ id }) => sendLate(id).then(onSent)}
       />
       <Composer
         thread={thread}
         version={version}
-        ownNumber={writtenTo(texts.state === "there" ? texts.value : [])}
+        ownNumber={writtenTo(texts)}
         autoFocus={props.isChosen}
         onSent={onSent}
       />

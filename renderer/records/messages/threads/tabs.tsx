@@ -49,7 +49,9 @@ export const ThreadTab = (props: ThreadTabProps) => {
       )}
     >
       {children}
-      {count !== undefined && <span className={classes(!isOpen && "text-muted")}>{count}</span>}
+      {count !== undefined && (
+        <span className={classes(!isOpen && "text-muted")}>{count.toLocaleString()}</span>
+      )}
     </button>
   );
 };
