@@ -219,3 +219,16 @@ test("Enter bills whom was typed, not who was offered before the answer came", a
   await customer.press("Enter");
   await expect.poll(() => customer.inputValue()).toBe("Ben");
 });
+
+test("under the longest table of a report stands how to see the rest of it", async () => {
+  const late = { currency: "CAD", minor: { old: 100 }, display: { old: "1.00", total: "1.00" } };
+  const customers = Array.from({ length: 60 }, (_, i) => ({ ...late, customer: `Customer ${i}` }));
+  const buckets = [{ key: "old", label: "Over 90 days" }];
+  const report = { kind: "aging", buckets, totals: [late], customers, invoices: [] };
+  const page = await open("billing/reports", { report: () => report });
+  const table = await page.getByRole("table").first().boundingBox();
+  const rest = page.getByRole("button", { name: "Show 10 more" });
+  expect((await rest.boundingBox())?.y).toBeGreaterThan((table?.y ?? 0) + (table?.height ?? 0));
+  await rest.click();
+  await page.getByText("Customer 59").waitFor();
+});

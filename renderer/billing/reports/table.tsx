@@ -36,50 +36,52 @@ export function ReportTable({ label, columns, rows, totals, most }: ReportTableP
     <div
       // Tables out of sight cost nothing.
       style={{ containIntrinsicHeight: `auto ${shown.length * ROW_HEIGHT}px` }}
-      className="hv-more-aside rounded-lg border border-line [content-visibility:auto]"
+      className="rounded-lg border border-line [content-visibility:auto]"
     >
-      <table
-        aria-label={label}
-        style={{ minWidth: least }}
-        className="w-full shrink-0 table-fixed text-left"
-      >
-        <colgroup>
-          {columns.map((column) => (
-            <col key={column.label} style={{ width: widthOf(column) }} />
-          ))}
-        </colgroup>
-        <thead>
-          <tr className="h-8 text-second text-small">
-            {columns.map((column, index) => (
-              <th key={column.label} className={classes(cellClass(index), "font-medium")}>
-                {column.label}
-              </th>
+      <div className="hv-more-aside">
+        <table
+          aria-label={label}
+          style={{ minWidth: least }}
+          className="w-full shrink-0 table-fixed text-left"
+        >
+          <colgroup>
+            {columns.map((column) => (
+              <col key={column.label} style={{ width: widthOf(column) }} />
             ))}
-          </tr>
-        </thead>
-        <tbody>
-          {shown.map(({ key, cells }) => (
-            <tr key={key} className="h-10 border-line border-t hover:bg-quiet">
-              {cells.map((cell, index) => (
-                <td key={columns[index]?.label} className={cellClass(index)}>
-                  {cell}
-                </td>
+          </colgroup>
+          <thead>
+            <tr className="h-8 text-second text-small">
+              {columns.map((column, index) => (
+                <th key={column.label} className={classes(cellClass(index), "font-medium")}>
+                  {column.label}
+                </th>
               ))}
             </tr>
-          ))}
-        </tbody>
-        {totals && (
-          <tfoot>
-            <tr className="h-10 border-edge border-t font-semibold">
-              {totals.map((cell, index) => (
-                <td key={columns[index]?.label} className={cellClass(index)}>
-                  {cell}
-                </td>
-              ))}
-            </tr>
-          </tfoot>
-        )}
-      </table>
+          </thead>
+          <tbody>
+            {shown.map(({ key, cells }) => (
+              <tr key={key} className="h-10 border-line border-t hover:bg-quiet">
+                {cells.map((cell, index) => (
+                  <td key={columns[index]?.label} className={cellClass(index)}>
+                    {cell}
+                  </td>
+                ))}
+              </tr>
+            ))}
+          </tbody>
+          {totals && (
+            <tfoot>
+              <tr className="h-10 border-edge border-t font-semibold">
+                {totals.map((cell, index) => (
+                  <td key={columns[index]?.label} className={cellClass(index)}>
+                    {cell}
+                  </td>
+                ))}
+              </tr>
+            </tfoot>
+          )}
+        </table>
+      </div>
       {shown.length < rows.length && (
         <div className="border-line border-t px-4 py-2">
           <SecondaryButton size="sm" onClick={() => setShowsAll(true)}>
