@@ -44,13 +44,12 @@ test("a company waits for the person that was typed and not yet chosen", async (
     .toEqual(["Abbasi Homes", ["n", { company_id: "c" }, { company_id: null }]]);
 });
 
-test("of the people of a large company the first show, and the others on request", async () => {
+async function openLarge(others?: Promise<void>) {
   const none = { list: () => [] };
   const people = Array.from({ length: 502 }, (_, i) => ({
     id: `p${i}`,
     first_name: `Person ${i}`,
   }));
-  const others = Promise.withResolvers<void>();
   const texts = { addresses_json: "[]", custom_field_values: "{}" };
   const company = { id: "c", name: "Acme", tags: [], contact_count: people.length, ...texts };
   const page = await openPage("", {
@@ -65,9 +64,10 @@ test("of the people of a large company the first show, and the others on request
       tasks: { ...none, overdueCount: () => 0 },
       contacts: {
         async list({ limit = 0, offset = 0 }) {
-          if (offset > 0) await others.promise;
+          if (offset > 0) await others;
           return people.slice(offset, offset + limit);
         },
+        get: () => null,
       },
       contactPhotos: { list: () => ({ photos: {} }) },
       companies: { get: () => company },
@@ -75,16 +75,42 @@ test("of the people of a large company the first show, and the others on request
   });
   await page.getByText("Customize").waitFor();
   await page.evaluate("location.hash = '#/companies/c'");
-  const more = page.getByRole("button", { name: "Load more" });
-  for (let seen = 49; seen < 500; seen += 50) {
-    await page.getByText(`Person ${seen}`, { exact: true }).scrollIntoViewIfNeeded();
+  const person = (place: number) => page.getByText(`Person ${place}`, { exact: true });
+  async function goDown(last: number) {
+    for (let seen = 49; seen <= last; seen += 50) await person(seen).scrollIntoViewIfNeeded();
   }
+  return { page, person, goDown };
+}
+
+test("of the people of a large company the first show, and the others on request", async () => {
+  const others = Promise.withResolvers<void>();
+  const { page, person, goDown } = await openLarge(others.promise);
+  const more = page.getByRole("button", { name: "Load more" });
+  await goDown(499);
   await page.getByText("500 of 502").waitFor();
   await more.press("Enter");
   // The next Enter brings the next page.
   await page.getByRole("button", { name: "Loading…" }).waitFor();
   expect(await page.evaluate("document.activeElement.textContent")).toBe("Loading…");
   others.resolve();
-  await page.getByText("Person 501", { exact: true }).waitFor();
+  await person(501).waitFor();
   expect(await more.count()).toBe(0);
+});
+
+test("whoever comes back from one of many people stands where they were, and who comes anew at the top", async () => {
+  const { page, person, goDown } = await openLarge();
+  await goDown(199);
+  const place = await person(199).boundingBox();
+  await person(199).click();
+  await person(199).waitFor({ state: "detached" });
+  await page.goBack();
+  await person(199).waitFor();
+  await expect.poll(() => person(199).boundingBox()).toEqual(place);
+
+  // As a notice does.
+  await page.evaluate("location.hash = '#/dashboard'");
+  await page.getByText("Customize").waitFor();
+  await page.evaluate("location.hash = '#/companies/c'");
+  await person(0).waitFor();
+  expect(await page.evaluate("document.querySelector('main').scrollTop")).toBe(0);
 });

@@ -12,6 +12,7 @@ import { rememberScreen } from "../start-screen.ts";
 import { DamageBanner } from "./damage-banner.tsx";
 import { NoticeBanner } from "./notice-banner.tsx";
 import { RestartBanner } from "./restart-banner.tsx";
+import { useSheetPlace } from "./sheet-place.ts";
 import { Sidebar } from "./sidebar.tsx";
 import { TopBar } from "./top-bar.tsx";
 import { UpdateBanner } from "./update-banner.tsx";
@@ -35,6 +36,7 @@ function takeOverLook(): void {
 export function AppLayout({ children }: { children: ReactNode }) {
   const { pathname: path, search } = useLocation();
   const sheet = useRef<HTMLElement>(null);
+  useSheetPlace(sheet);
 
   const refreshBadges = () =>
     void useAppStore.getState().refreshBadges({ maxAgeMs: BADGES_LAST_MS });
@@ -45,8 +47,6 @@ export function AppLayout({ children }: { children: ReactNode }) {
     if (focused === document.body || focused?.closest("aside a")) {
       sheet.current?.focus({ preventScroll: true });
     }
-    // The next page begins at its top.
-    return () => sheet.current?.scrollTo(0, 0);
   }, [path]);
   usePoll(refreshBadges, 2 * BADGES_LAST_MS);
   usePoll(takeOverLook, LOOK_LASTS_MS);

@@ -4,6 +4,7 @@ import { useState } from "react";
 import { useParams } from "react-router";
 import type { CompanyDetail } from "../../../bridge/contract/companies.ts";
 import { ContactFormDialog } from "../../records/contact-form/dialog.tsx";
+import { useKeptState } from "../../records/list/kept-state.ts";
 import { joined, useMore } from "../../records/list/more.tsx";
 import { RecordAbsent } from "../../records/page/absent.tsx";
 import { RecordBody, type RecordTab } from "../../records/page/body.tsx";
@@ -45,7 +46,7 @@ function CompanyOf({ id }: { id: string }) {
   const record: PageRecord | null = company && { kind: "company", company };
   const parts = useJoinedParts(record, data, load.reload);
   const change = load.state === "there" ? load.change : () => {};
-  const [tab, setTab] = useState("people");
+  const [tab, setTab] = useKeptState("tab", () => "people");
   const [filter, setFilter] = useState<TimelineFilterId>("all");
   const [dialog, setDialog] = useState<"edit" | "person" | null>(null);
   const { tabs } = useRelatedTabs({

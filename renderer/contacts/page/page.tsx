@@ -3,6 +3,7 @@ import { useState } from "react";
 import { useParams } from "react-router";
 import type { Contact } from "../../../domain/api/contacts.ts";
 import { ContactFormDialog } from "../../records/contact-form/dialog.tsx";
+import { useKeptState } from "../../records/list/kept-state.ts";
 import { RecordAbsent } from "../../records/page/absent.tsx";
 import { RecordBody } from "../../records/page/body.tsx";
 import { useJoinedParts } from "../../records/page/joined.tsx";
@@ -29,7 +30,7 @@ function ContactOf({ id }: { id: string }) {
   const record: PageRecord | null = contact && { kind: "contact", contact };
   const joined = useJoinedParts(record, data, load.reload);
   const [editing, setEditing] = useState(false);
-  const [tab, setTab] = useState("timeline");
+  const [tab, setTab] = useKeptState("tab", () => "timeline");
   const change = load.state === "there" ? load.change : () => {};
   const tabs = useContactTabs({
     data,

@@ -22,8 +22,19 @@ function keep(place: string, value: unknown): void {
   sessionStorage.setItem(STORED, JSON.stringify([...kept]));
 }
 
-/** Places that a notice or the start leads to all have the same key, whatever page they show. */
-function usePlace(name: string): string {
+/**
+ * What a notice or the tray opens is no return to the page as it was. The router gives all of these one key, so they get
+ * their own before it looks.
+ */
+export function tellArrivalsApart(): void {
+  addEventListener("popstate", ({ state }) => {
+    if (state === null)
+      history.replaceState({ usr: null, key: crypto.randomUUID(), idx: null }, "");
+  });
+}
+
+/** The window's first pages all have the same key. */
+export function usePlace(name: string): string {
   const { key, pathname } = useLocation();
   return `${key} ${pathname} ${name}`;
 }
