@@ -21,9 +21,9 @@ export function Card({ title, note, icon, tile, action, className, children }: C
   return (
     <section className={classes("flex flex-col rounded-lg border border-line bg-sheet", className)}>
       {(title || action) && (
-        <header className="flex h-12 shrink-0 items-center gap-3 px-4">
+        <header className="flex min-h-12 shrink-0 items-center gap-3 px-4 py-2">
           {icon && <IconTile icon={icon} colour={tile} />}
-          <h2 className="min-w-0 truncate text-lead">{title}</h2>
+          <h2 className="min-w-0 text-lead wrap-anywhere">{title}</h2>
           {note !== undefined && <span className="shrink-0 text-muted">{note}</span>}
           <span className="ml-auto flex shrink-0 items-center gap-4">{action}</span>
         </header>

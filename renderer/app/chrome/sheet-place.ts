@@ -14,19 +14,21 @@ export function useSheetPlace(sheet: RefObject<HTMLElement | null>): void {
   const place = usePlace("sheet");
   const shown = useRef(place);
   useLayoutEffect(() => {
-    shown.current = place;
-  }, [place]);
-  useLayoutEffect(() => {
     const element = sheet.current;
     if (!element) return;
     const note = () => scrolled.set(shown.current, element.scrollTop);
-    const stop = scrollOnceThere(element, scrolled.get(shown.current) ?? 0);
+    const stop = scrollOnceThere(element, scrolled.get(place) ?? 0);
     element.addEventListener("scroll", note);
     return () => {
       stop();
       element.removeEventListener("scroll", note);
     };
   }, [pathname, sheet]);
+  // Links that lead to the page that shows leave it where it is.
+  useLayoutEffect(() => {
+    shown.current = place;
+    if (sheet.current && !scrolled.has(place)) scrolled.set(place, sheet.current.scrollTop);
+  }, [place, sheet]);
 }
 
 /** Answers how to give up, as it does by itself once somebody scrolls or presses something. */
