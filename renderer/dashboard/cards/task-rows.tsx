@@ -75,7 +75,8 @@ function DashboardTaskRow({ task, overdue, indent, onToggle }: TaskRowProps) {
       {task.contact_id && (
         <Link
           to={`/contacts/${task.contact_id}`}
-          className="min-w-[min(6rem,18%)] @max-[400px]/cell:min-w-0 max-w-[40%] shrink-[4] truncate text-right text-second hover:text-ink"
+          // Where there is no room for both, it gives way to the title.
+          className="min-w-[min(6rem,18%)] @max-[400px]/cell:min-w-0 max-w-[40%] shrink-[9999] truncate text-right text-second hover:text-ink"
         >
           {task.contact_name}
         </Link>
