@@ -49,9 +49,7 @@ export const ThreadTab = (props: ThreadTabProps) => {
       )}
     >
       {children}
-      {count !== undefined && (
-        <span className={classes(!isOpen && "text-muted")}>{count.toLocaleString()}</span>
-      )}
+      {count !== undefined && <span className={classes(!isOpen && "text-muted")}>{count}</span>}
     </button>
   );
 };
