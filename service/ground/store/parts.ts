@@ -13,7 +13,7 @@ import { shortened } from "./journal.ts";
 import { unlocked } from "./unlocked.ts";
 
 /** Milliseconds. */
-const LONGEST = 25;
+const LONGEST = 15;
 const FIRST = 10;
 /** What is quickly done with most may take long with some. */
 const MOST = 1_000;
