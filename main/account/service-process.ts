@@ -20,6 +20,8 @@ const programKey = randomBytes(32).toString("base64url");
 let address: Promise<string> | undefined;
 let ownFolder: string | undefined;
 let child: ChildProcess | undefined;
+/** Its output may close only when another one has been started. */
+let stopped: ChildProcess | undefined;
 let downSince: number | undefined;
 
 /** The base address of the account service, without a slash at the end. */
@@ -81,6 +83,7 @@ export async function stopAccountService(): Promise<void> {
   address = undefined;
   const running = child;
   if (!running) return;
+  stopped = running;
   const ended = new Promise((resolve) => running.once("exit", resolve));
   running.stdin?.end();
   const lastResort = setTimeout(() => running.kill("SIGKILL"), LAST_WORK);
@@ -130,7 +133,7 @@ function launch(dataFolder: string, entry: () => string): Promise<string> {
       if (child === started) child = undefined;
       const reason = `The account service ended (${signal ?? `code ${code}`}).`;
       if (!listening) return reject(new Error(complaint ?? `${reason} It could not start.`));
-      if (!address) return;
+      if (!address || stopped === started) return;
       console.error(`[account] ${reason} Starting it again.`);
       downSince = Date.now();
       // Until then nobody is asked: at its port somebody else could listen, and would get the user's session.
