@@ -65,7 +65,7 @@ export function registerCompaniesHandlers(endpoint: Endpoint): void {
         [await cloudDb.getUserId()],
       ),
     withTags: () => listCompanies(),
-    pick: (text = "") => bestMatches(OFFERED, { text, byName: "o.searchable_text" }),
+    pick: (text = "") => bestMatches(OFFERED, { text }),
     pickerList: () =>
       cloudDb.select<Company>("companies", {
         columns: "id, name, city",

@@ -119,7 +119,6 @@ export function pickContacts(text = "", reachedBy?: Channel): Promise<JsonText<O
   const rows: Rows<OfferedContact> = { ...CONTACT_ROWS, fields: OFFERED };
   return bestMatches(rows, {
     text,
-    byName: "c.searchable_text",
     index: SEARCHED,
     word: matchesPhrase,
     only: reachedBy && reachedOn("c", reachedBy),

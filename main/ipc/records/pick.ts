@@ -11,8 +11,6 @@ const MOST_WORDS = 20;
 
 interface Search {
   text: string;
-  /** SQL for the order in which records are listed. */
-  byName: string;
   /** An index that holds all that a search looks at. */
   index?: string;
   /** Beside the name, in what else a word may be found. */
@@ -28,7 +26,7 @@ export const searchWords = (text: string): string[] =>
 /** Every word has to be found. Names that begin with the text come first, then those of which a word does. */
 export async function bestMatches<Row>(
   rows: Rows<Row>,
-  { text, byName, index, word = inName(rows.as), only = "1" }: Search,
+  { text, index, word = inName(rows.as), only = "1" }: Search,
 ): Promise<JsonText<Row[]>> {
   const { table, as } = rows;
   const words = searchWords(text).slice(0, MOST_WORDS).map(word);
@@ -43,7 +41,8 @@ export async function bestMatches<Row>(
            ${as}.searchable_text LIMIT -1) found
        CROSS JOIN ${table} ${as} ON ${as}.rowid = found.place WHERE ${as}.user_id = ? AND ${only}`
     : `SELECT ${as}.rowid AS place FROM ${table} ${as}
-       WHERE ${as}.user_id = ? AND ${as}.deleted_at IS NULL AND ${only} ORDER BY ${byName}`;
+       WHERE ${as}.user_id = ? AND ${as}.deleted_at IS NULL AND ${only}
+       ORDER BY ${as}.searchable_text`;
   const userId = await cloudDb.getUserId();
   const args = phrase ? [...words.flatMap(({ args }) => args), phrase, userId] : [userId];
   return readList(rows, { sql, args, limit: MOST_OFFERED });
