@@ -19,7 +19,6 @@ import { type Account, insert, type Tx, update } from "../ground/store/account.t
 import { change } from "../ground/store/change.ts";
 import { once, replyTo } from "../ground/store/once.ts";
 import { inParts } from "../ground/store/parts.ts";
-import type { Db } from "../ground/store/sqlite.ts";
 import { linksTo } from "../ground/store/tables.ts";
 import { customFieldValuesOf } from "../tags/custom-fields.ts";
 import { createNote } from "../tasks/notes.ts";
@@ -47,7 +46,7 @@ const MOST_AT_ONCE = 20;
 const noteOf = (id: string, keptId: string) => `merge ${id} into ${keptId}`;
 
 /** Refuses where one of the others is gone in another way. */
-const unmerged = (db: Db, keptId: string, ids: string[]): ContactRecord[] =>
+const unmerged = (db: Account | Tx, keptId: string, ids: string[]): ContactRecord[] =>
   ids
     .filter((id) => findContact(db, id) || !replyTo(db, noteOf(id, keptId)))
     .map((id) => contactById(db, id));

@@ -1,6 +1,6 @@
 /** The account's own clock. */
 import { dateKeyInZone } from "../../../domain/zones.ts";
-import type { Account, Tx } from "../store/account.ts";
+import { type Account, type Tx, timeIn } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 
 /** Where the user's days begin and end. */
@@ -9,7 +9,5 @@ export function accountZone(db: Db): string {
 }
 
 /** The day that it is there. */
-export function accountDay(db: Account | Tx): string {
-  const now = typeof db.now === "string" ? Date.parse(db.now) : db.now().getTime();
-  return dateKeyInZone(now, accountZone(db));
-}
+export const accountDay = (db: Account | Tx): string =>
+  dateKeyInZone(Date.parse(timeIn(db)), accountZone(db));

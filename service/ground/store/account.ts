@@ -73,6 +73,9 @@ export interface Tx extends Db {
   readonly isForStranger?: boolean;
 }
 
+export const timeIn = ({ now }: Account | Tx): string =>
+  typeof now === "string" ? now : now().toISOString();
+
 export interface AccountOptions {
   id: string;
   path: string;

@@ -24,3 +24,16 @@ test("what was refused while an import is under way can be asked for again", asy
   await expect(refused).rejects.toThrow("Get a number first.");
   expect(await doneOnce(account, "a text", {}, async () => ({ sent: 1 }))).toEqual({ sent: 1 });
 });
+
+test("an id that is used again after a day asks for something new", async () => {
+  const tests = testService();
+  const { account } = await tests.signUp();
+  let times = 0;
+  const send = () => doneOnce(account, "a text", {}, async () => ({ sent: ++times }));
+  await send();
+  tests.setTime(23 * 3_600_000);
+  expect(await send()).toEqual({ sent: 1 });
+  tests.setTime(2 * 3_600_000);
+  expect(await send()).toEqual({ sent: 2 });
+  expect(await send()).toEqual({ sent: 2 });
+});

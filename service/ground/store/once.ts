@@ -1,8 +1,8 @@
 /** A request whose reply was lost is asked again under the same id: it is done once and answered twice. */
-import type { Tx } from "./account.ts";
-import type { Db } from "./sqlite.ts";
+import { type Account, type Tx, timeIn } from "./account.ts";
 import { timeAfter } from "./times.ts";
 
+/** Nobody waits longer for an answer. Whoever uses the same id after that means something new. */
 const REMEMBERED = 24 * 3_600_000;
 
 export function once<Reply extends object>(
@@ -14,13 +14,15 @@ export function once<Reply extends object>(
   const done = replyTo(tx, id);
   if (done) return JSON.parse(done);
   const reply = run();
-  const old = timeAfter(tx.now, -REMEMBERED);
-  tx.run("DELETE FROM done_requests WHERE created_at < ?", old);
+  tx.run("DELETE FROM done_requests WHERE created_at < ?", oldest(tx));
   tx.run("INSERT INTO done_requests VALUES (?, ?, ?)", id, JSON.stringify(reply), tx.now);
   return reply;
 }
 
 /** The reply that was given already, as JSON. */
-export function replyTo(db: Db, id: string | undefined): string | undefined {
-  return db.get<{ reply: string }>("SELECT reply FROM done_requests WHERE id = ?", id)?.reply;
+export function replyTo(db: Account | Tx, id: string | undefined): string | undefined {
+  const sql = "SELECT reply FROM done_requests WHERE id = ? AND created_at >= ?";
+  return db.get<{ reply: string }>(sql, id, oldest(db))?.reply;
 }
+
+const oldest = (db: Account | Tx): string => timeAfter(timeIn(db), -REMEMBERED);
