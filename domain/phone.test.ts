@@ -1,3 +1,5 @@
+import { getCountries, getExampleNumber } from "libphonenumber-js/min";
+import examples from "libphonenumber-js/mobile/examples";
 import { expect, test } from "vitest";
 import { formatPhone, hasExtension, readPhone, searchedDigits, smsPhoneOf } from "./phone.ts";
 
@@ -15,6 +17,8 @@ test.each([
   ["DE", "0171 2345678", "+491712345678", "+49 171 2345678"],
   ["DE", "+1 (905) 555-0172", "+19055550172", "+1 905 555 0172"],
   ["DE", "0171", "", ""],
+  // A landline whose 0 a spreadsheet has dropped.
+  ["DE", "4917123456", "+494917123456", "+49 491 7123456"],
   ["IN", "98765 43210", "+919876543210", "+91 98765 43210"],
   ["NP", "984-1234567", "+9779841234567", "+977 984 1234567"],
   ["JP", "０９０－１２３４－５６７８", "+819012345678", "+81 90 1234 5678"],
@@ -22,6 +26,18 @@ test.each([
   expect(readPhone(typed, country)).toBe(stored);
   expect(formatPhone(stored, country)).toBe(shown);
   expect(readPhone(shown, country)).toBe(stored);
+});
+
+test("the mobile numbers of every country are read as written there, from abroad and without the plus", () => {
+  const misread = getCountries().flatMap((country) => {
+    const mobile = getExampleNumber(country, examples);
+    if (!mobile) return [country];
+    const { number, nationalNumber } = mobile;
+    return [number, number.slice(1), nationalNumber, mobile.formatNational()]
+      .filter((typed) => readPhone(typed, country) !== number)
+      .map((typed) => `${country} ${typed}`);
+  });
+  expect(misread).toEqual([]);
 });
 
 test("an extension is told from a number that can't be read", () => {

@@ -18,12 +18,21 @@ export function readPhone(text: string, country: CountryCode): string {
   return isSure ? number.number : "";
 }
 
+/**
+ * Mobile numbers of at least 11 digits that begin with their country's code, but without a plus, as spreadsheets leave
+ * them. The library reads these as landlines. Shorter ones may be landlines that have lost their 0.
+ */
+const WITHOUT_PLUS = /^(?=..\d{11})(?:DE491[5-7]|ID628|XK3834)/;
+
 /** Most people write "0049" for "+49", whatever has to be dialled where they are. */
-const typedNumber = (text: string, defaultCountry: CountryCode) =>
-  parsePhoneNumberFromString(text.replace(/^\s*00\s*(?=[1-9])/, "+"), {
+function typedNumber(text: string, defaultCountry: CountryCode) {
+  const lacksPlus = WITHOUT_PLUS.test(defaultCountry + text.replace(/\D/g, ""));
+  const beginning = lacksPlus ? /^[\s(]*(?=\d)/ : /^\s*00\s*(?=[1-9])/;
+  return parsePhoneNumberFromString(text.replace(beginning, "+"), {
     defaultCountry,
     extract: false,
   });
+}
 
 /** Whether that is all that keeps a typed number from being one. */
 export const hasExtension = (text: string, country: CountryCode): boolean =>
