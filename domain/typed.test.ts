@@ -1,6 +1,7 @@
+import { getCountries } from "libphonenumber-js/min";
 import { expect, test } from "vitest";
 import { workFor } from "./testing.ts";
-import { readAmount, readDay } from "./typed.ts";
+import { readAmount, readDay, writesDayFirst } from "./typed.ts";
 
 test.each([
   ["1234", 123400],
@@ -68,4 +69,35 @@ test.each([
   ["45000", null],
 ])("the day %j is %j", (text, expected) => {
   expect(readDay(text)).toBe(expected);
+});
+
+test("days are read as the languages of each country write them", () => {
+  const day = new Date(2027, 3, 5);
+  const covered = new Set<string>();
+  const misread = getCountries().flatMap((country) => {
+    const own = new Intl.Locale(`und-${country}`).maximize().language;
+    return [...new Set([own, "en", "es", "fr", "nl"])].flatMap((language) => {
+      const locale = `${language}-${country}`;
+      const format = new Intl.DateTimeFormat(locale, {
+        calendar: "gregory",
+        numberingSystem: "latn",
+      });
+      const written = format.format(day);
+      // Without a format of its own, a country gets that of the language.
+      if (format.resolvedOptions().locale.split("-u-")[0] !== locale) return [];
+      if (!/^\d+\D\d+\D\d{4}$/.test(written) || UNUSUAL.includes(locale)) return [];
+      covered.add(country);
+      const isRight = readDay(written, writesDayFirst(country)) === "2027-04-05";
+      return isRight ? [] : [`${locale} ${written}`];
+    });
+  });
+  expect(misread).toEqual([]);
+  expect(covered.size).toBeGreaterThan(150);
+});
+
+/** Formats that differ from how most people in the country write. */
+const UNUSUAL = ["en-BI", "es-PH", "es-US", "fa-AF", "mt-MT", "so-SO", "ti-ER"];
+
+test.each(["GB", "AU", "ZA", "SE", "PY", "MT"])("in %s, 05/04/2027 is in April", (country) => {
+  expect(readDay("05/04/2027", writesDayFirst(country))).toBe("2027-04-05");
 });

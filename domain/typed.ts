@@ -97,18 +97,23 @@ function monthsIn(language: string, month: "long" | "short"): [string, number][]
 const numbered = (text: string) =>
   /^(\d{1,2})([-/.])(\d{1,2})\2(\d{4}|\d{2})(?: \d.*)?$/.exec(plainDigits(text).trim());
 
-const orders = new Map<string, boolean>();
+/**
+ * Countries that write the month before the day, as in 4/5/2027 for the 5th of April. A list, because `Intl` knows the
+ * order of a language, and for many countries guesses the wrong one, or has none.
+ */
+const MONTH_FIRST = /AS|CA|CN|GU|JP|KP|KR|MH|MN|MP|PA|PH|PR|TW|US|VI/;
 
 /** Whether days stand before months in a country, or else on this computer, as in 28/2/2026. */
-export function writesDayFirst(country = ""): boolean {
-  const known = orders.get(country);
-  if (known !== undefined) return known;
-  const language = country ? new Intl.Locale(`und-${country}`).maximize() : undefined;
-  const parts = new Intl.DateTimeFormat(language).formatToParts().map(({ type }) => type);
-  const isFirst = parts.indexOf("day") < parts.indexOf("month");
-  orders.set(country, isFirst);
-  return isFirst;
+export function writesDayFirst(country?: string): boolean {
+  if (country) return !MONTH_FIRST.test(country);
+  const format = new Intl.DateTimeFormat();
+  const parts = format.formatToParts().map(({ type }) => type);
+  // Formats that begin with the year, such as the Swedish one, don't tell what people mean by 5/4/2027.
+  if (parts[0] === "year") return writesDayFirst(regionOf(format.resolvedOptions().locale));
+  return parts.indexOf("day") < parts.indexOf("month");
 }
+
+const regionOf = (locale: string) => new Intl.Locale(locale).maximize().region ?? "US";
 
 /**
  * The keys under which the rows of a file have the day before the month. A whole column is written as the cells in which
