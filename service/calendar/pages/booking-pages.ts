@@ -96,7 +96,8 @@ export function serveBookingPages(app: Hono, service: Service): void {
       account.write((tx) =>
         bookOnce(tx, request_id, instead_of, () => {
           const start = Date.parse(start_at);
-          inPlaceOf(tx, instead_of, type, () => assertOpen(tx, type, start));
+          const before = { lost: instead_of, name: guest.name, type };
+          inPlaceOf(tx, before, () => assertOpen(tx, type, start));
           // Only what is booked tells them anything: with tries alone, nobody can keep somebody else from booking.
           const phone = typedPhone(tx, guest.phone) || guest.phone;
           for (const reached of [guest.email.toLowerCase(), phone]) {

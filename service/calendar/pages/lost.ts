@@ -1,5 +1,6 @@
 /** Bookings whose answers were lost on the way to their guest. They may have been made, so the next one takes their place. */
 import type { MeetingType } from "../../../domain/api/calendar.ts";
+import { foldText, plainName } from "../../../domain/text.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
 import type { Tx } from "../../ground/store/account.ts";
 import { once, replyTo } from "../../ground/store/once.ts";
@@ -25,9 +26,19 @@ export function bookOnce(
   });
 }
 
-/** Their times are free for the new one. Where that can't be made, they stand, and the refusal says so. */
-export function inPlaceOf(tx: Tx, lost: string[], type: MeetingType, assertOpen: () => void): void {
-  const made = lost.flatMap((request) => aheadBy(tx, request) ?? []);
+/**
+ * Cancels the lost bookings under the same name, so that their times are free for the new one. Whoever books for somebody
+ * else keeps their own, while an address may have been corrected. Where the new one can't be made, the lost ones stand, and
+ * the refusal says so.
+ */
+export function inPlaceOf(
+  tx: Tx,
+  { lost, name, type }: { lost: string[]; name: string; type: MeetingType },
+  assertOpen: () => void,
+): void {
+  const made = lost
+    .flatMap((request) => aheadBy(tx, request) ?? [])
+    .filter((booking) => keyOf(booking.name) === keyOf(name));
   for (const booking of made) {
     cancelBooking(tx, booking, type);
     planNotices(tx, booking.id);
@@ -41,6 +52,8 @@ export function inPlaceOf(tx: Tx, lost: string[], type: MeetingType, assertOpen:
     throw refuse(error.code, `${error.message} Until then you are booked on ${when}.`);
   }
 }
+
+const keyOf = (name: string): string => foldText(plainName(name));
 
 function aheadBy(tx: Tx, request: string): Booking | undefined {
   const reply = replyTo(tx, named(request));
