@@ -63,6 +63,22 @@ test("who comes to a place is told its hour, also on a phone that shows another 
   expect(mails.last()).toContain("Monday, March 15, 2027 at 9:00 AM, Toronto time");
 });
 
+test("a meeting of whole days names the same days to guests elsewhere", async () => {
+  const mails = await mailServer();
+  const { page, maya, service } = await visit("Pacific/Honolulu", { HALVERY_SMTP_URL: mails.url });
+  const ada = { first_name: "Ada", email: "ada@example.test" };
+  const { body } = await maya.call<{ contact: { id: string } }>("POST", "/contacts", ada);
+  await maya.call("POST", "/tasks", {
+    ...{ title: "Fair", kind: "meeting", contact_id: body.contact.id, reminder_sms_hours: [24] },
+    due_at: "2027-03-19T04:00:00.000Z",
+  });
+  await service.service.tick();
+  await service.service.tick();
+  expect(mails.last()).toContain("\nFriday, March 19, 2027\n");
+  await page.goto(/https:\/\/crm\.test\/book\/manage\/[\w-]+/.exec(mails.last())?.[0] ?? "");
+  await page.getByText("Friday, March 19, 2027", { exact: true }).waitFor();
+});
+
 test("who comes too late keeps what was entered, and sees the other times", async () => {
   const { page, press, fill, book, meetings } = await visit("America/Toronto");
   await press("Monday, March 15");

@@ -377,6 +377,31 @@ test("who is invited answers by the link in the mail, and is asked again after a
   expect(answers()).toEqual(["yes", "yes"]);
 });
 
+test("a guest who can't come reads so, may still change the answer, and frees the hour from an old mail, too", async () => {
+  const { service, maya, book, meetings, open } = await shop();
+  const { url } = (await book("2027-03-02T15:00:00.000Z")).body;
+  const start_at = "2027-03-02T16:00:00.000Z";
+  await maya.call("PATCH", `/tasks/${meetings()[0]?.id}`, { due_at: start_at });
+  await open(`${url}/no?start=${start_at}`, { method: "POST" });
+  expect((await open(url)).text).toMatch(/<h1>You can.+t come<.*aria-pressed="true">No/s);
+  expect(meetings()).toHaveLength(1);
+  const former = url.replace("crm.test", "former.test");
+  const reply = await service.service.fetch(new Request(`${former}/cancel`, { method: "POST" }));
+  expect(new URL(reply.headers.get("location") ?? "", `${former}/cancel`).href).toBe(former);
+  expect(meetings()).toEqual([]);
+});
+
+test("a booking takes the place of one whose answer was lost under the same name only", async () => {
+  const { book, meetings } = await shop();
+  const at = (hour: number) => `2027-03-02T${hour}:00:00.000Z`;
+  const lost = "the lost request";
+  await book(at(15), { name: "Mia Long", request_id: lost });
+  await book(at(16), { name: "Tim Long", instead_of: [lost] });
+  expect(meetings().map(({ due_at }) => due_at)).toEqual([at(15), at(16)]);
+  await book(at(17), { name: " mia  long", email: "mia@new.test", instead_of: [lost] });
+  expect(meetings().map(({ due_at }) => due_at)).toEqual([at(16), at(17)]);
+});
+
 test("where the chosen mailbox is gone another one writes to guests", async () => {
   const { service, maya, book } = await shop();
   await maya.call("POST", "/email-accounts", silentMailbox("maya@joinery.test"));

@@ -5,18 +5,25 @@ import { accountZone } from "../ground/settings/zone.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import type { Booking } from "./rows.ts";
 
+type Dated = Pick<Booking, "first_start" | "first_end" | "timezone">;
+
 /** When a meeting begins, or one date of it. Whole days are named alone, and are the same for guests elsewhere. */
-export function startInWords(
-  db: Db,
-  { first_start, first_end, timezone }: Pick<Booking, "first_start" | "first_end" | "timezone">,
-  start: string,
-): string {
-  const zone = accountZone(db);
-  const end_at = endAfterMove({ due_at: first_start, end_at: first_end }, start, zone);
-  const days = wholeDaysOf({ due_at: start, end_at }, zone);
-  if (!days) return timeBy(timezone, start);
+export function startInWords(db: Db, booking: Dated, start: string): string {
+  const days = daysFrom(db, booking, start);
+  if (!days) return timeBy(booking.timezone, start);
   const last = Temporal.PlainDate.from(days.after).subtract({ days: 1 }).toString();
   return [...new Set([days.first, last])].map((day) => dayInWords(day, "UTC")).join(" to ");
+}
+
+/** The days that a meeting takes as a whole when it begins at a time; null where it has a time of day. */
+export function daysFrom(
+  db: Db,
+  { first_start, first_end }: Omit<Dated, "timezone">,
+  start: string,
+) {
+  const zone = accountZone(db);
+  const end_at = endAfterMove({ due_at: first_start, end_at: first_end }, start, zone);
+  return wholeDaysOf({ due_at: start, end_at }, zone);
 }
 
 /** "Thursday, May 21, 2026 at 1:00 PM, Toronto time" */

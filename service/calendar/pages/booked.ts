@@ -5,7 +5,7 @@ import { type Asked, askFreely } from "../../ground/guests/ask.ts";
 import type { Account } from "../../ground/store/account.ts";
 import { subjectFor } from "../guests.ts";
 import type { Answer, Booking } from "../rows.ts";
-import { startInWords } from "../times.ts";
+import { daysFrom, startInWords } from "../times.ts";
 import { facts } from "./picker.ts";
 
 export interface Managed {
@@ -37,18 +37,25 @@ export function about(managed: Managed, { shop, address, anew, sendsMail }: Arou
   const { due_at, start_at, location, email, rsvp_status } = booking;
   const canChange = isAhead(managed);
   const isInvited = canChange && !isBooked(managed);
-  const isAsked = canChange && (isInvited || !rsvp_status);
-  const title = !start_at ? "This is cancelled" : canChange ? "You're booked" : "This was booked";
+  // Whoever has booked has said yes with it.
+  const isAsked = canChange && (isInvited || rsvp_status !== "yes");
+  const title = !start_at
+    ? "This is cancelled"
+    : canChange
+      ? HEADINGS[rsvp_status ?? "yes"]
+      : "This was booked";
+  const kept =
+    rsvp_status === "no" && "Your time is still kept. Cancel the meeting to free it for others. ";
   const note =
     sendsMail && email
       ? `${email} gets an email about every change.`
       : "No email was sent. Keep the address of this page: it's the way to move or cancel the meeting.";
   return html`<main class="card small told">
     <h1>${isInvited ? "You're invited" : title}</h1>
-    ${due_at && html`<time datetime="${due_at}">${startInWords(account, booking, due_at)}</time>`}
+    ${due_at && html`<time datetime="${daysFrom(account, booking, due_at)?.first ?? due_at}">${startInWords(account, booking, due_at)}</time>`}
     ${facts(subjectFor(account, booking), start_at && location, zone)}
     ${isAsked && question(address, start_at, rsvp_status)}
-    ${canChange && html`<p>${isInvited ? "Who invited you sees your answer." : note}</p>`}
+    ${canChange && html`<p>${isInvited ? "Who invited you sees your answer." : [kept, note]}</p>`}
     <p>${askFreely(shop, "if you have a question")}</p>
     ${!start_at && anew && html`<p class="actions"><a class="plain" href="${anew}">Book another time</a></p>`}
     ${
@@ -69,6 +76,12 @@ export function about(managed: Managed, { shop, address, anew, sendsMail }: Arou
 }
 
 const ANSWERS: Record<Answer, string> = { yes: "Yes", maybe: "Maybe", no: "No, I can't" };
+/** Of what was booked, by the last answer. */
+const HEADINGS: Record<Answer, string> = {
+  yes: "You're booked",
+  maybe: "Maybe you'll come",
+  no: "You can't come",
+};
 
 const question = (address: string, start: string | null, given: Answer | null) => html`
 <form method="post" class="answers">

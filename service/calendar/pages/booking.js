@@ -27,7 +27,8 @@ for (const part of document.querySelectorAll("[data-part='zone']")) {
   const city = zone.replace(/^.*\//, "").replace(/_/g, " ");
   part.textContent = zone.includes("/") ? `${city} time` : city;
 }
-for (const part of document.querySelectorAll("time")) {
+// A day without a time is the same everywhere.
+for (const part of document.querySelectorAll("time[datetime*='T']")) {
   const start = new Date(part.dateTime);
   part.textContent = `${dayOf(start)} at ${clock(start)}`;
 }

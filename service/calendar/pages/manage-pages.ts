@@ -83,7 +83,7 @@ export function serveManagePages(app: Hono, service: Service): void {
         planNotices(tx, booking.id);
       });
     }
-    return c.redirect(manageAddress(service, account.id, booking.id), 303);
+    return backToPage(c);
   });
 
   app.post(`${PATH}/:answer{yes|maybe|no}`, async (c) => {
@@ -95,9 +95,12 @@ export function serveManagePages(app: Hono, service: Service): void {
     if (isAhead(managed) && read === booking.start_at) {
       account.write((tx) => answer(tx, booking, c.req.param("answer") as Answer));
     }
-    return c.redirect(manageAddress(service, account.id, booking.id), 303);
+    return backToPage(c);
   });
 }
+
+/** Relative, since the page's rules allow no other host, and an old mail may name a former one. */
+const backToPage = (c: Context) => c.redirect(`../${c.req.param("token")}`, 303);
 
 /** In a quarter of an hour. Each is told by mail and text, at the shop's cost. */
 const MOST_MOVES = 5;
