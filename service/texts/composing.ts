@@ -88,7 +88,7 @@ interface Draft {
 export function writeText(tx: Tx, draft: Draft, at?: string | null): string {
   const to = typedPhone(tx, draft.to);
   if (!to) throw faulty("to", "is no phone number that can be read");
-  const from = admit(tx, { channel: "text", to, at, until: draft.about?.until });
+  const from = admit(tx, { channel: "text", to, at, about: draft.about });
   const sendAt = at && from;
   const { media = [] } = draft;
   if (!draft.body.trim() && media.length === 0) throw faulty("body", "is missing");

@@ -7,6 +7,7 @@
  * page and service both know of steps, conditions, variables and posted bodies stands in `domain/workflows/`.
  */
 import type { Area } from "../ground/area.ts";
+import { askJob } from "./asking.ts";
 import { joiningMerged, lookingAgain } from "./following.ts";
 import { workflowRoutes } from "./routes.ts";
 import { runJob } from "./running.ts";
@@ -20,6 +21,7 @@ export const workflows: Area = {
   tables: workflowTables,
   jobs: {
     "workflows.run": runJob,
+    "workflows.ask": askJob,
     "workflows.post": postJob,
     "workflows.fire": fireJob,
     "workflows.fire-each": fireEachJob,

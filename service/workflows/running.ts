@@ -2,9 +2,10 @@
  * Takes a run from step to step. Each acts in a transaction of its own, which also keeps how far the run has come: however
  * the service ends, no step is done twice and none is left out. Where others act, nobody may know; then the run says so.
  */
-import type { ActionType, WorkflowStep } from "../../domain/api/workflows.ts";
+import type { WorkflowStep } from "../../domain/api/workflows.ts";
 import { conditionHolds } from "../../domain/workflows/conditions.ts";
-import type { Finish, Job, JobHandler, Work } from "../ground/jobs/jobs.ts";
+import { unreachedBy } from "../ground/jobs/attempt.ts";
+import type { Job, JobHandler, Work } from "../ground/jobs/jobs.ts";
 import { Refusal } from "../ground/refusal.ts";
 import { ASKED_AGAIN_AFTER, hasHeard } from "../ground/sending/heard.ts";
 import type { Account, Actor, Tx } from "../ground/store/account.ts";
@@ -14,21 +15,34 @@ import { timeAfter } from "../ground/store/times.ts";
 import { unlocked } from "../ground/store/unlocked.ts";
 import { intoArm, nextFor } from "./place.ts";
 import { findWorkflow, type Workflow } from "./rows.ts";
-import { endRun, findRun, goOn, keepResult, type Outcome, postpone, type Run } from "./runs.ts";
+import { askOthers, endRun, findRun, goOn, keepResult, type Outcome, type Run } from "./runs.ts";
 import { actingFor, clockTime, done } from "./steps/acting.ts";
-import { ACTS, ACTS_OUTSIDE } from "./steps/index.ts";
+import { ACTS, isOutside } from "./steps/index.ts";
 import { recordOf, valuesOf } from "./values.ts";
 import { endWithoutDate, lengthOf, waitUntil, wakes } from "./waits.ts";
 
-interface Payload {
+export interface Payload {
   id: string;
   /** How often nobody was reached by the step that it has come to. */
   tries?: number;
 }
 
+/** For a run that was cut off: by the end of the service, or by a copy of the account's file that was brought back. */
+export const endings: Pick<JobHandler<Payload>, "uncertain" | "broughtBack"> = {
+  uncertain(tx, { id }) {
+    const there = standing(tx, id);
+    const step = there && nextFor(there.workflow.steps, there.run);
+    if (step && !settle(tx, there, step, failed(UNKNOWN))) goOn(tx, id);
+  },
+  broughtBack(tx, { id }) {
+    const there = standing(tx, id);
+    if (there) endRun(tx, there.run, "expired", MAY_BE_DONE);
+  },
+};
+
 export const runJob: JobHandler<Payload> = {
   async run(work) {
-    const { account, payload } = work;
+    const { account, job, payload } = work;
     for (;;) {
       await unlocked(account);
       const there = standing(account, payload.id);
@@ -45,19 +59,11 @@ export const runJob: JobHandler<Payload> = {
       if (isHeld && !account.write((tx) => wakes(tx, run, workflow))) return;
       const step = nextFor(workflow.steps, run);
       if (!step) return (tx) => arrive(tx, run, step);
-      if (isOutside(step.type)) return askOutside(work, there, step, step.type);
+      if (isOutside(step.type)) return (tx) => askOthers(tx, payload, job.due_at);
       if (takeStep(work, there, step)) return;
     }
   },
-  uncertain(tx, { id }) {
-    const there = standing(tx, id);
-    const step = there && nextFor(there.workflow.steps, there.run);
-    if (step && !settle(tx, there, step, failed(UNKNOWN))) goOn(tx, id);
-  },
-  broughtBack(tx, { id }) {
-    const there = standing(tx, id);
-    if (there) endRun(tx, there.run, "expired", MAY_BE_DONE);
-  },
+  ...endings,
 };
 
 const UNKNOWN =
@@ -75,12 +81,12 @@ async function knowsAnswers(account: Account, { run, workflow }: Standing): Prom
   return !depends || (await hasHeard(account));
 }
 
-interface Standing {
+export interface Standing {
   run: Run;
   workflow: Workflow;
 }
 
-function standing(db: Db, id: string): Standing | undefined {
+export function standing(db: Db, id: string): Standing | undefined {
   const run = findRun(db, id);
   const workflow = run && findWorkflow(db, run.workflow_id);
   const isUnderWay = run?.status === "running" || run?.status === "paused";
@@ -122,14 +128,14 @@ function carryOut(tx: Tx, there: Standing, step: WorkflowStep): StopsHere {
   return settle(tx, there, step, act(acting));
 }
 
-const actorOf = ({ id, name }: Workflow): Actor => ({ kind: "workflow", id, name });
+export const actorOf = ({ id, name }: Workflow): Actor => ({ kind: "workflow", id, name });
 const actingAs = (tx: Tx, workflow: Workflow, { causes }: Run): Tx => ({
   ...tx,
   by: actorOf(workflow),
   causes,
 });
 
-function settle(
+export function settle(
   tx: Tx,
   { run, workflow }: Standing,
   step: WorkflowStep,
@@ -160,40 +166,13 @@ function waitIn(tx: Tx, there: Standing, step: WorkflowStep): StopsHere {
   return true;
 }
 
-type OutsideType = keyof typeof ACTS_OUTSIDE;
-const isOutside = (type: ActionType): type is OutsideType => Object.hasOwn(ACTS_OUTSIDE, type);
-
-async function askOutside(
-  { service, account, handOver, job, payload }: Work<Payload>,
-  { run, workflow }: Standing,
-  step: WorkflowStep,
-  type: OutsideType,
-): Promise<Finish> {
-  const ask = ACTS_OUTSIDE[type];
-  const by = actorOf(workflow);
-  let told: Awaited<ReturnType<typeof ask>>;
-  try {
-    const acting = actingFor(account, run, step);
-    const { tries = 0 } = payload;
-    told = await ask({ ...acting, by, service, account, handOver, tries });
-  } catch (error) {
-    told = failureOf(error, job);
-  }
-  return (tx) => {
-    // It may have been deleted, and the workflow changed.
-    const now = standing(tx, run.id);
-    if (!now) return;
-    if ("until" in told) postpone(tx, now.run, told);
-    else if (!settle(tx, now, step, told)) goOn(tx, run.id, job.due_at);
-  };
-}
-
 const failed = (error: string): Outcome => ({ status: "failed", detail: null, error });
 
-/** What isn't a refusal may pass, such as a full disk. */
-function failureOf(error: unknown, { tries }: Job): Outcome {
-  if (error instanceof Refusal) return failed(error.message);
-  if (tries < MOST_TRIES) throw error;
+/** What isn't a refusal may pass, such as a full disk, and so does a missing connection. */
+export function failureOf(error: unknown, { tries }: Job): Outcome {
+  const isRefusal = error instanceof Refusal;
+  if ((!isRefusal || unreachedBy(error)) && tries < MOST_TRIES) throw error;
+  if (isRefusal) return failed(error.message);
   console.error("[workflows]", error);
   return failed(UNEXPECTED);
 }

@@ -23,6 +23,8 @@ export interface Run extends Subject {
   resumes_at: string | null;
   /** Then it is too late for what it writes (`sent.ts`). */
   sends_until: string | null;
+  /** 1 if its messages are for one day only. */
+  is_for_day: number;
   results: StepResult[];
   error: string | null;
   created_at: string;
@@ -87,6 +89,11 @@ export function refuseRun(tx: Tx, workflow: Workflow, triggered_by: string, why:
 
 export function goOn(tx: Tx, id: string, dueAt = tx.now, tries?: number): void {
   schedule(tx, { kind: "workflows.run", key: id, dueAt, payload: { id, tries } });
+}
+
+/** Lets somebody else carry out the step that the run has come to (`asking.ts`). */
+export function askOthers(tx: Tx, payload: { id: string; tries?: number }, dueAt: string): void {
+  schedule(tx, { kind: "workflows.ask", key: payload.id, dueAt, payload });
 }
 
 export function findRun(db: Db, id: string): Run | undefined {
@@ -214,13 +221,19 @@ export function park(tx: Tx, run: Run, until: string, lookAt = until): void {
   goOn(tx, run.id, lookAt);
 }
 
+/** The run stands still until then. */
+export interface Postponed {
+  until: string;
+  why: string;
+  tries?: number;
+  /** Until when the step can wait, where that is longer than the run knew. */
+  sends_until?: string;
+}
+
 /** A step can't be done yet. */
-export function postpone(
-  tx: Tx,
-  { id }: Run,
-  { until, why, tries }: { until: string; why: string; tries?: number },
-): void {
-  update(tx, "workflow_runs", id, { status: "paused", resumes_at: until, error: why });
+export function postpone(tx: Tx, { id }: Run, { until, why, tries, sends_until }: Postponed): void {
+  const fields = { status: "paused", resumes_at: until, error: why };
+  update(tx, "workflow_runs", id, { ...fields, ...(sends_until && { sends_until }) });
   goOn(tx, id, until, tries);
 }
 

@@ -72,6 +72,12 @@ export const workflowSteps: Step[] = [
     // Each change of a record asks who waits for it.
     run: "CREATE INDEX workflow_runs_waiting ON workflow_runs (entity_id) WHERE status = 'paused'",
   },
+  {
+    name: "workflows:for-day",
+    landed: "2027-01-01T18:40",
+    // 1 if its messages are for one day only, such as "See you tomorrow".
+    run: "ALTER TABLE workflow_runs ADD COLUMN is_for_day INTEGER NOT NULL DEFAULT 0",
+  },
 ];
 
 const OWN = { clients: "hidden", reset: "emptied", purged: true } as const;

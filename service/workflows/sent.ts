@@ -12,7 +12,8 @@ import { recordOf, valuesOf } from "./values.ts";
 
 export function aboutRun({ run, step }: Acting, { contact_id }: Whom, until: string): About {
   const as = `${run.id} ${contact_id ? "contact" : "other"} ${step.id}`;
-  return { table: "workflows", id: run.workflow_id, until, as };
+  const isForDay = run.is_for_day === 1 || undefined;
+  return { table: "workflows", id: run.workflow_id, until, isForDay, as };
 }
 
 export const MERGED = "This contact was merged with one who was in this workflow, too.";

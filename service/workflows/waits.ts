@@ -69,18 +69,26 @@ export function wakes(tx: Tx, run: Run, { is_active, steps }: Workflow): boolean
     const reason = whyStop(tx, run, step.config.stop_if ?? {});
     keepResult(tx, run, step, reason ? skipped(reason) : done("The wait is over"));
     if (reason) return endedAs(tx, run, "skipped");
-    const isForDay = step.config.until_date != null || run.triggered_by === "schedule";
-    run.sends_until = lastMoment(tx, isForDay ? day : due, isForDay);
+    const isForDay = isBeforeDate(step.config);
+    run.is_for_day = Number(isForDay);
+    run.sends_until = isForDay
+      ? lastMoment(tx, day, true)
+      : lastMoment(tx, due, run.triggered_by === "schedule");
   }
-  const { sends_until } = run;
+  const { sends_until, is_for_day } = run;
   update(tx, "workflow_runs", run.id, {
     status: "running",
     resumes_at: null,
     sends_until,
+    is_for_day,
     error: null,
   });
   return true;
 }
+
+/** On the date, or some days before it: "See you tomorrow" is true on one day only. */
+const isBeforeDate = ({ until_date, until_offset_days }: StepConfig): boolean =>
+  until_date != null && (until_offset_days ?? 0) <= 0;
 
 function endedAs(...end: Parameters<typeof endRun>): false {
   endRun(...end);

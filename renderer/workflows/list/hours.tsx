@@ -36,6 +36,10 @@ function Hours({ stored }: { stored: SendWindow | null }) {
             if (!window || opensAtAll(window)) save(window);
           }}
         />
+        <p className="mt-2 ml-6 text-second text-small">
+          A text or email that waits for a date, or for some days before one, still goes on that
+          day: in these hours if any are left, or at the time in its step.
+        </p>
       </div>
     </Card>
   );

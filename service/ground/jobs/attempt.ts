@@ -148,7 +148,7 @@ export function isSurelyNotSent(error: unknown): boolean {
 }
 
 /** Whom a failure didn't reach, where it was that: a provider names itself in its refusal (`unreached`). */
-function unreachedBy(error: unknown): string | undefined {
+export function unreachedBy(error: unknown): string | undefined {
   if (error instanceof Refusal) return (error.details as { unreached?: string }).unreached;
   if (!(error instanceof Error) || !isSurelyNotSent(error)) return undefined;
   const { hostname, address, port, errors } = error as Error & Record<string, unknown>;

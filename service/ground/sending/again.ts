@@ -23,6 +23,8 @@ export interface About {
   id: string;
   /** From then on it would mislead, and is left out. */
   until?: string | null;
+  /** It goes before `until` also on a day, or at an hour, at which workflows don't write. */
+  isForDay?: boolean;
   /** What else the area has to know to answer. */
   as?: string;
 }

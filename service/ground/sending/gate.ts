@@ -24,14 +24,14 @@ export interface Departure {
   to: string;
   /** When it is wanted; now, without it. */
   at?: string | null;
-  /** The hours and limits of workflows hold it back for no longer than that. Then it is asked about again, and left out. */
-  until?: string | null;
+  /** The hours and limits of workflows hold it back until then at most. After that it is asked about again, and left out. */
+  about?: Pick<About, "until" | "isForDay">;
   /** Somebody has just pressed a button for it. */
   isAwaited?: boolean;
 }
 
 export function admit(tx: Tx, departure: Departure): string {
-  const { channel, to, at, until } = departure;
+  const { channel, to, at, about } = departure;
   assertNotSuspended(tx, channel);
   const isWorkflow = tx.by?.kind === "workflow";
   const refusal = whyUnwanted(tx, { channel, to, isByWorkflow: isWorkflow });
@@ -44,7 +44,9 @@ export function admit(tx: Tx, departure: Departure): string {
     if (time > tx.now) return time;
   }
   if (tx.isForStranger) assertAffordable(tx, departure);
-  return isWorkflow && channel !== "call" ? placeInDay(tx, { channel, to, wanted, until }) : wanted;
+  return isWorkflow && channel !== "call"
+    ? placeInDay(tx, { channel, to, wanted, ...about })
+    : wanted;
 }
 
 interface Letter {
@@ -57,7 +59,7 @@ interface Letter {
 /** For all who get it. */
 export function admitEmail(tx: Tx, { to, cc = [], bcc = [], about }: Letter, at: string): string {
   const times = [...to, ...cc, ...bcc].map(({ email }) =>
-    admit(tx, { channel: "email", to: email, at, until: about?.until }),
+    admit(tx, { channel: "email", to: email, at, about }),
   );
   return times.sort().at(-1) ?? at;
 }

@@ -9,6 +9,7 @@ import { accountZone } from "../settings/zone.ts";
 import { type Tx, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import { timeAfter } from "../store/times.ts";
+import type { About } from "./again.ts";
 import { count, countOf } from "./counts.ts";
 import type { Departure } from "./gate.ts";
 import type { Channel } from "./suspended.ts";
@@ -30,33 +31,29 @@ export const WORKFLOW_WINDOW = { key: "workflow_window", schema: sendWindow };
 export const WORKFLOW_CAPS = { key: "workflow_caps", schema: caps };
 export const DEFAULT_CAPS = { email: 400, sms: 200 };
 
-interface Placed {
+interface Placed extends Pick<About, "until" | "isForDay"> {
   channel: Written;
   to: string;
   wanted: string;
-  until?: string | null;
 }
 
 /**
  * The first open hour of a day that isn't full. Each message counts on the day on which it goes. A text that waits for
  * another day would go at midnight, so it waits for the morning, too.
  */
-export function placeInDay(tx: Tx, { channel, to, wanted, until }: Placed): string {
+export function placeInDay(tx: Tx, { channel, to, wanted, until, isForDay }: Placed): string {
   const zone = accountZone(tx);
   const hours: SendWindow | null = readStored(tx, WORKFLOW_WINDOW.key, WORKFLOW_WINDOW.schema);
   const most = capOf(tx, channel);
   // It waits for a better one, by which it gets its place.
   if (most === 0) return until ?? timeAfter(wanted, 366 * DAY);
-  let time = openTime(hours, Date.parse(wanted), zone);
+  const kind = { isForStranger: tx.isForStranger, isForDay };
+  let time = openFor(hours, Date.parse(wanted), zone, { until, isForDay });
   for (let days = 0; days < 366; days++) {
     if (until && time >= Date.parse(until)) return until;
     const day = dateKeyInZone(time, zone);
-    // Strangers wait for room that others leave, and never the other way round.
-    const taken = tx.isForStranger
-      ? sentByWorkflows(tx, channel, day)
-      : countOf(tx, countedAs(tx, channel), day);
-    if (taken < most) {
-      count(tx, countedAs(tx, channel), day);
+    if (takenFrom(tx, kind, channel, day) < most) {
+      count(tx, countedAs(kind, channel), day);
       break;
     }
     const midnight = nextTime({ zone, time: "00:00" }, time) as number;
@@ -67,6 +64,20 @@ export function placeInDay(tx: Tx, { channel, to, wanted, until }: Placed): stri
   }
   return new Date(time).toISOString();
 }
+
+/** What is for one day goes on that day: in the hours if any are left of them, else at once. */
+function openFor(
+  hours: SendWindow | null,
+  from: number,
+  zone: string,
+  { until, isForDay }: Pick<About, "until" | "isForDay">,
+): number {
+  if (!isForDay || !until) return openTime(hours, from, zone);
+  const open = openTime(hours && { ...hours, days: EVERY_DAY }, from, zone);
+  return open < Date.parse(until) ? open : from;
+}
+
+const EVERY_DAY = [0, 1, 2, 3, 4, 5, 6];
 
 interface Leaving {
   isByWorkflow?: boolean;
@@ -88,9 +99,9 @@ export function nextHours(
   if (!isByWorkflow) return undefined;
   const hours: SendWindow | null = readStored(tx, WORKFLOW_WINDOW.key, WORKFLOW_WINDOW.schema);
   const now = Date.parse(tx.now);
-  if (openTime(hours, now, accountZone(tx)) <= now) return undefined;
-  const { until } = JSON.parse(about ?? "{}");
-  return placeInDay({ ...tx, isForStranger }, { channel, to, wanted: tx.now, until });
+  const { until, isForDay }: Partial<About> = JSON.parse(about ?? "{}");
+  if (openFor(hours, now, accountZone(tx), { until, isForDay }) <= now) return undefined;
+  return placeInDay({ ...tx, isForStranger }, { channel, to, wanted: tx.now, until, isForDay });
 }
 
 /** With other hours or limits, what workflows have written goes at another time. */
@@ -105,25 +116,29 @@ export function placeAnew(tx: Tx): void {
     const isText = job.kind === "texts.send";
     const channel: Written = isText ? "text" : "email";
     const table = isText ? "sms_messages" : "email_messages";
-    const { until, to } = tx.get<{ until: string | null; to: string }>(
-      `SELECT about ->> '$.until' AS until, ${isText ? "to_number" : "''"} AS "to" FROM ${table} WHERE id = ?`,
+    const { about, to } = tx.get<{ about: string | null; to: string }>(
+      `SELECT about, ${isText ? "to_number" : "''"} AS "to" FROM ${table} WHERE id = ?`,
       job.key,
-    ) ?? { until: null, to: "" };
-    const of = { ...tx, isForStranger: read.isForStranger };
-    return { ...job, payload: read, channel, table, until, to, of };
+    ) ?? { about: null, to: "" };
+    const { until, isForDay }: Partial<About> = JSON.parse(about ?? "{}");
+    const { isForStranger } = read;
+    return { ...job, payload: read, channel, table, until, to, isForDay, isForStranger };
   });
   const zone = accountZone(tx);
-  for (const { channel, due_at, until, of } of placed) {
+  for (const { channel, due_at, until, ...kind } of placed) {
     // There was no room for it on any day.
     if (due_at === until) continue;
     tx.run(
       "UPDATE sending_counts SET count = count - 1 WHERE what = ? AND period = ? AND count > 0",
-      countedAs(of, channel),
+      countedAs(kind, channel),
       dateKeyInZone(Date.parse(due_at), zone),
     );
   }
-  for (const { kind, key, payload, channel, table, until, to, of } of placed) {
-    const dueAt = placeInDay(of, { channel, to, wanted: tx.now, until });
+  for (const { kind, key, payload, channel, table, until, isForDay, to, isForStranger } of placed) {
+    const dueAt = placeInDay(
+      { ...tx, isForStranger },
+      { channel, to, wanted: tx.now, until, isForDay },
+    );
     schedule(tx, { kind, key, dueAt, payload });
     update(tx, table, key, { scheduled_send_at: dueAt });
   }
@@ -136,13 +151,30 @@ function capOf(db: Db, channel: Written): number {
   return readStored(db, WORKFLOW_CAPS.key, WORKFLOW_CAPS.schema)?.[name] ?? DEFAULT_CAPS[name];
 }
 
+interface Kind {
+  isForStranger?: boolean;
+  isForDay?: boolean;
+}
+
+const KINDS: Kind[] = [true, false].flatMap((isForStranger) =>
+  [true, false].map((isForDay) => ({ isForStranger, isForDay })),
+);
+
 /** How many of the workflows' messages go on a day. */
 export const sentByWorkflows = (db: Db, channel: Channel, day: string): number =>
-  countOf(db, countedAs({}, channel), day) +
-  countOf(db, countedAs({ isForStranger: true }, channel), day);
+  takenFrom(db, { isForStranger: true }, channel, day);
 
-const countedAs = ({ isForStranger }: Pick<Tx, "isForStranger">, channel: Channel): string =>
-  `workflow ${channel}${isForStranger ? " for strangers" : ""}`;
+/**
+ * How much of the day's limit a message finds taken. Strangers wait for room that customers leave, and what can go on
+ * another day for room that is left by what can't: never the other way round.
+ */
+const takenFrom = (db: Db, kind: Kind, channel: Channel, day: string): number =>
+  KINDS.filter((other) => kind.isForStranger || !other.isForStranger)
+    .filter((other) => !kind.isForDay || other.isForDay)
+    .reduce((sum, other) => sum + countOf(db, countedAs(other, channel), day), 0);
+
+const countedAs = ({ isForStranger, isForDay }: Kind, channel: Channel): string =>
+  `workflow ${channel}${isForStranger ? " for strangers" : ""}${isForDay ? " for that day" : ""}`;
 
 /** By day where it rings, and in the hours of workflows. */
 export function timeToCall(tx: Tx, { to, isAwaited }: Departure): string {

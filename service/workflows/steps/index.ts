@@ -33,6 +33,9 @@ export const ACTS: Record<Exclude<ActionType, Steering | AskedOutside>, Act> = {
   set_status: setStatus,
 };
 
+export const isOutside = (type: ActionType): type is AskedOutside =>
+  Object.hasOwn(ACTS_OUTSIDE, type);
+
 export const ACTS_OUTSIDE: Record<AskedOutside, ActOutside> = {
   fire_webhook: fireWebhook,
   ilvy_call: callByFrontdesk,

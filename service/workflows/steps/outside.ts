@@ -9,7 +9,7 @@ import type { Actor, Tx } from "../../ground/store/account.ts";
 import { timeAfter } from "../../ground/store/times.ts";
 import { goesBack, isByStranger } from "../causes.ts";
 import { TOO_LATE, untilFor } from "../late.ts";
-import type { Outcome } from "../runs.ts";
+import type { Outcome, Postponed } from "../runs.ts";
 import {
   type Acting,
   clockTime,
@@ -23,18 +23,11 @@ import {
 import { outcomeOf, postLater, waitAfter } from "./posting.ts";
 
 type Outside = Omit<Acting, "tx"> &
-  Pick<Work, "service" | "account" | "handOver"> & {
+  Pick<Work, "service" | "account" | "handOver" | "job"> & {
     by: Actor;
     /** How often nobody was reached. */
     tries: number;
   };
-
-/** The run stands still until then. */
-export interface Postponed {
-  until: string;
-  why: string;
-  tries?: number;
-}
 
 export type ActOutside = (outside: Outside) => Promise<Outcome | Postponed>;
 
@@ -106,7 +99,7 @@ export const callByFrontdesk: ActOutside = async (outside) => {
 
 function whyNotNow(
   tx: Tx,
-  { by, run, values }: Outside,
+  { by, job, run, values }: Outside,
   to: string,
 ): Outcome | Postponed | undefined {
   const isAnswer = goesBack(tx, run, values.contact, to);
@@ -114,13 +107,20 @@ function whyNotNow(
   if (last <= tx.now) return skipped(TOO_LATE);
   const spent = spentUntil(tx, new Date(tx.now));
   if (spent && spent >= last) return skipped(SPENT);
-  if (spent) return { until: spent, why: `${SPENT} The call waits until ${clockTime(tx, spent)}.` };
-  const isForStranger = isByStranger(tx, run, values.contact);
+  const waitUntil = (until: string, reason = "") => ({
+    until,
+    why: `${reason}The call waits until ${clockTime(tx, until)}.`,
+    sends_until: last,
+  });
+  if (spent) return waitUntil(spent, `${SPENT} `);
+  // Each call counts once, however often nobody could be reached to place it.
+  const isFirstTry = job.unreached_since === null;
+  const isForStranger = isFirstTry && isByStranger(tx, run, values.contact);
   // Whoever has just pressed "Run now" wants it now.
   const isAwaited =
     run.triggered_by === "manual" && run.results.every(({ type }) => type !== "delay");
   const until = admit({ ...tx, by, isForStranger }, { channel: "call", to, isAwaited });
   if (until >= last) return skipped(TOO_LATE);
-  if (until > tx.now) return { until, why: `The call waits until ${clockTime(tx, until)}.` };
-  return isAnswer && !mayAnswer(tx, to) ? skipped(ENOUGH) : undefined;
+  if (until > tx.now) return waitUntil(until);
+  return isAnswer && isFirstTry && !mayAnswer(tx, to) ? skipped(ENOUGH) : undefined;
 }
