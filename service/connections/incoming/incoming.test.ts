@@ -226,6 +226,23 @@ test("the same post twice makes one record; a matched contact keeps its fields",
   expect(await post(url, ada)).toMatchObject({ status: "processed" });
 });
 
+test("with one event id, everybody who signs up comes in, and each once", async () => {
+  const { link, mapped, post, account } = await shop();
+  const fields = { first_name: "who.name", email: "who.mail" };
+  const { url } = await link(mapped({ event: "contact.create", fields }));
+  const signUp = (name: string, mail: string, sent_at: number) =>
+    post(url, { event_id: "workshop-7", sent_at, who: { name, mail } });
+  const replies = [
+    await signUp("Ada", "ada@b.test", 1),
+    await signUp("Ben", "ben@b.test", 2),
+    await signUp("Ada", "ADA@b.test", 3),
+    await signUp("Ada", "other@b.test", 4),
+  ];
+  const [made, again] = ["processed", "duplicate"];
+  expect(replies.map(({ status }) => status)).toEqual([made, made, again, made]);
+  expect(account.all("SELECT id FROM contacts")).toHaveLength(3);
+});
+
 test("a company is found however its letters are written", async () => {
   const { account, link, post } = await shop();
   const { url } = await link();

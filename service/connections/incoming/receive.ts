@@ -4,6 +4,7 @@ import { z } from "zod";
 import type { InboundAction, InboundDelivery } from "../../../domain/api/connections.ts";
 import { REFUSALS } from "../../../domain/errors.ts";
 import { INBOUND_WEBHOOK_ACTIONS } from "../../../domain/events.ts";
+import { foldText } from "../../../domain/text.ts";
 import { evaluateMapping } from "../../../domain/workflows/mapping.ts";
 import { check } from "../../ground/http/read.ts";
 import { writeToOwner } from "../../ground/mail/owner-mail.ts";
@@ -13,7 +14,7 @@ import type { Db } from "../../ground/store/sqlite.ts";
 import { secondsOf, timeAfter } from "../../ground/store/times.ts";
 import { startByWebhook } from "../../workflows/starting.ts";
 import { carryOut, type Found, noteLeft } from "./actions.ts";
-import { fieldsOf } from "./fields.ts";
+import { fieldsOf, textOf } from "./fields.ts";
 import type { Keeping } from "./keeping.ts";
 import { type Link, mappingOf } from "./links.ts";
 
@@ -34,10 +35,12 @@ type Entry = Pick<InboundDelivery, "status" | "error" | "actions">;
 export function receive(account: Account, link: Link, arrived: Arrived): Entry {
   try {
     return account.write((tx) => {
-      const isKnown = wasProcessed(tx, link, arrived);
-      const actions = isKnown ? null : process(tx, link, arrived);
+      const steps = stepsOf(link, arrived.body);
+      const eventKey = eventKeyOf(arrived.body, steps);
+      const isKnown = wasProcessed(tx, link, arrived, eventKey);
+      const actions = isKnown ? null : process(tx, link, steps, arrived);
       const entry: Entry = { status: isKnown ? "duplicate" : "processed", error: null, actions };
-      return note(tx, link, arrived, entry);
+      return note(tx, link, arrived, entry, eventKey);
     });
   } catch (error) {
     return noteFailure(account, link, arrived, error);
@@ -65,13 +68,18 @@ interface Step {
   data: object;
 }
 
-function process(given: Tx, link: Link, { body, causes }: Arrived): InboundDelivery["actions"] {
+function process(
+  given: Tx,
+  link: Link,
+  steps: Step[],
+  { body, causes }: Arrived,
+): InboundDelivery["actions"] {
   const { id, name, signing_secret } = link;
   const by: Actor = { kind: "webhook", id, name, ...(signing_secret && { isSigned: true }) };
   const tx: Tx = { ...given, causes, by };
   const keeping: Keeping = { tx, left: [] };
   let found: Found = {};
-  const actions = stepsOf(link, body).map(({ event, data }, at) => {
+  const actions = steps.map(({ event, data }, at) => {
     try {
       const fields = fieldsOf(data, link.mapping_mode === "native");
       const done = carryOut(keeping, event, fields, found);
@@ -121,31 +129,45 @@ function copyOf({ type, data }: z.output<typeof envelope>): Step {
   throw refuse("INVALID_BODY", "Of another account, only new contacts and companies are copied.");
 }
 
-const hashOf = (bytes: Buffer) => createHash("sha256").update(bytes).digest("base64url");
+const hashOf = (bytes: Buffer | string) => createHash("sha256").update(bytes).digest("base64url");
 
-/** The id that a sender gives to what it tells, the same at each try. */
-function eventKeyOf(body: unknown): string | null {
+/**
+ * Tells a post that is sent again, perhaps with another time in it. The sender's id alone doesn't: it may name an event for
+ * which many people sign up, such as a workshop.
+ */
+function eventKeyOf(body: unknown, steps: Step[]): string | null {
   const told = envelope.safeParse(body);
-  if (told.success) return told.data.id;
-  const { event_id } = (body ?? {}) as { event_id?: unknown };
-  return typeof event_id === "string" && event_id ? event_id.slice(0, 200) : null;
+  const id = told.success ? told.data.id : Object(body).event_id;
+  if (typeof id !== "string" || !id) return null;
+  const people = steps.flatMap(personIn);
+  // Without a person, as in a mere task, everything that the actions take has to be the same.
+  const same = people.some(Boolean) ? people : steps;
+  return `${id.slice(0, 200)} ${hashOf(JSON.stringify(same))}`;
 }
 
-const wasProcessed = (tx: Tx, { id }: Link, { bytes, body }: Arrived): boolean =>
+const PERSON = ["name", "first_name", "last_name", "email", "phone", "phone_secondary"];
+
+function personIn({ data }: Step): string[] {
+  const fields = fieldsOf(data, false);
+  return PERSON.map((name) => foldText(textOf(fields[name]) ?? ""));
+}
+
+const wasProcessed = (tx: Tx, { id }: Link, { bytes }: Arrived, eventKey: string | null): boolean =>
   tx.get(
     `SELECT 1 FROM inbound_deliveries WHERE webhook_id = ? AND created_at > ? AND status = 'processed'
        AND (body_hash = ? OR event_key = ?) LIMIT 1`,
     id,
     timeAfter(tx.now, -DAY),
     hashOf(bytes),
-    eventKeyOf(body),
+    eventKey,
   ) !== undefined;
 
 function note(
   tx: Tx,
   link: Link,
-  { bytes, from, ...arrived }: Omit<Arrived, "body" | "causes"> & { body?: unknown },
+  { bytes, from }: Omit<Arrived, "body" | "causes">,
   entry: Entry,
+  event_key: string | null = null,
 ): Entry {
   const old = timeAfter(tx.now, -KEPT);
   tx.run("DELETE FROM inbound_deliveries WHERE webhook_id = ? AND created_at < ?", link.id, old);
@@ -156,7 +178,7 @@ function note(
     actions: entry.actions && JSON.stringify(entry.actions),
     error: entry.error,
     body_hash: hashOf(bytes),
-    event_key: eventKeyOf(arrived.body),
+    event_key,
   });
   const failures = countFailures(link, entry.status);
   const isTooMuch = failures >= MOST_FAILURES;
