@@ -61,7 +61,7 @@ test("a computer in another time zone than the account's says so, and leads to t
   const auth = { getActiveSession: () => ({ user: { ...maya, timezone: "America/Toronto" } }) };
   const api = bridge({ auth });
   const open = (timezoneId: string) => openPage("", { api, timezoneId });
-  const line = /You see the hours of Berlin, and customers are told those of Toronto/;
+  const line = /You see the hours of Berlin. Your business goes by those of Toronto/;
   const away = await open("Europe/Berlin");
   await away.getByText(line).getByRole("link").click();
   await away.getByRole("heading", { name: "General" }).waitFor();

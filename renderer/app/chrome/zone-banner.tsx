@@ -13,9 +13,9 @@ export function ZoneBanner() {
     <Banner look="warning">
       <Clock size={16} className="shrink-0 text-second" />
       <p className="min-w-0 flex-1">
-        You see the hours of {nameOf(here)}, and customers are told those of {nameOf(zone)}.{" "}
+        You see the hours of {nameOf(here)}. Your business goes by those of {nameOf(zone)}.{" "}
         <Link to="/settings/general" className="font-medium underline">
-          Change your time zone
+          Change them only if it has moved
         </Link>
       </p>
     </Banner>

@@ -103,7 +103,7 @@ function ThisComputer(form: Draft) {
       </TextRow>
       <SettingRow
         label="Time zone"
-        hint={`Used to display dates. System default: ${SYSTEM_TIME_ZONE}.`}
+        hint={`That of your business, also while you travel: phone hours, workflows, campaigns and reminders go by it. System default: ${SYSTEM_TIME_ZONE}.`}
       >
         <TimeZonePicker value={draft.timezone} onChange={(zone) => set("timezone", zone)} />
       </SettingRow>
