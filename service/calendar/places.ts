@@ -32,12 +32,25 @@ export function setLink(tx: Tx, taskId: string, guest: string, link: string): vo
 const withoutLinkToSend = (notes: string | null, guest: string): string | null =>
   notes?.replace(linkToSend(guest), "").trim() || null;
 
+/** Those that were made for a meeting because its type asks for them. */
+const linksFor = (tx: Tx, taskId: string, { location_type }: Place): string[] =>
+  tx
+    .all<{ url: string }>(
+      `SELECT url FROM booking_links l JOIN bookings b ON b.id = l.booking_id
+       WHERE b.task_id = ? AND l.kind = ? AND url IS NOT NULL`,
+      taskId,
+      location_type,
+    )
+    .map(({ url }) => url);
+
 /** The shop has moved, or its video room. What the owner has typed at one of the meetings stays. */
 export function moveBooked(tx: Tx, before: MeetingType, after: MeetingType): void {
   const [from, to] = [placeOf(before), placeOf(after)];
   if (from === to) return;
   for (const { id, guest } of bookedAhead(tx, after.id)) {
-    replaceAhead(tx, id, "location", from, to);
+    for (const place of [from, ...linksFor(tx, id, before)]) {
+      replaceAhead(tx, id, "location", place, to);
+    }
     const { location, description } = taskById(tx, id);
     if (location !== to) continue;
     const notes = [lacksLink(after) && linkToSend(guest), withoutLinkToSend(description, guest)];

@@ -112,6 +112,29 @@ test("a meeting that comes back after its Zoom meeting was taken down gets anoth
   }
 });
 
+test("guests of Zoom meetings follow their type to an address, but not where another place was typed in", async () => {
+  const { meetings, env } = await fakeZoom();
+  const mails = await mailServer();
+  const found = await shop({ location_type: "zoom" }, { ...env, HALVERY_SMTP_URL: mails.url });
+  const { service, maya, type, book } = found;
+  await maya.call("PUT", "/integrations/zoom", keys);
+  for (const hour of [15, 17]) await book(`2027-03-02T${hour}:00:00.000Z`);
+  await service.service.tick();
+  const [, second] = found.meetings();
+  await maya.call("PATCH", `/tasks/${second?.id}`, { location: "Café Orbit" });
+  await maya.call("PATCH", `/meeting-types/${type.id}`, {
+    ...{ location_type: "in-person", location: "1 Old St" },
+  });
+  await service.service.tick();
+  service.setTime(3 * 60_000);
+  await service.service.tick();
+  await service.service.tick();
+  const places = maya.account.all("SELECT location FROM tasks ORDER BY due_at");
+  expect(places.flatMap(Object.values)).toEqual(["1 Old St", "Café Orbit"]);
+  expect(mails.subjects().slice(2)).toEqual(Array(2).fill("New place: Site visit with Maya's"));
+  expect(meetings.size).toBe(0);
+});
+
 test("the owner is asked to send a link only where none is made, also for who can't be told of it", async () => {
   const { env } = await fakeZoom();
   const { service, maya, type } = await shop({ location_type: "zoom" }, env);
