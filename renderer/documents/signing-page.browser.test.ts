@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { client, field, me, signingAccount } from "../../service/documents/testing.ts";
+import { client, field, me, signingAccount, somePdf } from "../../service/documents/testing.ts";
 import { guestWindow } from "../testing/guests.ts";
 
 const PHONE = { viewport: { width: 390, height: 800 }, isMobile: true, hasTouch: true };
@@ -70,6 +70,19 @@ test("what the client fills in while the owner's page is open is seen before it 
   expect((await detail(id)).request.status).toBe("sent");
   await press("Sign");
   await page.getByText("You have signed").waitFor();
+});
+
+test("who still reads when the document is closed is told so", async () => {
+  const { halvery, call, send, links } = await signingAccount();
+  const b64 = Buffer.from(await somePdf(Array(8).fill(0))).toString("base64");
+  const { id } = await send({ file: { name: "Lease.pdf", b64 } });
+  const [path] = await links(id);
+  const page = await guestWindow(halvery.service, PHONE);
+  await page.goto(`https://sign.test${path}`);
+  await page.getByText("1 field left").waitFor();
+  await call("POST", `/documents/requests/${id}/void`, { reason: null });
+  await page.getByAltText("Page 8 of 8").scrollIntoViewIfNeeded();
+  await page.getByText("This document is no longer open.").waitFor();
 });
 
 test("what a signer has written stays on the device until it is signed, and nobody signs a page unseen", async () => {

@@ -18,6 +18,7 @@ export function watch(picture, page, changed) {
     timer = setTimeout(load, wait);
     broken.set(page, load);
     changed();
+    showIfClosed();
   }
   picture.addEventListener("error", failed);
   picture.addEventListener("load", () => {
@@ -25,6 +26,17 @@ export function watch(picture, page, changed) {
     changed();
   });
   if (picture.complete && picture.naturalWidth === 0) failed();
+}
+
+/** The shop may have closed the document meanwhile, or taken the link back: then its page says so. */
+async function showIfClosed() {
+  try {
+    const reply = await fetch(location.pathname);
+    const isAnswered = reply.ok || reply.status === 404;
+    if (isAnswered && !(await reply.text()).includes("data-signing")) location.reload();
+  } catch {
+    // Without a connection, the pages are asked for again.
+  }
 }
 
 export function loadBroken() {
