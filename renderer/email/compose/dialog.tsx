@@ -1,7 +1,9 @@
 /**
  * Writes one e-mail: a new one, an answer, or a draft opened again. It is drawn while it is open:
  *
- *   {isWriting && <ComposeEmailDialog open onClose={close} onSent={reload} initialTo="ada@example.com" />}
+ *   {isWriting && (
+ *     <ComposeEmailDialog open onClose={close} onSent={reload} keptAs="email ada@example.com" initialTo="ada@example.com" />
+ *   )}
  */
 import { CircleAlert, Mail } from "lucide-react";
 import type { KeyboardEvent } from "react";
@@ -17,13 +19,15 @@ import { useWhetherGone } from "./letter.ts";
 import { LetterFields } from "./letter-fields.tsx";
 import type { KnownReader } from "./reader.ts";
 import { ScheduleButton } from "./schedule.tsx";
-import { letterName, useCompose } from "./use-compose.ts";
+import { useCompose } from "./use-compose.ts";
 
 export interface ComposeEmailDialogProps {
   open: boolean;
   onClose: () => void;
   /** After a send, and after each time that a draft was saved. */
   onSent: () => void;
+  /** The name of this letter. What was typed under it and not sent is there again, so no other letter may have it. */
+  keptAs: string;
   /** Addresses separated by commas. */
   initialTo?: string;
   initialCc?: string;
@@ -50,7 +54,7 @@ export const ComposeEmailDialog = (props: ComposeEmailDialogProps) =>
 
 function OpenDialog(props: ComposeEmailDialogProps) {
   const capabilities = useSetupCapabilities();
-  const isKnown = useWhetherGone(letterName(props));
+  const isKnown = useWhetherGone(props.keptAs);
   if (capabilities?.email === false) {
     return (
       <Modal open onClose={props.onClose} title={titleOf(props)} icon={Mail}>

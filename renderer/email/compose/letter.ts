@@ -40,7 +40,8 @@ export interface Kept {
   forget: () => void;
 }
 
-/** `name` tells which letter it is, so that what was written to one person never shows up in another's. */
+export const draftName = (id: string): string => `email draft ${id}`;
+
 export function useLetter(name: string, start: Letter): Kept {
   const [typed] = useState(() => readDraft<Typed>(name));
   const [letter, setLetter] = useState(typed?.letter ?? start);

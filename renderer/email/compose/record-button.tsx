@@ -17,6 +17,7 @@ export function EmailButton({ record, onChanged }: RecordPartProps) {
       {isOpen && (
         <ComposeEmailDialog
           open
+          keptAs={`email ${contact.email}`}
           initialTo={contact.email ?? ""}
           recipientContact={contact}
           onClose={() => setOpen(false)}

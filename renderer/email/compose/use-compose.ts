@@ -12,7 +12,7 @@ import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { useAttachments } from "./attachments.tsx";
 import type { ComposeEmailDialogProps } from "./dialog.tsx";
 import { createFollowUp } from "./follow-up.tsx";
-import { type Letter, useLetter } from "./letter.ts";
+import { draftName, type Letter, useLetter } from "./letter.ts";
 import { findReader } from "./reader.ts";
 import { describeSendFailure, whyNotAt } from "./refusals.ts";
 import { sendingTimeLabel } from "./schedule.tsx";
@@ -22,7 +22,7 @@ import { useTemplate } from "./use-template.ts";
 export function useCompose(props: ComposeEmailDialogProps) {
   const { inReplyTo, recipientContact, accountId, onSent, onClose } = props;
   const start = useRef(startOf(props)).current;
-  const kept = useLetter(letterName(props), start);
+  const kept = useLetter(props.keptAs, start);
   const { letter, set, settle, forget } = kept;
   const attachments = useAttachments(props.initialAttachments);
   const { senders, sender, pickSender, isOtherSender } = useSender({
@@ -199,15 +199,6 @@ function startOf(props: ComposeEmailDialogProps): Letter {
     subject: draftId ? initialSubject : holdBraces(initialSubject),
     body: draftId ? initialBody : holdBraces(initialBody),
   };
-}
-
-const draftName = (id: string) => `email draft ${id}`;
-
-/** A blank letter is the same whenever it is opened. */
-export function letterName(props: ComposeEmailDialogProps): string {
-  if (props.draftId) return draftName(props.draftId);
-  const { inReplyTo, initialTo, initialCc, initialSubject } = props;
-  return ["email", inReplyTo, initialTo, initialCc, initialSubject].filter(Boolean).join(" ");
 }
 
 const partsOf = (text: string): string[] | undefined => {

@@ -127,6 +127,43 @@ test("an answer to all leaves out the user, and a forwarded letter takes its fil
   expect(sent[1]?.body).toMatch(/^Please help\.\n\n-+ Forwarded .*\nFrom: Ada <Ada@example\.test>/);
 });
 
+test("what is half-written stays with its letter, and comes up in no other", async () => {
+  const letters = [messageOf(thread("Ada", { subject: "Invoice" }))];
+  const page = await openInbox({
+    threads: () => ({ threads: [thread("Ada"), thread("Eve")], next_before: null }),
+    threadMessages: (id: string) =>
+      id === "Ada" ? letters : [messageOf(thread("Eve", { subject: "Invoice" }))],
+  });
+  const dialog = page.getByRole("dialog");
+  const to = dialog.getByLabel("To", { exact: true });
+  const begin = async (subject: string, how: string) => {
+    await page.getByText(subject).first().click();
+    await page.getByRole("button", { name: how, exact: true }).first().click();
+    await to.waitFor();
+  };
+  const cancel = () => dialog.getByRole("button", { name: "Cancel" }).click();
+  await begin("About Ada", "Forward");
+  await to.fill("accounts@far.test");
+  await cancel();
+  await begin("About Eve", "Forward");
+  expect(await to.inputValue()).toBe("");
+  expect(await dialog.getByLabel("Message").inputValue()).toContain("From: Eve");
+  await cancel();
+  await begin("About Ada", "Forward");
+  expect(await to.inputValue()).toBe("accounts@far.test");
+  await cancel();
+
+  await begin("About Ada", "Reply");
+  await dialog.getByLabel("Message").fill("It was paid");
+  await cancel();
+  letters.push(messageOf(thread("Ada"), { id: "second", message_id: "<second@example.test>" }));
+  await begin("About Eve", "Reply");
+  expect(await dialog.getByLabel("Message").inputValue()).toBe("");
+  await cancel();
+  await begin("About Ada", "Reply");
+  expect(await dialog.getByLabel("Message").inputValue()).toBe("It was paid");
+});
+
 test("every unread letter is opened, since all of them count as read then", async () => {
   const letters = ["old", "first new", "second new", "answer", "third new", "latest"];
   const page = await openInbox({

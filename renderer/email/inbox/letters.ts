@@ -5,6 +5,7 @@ import { apiClient } from "../../api/client.ts";
 import { parseTimestamp } from "../../ui/dates.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import type { ComposeEmailDialogProps } from "../compose/dialog.tsx";
+import { draftName } from "../compose/letter.ts";
 import { parseAddressList } from "../message/addresses.ts";
 import { takePictures } from "../message/letter-pictures.ts";
 
@@ -40,11 +41,14 @@ const writerAt = (messages: readonly EmailMessage[], address: string) =>
 
 /** `own` are the user's addresses, which an answer to all leaves out. */
 export function replyTo(message: EmailMessage, toAll: boolean, own: readonly string[]): Letter {
-  const { subject, message_id, account_id, contact_id } = message;
+  const { subject, message_id, account_id, contact_id, thread_id } = message;
   const to = replyRecipients(message);
+  const cc = toAll ? otherRecipients(message, [...own, ...to]) : [];
   return {
+    // By the conversation, so that a half-written answer is still there when the customer has written again.
+    keptAs: ["email answer", thread_id, ...to, "cc", ...cc].join(" ").toLowerCase(),
     initialTo: to.join(", "),
-    initialCc: (toAll && otherRecipients(message, [...own, ...to]).join(", ")) || undefined,
+    initialCc: cc.join(", ") || undefined,
     initialSubject: subject?.startsWith("Re:") ? subject : `Re: ${subject ?? ""}`.trim(),
     inReplyTo: message_id,
     accountId: account_id,
@@ -74,6 +78,7 @@ export async function forward(message: EmailMessage): Promise<Letter> {
   const { subject, from_name, from_address, received_at, to_addresses, account_id } = message;
   const date = new Date(parseTimestamp(received_at) ?? 0).toLocaleString();
   return {
+    keptAs: `email forwarded ${message.id}`,
     initialSubject: /^fwd:/i.test(subject ?? "") ? `${subject}` : `Fwd: ${subject ?? ""}`.trim(),
     initialBody: [
       "",
@@ -134,6 +139,7 @@ export async function openDraft(threadId: string, messageId: string): Promise<Le
   }
   const list = (json: string | null) => parseAddressList(json).join(", ");
   return {
+    keptAs: draftName(draft.id),
     draftId: draft.id,
     initialTo: list(draft.to_addresses),
     initialCc: list(draft.cc_addresses) || undefined,

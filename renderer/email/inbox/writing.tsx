@@ -19,7 +19,7 @@ export function useWriting({ own, onSent, onMissing }: WritingOptions) {
   const [letter, setLetter] = useState<Letter | "to many" | null>(null);
   const dialog = { open: true, onClose: () => setLetter(null), onSent };
   return {
-    startNew: (mailbox: string) => setLetter({ accountId: mailbox || undefined }),
+    startNew: (mailbox: string) => setLetter({ keptAs: "email", accountId: mailbox || undefined }),
     startBulk: () => setLetter("to many"),
     async answer(message: EmailMessage, mode: ReplyMode) {
       if (mode !== "forward") return setLetter(replyTo(message, mode === "replyAll", own));
