@@ -208,7 +208,7 @@ export const email = {
     /** Oldest first. Reading them marks the conversation as read. */
     threadMessages: request<(threadId: string) => EmailMessage[]>(),
     patchThread: request<(threadId: string, patch: ThreadPatch) => void>(),
-    deleteThread: request<(threadId: string, seen?: string) => void>(),
+    deleteThread: request<(threadId: string, knownUntil?: string) => void>(),
     unreadCount: request<() => number>(),
     messageBody: passed<(messageId: string) => MessageBody>("POST /email-messages/:id/body"),
     /** Without the pictures that stand in the text. */

@@ -27,6 +27,8 @@ export interface SmsThread {
   last_body: string;
   last_direction: "inbound" | "outbound";
   last_sent_at: string;
+  /** When a text last came in or was written, whatever its date: some are fetched long after they were sent. */
+  last_arrival: string;
   unread_count: number;
   has_inbound: 0 | 1;
   /** All of it came from campaigns and bulk sends, and nobody has answered. */
@@ -74,7 +76,8 @@ export const sms = {
     >(),
     threads: request<() => SmsThread[]>(),
     unreadCount: request<() => number>(),
-    markRead: request<(threadKey: string) => void>(),
+    /** Up to the `last_arrival` that the user knows of, or all. */
+    markRead: request<(threadKey: string, knownUntil?: string) => void>(),
     /**
      * Rejects with SEND_REFUSED, CONTACT_OPTED_OUT, INSUFFICIENT_CREDIT or INTERNATIONAL_NOT_SUPPORTED when nobody took
      * the text.

@@ -102,6 +102,8 @@ export interface EmailThread {
   recipient: string | null;
   subject: string | null;
   received_at: string;
+  /** When a message last came in or left, whatever its date: mail may be fetched long after it was sent. */
+  last_arrival: string;
   scheduled_send_at: string | null;
   latest_message_id: string;
   message_count: number;
@@ -173,8 +175,8 @@ export interface SnippetsReply {
 export interface ThreadPatch {
   is_read?: boolean;
   folder?: "archive" | "inbox";
-  /** The latest message that its user knows of: what has come in since stays as it is. */
-  seen?: string;
+  /** The `last_arrival` that its user knows of: what has come in since stays as it is. */
+  known_until?: string;
 }
 
 interface SentAttachment {

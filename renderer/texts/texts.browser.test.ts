@@ -14,6 +14,7 @@ const thread = (name: string, minute: number): SmsThread => ({
   last_body: "Hello",
   last_direction: "inbound",
   last_sent_at: `2026-01-05T09:0${minute}:00.000Z`,
+  last_arrival: `2026-01-05T09:0${minute}:00.000Z`,
   unread_count: 0,
   has_inbound: 1,
   is_mass: 0,
@@ -150,6 +151,26 @@ test("what opens by itself waits for an answer until somebody does something in 
   expect(read).not.toContain("c:Ada");
   await message.press("H");
   await expect.poll(() => read).toContain("c:Ada");
+});
+
+test("a text that was sent before the last one, and fetched after it, is read once somebody is there", async () => {
+  const read: string[][] = [];
+  let ada = thread("Ada", 2);
+  const { page, message, open } = await openTexts(() => [ada], {
+    markRead(key: string, knownUntil: string) {
+      read.push([key, knownUntil]);
+      ada = { ...ada, unread_count: 0 };
+    },
+  });
+  await open("Ada");
+  await message.fill("Hello");
+  ada = { ...ada, unread_count: 1, last_arrival: "2026-01-05T09:03:00.000Z" };
+  await page.evaluate("document.dispatchEvent(new Event('visibilitychange'))");
+  await page.getByRole("listitem").getByText("1", { exact: true }).waitFor();
+  await page.waitForTimeout(500);
+  expect(read).toEqual([]);
+  await page.mouse.move(300, 300);
+  await expect.poll(() => read).toEqual([["c:Ada", ada.last_arrival]]);
 });
 
 test("what wasn't sent in time says so, and one press sends it", async () => {

@@ -45,9 +45,19 @@ function waitingTexts(db: Db): WaitingReply[] {
 }
 
 const unreadEmail = (u: string) =>
-  `${u}.is_read = 0 AND ${u}.folder = 'inbox' AND ${u}.direction = 'inbound' AND ${u}.deleted_at IS NULL`;
+  `${u}.is_read = 0 AND ${u}.folder = 'inbox' AND ${u}.direction = 'inbound' AND ${u}.deleted_at IS NULL
+     AND NOT ${u}.is_automatic`;
 const FROM_CUSTOMER =
   "EXISTS (SELECT 1 FROM contacts WHERE id = u.contact_id AND deleted_at IS NULL)";
+
+/**
+ * Whether the user has answered since. An answer written here counts only if the email had been fetched by then; one from
+ * another program was written with all that the mail server had.
+ */
+const ANSWERED = `EXISTS (
+  SELECT 1 FROM email_messages a WHERE a.thread_id = u.thread_id AND a.direction = 'outbound'
+    AND a.deleted_at IS NULL AND NOT a.is_automatic
+    AND a.received_at >= iif(a.arrived_at IS NULL, coalesce(u.arrived_at, u.received_at), u.received_at))`;
 
 function waitingEmails(db: Db): WaitingReply[] {
   const customers = latestEmails(db, FROM_CUSTOMER, MOST_EMAILS);
@@ -58,13 +68,10 @@ function waitingEmails(db: Db): WaitingReply[] {
 /** Looks back from now until there are enough, each conversation by its latest unread message. */
 const latestEmails = (db: Db, condition: string, most: number) =>
   db.all<Omit<WaitingReply, "kind">>(
-    `SELECT m.thread_id AS thread, coalesce(nullif(m.from_name, ''), m.from_address) AS who, m.subject AS what,
-       m.received_at AS at
+    `SELECT u.thread_id AS thread, coalesce(nullif(u.from_name, ''), u.from_address) AS who, u.subject AS what,
+       u.received_at AS at
      FROM email_messages u INDEXED BY email_messages_waiting
-     CROSS JOIN email_messages m ON m.id = (
-       SELECT id FROM email_messages WHERE thread_id = u.thread_id AND deleted_at IS NULL AND NOT is_automatic
-       ORDER BY received_at DESC, id DESC LIMIT 1)
-     WHERE ${unreadEmail("u")} AND ${condition} AND m.direction = 'inbound'
+     WHERE ${unreadEmail("u")} AND ${condition} AND NOT ${ANSWERED}
        AND NOT EXISTS (SELECT 1 FROM email_messages l WHERE l.thread_id = u.thread_id AND ${unreadEmail("l")}
          AND (l.received_at, l.id) > (u.received_at, u.id))
        AND EXISTS (SELECT 1 FROM email_accounts WHERE deleted_at IS NULL)

@@ -278,11 +278,38 @@ mailTest("who archives or deletes a conversation does so with what they know of 
   await receive(rawMail({ Subject: "Second", References, "Message-ID": "<second@far.test>" }));
   await fetch();
   const path = `/email-threads/${shown?.thread_id}`;
+  // As older desktops say it.
   const seen = shown?.latest_message_id;
   await client.call("PATCH", path, { is_read: true, folder: "archive", seen });
   expect(await threads()).toMatchObject([{ subject: "Second", folder: "inbox", unread_count: 1 }]);
-  await client.call("DELETE", `${path}?seen=${seen}`);
+  await client.call("DELETE", `${path}?known_until=${shown?.last_arrival}`);
   expect(await threads()).toMatchObject([{ subject: "Second", message_count: 1 }]);
   await client.call("DELETE", path);
   expect(await threads()).toEqual([]);
+});
+
+mailTest("a letter sent before the answer, and fetched after it, still waits", async () => {
+  const { client, connect, receive, fetch, threads, send, atServer, waiting } = await shop();
+  await connect();
+  const References = "<first@far.test>";
+  await receive(rawMail({ Subject: "First", "Message-ID": References }));
+  await fetch();
+  const sentAt = new Date();
+  const late = rawMail({ Subject: "Second", References });
+  await send({ subject: "Answer", in_reply_to: References });
+  const [shown] = await threads();
+  const path = `/email-threads/${shown?.thread_id}`;
+  await client.call("PATCH", path, { is_read: true });
+  expect(waiting()).toEqual([]);
+  await atServer((imap) => imap.append("INBOX", late, [], new Date(sentAt.getTime() - 60_000)));
+  await fetch();
+  expect(waiting()).toMatchObject([{ what: "Second" }]);
+  const archive = async (known_until = "") => {
+    await client.call("PATCH", path, { folder: "archive", known_until });
+    return (await threads())[0];
+  };
+  const left = { subject: "Answer", folder: "inbox", unread_count: 1, message_count: 3 };
+  const now = await archive(shown?.last_arrival);
+  expect(now).toMatchObject(left);
+  expect(await archive(now?.last_arrival)).toMatchObject({ folder: "archive" });
 });

@@ -44,16 +44,24 @@ export function withReason(text: string | null, reason: string | null): string |
   return reason ? `${text ?? ""}\n\n— ${reason}` : text;
 }
 
-/** Up to the latest one that the user knows of, where that is said: nobody has seen what came in since. */
-const KNOWN = `coalesce((received_at, id) <= (SELECT received_at, id FROM email_messages WHERE id = ?), true)`;
+export interface Known extends Pick<ThreadPatch, "known_until"> {
+  /** Older desktops name the latest message instead, and overlook what was sent before it and fetched later. */
+  seen?: string;
+}
+
+/** Messages that the user knows of, where that is said: nobody has seen what came in since. */
+const KNOWN = `coalesce(coalesce(arrived_at, received_at) <= ?, true)
+  AND coalesce((received_at, id) <= (SELECT received_at, id FROM email_messages WHERE id = ?), true)`;
 
 /** What the user reads or marks unread here is so on the server, too, with the next look at it. */
-export function patchThread(tx: Tx, id: string, { is_read, folder, seen }: ThreadPatch): void {
+export function patchThread(tx: Tx, id: string, patch: ThreadPatch & Known): void {
+  const { is_read, folder, known_until, seen } = patch;
   if (is_read === true) {
     tx.run(
       `UPDATE email_messages SET is_read = 1, seen_waits = 1
        WHERE thread_id = ? AND is_read = 0 AND deleted_at IS NULL AND ${KNOWN}`,
       id,
+      known_until,
       seen,
     );
   } else if (is_read === false) {
@@ -71,6 +79,7 @@ export function patchThread(tx: Tx, id: string, { is_read, folder, seen }: Threa
      WHERE thread_id = ? AND folder IN ('inbox', 'sent', 'archive') AND deleted_at IS NULL AND ${KNOWN}`,
     folder === "archive" ? "archive" : "sent",
     id,
+    known_until,
     seen,
   );
   if (folder === "archive") return;
@@ -84,10 +93,11 @@ export function patchThread(tx: Tx, id: string, { is_read, folder, seen }: Threa
  * The mail server keeps its own copy. What stays here is by what the same messages are known again, so that they don't
  * return with the next look at the server.
  */
-export function deleteThread(tx: Tx, id: string, seen?: string): void {
+export function deleteThread(tx: Tx, id: string, { known_until, seen }: Known): void {
   const messages = tx.all<{ id: string; folder: string }>(
     `SELECT id, folder FROM email_messages WHERE thread_id = ? AND deleted_at IS NULL AND ${KNOWN}`,
     id,
+    known_until,
     seen,
   );
   if (messages.some(({ folder }) => folder === "scheduled")) {

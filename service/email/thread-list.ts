@@ -37,6 +37,7 @@ const THREAD = `m.thread_id, m.account_id, m.direction, m.from_address, m.from_n
   ), m.to_json ->> '$[0].name', m.to_json ->> '$[0].email'), NULL) AS recipient, m.subject,
   m.received_at, m.scheduled_send_at, m.id AS latest_message_id, m.folder AS latest_folder,
   (SELECT c.id FROM contacts c WHERE c.id = m.contact_id AND c.deleted_at IS NULL) AS contact_id,
+  ${inThread("max(coalesce(o.arrived_at, o.received_at))")} AS last_arrival,
   ${inThread("count(*)")} AS message_count,
   ${inThread("coalesce(sum(o.is_read = 0), 0)")} AS unread_count,
   ${inThread("max(o.has_attachments)")} AS has_attachments,

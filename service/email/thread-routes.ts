@@ -19,10 +19,10 @@ const threadQuery = z.object({
   limit: count(500, 500),
 });
 
-const threadPatch = z.object({
+const known = z.object({ known_until: text(100).optional(), seen: text(100).optional() });
+const threadPatch = known.extend({
   is_read: z.boolean().optional(),
   folder: z.enum(["archive", "inbox"]).optional(),
-  seen: text(100).optional(),
 });
 
 export function threadRoutes(app: App, service: Service): void {
@@ -52,8 +52,8 @@ export function threadRoutes(app: App, service: Service): void {
   });
 
   app.delete("/email-threads/:id", (c) => {
-    const { seen } = readQuery(c, z.object({ seen: text(100).optional() }));
-    c.var.account.write((tx) => deleteThread(tx, c.req.param("id"), seen));
+    const upTo = readQuery(c, known);
+    c.var.account.write((tx) => deleteThread(tx, c.req.param("id"), upTo));
     return c.json({ ok: true });
   });
 

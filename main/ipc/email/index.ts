@@ -61,8 +61,8 @@ export function registerEmailHandlers(endpoint: Endpoint, shell: EmailShell): vo
 
     threadMessages,
     patchThread,
-    async deleteThread(id, seen) {
-      await workerApi(threadPath(id), { method: "DELETE", query: { seen } });
+    async deleteThread(id, known_until) {
+      await workerApi(threadPath(id), { method: "DELETE", query: { known_until } });
     },
 
     send: sendEmail,

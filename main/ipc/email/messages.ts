@@ -55,14 +55,17 @@ function toEmailMessage({ to, cc, bcc, reply_to, ...message }: MessageRecord): E
 const listOrNull = (list: EmailAddress[]) => (list.length > 0 ? JSON.stringify(list) : null);
 
 export async function patchThread(id: string, patch: ThreadPatch): Promise<void> {
-  const { is_read, folder, seen } = patch;
+  const { is_read, folder, known_until } = patch;
   const path = threadPath(id);
   const body: ThreadPatch = {
     ...(typeof is_read === "boolean" && { is_read }),
     ...(folder && ["archive", "inbox"].includes(folder) && { folder }),
   };
   if (Object.keys(body).length === 0) throw new Error("Nothing to change.");
-  await workerApi(path, { method: "PATCH", body: { ...body, ...(seen && { seen }) } });
+  await workerApi(path, {
+    method: "PATCH",
+    body: { ...body, ...(known_until && { known_until }) },
+  });
 }
 
 export async function sendEmail(message: EmailToSend): Promise<EmailSent> {

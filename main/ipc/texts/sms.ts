@@ -36,11 +36,12 @@ export function registerSmsHandlers(endpoint: Endpoint): void {
       );
       return row?.n ?? 0;
     },
-    async markRead(threadKey) {
+    async markRead(threadKey, knownUntil) {
       if (!threadKey) return;
       await cloudDb.raw(
-        `UPDATE sms_messages SET status = 'read', updated_at = ? WHERE thread_key = ? AND ${UNREAD}`,
-        [new Date().toISOString(), threadKey],
+        `UPDATE sms_messages SET status = 'read', updated_at = ?
+         WHERE thread_key = ? AND created_at <= coalesce(?, created_at) AND ${UNREAD}`,
+        [new Date().toISOString(), threadKey, knownUntil ?? null],
       );
     },
     send: sendSmsText,

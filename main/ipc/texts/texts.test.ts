@@ -43,10 +43,14 @@ test("conversations tell who wrote, what is unread, and which are only bulk send
     last_body: "Yes",
     last_direction: "inbound",
     last_sent_at: sent_at,
+    last_arrival: expect.any(String),
     unread_count: 1,
     has_inbound: 1,
     is_mass: 0,
   });
+  expect(await api.sms.unreadCount()).toBe(1);
+  // Nobody has seen it yet.
+  await api.sms.markRead(`c:${ada}`, many.created_at);
   expect(await api.sms.unreadCount()).toBe(1);
   await api.sms.markRead(`c:${ada}`);
   expect(await api.sms.unreadCount()).toBe(0);

@@ -39,6 +39,7 @@ const THREAD: { [Name in keyof SmsThread]: string } = {
   last_body: "m.body",
   last_direction: "m.direction",
   last_sent_at: "m.sent_at",
+  last_arrival: `(SELECT max(a.created_at) FROM sms_messages a WHERE ${inThread("a")})`,
   unread_count: `(SELECT count(*) ${HEARD} AND i.status IS NOT 'read')`,
   has_inbound: `EXISTS (SELECT 1 ${HEARD})`,
   // Whoever has answered is in a personal one, whatever was sent.

@@ -221,6 +221,7 @@ export const threads: EmailThread[] = talks
         recipient: latest.direction === "outbound" ? JSON.parse(latest.to_addresses)[0].name : null,
         subject: latest.subject,
         received_at: latest.received_at,
+        last_arrival: latest.received_at,
         scheduled_send_at: latest.scheduled_send_at,
         latest_message_id: latest.id,
         message_count: messages.length,

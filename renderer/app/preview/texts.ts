@@ -121,6 +121,7 @@ export const threads: SmsThread[] = CONVERSATIONS.flatMap(([n]) => {
     last_body: last.body,
     last_direction: last.direction,
     last_sent_at: last.sent_at,
+    last_arrival: last.sent_at,
     unread_count: n === 3 ? 1 : 0,
     has_inbound: isAnswered ? (1 as const) : (0 as const),
     is_mass: 0 as const,

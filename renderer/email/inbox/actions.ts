@@ -19,8 +19,8 @@ export interface Inbox {
 }
 
 const refreshBadges = () => void useAppStore.getState().refreshBadges();
-const latestIn = ({ threads }: Inbox, id: string) =>
-  threads.find(({ thread_id }) => thread_id === id)?.latest_message_id;
+const lastArrivalIn = ({ threads }: Inbox, id: string) =>
+  threads.find(({ thread_id }) => thread_id === id)?.last_arrival;
 const conversations = (count: number) => countOf(count, "conversation");
 
 export async function markThreads(
@@ -34,7 +34,7 @@ export async function markThreads(
     .map(({ thread_id }) => thread_id);
   inbox.change((threads) => applyReadState(threads, ids, isRead));
   const { failed } = await forAll(ids, (id) =>
-    apiClient.email.patchThread(id, { is_read: isRead, seen: latestIn(inbox, id) }),
+    apiClient.email.patchThread(id, { is_read: isRead, known_until: lastArrivalIn(inbox, id) }),
   );
   const word = isRead ? "read" : "unread";
   if (failed.length > 0) {
@@ -54,7 +54,7 @@ export async function moveThreads(
 ): Promise<void> {
   if (ids.length === 0) return;
   const { done, failed } = await forAll(ids, (id) =>
-    apiClient.email.patchThread(id, { folder: to, seen: latestIn(inbox, id) }),
+    apiClient.email.patchThread(id, { folder: to, known_until: lastArrivalIn(inbox, id) }),
   );
   const folderOf = ({ direction }: EmailThread) =>
     to === "archive" ? to : direction === "outbound" ? "sent" : "inbox";
@@ -77,7 +77,7 @@ export async function deleteThreads(inbox: Inbox, ids: readonly string[]): Promi
   if (ids.length === 0) return;
   const isOne = ids.length === 1;
   // While the question stands, more may come in.
-  const latest = new Map(ids.map((id) => [id, latestIn(inbox, id)]));
+  const known = new Map(ids.map((id) => [id, lastArrivalIn(inbox, id)]));
   const sure = await confirmDelete({
     title: isOne ? "Delete this conversation?" : `Delete ${conversations(ids.length)}?`,
     body: "It is removed from Halvery. Your mail server keeps its own copy.",
@@ -86,7 +86,7 @@ export async function deleteThreads(inbox: Inbox, ids: readonly string[]): Promi
   });
   if (!sure) return;
   const { done, failed } = await forAll(ids, (id) =>
-    apiClient.email.deleteThread(id, latest.get(id)),
+    apiClient.email.deleteThread(id, known.get(id)),
   );
   inbox.change((threads) => threads.filter(({ thread_id }) => !done.includes(thread_id)));
   if (failed.length > 0) toast.error(`Could not delete ${conversations(failed.length)}.`);

@@ -4,7 +4,14 @@ import { messageOf, openInbox, thread } from "./testing.ts";
 
 test("conversations are read, put back when that failed, and moved together", async () => {
   const unread = { unread_count: 1, is_read: 0 as const };
-  let threads = [thread("Ada", unread), thread("Bob", unread), thread("Cleo"), thread("Dan")];
+  const known_until = "2026-01-05T09:00:01.000Z";
+  const last = { last_arrival: known_until };
+  let threads = [
+    thread("Ada", unread),
+    thread("Bob", { ...unread, ...last }),
+    thread("Cleo"),
+    thread("Dan", last),
+  ];
   const patches: unknown[] = [];
   let isReachable = false;
   const page = await openInbox({
@@ -39,8 +46,8 @@ test("conversations are read, put back when that failed, and moved together", as
   await page.getByRole("button", { name: "Archive", exact: true }).first().click();
   await page.getByText("Could not archive 1 conversation.").waitFor();
   expect(patches).toEqual([
-    ["Bob", { folder: "archive", seen: "latest of Bob" }],
-    ["Dan", { folder: "archive", seen: "latest of Dan" }],
+    ["Bob", { folder: "archive", known_until }],
+    ["Dan", { folder: "archive", known_until }],
   ]);
   await expect.poll(() => page.getByRole("listitem").filter({ hasText: "About" }).count()).toBe(2);
   await page.getByRole("tab", { name: "Archive" }).click();
@@ -49,13 +56,14 @@ test("conversations are read, put back when that failed, and moved together", as
 
 test("what comes into an open conversation is read once somebody is there", async () => {
   const read: string[] = [];
+  // It was sent before the answer that ends the conversation.
   let latest = "first";
   let ask = () => {};
   const asked = new Promise<void>((resolve) => {
     ask = resolve;
   });
   const rows = () => [
-    thread("Ada", { latest_message_id: latest, unread_count: read.includes(latest) ? 0 : 1 }),
+    thread("Ada", { last_arrival: latest, unread_count: read.includes(latest) ? 0 : 1 }),
   ];
   const page = await openInbox({
     threads() {

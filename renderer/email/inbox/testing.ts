@@ -17,6 +17,7 @@ export const thread = (name: string, fields: Partial<EmailThread> = {}): EmailTh
   recipient: null,
   subject: `About ${name}`,
   received_at: "2026-01-05T09:00:00.000Z",
+  last_arrival: "2026-01-05T09:00:00.000Z",
   scheduled_send_at: null,
   latest_message_id: `latest of ${name}`,
   message_count: 1,

@@ -39,7 +39,7 @@ interface ConversationPaneProps {
 
 export function ConversationPane(props: ConversationPaneProps) {
   const { thread, version, onBack, onRead, onDeleted } = props;
-  const key = thread.thread_key;
+  const { thread_key: key, last_arrival } = thread;
   const [most, setMost] = useState(AT_ONCE);
   const load = useLoad(
     async () => {
@@ -47,7 +47,7 @@ export function ConversationPane(props: ConversationPaneProps) {
       const latest = await apiClient.sms.list({ threadKey: key, limit: most + 1 });
       return { texts: latest.slice(0, most).reverse(), hasEarlier: latest.length > most };
     },
-    [version, thread.last_sent_at, most],
+    [version, last_arrival, most],
     { keep: true },
   );
   const texts = load.state === "there" ? load.value.texts : [];
@@ -56,17 +56,17 @@ export function ConversationPane(props: ConversationPaneProps) {
   usePoll(() => isUnderWay && load.reload(), SOON_MS);
   const [isTouched, setTouched] = useState(false);
   const isUnread = thread.unread_count > 0 && (props.isOpened || isTouched);
-  const isSeen = useWhenThere(thread.last_sent_at, isUnread) === thread.last_sent_at;
+  const isSeen = useWhenThere(last_arrival, isUnread) === last_arrival;
   const latestOnRead = useRef(onRead);
   latestOnRead.current = onRead;
   useEffect(() => {
     if (!isShown || !isUnread || !isSeen) return;
     // What could not be marked now is marked with the next texts.
-    apiClient.sms.markRead(key).then(
+    apiClient.sms.markRead(key, last_arrival).then(
       () => latestOnRead.current(),
       () => {},
     );
-  }, [isShown, isUnread, isSeen, key]);
+  }, [isShown, isUnread, isSeen, key, last_arrival]);
 
   async function remove() {
     const planned = texts.filter(({ status }) => status === "scheduled");

@@ -37,7 +37,7 @@ export function ConversationPane(props: ConversationPaneProps) {
   const { id, thread, view, inbox, mailboxes, onReply } = props;
   const navigate = useNavigate();
   const isWaiting = thread !== undefined && isThreadUnread(thread);
-  const latestId = useWhenThere(thread?.latest_message_id, isWaiting);
+  const lastArrival = useWhenThere(thread?.last_arrival, isWaiting);
   const messages = useLoad(
     async () => {
       const wasUnread = thread !== undefined && isThreadUnread(thread);
@@ -55,7 +55,7 @@ export function ConversationPane(props: ConversationPaneProps) {
         throw failure;
       }
     },
-    [latestId],
+    [lastArrival],
     { keep: true },
   );
 
