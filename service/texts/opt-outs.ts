@@ -17,12 +17,15 @@ import { inParts, lookThrough } from "../ground/store/parts.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { contactByPhone, WAITING } from "./texts.ts";
 
-/** What carriers know. Who writes more about an end or a cancellation may mean their appointment. */
-const ALONE = ["cancel", "end"];
-const STOPS = /^((stop|stopall|unsubscribe|quit|opt ?out|revoke|remove)( |$))+$/;
-/** Beside these words it says nothing else. */
+/** Carriers know these, too. With other words, as in "Quit now", they may mean an appointment or answer a question. */
+const ALONE = ["cancel", "end", "quit", "revoke"];
+const STOPS = /^((stop|stopall|unsubscribe|opt ?out)( |$))+$/;
+/** The same in other words. "Remove it" may answer a question. */
+const OFF_THE_LIST =
+  /\b(remove (me|my number)|take (me|my number)(?= off (the|this|your) list))\b/g;
+/** Words that change nothing beside a STOP. */
 const POLITE =
-  /\b(please|pls|plz|thanks|thank you|now|ok|all|it|me|this|my number|(from )?(the|this|your) list|(texting|messaging|sending|contacting)|(the |your |these |any )?(more )?(texts?|messages?))\b/g;
+  /\b(please|pls|plz|thanks|thank you|now|ok|all|it|me|this|quit|my number|((from|off) )?(the|this|your) list|(texting|messaging|sending|contacting)|(the |your |these |any )?(more )?(texts?|messages?))\b/g;
 const STARTS = ["start", "unstop"];
 
 /** What a text asks for that says nothing else. */
@@ -30,7 +33,8 @@ function keywordIn(body: string): "stop" | "start" | undefined {
   const words = (text: string) => text.replace(/[^\p{L}\p{N}]+/gu, " ").trim();
   const said = words(foldText(body));
   if (STARTS.includes(said)) return "start";
-  const isStop = ALONE.includes(said) || STOPS.test(words(said.replace(POLITE, "")));
+  const wish = words(said.replace(OFF_THE_LIST, "unsubscribe").replace(POLITE, ""));
+  const isStop = ALONE.includes(said) || STOPS.test(wish);
   return isStop && said.length < LONGEST_STOP ? "stop" : undefined;
 }
 
