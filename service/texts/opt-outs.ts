@@ -58,7 +58,7 @@ export function optOutRoutes(app: App): void {
     const { phones, source } = await readBody(c, additions);
     const { account } = c.var;
     const read = await lookThrough(phones, (phone) => typedPhone(account, phone));
-    const invalid = read.filter((number) => !number);
+    const invalid = phones.filter((_, index) => !read[index]);
     const numbers = new Set(read.filter(Boolean));
     await inParts(account, [...numbers], (tx, some) => optOut(tx, some, source));
     const recorded =

@@ -231,6 +231,16 @@ test.each([
   expect((await send(client, { body: "Sale" })).body.sent ?? false).toBe(!isStop);
 });
 
+test("numbers that nobody can read are named as they were typed", async () => {
+  const { client } = await shop();
+  const phones = ["416 555 0111", "call Ada", "12"];
+  const { body } = await client.call("POST", "/sms-optouts", { phones });
+  expect(body).toEqual({
+    invalid: ["call Ada", "12"],
+    message: "1 number recorded. 2 could not be read.",
+  });
+});
+
 test("a START that is told late lifts no STOP that was sent after it", async () => {
   const { service, client, twilio } = await shop();
   const start = twilio.receive(ADA, "Start");
