@@ -5,18 +5,7 @@ import { issueCreditNote, voidCreditNote } from "./credit-notes.ts";
 import { createInvoice, invoiceById, issueInvoice } from "./invoices.ts";
 import { invoiceBody } from "./payload.ts";
 import { recordPayment, reversePayment } from "./payments.ts";
-import { billingAccount, line } from "./testing.ts";
-
-/** The same each time. */
-function dice(seed: number) {
-  let state = seed;
-  const next = () => {
-    state = (state * 48_271) % 2_147_483_647;
-    return state / 2_147_483_647;
-  };
-  const upTo = (most: number) => Math.floor(next() * (most + 1));
-  return { upTo, one: <T>(list: readonly T[]): T => list[upTo(list.length - 1)] as T };
-}
+import { billingAccount, dice, line } from "./testing.ts";
 
 const TAXES = ["5", "9.975", "13", "19", "20", "8", "0.5"];
 

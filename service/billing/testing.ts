@@ -20,6 +20,17 @@ export const line = (fields: Fields = {}) => ({
   ...fields,
 });
 
+/** Chance that is the same each time. */
+export function dice(seed: number) {
+  let state = seed;
+  const next = () => {
+    state = (state * 48_271) % 2_147_483_647;
+    return state / 2_147_483_647;
+  };
+  const upTo = (most: number) => Math.floor(next() * (most + 1));
+  return { upTo, one: <T>(list: readonly T[]): T => list[upTo(list.length - 1)] as T };
+}
+
 export async function billingAccount(options?: Partial<ServiceOptions>) {
   const service = testService(options);
   const client = await service.signUp();

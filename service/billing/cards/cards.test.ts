@@ -12,7 +12,7 @@ import { mailSink } from "../../ground/mail/testing.ts";
 import { stripeStandIn, WEBHOOK_SECRET } from "../../ground/providers/stripe-testing.ts";
 import { suspend } from "../../ground/sending/suspended.ts";
 import { acceptArrival, type Client, testService } from "../../testing.ts";
-import { billingAccount, line } from "../testing.ts";
+import { billingAccount, dice, line } from "../testing.ts";
 
 /** An account that takes cards. */
 async function cardShop(publicUrl = "http://localhost", more: Record<string, string> = {}) {
@@ -524,6 +524,56 @@ test("a refund that had no answer when Stripe was left can be taken off by hand,
   );
   expect(stripe.refunds).toHaveLength(1);
   expect((await invoice(id)).balance.minor).toBe(10000);
+});
+
+test("refunds by card and those noted by hand add up in any order, also where answers are lost", async () => {
+  const shop = await cardShop();
+  const { service, call, issued, invoice, ledger, link, page, stripe } = shop;
+  const { upTo, one } = dice(11);
+  const connect = async () => {
+    const { body } = await call<{ url: string }>("POST", "/stripe-connect/start");
+    await page(new URL(body.url).pathname, { key: "sk_test_secret" });
+    await acceptArrival(shop, { what: "Connect Stripe" });
+  };
+  const listen = async () => {
+    service.setTime(2 * 3_600_000);
+    await service.service.tick();
+  };
+
+  const often = ["by card", "by hand", "by hand while away"];
+  for (let n = 0; n < 4; n++) {
+    const { id } = await issued({ lines: [line({ unit_price: "300" })] });
+    const path = await link("invoices", id);
+    await page(`${path}/pay`, {});
+    stripe.pay();
+    await page(`${path}?back`);
+    const payment = (await ledger(id)).payments[0]?.id;
+    const giveBack = async (minor: number, by_hand?: string) => {
+      const body = { amount: (minor / 100).toFixed(2), request_id: crypto.randomUUID(), by_hand };
+      expect((await call("POST", `/invoice-payments/${payment}/refund`, body)).status).toBe(200);
+    };
+    const steps: string[] = [];
+    let left = 30_000;
+    for (let step = 0; step < 6 && left > 1; step++) {
+      const minor = 1 + upTo(left / 2);
+      const what = one([...often, ...often, "unanswered", "given up"]);
+      steps.push(`${what} ${minor}`);
+      const isAway = what === "by hand while away" || what === "given up";
+      if (what === "unanswered" || what === "given up") {
+        stripe.loseAnswersTo("refunds");
+        await giveBack(minor);
+      }
+      if (what === "by card") await giveBack(minor);
+      if (isAway) await call("POST", "/stripe-connect/disconnect");
+      if (isAway || what === "by hand") await giveBack(minor, "In cash");
+      stripe.loseAnswersTo();
+      if (isAway) await connect();
+      await listen();
+      left -= minor;
+      expect([(await invoice(id)).amount_paid.minor, steps]).toEqual([left, steps]);
+    }
+    expect((await ledger(id)).payments.at(-1)?.left?.minor).toBe(left);
+  }
 });
 
 test("the page of a void invoice that couldn't be ended is ended once Stripe is reached again", async () => {

@@ -40,7 +40,11 @@ export async function followRefunds(
 export function noteRefund(tx: Tx, { id }: PaymentRow, refund: CardRefund): void {
   const paid = paymentById(tx, id);
   const { currency } = paid;
-  if (refund.ours) {
+  const asked = tx.get<{ state: string; created_at: string }>(
+    "SELECT state, created_at FROM card_refunds WHERE id = ?",
+    refund.ours,
+  );
+  if (refund.ours && asked?.state === "asked") {
     update(tx, "card_refunds", refund.ours, { state: refund.isGood ? "done" : "refused" });
   }
   if (!refund.isGood) {
@@ -49,7 +53,9 @@ export function noteRefund(tx: Tx, { id }: PaymentRow, refund: CardRefund): void
   }
   if (tx.get("SELECT 1 FROM invoice_payments WHERE outside_id = ?", refund.id)) return;
   const minor = fromStripeAmount(refund.amount, currency, currencyDigits(currency));
-  countOnce(tx, paid, minor);
+  // One that was asked for here is never the one noted by hand, unless it was given up for that note.
+  const isGivenUp = asked?.state === "refused";
+  if (!refund.ours || isGivenUp) countOnce(tx, paid, minor, asked?.created_at);
   recordRefund(tx, paid, {
     amount_minor: -minor,
     reference: refund.id,
@@ -71,22 +77,24 @@ export function recordRefund(
 }
 
 /**
- * What was taken off by hand is, up to this amount, what Stripe tells of now. The invoice is settled after both: in between
- * it would seem unpaid, or paid once more.
+ * What was taken off by hand `since` then is, up to this amount, what Stripe tells of now. The invoice is settled after
+ * both: in between it would seem unpaid, or paid once more.
  */
-function countOnce(tx: Tx, paid: PaymentRow, minor: number): void {
-  const byHand = tx.all<PaymentRow>(
-    `SELECT * FROM invoice_payments WHERE refunded_id = ? AND outside_id IS NULL
+function countOnce(tx: Tx, paid: PaymentRow, minor: number, since = ""): void {
+  const byHand = tx.all<PaymentRow & { created_at: string }>(
+    `SELECT * FROM invoice_payments WHERE refunded_id = ? AND outside_id IS NULL AND created_at >= ?
        AND reversed_at IS NULL AND deleted_at IS NULL ORDER BY created_at, rowid`,
     paid.id,
+    since,
   );
   let left = minor;
   for (const { id, amount_minor, invoice_id, quote_id, currency, ...entry } of byHand) {
     if (left <= 0) return;
     update(tx, "invoice_payments", id, { reversed_at: tx.now });
     const rest = -amount_minor - left;
-    const { method, reference, received_at } = entry;
-    const kept = { method, reference, received_at, refunded_id: paid.id, amount_minor: -rest };
+    const { method, reference, received_at, created_at } = entry;
+    const refunded_id = paid.id;
+    const kept = { method, reference, received_at, created_at, refunded_id, amount_minor: -rest };
     if (rest > 0) addEntry(tx, { invoice_id, quote_id, currency }, kept);
     left = -rest;
   }
