@@ -7,6 +7,7 @@ import { recordTable, type Step } from "../ground/store/steps.ts";
 import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
 import { day, jsonOf, oneOf } from "../ground/store/values.ts";
 import { IS_OWED, invoiceMessages, paymentMessages } from "./daily/owed.ts";
+import { keepFormerCurrency } from "./former-currency.ts";
 import {
   businessShape,
   chargeShape,
@@ -233,6 +234,7 @@ export const billingSteps: Step[] = [
     run: `UPDATE quotes SET converted_invoice_id = NULL
       WHERE converted_invoice_id IN (SELECT id FROM invoices WHERE status = 'void')`,
   },
+  { name: "billing:former-currency", landed: "2027-01-01T18:35", run: keepFormerCurrency },
 ];
 
 const NUMBERED = {

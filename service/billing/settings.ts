@@ -51,9 +51,13 @@ export function ownCurrency(db: Db): string {
 
 /** When the account moves to another country: amounts that are stored stay what they are. */
 export function keepCurrency(tx: Tx, from: CountryCode | null): void {
+  if (hasAmounts(tx)) settleCurrency(tx, currencyOf(from));
+}
+
+/** Unless the user has chosen one, or it was settled before. */
+export function settleCurrency(tx: Tx, currency: string): void {
   const { default_currency, settled_currency } = storedSettings(tx);
-  if (default_currency || settled_currency || !hasAmounts(tx)) return;
-  changeSettings(tx, { settled_currency: currencyOf(from) });
+  if (!default_currency && !settled_currency) changeSettings(tx, { settled_currency: currency });
 }
 
 const hasAmounts = (db: Db): boolean =>

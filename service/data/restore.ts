@@ -5,6 +5,7 @@
 import type { RestoreReply } from "../../domain/api/data.ts";
 import { recallPayments } from "../billing/cards/recalled.ts";
 import { settleBilling } from "../billing/merged-backup.ts";
+import { settleCurrency, storedSettings } from "../billing/settings.ts";
 import { planAllNotices } from "../calendar/notices.ts";
 import { joinRestored } from "../calendar/outside/rejoin.ts";
 import { pauseRestored } from "../campaigns/sending/queue.ts";
@@ -32,6 +33,7 @@ import { clearForBackup } from "./reset.ts";
 export function replaceWithBackup(tx: Tx, tables: string[], backup: BackupContent): RestoreReply {
   const hasNumbers = givesNumbers(tx);
   const held = tables.filter((table) => backup.tables.includes(table));
+  const { settled_currency } = storedSettings(tx);
   clearForBackup(tx, held);
   // The others have been emptied. Of these the account may have got more since.
   const added = tablesWhere(tx.tables, ({ backup }) => backup === "added");
@@ -42,6 +44,8 @@ export function replaceWithBackup(tx: Tx, tables: string[], backup: BackupConten
     throw refuse("INVALID_BODY", `This backup is damaged. Nothing was changed. ${what}`);
   }
   days.settle();
+  // The backup may be older than the day on which the currency of its amounts was settled.
+  if (settled_currency) settleCurrency(tx, settled_currency);
   noteRestored(tx);
   if (!hasNumbers && givesNumbers(tx)) noteNumbersSetBack(tx);
   settle(tx);

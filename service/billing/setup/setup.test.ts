@@ -2,6 +2,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { expect, onTestFinished, test } from "vitest";
 import type { InvoiceSettingsReply } from "../../../domain/api/billing/settings.ts";
+import { backupOf, password, restore } from "../../data/testing.ts";
 import { testService } from "../../testing.ts";
 import { billingAccount, line } from "../testing.ts";
 
@@ -45,6 +46,38 @@ test("amounts that are stored keep their currency when the shop moves, which is 
     default_currency: "EUR",
     default_currency_is_guess: true,
   });
+});
+
+test.each([
+  ["Europe/Warsaw", "2027-01-01", "USD"],
+  ["Europe/Berlin", "2027-01-01", "EUR"],
+  // After the update.
+  ["Europe/Warsaw", "2027-03-03", "PLN"],
+])("amounts of %s entered on %s stay in %s", async (timezone, made, own) => {
+  const service = testService();
+  const client = await service.signUp();
+  const { call } = client;
+  await call("PATCH", "/me", { timezone });
+  await call("POST", "/demo-data");
+  const currency = async () =>
+    (await call<InvoiceSettingsReply>("GET", "/invoice-settings")).body.settings.default_currency;
+  const updated = () => {
+    client.account.write((tx) => {
+      tx.run("UPDATE deals SET created_at = ? WHERE title = 'Roof'", made);
+      tx.run("DELETE FROM schema_steps WHERE name = 'billing:former-currency'");
+      tx.run("UPDATE schema_steps SET applied_at = '2027-03-02' WHERE name = 'settings:2'");
+    });
+    service.restart();
+    return currency();
+  };
+  expect(await updated()).toBe(timezone === "Europe/Warsaw" ? "PLN" : "EUR");
+  await call("POST", "/deals", { title: "Roof", value_cents: 500_000 });
+  const data = await backupOf(client);
+  expect(await updated()).toBe(own);
+  await restore(client, { data, mode: "replace", password });
+  expect(await currency()).toBe(own);
+  await call("PATCH", "/invoice-settings", { default_currency: "CHF" });
+  expect(await updated()).toBe("CHF");
 });
 
 test("rates come from the published list, but one that was typed stays", async () => {
