@@ -6,6 +6,7 @@ import type {
   ImportCompanyRow,
   ImportDealRow,
   ImportEntityReply,
+  KeptRecords,
   PreviewEntityReply,
   Renamed,
 } from "../../domain/api/import.ts";
@@ -90,8 +91,11 @@ export const imports = group("import", {
   }),
   /** What can still be taken back, the last first. */
   batches: passed<() => Batch[]>("GET /batches", "batches"),
-  /** Puts back what nobody has changed since, and deletes what it had brought. */
-  undo: request<(batchId: string) => void>(),
+  /**
+   * Puts back what nobody has changed since, and deletes what it had brought. Answers how many records stay as they are,
+   * because a later import found them, too.
+   */
+  undo: request<(batchId: string) => KeptRecords[]>(),
   /** Answers the chosen path, or null. */
   openDialog: request<(kind?: "contacts" | "backup") => string | null>(),
   /** Answers the path written, or null. */

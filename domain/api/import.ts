@@ -53,6 +53,14 @@ export interface Batch {
 export interface UndoneReply {
   /** It has to be asked for again. */
   more: boolean;
+  /** How many records stay as they are, by the later import that found them, too. */
+  kept: KeptRecords[];
+}
+
+export interface KeptRecords {
+  /** Of the later import. */
+  name: string;
+  count: number;
 }
 
 interface ImportTotals {

@@ -1,7 +1,7 @@
 /** Records from files. */
 import { basename } from "node:path";
 import { importEntities, imports } from "../../bridge/contract/import.ts";
-import type { UndoneReply } from "../../domain/api/import.ts";
+import type { KeptRecords, UndoneReply } from "../../domain/api/import.ts";
 import { writesDayFirst } from "../../domain/typed.ts";
 import type { Shell } from "../../shell/shell.ts";
 import { longWork } from "../account/long-work.ts";
@@ -74,9 +74,15 @@ export function registerImportHandlers(endpoint: Endpoint, shell: Shell): void {
   );
 }
 
-async function undoBatch(id: string): Promise<void> {
+async function undoBatch(id: string): Promise<KeptRecords[]> {
   const path = `/batches/${encodeURIComponent(id)}/undo`;
-  while ((await workerApi<UndoneReply>(path, { method: "POST" })).more);
+  const counts = new Map<string, number>();
+  for (let isLeft = true; isLeft; ) {
+    const { more, kept } = await workerApi<UndoneReply>(path, { method: "POST" });
+    for (const { name, count } of kept) counts.set(name, (counts.get(name) ?? 0) + count);
+    isLeft = more;
+  }
+  return [...counts].map(([name, count]) => ({ name, count }));
 }
 
 function picked(path: string): FileSource {

@@ -1,9 +1,11 @@
 /** Imports that can still be taken back. */
 import { format } from "date-fns";
 import { toast } from "sonner";
+import type { KeptRecords } from "../../domain/api/import.ts";
 import { apiClient } from "../api/client.ts";
 import { SecondaryButton } from "../ui/button.tsx";
 import { confirm } from "../ui/confirm.ts";
+import { countOf } from "../ui/counts.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
 import { useLoad } from "../ui/use-load.ts";
 
@@ -11,19 +13,23 @@ import { useLoad } from "../ui/use-load.ts";
 export async function undoImport(id: string, name?: string): Promise<boolean> {
   const isSure = await confirm({
     title: name ? `Undo "${name}"?` : "Undo this import?",
-    body: "What it changed is put back where nobody has changed it since. What it brought is deleted; you can restore that from Settings → Recently deleted for 30 days.",
+    body: "What it changed is put back where nobody has changed it since. What it brought is deleted, unless a later import has it, too; you can restore that from Settings → Recently deleted for 30 days.",
     confirmLabel: "Undo import",
   });
   if (!isSure) return false;
   try {
-    await apiClient.import.undo(id);
-    toast.success("Import undone.");
+    const kept = await apiClient.import.undo(id);
+    const description = kept.map(whyKept).join(" ");
+    toast.success("Import undone.", description ? { description, duration: 15_000 } : {});
     return true;
   } catch (failure) {
     toast.error(cleanErrorMessage(failure, "Could not undo it."));
     return false;
   }
 }
+
+const whyKept = ({ name, count }: KeptRecords): string =>
+  `${countOf(count, "record")} stayed, because the later import "${name}" has ${count === 1 ? "it" : "them"}, too.`;
 
 export function RecentImports({ onUndone }: { onUndone?: () => void }) {
   const recent = useLoad(() => apiClient.import.batches(), []);

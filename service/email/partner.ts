@@ -10,6 +10,8 @@ import { logOnContact } from "./contact-log.ts";
 import type { ReceivedMail } from "./read-mail.ts";
 import { PARTNER } from "./schema.ts";
 
+const EXCHANGED = "folder IN ('inbox', 'sent', 'archive')";
+
 /**
  * Puts past e-mails with these addresses on the pages of their contacts. Answers how many. The plus keeps SQLite from going
  * through all letters of strangers.
@@ -19,7 +21,7 @@ export async function linkPast(account: Account, emails: string[]): Promise<numb
     if (!contactWith(account, email.trim())) return [];
     const messages = account.all<{ id: string }>(
       `SELECT id FROM email_messages WHERE ${PARTNER} IN (SELECT value FROM json_each(?))
-         AND +contact_id IS NULL AND deleted_at IS NULL AND folder IN ('inbox', 'sent', 'archive')`,
+         AND +contact_id IS NULL AND deleted_at IS NULL AND ${EXCHANGED}`,
       spellingsOf(email),
     );
     return messages.map(({ id }) => ({ id, email }));
@@ -188,3 +190,17 @@ export const adopting = listen(
       ),
   },
 );
+
+/** As texts are let go (`letGoOfTexts`). */
+export function letGoOfMails(tx: Tx, contactIds: string[], email?: string): void {
+  const theirs = `contact_id IN (SELECT value FROM json_each(?1)) AND ${EXCHANGED}
+    AND ${PARTNER} IS coalesce(lower(?2), ${PARTNER})`;
+  const whose = [JSON.stringify(contactIds), email];
+  // Whoever gets them gets lines of their own.
+  tx.run(
+    `DELETE FROM activity WHERE entity_type = 'email'
+       AND entity_id IN (SELECT id FROM email_messages WHERE ${theirs})`,
+    ...whose,
+  );
+  tx.run(`UPDATE email_messages SET contact_id = NULL WHERE ${theirs}`, ...whose);
+}

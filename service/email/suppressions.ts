@@ -10,6 +10,7 @@ import { isEmailAddress } from "../../domain/email-text.ts";
 import { contactName } from "../../domain/rows/sql.ts";
 import type { App } from "../ground/area.ts";
 import { readBody, text } from "../ground/http/read.ts";
+import { reliable } from "../ground/records/batches.ts";
 import { isSuppressed, LISTED } from "../ground/sending/unwanted.ts";
 import { insert, type Tx } from "../ground/store/account.ts";
 import { inParts, lookThrough } from "../ground/store/parts.ts";
@@ -59,7 +60,8 @@ export function suppressionRoutes(app: App): void {
 
 async function suppressions(db: Db): Promise<EmailSuppression[]> {
   const rows = db.all<{ email: string; source: Source; since: string | null }>(
-    `${LISTED} ORDER BY email`,
+    // What they have asked for themselves comes first.
+    `SELECT * FROM (${LISTED}) ORDER BY email, source = 'unsubscribed' DESC, since`,
   );
   return lookThrough(
     Map.groupBy(rows, (row) => row.email),
@@ -77,12 +79,20 @@ async function suppressions(db: Db): Promise<EmailSuppression[]> {
   );
 }
 
+/** What people ask for themselves is noted beside any other reason, and an address that only bounced isn't unwanted. */
 export function suppress(tx: Tx, email: string, source: Source): void {
-  const known = tx.get(
-    "SELECT id FROM email_suppressions WHERE lower(email) = lower(?) AND deleted_at IS NULL",
+  const reasons = tx.all<{ id: string; source: Source }>(
+    "SELECT id, source FROM email_suppressions WHERE lower(email) = lower(?) AND deleted_at IS NULL",
     email,
   );
-  if (!known) insert(tx, "email_suppressions", { email, source });
+  const saying = reasons.filter(
+    (one) =>
+      one.source === source ||
+      source === "bounced" ||
+      (source !== "unsubscribed" && one.source !== "bounced"),
+  );
+  if (reliable(tx, "email_suppressions", saying).length > 0) return;
+  insert(tx, "email_suppressions", { email, source });
 }
 
 function allow(tx: Tx, email: string): void {

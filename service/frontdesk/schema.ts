@@ -110,6 +110,17 @@ export const frontdeskSteps: Step[] = [
       CREATE UNIQUE INDEX playbooks_key ON playbooks (key) WHERE deleted_at IS NULL;
     `,
   },
+  {
+    name: "frontdesk:whose calls",
+    landed: "2027-01-01T18:41",
+    run: `
+      -- Whoever gets a call in the log of all calls, such as a caller who becomes a contact, has her side of it, too.
+      CREATE TRIGGER ai_calls_follow AFTER UPDATE OF contact_id ON calls
+      WHEN NEW.contact_id IS NOT OLD.contact_id BEGIN
+        UPDATE ai_calls SET contact_id = NEW.contact_id WHERE call_sid = NEW.call_sid;
+      END;
+    `,
+  },
 ];
 
 const turns = z.array(z.object({ role: z.string(), text: z.string() }));

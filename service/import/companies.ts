@@ -10,6 +10,7 @@ import {
   updateCompany,
 } from "../companies/companies.ts";
 import { addressesOf } from "../ground/records/addresses.ts";
+import { noteFound } from "../ground/records/batches.ts";
 import type { Tx } from "../ground/store/account.ts";
 import { cellBook, dayFirstIn, fieldBook } from "./cells.ts";
 import type { CompaniesImport } from "./fields.ts";
@@ -85,6 +86,7 @@ export function importCompanies(
   }
   tagged.apply(made);
   placed.apply();
+  noteFound(tx, "companies", touched.difference(made));
   const gone = leftOut("These custom fields no longer exist", fields.gone);
   return { ...counts, left_out: [...gone, ...cells.misfits(), ...fields.misfits()] };
 }

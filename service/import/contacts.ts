@@ -24,6 +24,7 @@ import {
   updateContact,
 } from "../contacts/contacts.ts";
 import { suppress } from "../email/suppressions.ts";
+import { noteFound } from "../ground/records/batches.ts";
 import { unsubscribe } from "../ground/sending/unwanted.ts";
 import { accountCountry, typedPhone } from "../ground/settings/country.ts";
 import type { Tx } from "../ground/store/account.ts";
@@ -130,6 +131,7 @@ export function importContacts(
   tagged.apply(made);
   addresses.apply();
   stopMessages(tx, optedOut);
+  noteFound(tx, "contacts", touched.difference(made));
   tellImported(loud, touched);
   return {
     ...counts,

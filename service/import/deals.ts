@@ -11,6 +11,7 @@ import { isPointed, readAmount } from "../../domain/typed.ts";
 import { ownCurrency } from "../billing/settings.ts";
 import { createDeal } from "../deals/deals.ts";
 import { firstOpenStage, pipelines, stagesOf } from "../deals/stages.ts";
+import { noteFound } from "../ground/records/batches.ts";
 import type { Tx } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { cellBook, dayFirstIn, fieldBook } from "./cells.ts";
@@ -43,9 +44,9 @@ export function importDeals(loud: Tx, { rows, is_day_first }: DealsImport): Impo
   const otherwise = firstOpenStage(tx).id;
   const unknownStages = new Set<string>();
   const taken = new Set<string>();
+  const found = { deals: new Set<string>(), contacts: new Set<string>() };
   const counts = {
     created: 0,
-    known: 0,
     skipped: 0,
     contacts_not_found: 0,
     bad_values: 0,
@@ -65,6 +66,7 @@ export function importDeals(loud: Tx, { rows, is_day_first }: DealsImport): Impo
     const [email] = emailsIn(row.contact_email ?? null);
     const contact = email ? findByEmail(tx, email) : null;
     if (row.contact_email && !contact) counts.contacts_not_found++;
+    if (contact) found.contacts.add(contact);
     const stage = stages.get(foldText(row.stage));
     if (row.stage && !stage) unknownStages.add(row.stage);
 
@@ -76,7 +78,7 @@ export function importDeals(loud: Tx, { rows, is_day_first }: DealsImport): Impo
       close_date: own.close_date,
     };
     const known = sameDeal(tx, says, taken);
-    if (known) counts.known++;
+    if (known) found.deals.add(known);
     else counts.created++;
     taken.add(
       known ??
@@ -88,10 +90,12 @@ export function importDeals(loud: Tx, { rows, is_day_first }: DealsImport): Impo
         }).id,
     );
   }
+  for (const [table, ids] of Object.entries(found)) noteFound(tx, table, ids);
   const gone = leftOut("These custom fields no longer exist", fields.gone);
   const pointed = rows.find(({ value }) => value && isPointed(value, currency))?.value;
   return {
     ...counts,
+    known: found.deals.size,
     new_companies: companies.made.size,
     unknown_stages: [...unknownStages],
     left_out: [

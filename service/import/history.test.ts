@@ -1,4 +1,6 @@
 import { expect, test } from "vitest";
+import type { UndoneReply } from "../../domain/api/import.ts";
+import { createContact } from "../contacts/contacts.ts";
 import { insert } from "../ground/store/account.ts";
 import { callShop, OWN } from "../phone/testing.ts";
 
@@ -30,4 +32,69 @@ test("who wrote and called before they were imported has it all on their page, a
   for (const table of ["calls", "email_messages"]) {
     expect(kept(table), table).toEqual([{ contact_id: ada?.id }]);
   }
+});
+
+test("calls, mails and texts stay when an import is undone, and go to who has the number or address next", async () => {
+  const { client, service, pass } = await callShop({ env: { HALVERY_TEST: "1" } });
+  const { account, call } = client;
+  const [from, mail] = ["+14165550111", "ada@far.test"];
+  const idOf = (name: string) =>
+    account.get<{ id: string }>(
+      "SELECT id FROM contacts WHERE first_name = ? AND deleted_at IS NULL",
+      name,
+    )?.id ?? "";
+  const owners = () =>
+    ["sms_messages", "calls", "email_messages"].map((table) =>
+      account.all<{ id: string }>(
+        `SELECT DISTINCT contact_id AS id FROM ${table} WHERE deleted_at IS NULL`,
+      ),
+    );
+  const bring = (batch_id: string, rows: object[]) =>
+    call("POST", "/import/contacts", { rows, custom_name: "Spring", batch_id });
+  const batch = (at: number) => `0190d5a0-0000-7000-8000-00000000000${at}`;
+  const undo = async (at: number) => {
+    while ((await call<UndoneReply>("POST", `/batches/${batch(at)}/undo`)).body.more);
+    await pass(1_000);
+  };
+  const zoe = { first_name: "Zoe", phone: "+14165550199" };
+  account.write((tx) => createContact(tx, { ...zoe, email: "zoe@far.test" }));
+
+  // Her row has slipped: Ada's number and address went to Zoe as well.
+  await bring(batch(1), [
+    { first_name: "Wrong", email: mail, phone: from },
+    { first_name: "Zoe", email: "zoe@far.test", phone: from },
+  ]);
+  for (const kind of ["text", "call"]) {
+    await service.call("POST", "/test/inbound", { to: OWN, from, kind, body: "Hello?" });
+  }
+  account.write((tx) => {
+    const message = { direction: "inbound", from_address: mail, contact_id: idOf("Wrong") };
+    insert(tx, "email_messages", { ...message, folder: "inbox", subject: "Roof" });
+    const text = { direction: "outbound", to_number: from, thread_key: `c:${idOf("Zoe")}` };
+    insert(tx, "sms_messages", { ...text, contact_id: idOf("Zoe"), status: "delivered" });
+    const planned = { ...text, thread_key: `c:${idOf("Wrong")}`, contact_id: idOf("Wrong") };
+    insert(tx, "sms_messages", { ...planned, body: "Planned", status: "scheduled" });
+  });
+  await pass(1_000);
+  await undo(1);
+  expect(owners()).toEqual([[{ id: null }], [{ id: null }], [{ id: null }]]);
+  expect(account.all("SELECT body FROM sms_messages WHERE deleted_at IS NOT NULL")).toEqual([
+    { body: "Planned" },
+  ]);
+
+  await bring(batch(2), [{ first_name: "Ada", email: mail, phone: from }]);
+  await pass(1_000);
+  const ada = { id: idOf("Ada") };
+  expect(owners()).toEqual([[ada], [ada], [ada]]);
+  const told = `SELECT DISTINCT metadata ->> '$.contact_name' AS name FROM activity
+    WHERE entity_type IN ('sms', 'call', 'email')`;
+  expect(account.all(told)).toEqual([{ name: "Ada" }]);
+
+  // Somebody else has them at once where they have the number and address already.
+  const again = account.write((tx) =>
+    createContact(tx, { first_name: "Eva", email: mail, phone: from }),
+  );
+  await undo(2);
+  await service.passDays(32);
+  expect(owners()).toEqual([[{ id: again.id }], [{ id: again.id }], [{ id: again.id }]]);
 });

@@ -38,8 +38,8 @@ function batchRoutes(app: App): void {
   app.get("/batches", (c) => c.json({ batches: batches(c.var.account) } satisfies BatchesReply));
 
   app.post("/batches/:id/undo", (c) => {
-    const more = c.var.account.write((tx) => undoBatch(tx, c.req.param("id")));
-    return c.json({ more } satisfies UndoneReply);
+    const done = c.var.account.write((tx) => undoBatch(tx, c.req.param("id")));
+    return c.json(done satisfies UndoneReply);
   });
 }
 
@@ -72,7 +72,7 @@ function contactRoutes(app: App): void {
     const tags = [batch.name, ...extra_tags];
     const reply = c.var.account.write((tx) =>
       once(tx, request_id, (): ImportContactsReply => {
-        const done = recorded(tx, batch, () => importContacts(tx, { ...rows, tags }));
+        const done = recorded(tx, batch, (tx) => importContacts(tx, { ...rows, tags }));
         return {
           created: done.created,
           updated: done.updated,
@@ -108,7 +108,7 @@ function companyRoutes(app: App): void {
     const body = await readBody(c, companiesImport, LARGE);
     const reply = c.var.account.write((tx) =>
       once(tx, body.request_id, (): ImportEntityReply => {
-        const { created, updated, skipped, left_out } = recorded(tx, batchOf(body), () =>
+        const { created, updated, skipped, left_out } = recorded(tx, batchOf(body), (tx) =>
           importCompanies(tx, body),
         );
         return { created, updated, skipped, left_out };
@@ -137,7 +137,7 @@ function dealRoutes(app: App): void {
     const body = await readBody(c, dealsImport, LARGE);
     const reply = c.var.account.write((tx) =>
       once(tx, body.request_id, (): ImportEntityReply => {
-        const { created, known, skipped, left_out } = recorded(tx, batchOf(body), () =>
+        const { created, known, skipped, left_out } = recorded(tx, batchOf(body), (tx) =>
           importDeals(tx, body),
         );
         return { created, updated: known, skipped, left_out };

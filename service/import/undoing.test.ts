@@ -1,9 +1,14 @@
 import { expect, test } from "vitest";
+import type { SuppressionsReply } from "../../domain/api/email.ts";
 import type { BatchesReply, UndoneReply } from "../../domain/api/import.ts";
 import type { DeletionReply } from "../../domain/api/records.ts";
+import type { OptOutsReply } from "../../domain/api/texts.ts";
 import { createContact } from "../contacts/contacts.ts";
+import { suppress } from "../email/suppressions.ts";
+import { unsubscribe } from "../ground/sending/unwanted.ts";
 import { insert } from "../ground/store/account.ts";
 import { testService } from "../testing.ts";
+import { heedKeyword } from "../texts/opt-outs.ts";
 
 const batch_id = "0190d5a0-0000-7000-8000-000000000001";
 
@@ -180,4 +185,114 @@ test("companies that came with addresses and tags go with them, but for those th
   await call("POST", "/companies/restore", { ids: [id] });
   const places = "SELECT street FROM company_addresses WHERE company_id = ? AND deleted_at IS NULL";
   expect(account.all(places, id)).toEqual([{ street: "1 Main St" }]);
+});
+
+test.each([
+  { order: [1, 2, 3], kept: 2 },
+  { order: [1, 3, 2], kept: 2 },
+  { order: [2, 1, 3], kept: 0 },
+  { order: [3, 2, 1], kept: 0 },
+])(
+  "two imports and an edit that are undone in the order $order leave all as before",
+  async (one) => {
+    const { call, account } = await testService().signUp();
+    const ada = { first_name: "Ada", email: "ada@x.test", city: "Leeds" };
+    account.write((tx) => createContact(tx, ada));
+    const living = (table: string, columns = "id") =>
+      account.all(`SELECT ${columns} FROM ${table} WHERE deleted_at IS NULL`);
+    const people = () =>
+      living("contacts", "first_name, city, position, company_id IS NULL AS free");
+    const all = () => [
+      people(),
+      ...["companies", "tags", "contact_tags", "contact_addresses"].map((table) => living(table)),
+    ];
+    const before = all();
+
+    const batch = (at: number) => `0190d5a0-0000-7000-8000-00000000000${at}`;
+    const bring = (at: number, fields: object) => {
+      const rows = ["ada@x.test", "ben@x.test"].map((email) => ({ email, ...fields }));
+      return call("POST", "/import/contacts", { rows, custom_name: `${at}`, batch_id: batch(at) });
+    };
+    const address = { street: "1 Main St", city: "Bath" };
+    await bring(1, { first_name: "Wrong", city: "Bath", company: "Oak", tags: ["VIP"], address });
+    await bring(2, { first_name: "Right", company: "Oak" });
+    const ids = account.all<{ id: string }>("SELECT id FROM contacts").map(({ id }) => id);
+    const edit = { ids, set: { position: "Owner" }, batch_id: batch(3) };
+    await call("POST", "/contacts/bulk-update", edit);
+
+    const kept: UndoneReply["kept"] = [];
+    for (const at of one.order) {
+      for (let more = true; more; ) {
+        const { body } = await call<UndoneReply>("POST", `/batches/${batch(at)}/undo`);
+        kept.push(...body.kept);
+        more = body.more;
+      }
+      const stays = { first_name: "Right", city: "Bath", position: "Owner", free: 0 };
+      if (at === one.order[0] && one.kept) expect(people()).toEqual([stays, stays]);
+    }
+    expect(kept.map(({ name }) => name)).toEqual(Array(one.kept).fill("imported · 2"));
+    expect(all()).toEqual(before);
+    expect(account.all("SELECT * FROM batch_changes")).toEqual([]);
+  },
+);
+
+test("undone, an import leaves nobody opted out but who was before, or has asked for it since", async () => {
+  const { call, account } = await testService().signUp();
+  const [ada, ben, cleo, dan] = ["Ada", "Ben", "Cleo", "Dan"].map((first_name, at) => ({
+    first_name,
+    email: `${at}@x.test`,
+    phone: `+1416555010${at}`,
+  })) as [Person, Person, Person, Person];
+  type Person = Record<"first_name" | "email" | "phone", string>;
+  const [, benId = ""] = [ada, ben, cleo].map((one) =>
+    account.write((tx) => createContact(tx, one).id),
+  );
+  const planned = { direction: "outbound", status: "scheduled", to_number: cleo.phone };
+  account.write((tx) => insert(tx, "sms_messages", { ...planned, thread_key: "" }));
+  await call("POST", "/sms-optouts", { phones: [ada.phone] });
+  await call("POST", "/email-suppressions", { emails: [ada.email], source: "imported" });
+
+  const batch = (at: number) => `0190d5a0-0000-7000-8000-00000000000${at}`;
+  const rows = [ada, ben, cleo, dan].map((one) => ({ ...one, opted_out: "yes" }));
+  const undo = async (at: number) => {
+    while ((await call<UndoneReply>("POST", `/batches/${batch(at)}/undo`)).body.more);
+  };
+  /** By name, for texts and for mails. */
+  const unwanting = async () => {
+    const { optouts } = (await call<OptOutsReply>("GET", "/sms-optouts")).body;
+    const { suppressions } = (await call<SuppressionsReply>("GET", "/email-suppressions")).body;
+    return [optouts, suppressions].map((list) => list.map((one) => one.contact_name).sort());
+  };
+  for (const at of [1, 2]) {
+    await call("POST", "/import/contacts", { rows, custom_name: `${at}`, batch_id: batch(at) });
+  }
+  await undo(1);
+  const everybody = ["Ada", "Ben", "Cleo", "Dan"];
+  expect(await unwanting()).toEqual([everybody, everybody]);
+
+  account.write((tx) => {
+    heedKeyword(tx, ben.phone, "STOP", tx.now);
+    suppress(tx, ben.email, "unsubscribed");
+    unsubscribe(tx, benId, "email");
+  });
+  await undo(2);
+  expect(await unwanting()).toEqual([
+    ["Ada", "Ben"],
+    ["Ada", "Ben"],
+  ]);
+  const channels =
+    "SELECT contact_id, channel FROM campaign_unsubscribes u WHERE deleted_at IS NULL";
+  const living = `${channels} AND contact_id IN (SELECT id FROM contacts WHERE deleted_at IS NULL)`;
+  expect(account.all(living)).toEqual([{ contact_id: benId, channel: "email" }]);
+
+  expect(account.all("SELECT status FROM sms_messages")).toEqual([{ status: "scheduled" }]);
+
+  // Who was in the file alone wants no messages where somebody restores them.
+  const { id } =
+    account.get<{ id: string }>("SELECT id FROM contacts WHERE first_name = 'Dan'") ?? {};
+  await call("POST", "/contacts/restore", { ids: [id] });
+  expect(await unwanting()).toEqual([
+    ["Ada", "Ben", "Dan"],
+    ["Ada", "Ben", "Dan"],
+  ]);
 });

@@ -1,4 +1,5 @@
 /** Takes back what an import or another change of many records has done. */
+import type { UndoneReply } from "../../domain/api/import.ts";
 import { companyKind, companySearch } from "../companies/companies.ts";
 import { tellTakenBack } from "../contacts/bulk.ts";
 import { contactKind, contactSearch } from "../contacts/contacts.ts";
@@ -9,52 +10,48 @@ import { deleteLiving } from "../ground/records/lifecycle.ts";
 import { refreshSearch } from "../ground/records/search.ts";
 import { dropTwins } from "../ground/records/twins.ts";
 import { softDelete, type Tx } from "../ground/store/account.ts";
-import { linksTo } from "../ground/store/tables.ts";
-import { letGoOfTexts } from "../texts/texts.ts";
+import { unlist } from "../texts/opt-outs.ts";
+import { letGoOfMessages } from "./messages.ts";
+import { tellImported } from "./parts.ts";
 
 const KINDS = { contacts: contactKind, companies: companyKind, deals: dealKind };
 const SEARCHED = { contacts: contactSearch, companies: companySearch };
 
-/** Others may have begun to use them. */
-const SHARED = ["companies", "tags"];
-
-/** Answers whether more is left, for another request. */
-export function undoBatch(loud: Tx, id: string): boolean {
+/** Some of it, so that others are served in between. */
+export function undoBatch(loud: Tx, id: string): UndoneReply {
   const tx: Tx = { ...loud, quiet: true };
   // All parts have the stamp of the first one, so that they can be restored at one press.
   const first = stampOf(tx, id);
-  const { made, changed, isLeft } = takeBack(tx, id);
-  for (const [table, ids] of changed) dropTwins(tx, table, ids);
-  const values = [changed, made].flatMap((rows) => rows.get("custom_field_values") ?? []);
-  tellTakenBack(tx, id, [...(changed.get("contacts") ?? []), ...ownersOfValues(tx, values)]);
-  // Once nothing else names them.
-  const tagsLast = [...made].sort(([one], [other]) => +(one === "tags") - +(other === "tags"));
-  for (const [table, ids] of tagsLast) {
-    const own = SHARED.includes(table) ? ids.filter((one) => !isNamed(tx, table, one)) : ids;
-    if (table === "contacts") letGoOfTexts(tx, own);
+  const { made, changed, kept, isLeft } = takeBack(tx, id);
+  const changedIn = (table: string) => changed.flatMap((row) => (row.of === table ? [row.id] : []));
+  for (const table of new Set(changed.map(({ of }) => of))) dropTwins(tx, table, changedIn(table));
+  const values = [...changedIn("custom_field_values"), ...(made.get("custom_field_values") ?? [])];
+  tellTakenBack(tx, id, [...changedIn("contacts"), ...ownersOfValues(tx, values)]);
+  const adopt = letGoOfMessages(tx, made.get("contacts") ?? [], changed);
+  for (const [table, ids] of made) {
     const kind = KINDS[table as keyof typeof KINDS];
-    if (kind) keepStamp(tx, id, deleteLiving(tx, kind, own, first)?.deleted_at);
-    else for (const one of own) softDelete(tx, table, one);
+    if (kind) keepStamp(tx, id, deleteLiving(tx, kind, ids, first)?.deleted_at);
+    else if (table === "comm_optout_contacts") unlist(tx, ids);
+    else for (const one of ids) if (!isWithDeleted(tx, table, one)) softDelete(tx, table, one);
   }
+  tellImported(loud, adopt());
   for (const table of ["contacts", "companies"] as const) {
     const owners = ownersOf(tx, table, made);
     if (owners.length > 0) keepPrimary(tx, SEARCHED[table].addresses, owners);
-    const ids = new Set([...(changed.get(table) ?? []), ...owners]);
+    const ids = new Set([...changedIn(table), ...owners]);
     if (ids.size > 0) refreshSearch(tx, SEARCHED[table], [...ids]);
   }
-  return isLeft;
+  return { more: isLeft, kept };
 }
 
-/** The log names everything, and its own addresses and tags name a company. */
-const isNamed = (tx: Tx, table: string, id: string): boolean =>
-  linksTo(tx.tables, table)
-    .filter(({ kind, deleted, once }) => !once?.length && (!kind || deleted === "goes"))
-    .some((link) =>
-      tx.get(
-        `SELECT 1 FROM ${link.table} WHERE ${link.column} = ? AND deleted_at IS NULL LIMIT 1`,
-        id,
-      ),
-    );
+/** Who wants no messages still wants none when they are restored. */
+const isWithDeleted = (tx: Tx, table: string, id: string): boolean =>
+  table === "campaign_unsubscribes" &&
+  !tx.get(
+    `SELECT 1 FROM campaign_unsubscribes u JOIN contacts c ON c.id = u.contact_id
+     WHERE u.id = ? AND c.deleted_at IS NULL`,
+    id,
+  );
 
 const ownersOfValues = (tx: Tx, ids: string[]): string[] =>
   tx

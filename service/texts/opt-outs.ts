@@ -9,6 +9,7 @@ import { phoneEnd } from "../../domain/rows/sql.ts";
 import { foldText } from "../../domain/text.ts";
 import type { App } from "../ground/area.ts";
 import { readBody, text } from "../ground/http/read.ts";
+import { reliable } from "../ground/records/batches.ts";
 import { STOPPED, UNSUBSCRIBED } from "../ground/sending/unwanted.ts";
 import { typedPhone } from "../ground/settings/country.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
@@ -87,29 +88,31 @@ export function heedKeyword(tx: Tx, from: string, body: string, sentAt: string):
     optOut(tx, [from], "stop_keyword");
     return;
   }
-  // Whoever was put on the list by the user stays there.
-  const stopped = listed(tx).filter(
-    ({ phone_number, source }) =>
-      source === "stop_keyword" && phoneKey(phone_number) === phoneKey(from),
-  );
-  if (stopped.length > 0) optIn(tx, from, "start_keyword");
+  optIn(tx, from, "start_keyword");
 }
 
-/** Texts that still wait for these numbers go nowhere any more. */
+/**
+ * Texts that still wait for these numbers go nowhere any more. Whoever says STOP is noted also where the user had listed
+ * them before.
+ */
 export function optOut(tx: Tx, phones: readonly string[], source: string): void {
   const end = phoneEnd("phone_number");
-  const there = tx.all<{ key: string }>(
-    `SELECT ${end} AS key FROM comm_optout_contacts
-     WHERE deleted_at IS NULL AND ${end} IN (SELECT value FROM json_each(?))`,
+  const there = tx.all<{ id: string; key: string }>(
+    `SELECT id, ${end} AS key FROM comm_optout_contacts
+     WHERE deleted_at IS NULL AND ${end} IN (SELECT value FROM json_each(?1))
+       AND (?2 <> 'stop_keyword' OR source = ?2)`,
     JSON.stringify(phones.map(phoneKey)),
+    source,
   );
-  const known = new Set(there.map(({ key }) => key));
+  const known = new Set(reliable(tx, "comm_optout_contacts", there).map(({ key }) => key));
   for (const phone_number of phones) {
     if (known.has(phoneKey(phone_number))) continue;
     known.add(phoneKey(phone_number));
     insert(tx, "comm_optout_contacts", { phone_number, source });
     tellContact(tx, phone_number, "sms_opted_out", source);
   }
+  // Before they leave, waiting texts ask for this list. Until then an import can be taken back.
+  if (tx.batch) return;
   const stopped = new Set(phones.map(phoneKey));
   const waiting = tx.all<{ id: string; to_number: string }>(
     `SELECT id, to_number FROM sms_messages INDEXED BY sms_messages_waiting
@@ -121,18 +124,34 @@ export function optOut(tx: Tx, phones: readonly string[], source: string): void 
   }
 }
 
-function optIn(tx: Tx, phone: string, source: string): void {
+/** Takes back what an import has listed. */
+export function unlist(tx: Tx, ids: string[]): void {
+  const gone = tx.all<{ phone_number: string }>(
+    `DELETE FROM comm_optout_contacts WHERE id IN (SELECT value FROM json_each(?)) AND deleted_at IS NULL
+     RETURNING phone_number`,
+    JSON.stringify(ids),
+  );
+  const still = new Set(listed(tx).map(({ phone_number }) => phoneKey(phone_number)));
+  for (const { phone_number } of gone) {
+    if (!still.has(phoneKey(phone_number))) tellContact(tx, phone_number, "sms_opted_in", "undone");
+  }
+}
+
+/** Whoever writes START takes back their STOP. If the user has listed them, too, they stay on the list. */
+function optIn(tx: Tx, phone: string, source: "manual" | "start_keyword"): void {
   const key = phoneKey(phone);
-  let changed = tx.run(
+  const rows = listed(tx).filter(({ phone_number }) => phoneKey(phone_number) === key);
+  const isByUser = source === "manual";
+  const gone = rows.filter((row) => isByUser || row.source === "stop_keyword");
+  if (gone.length === 0 && !isByUser) return;
+  for (const { id } of gone) tx.run("DELETE FROM comm_optout_contacts WHERE id = ?", id);
+  if (gone.length < rows.length) return;
+  const unsubscribed = tx.run(
     `DELETE FROM campaign_unsubscribes WHERE channel = 'sms' AND contact_id IN (
        SELECT id FROM contacts WHERE substr(phone_digits, -10) = ?1 OR substr(phone_secondary_digits, -10) = ?1)`,
     key,
   );
-  for (const { id, phone_number } of listed(tx)) {
-    if (phoneKey(phone_number) !== key) continue;
-    changed += tx.run("DELETE FROM comm_optout_contacts WHERE id = ?", id);
-  }
-  if (changed) tellContact(tx, phone, "sms_opted_in", source);
+  if (gone.length + unsubscribed > 0) tellContact(tx, phone, "sms_opted_in", source);
 }
 
 function tellContact(tx: Tx, phone: string, action: string, source: string): void {

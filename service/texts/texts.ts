@@ -2,7 +2,7 @@
 import type { SmsMessage, TextMedium } from "../../domain/api/texts.ts";
 import type { EventPayloads } from "../../domain/events.ts";
 import { phoneKey } from "../../domain/phone.ts";
-import { columnList, columnsOf, contactName } from "../../domain/rows/sql.ts";
+import { columnList, columnsOf, contactName, phoneEnd } from "../../domain/rows/sql.ts";
 import { countSmsSegments } from "../../domain/segments.ts";
 import { findContact, partnerDetails } from "../contacts/contacts.ts";
 import { listen } from "../ground/jobs/events.ts";
@@ -137,14 +137,27 @@ export function contactsByPhone(db: Db, phone: string | null): Reached[] {
   );
 }
 
-/** Before contacts are deleted whom a slip has made: what they had written as strangers isn't theirs to take along. */
-export function letGoOfTexts(tx: Tx, contactIds: string[]): void {
+const OTHER_SIDE = "iif(direction = 'inbound', from_number, to_number)";
+
+/**
+ * After a slip has made contacts, or has given one somebody else's number: the texts go to whoever has the number next. What
+ * still waits to go out stays with the contacts.
+ */
+export function letGoOfTexts(tx: Tx, contactIds: string[], phone?: string): void {
+  const theirs = `contact_id IN (SELECT value FROM json_each(?1)) AND deleted_at IS NULL
+    AND (${WAITING}) IS NOT TRUE AND ${phoneEnd(OTHER_SIDE)} IS coalesce(?2, ${phoneEnd(OTHER_SIDE)})`;
+  const whose = [JSON.stringify(contactIds), phone && phoneKey(phone)];
   tx.run(
-    `UPDATE sms_messages SET contact_id = NULL,
-       thread_key = 'p:' || iif(direction = 'inbound', from_number, to_number)
-     WHERE contact_id IN (SELECT value FROM json_each(?)) AND deleted_at IS NULL
-       AND created_at < (SELECT created_at FROM contacts WHERE id = contact_id)`,
-    JSON.stringify(contactIds),
+    `UPDATE activity SET metadata = json_patch(metadata, ?3)
+     WHERE entity_type = 'sms' AND entity_id IN (SELECT id FROM sms_messages WHERE ${theirs})`,
+    ...whose,
+    JSON.stringify(partnerDetails(tx, null)),
+  );
+  tx.run(
+    `UPDATE sms_messages SET contact_id = NULL, thread_key = 'p:' || ${OTHER_SIDE}, updated_at = ?3
+     WHERE ${theirs}`,
+    ...whose,
+    tx.now,
   );
 }
 

@@ -1,15 +1,18 @@
 /**
  * What changes many records at once, such as an import, can be taken back for as long as deleted records can:
  *
- *   recorded(tx, { id: batch_id, name: "imported · Spring" }, () => importContacts(tx, body));
+ *   recorded(tx, { id: batch_id, name: "imported · Spring" }, (tx) => importContacts(tx, body));
  *
  * It notes what was there before, whichever function writes it. `takeBack` puts that back where nobody has changed it
  * since, and answers what the batch had made, whose areas know how to delete it.
+ *
+ * Batches can be taken back in any order. What a later one builds on stays, and its notes go to that later one, so that
+ * all is as before once both are taken back.
  */
 import { deletionStamp, type Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import type { Step } from "../store/steps.ts";
-import { outlives, type Tables } from "../store/tables.ts";
+import { type LinkFrom, linksTo, outlives, partsOf, type Tables } from "../store/tables.ts";
 
 export const batchSteps: Step[] = [
   {
@@ -51,6 +54,15 @@ export const batchSteps: Step[] = [
       CREATE INDEX batch_changes_companies ON batch_changes (batch_id, number) WHERE of = 'companies';
     `,
   },
+  {
+    name: "batches:5",
+    landed: "2027-01-01T18:40",
+    run: `
+      -- Each batch asks what later ones have noted about the same rows.
+      DROP INDEX batch_changes_contact;
+      CREATE INDEX batch_changes_row ON batch_changes (row_id, number);
+    `,
+  },
 ];
 
 const OWN = { clients: "hidden", reset: "emptied", backup: "none" } as const;
@@ -70,7 +82,14 @@ const RECORDED = [
   "contact_addresses",
   "company_addresses",
   "custom_field_values",
+  // Who wants no messages.
+  "campaign_unsubscribes",
+  "comm_optout_contacts",
+  "email_suppressions",
 ];
+/** They stay for as long as anything names them. */
+const SHARED = ["companies", "tags"];
+const RECORDS = ["contacts", "companies", "deals"];
 /** What follows from the rest, or goes on changing. */
 const OTHERS = /^(id|user_id|created_at|updated_at|last_contacted_at|searchable_.*|.*_digits)$/;
 
@@ -79,15 +98,48 @@ interface Batch {
   name: string;
 }
 
-export function recorded<T>(tx: Tx, { id, name }: Batch, run: () => T): T {
+export function recorded<T>(tx: Tx, { id, name }: Batch, run: (tx: Tx) => T): T {
   if (!/^[\w-]{1,100}$/.test(id)) throw new Error(`"${id}" can't name a batch.`);
   tx.run("INSERT OR IGNORE INTO batches VALUES (?, ?, ?, ?)", id, name, tx.now, deletionStamp(tx));
   const triggers = RECORDED.flatMap((table) => triggersFor(tx, table, id));
   for (const { sql } of triggers) tx.run(sql);
-  const result = run();
+  const result = run({ ...tx, batch: id });
   // What fails is rolled back as a whole, with these.
   for (const trigger of triggers) tx.run(`DROP TRIGGER temp.${trigger.name}`);
   return result;
+}
+
+/** Stands in `was` of a row that a batch has found, whether it changed it or not. */
+const FOUND = "{}";
+
+/** What an import finds stays when an earlier one, which had made or changed it, is taken back. */
+export function noteFound(tx: Tx, table: string, ids: Iterable<string>): void {
+  if (!tx.batch) return;
+  tx.run(
+    `INSERT INTO batch_changes (batch_id, of, row_id, was)
+     SELECT ?, ?, value, '${FOUND}' FROM json_each(?)`,
+    tx.batch,
+    table,
+    JSON.stringify([...ids]),
+  );
+}
+
+/**
+ * Of rows that say already what is to be noted, those that make a new row unnecessary. Rows that a batch has made may be
+ * taken back with it, so only another batch can rely on them.
+ */
+export function reliable<Row extends { id: string }>(tx: Tx, table: string, rows: Row[]): Row[] {
+  const ids = rows.map(({ id }) => id);
+  if (tx.batch) {
+    noteFound(tx, table, ids);
+    return rows;
+  }
+  const made = tx.all<{ row_id: string }>(
+    "SELECT row_id FROM batch_changes WHERE row_id IN (SELECT value FROM json_each(?)) AND was IS NULL",
+    JSON.stringify(ids),
+  );
+  const passing = new Set(made.map(({ row_id }) => row_id));
+  return rows.filter(({ id }) => !passing.has(id));
 }
 
 function triggersFor(db: Db, table: string, batch: string): { name: string; sql: string }[] {
@@ -130,13 +182,17 @@ export function keepMerged(tx: Tx, keptId: string, otherId: string): void {
     keptId,
     otherId,
   );
+  const found = `UPDATE batch_changes SET row_id = ? WHERE row_id = ? AND was = '${FOUND}'`;
+  tx.run(found, keptId, otherId);
 }
 
-interface TakenBack {
+export interface TakenBack {
   /** By table, the ids of what it had made, the last first. */
   made: Map<string, string[]>;
-  /** What was put back. */
-  changed: Map<string, string[]>;
+  /** What was put back, each with its former columns and what stood there instead. */
+  changed: { of: string; id: string; was: Record<string, [before: unknown, after: unknown]> }[];
+  /** How many records stay as they are, by the name of the later batch that found them. */
+  kept: { name: string; count: number }[];
   isLeft: boolean;
 }
 
@@ -151,6 +207,7 @@ const IN_TURN = [
   "was IS NULL AND of IN ('contacts', 'deals')",
   "was IS NOT NULL",
   "of = 'companies'",
+  "of <> 'tags'",
   "true",
 ];
 
@@ -172,28 +229,105 @@ export function takeBack(tx: Tx, id: string): TakenBack {
     );
     return rows.length > 0;
   });
+  const left = leaveFound(tx, id, rows);
+  if (left) return { made: new Map(), changed: [], kept: left, isLeft: true };
+
   const changed = rows.filter(({ of, row_id, was }) => was && putBack(tx, of, row_id, was));
+  const inUse = new Set(rows.filter((row) => !row.was && isNamed(tx, row)));
   const isLeft = (turn >= 0 && turn < IN_TURN.length - 1) || rows.length === AT_ONCE;
-  const taken = JSON.stringify(rows.map(({ number }) => number));
-  tx.run("DELETE FROM batch_changes WHERE number IN (SELECT value FROM json_each(?))", taken);
+  for (const row of rows) {
+    const next = inUse.has(row) ? nextNaming(tx, id, row) : nextChanging(tx, id, row);
+    if (next) tx.run("UPDATE batch_changes SET batch_id = ? WHERE number = ?", next, row.number);
+    else tx.run("DELETE FROM batch_changes WHERE number = ?", row.number);
+  }
   if (!isLeft) tx.run("DELETE FROM batches WHERE id = ?", id);
-  const idsBy = (wanted: typeof rows) =>
-    new Map(
-      [...Map.groupBy(wanted, ({ of }) => of)].map(([of, all]) => [
-        of,
-        [...new Set(all.map(({ row_id }) => row_id))],
-      ]),
-    );
+  const made = rows.filter((row) => !row.was && !inUse.has(row));
   return {
-    made: idsBy(rows.filter(({ was }) => !was)),
-    changed: idsBy(changed),
+    made: new Map(
+      [...Map.groupBy(made, ({ of }) => of)].map(([of, all]) => [of, all.map((row) => row.row_id)]),
+    ),
+    changed: changed.map(({ of, row_id: id, was }) => ({ of, id, was: JSON.parse(was as string) })),
+    kept: [],
     isLeft,
   };
+}
+
+/**
+ * Hands all notes about what later imports have found to the next of these. Undefined where there is no such thing. Of an
+ * edit of many records, which has found none of them by itself, each field counts alone.
+ */
+function leaveFound(tx: Tx, id: string, rows: Noted[]): TakenBack["kept"] | undefined {
+  const found = tx.all<{ of: string; row_id: string; next: string; name: string }>(
+    `SELECT n.of, n.row_id, later.batch_id AS next, b.name, min(later.number)
+     FROM batch_changes n
+     CROSS JOIN batch_changes later ON later.row_id = n.row_id AND later.number > n.number
+       AND later.was = '${FOUND}' AND later.batch_id <> n.batch_id
+     CROSS JOIN batches b ON b.id = later.batch_id
+     WHERE n.number IN (SELECT value FROM json_each(?)) AND (n.was IS NULL OR n.was = '${FOUND}')
+     GROUP BY n.row_id`,
+    JSON.stringify(rows.map(({ number }) => number)),
+  );
+  if (found.length === 0) return undefined;
+  const groups = Map.groupBy(found, ({ of, next }) => `${of} ${next}`).values();
+  return [...groups].flatMap((some) => {
+    const [{ of, next, name }] = some as [(typeof some)[number]];
+    const ids = JSON.stringify(some.map(({ row_id }) => row_id));
+    const hand = "UPDATE batch_changes SET batch_id = ?1 WHERE +batch_id = ?2 AND row_id IN";
+    tx.run(`${hand} (SELECT value FROM json_each(?3))`, next, id, ids);
+    for (const { table, column } of partsOf(tx.tables, of)) {
+      if (!RECORDED.includes(table)) continue;
+      const parts = `SELECT id FROM ${table} WHERE ${column} IN (SELECT value FROM json_each(?3))`;
+      tx.run(`${hand} (${parts})`, next, id, ids);
+    }
+    return RECORDS.includes(of) ? [{ name, count: some.length }] : [];
+  });
+}
+
+/** The next batch that has changed the row, too: it can put back only what this one has left there. */
+function nextChanging(tx: Tx, id: string, { of, row_id, number, was }: Noted): string | undefined {
+  if (was === FOUND || (!was && RECORDS.includes(of))) return undefined;
+  return tx.get<{ batch_id: string }>(
+    `SELECT batch_id FROM batch_changes
+     WHERE row_id = ? AND number > ? AND batch_id <> ? AND was <> '${FOUND}' ORDER BY number LIMIT 1`,
+    row_id,
+    number,
+    id,
+  )?.batch_id;
+}
+
+/** What names a shared thing, besides the log. A company's own addresses and tags don't count. */
+const naming = (tx: Tx, table: string): LinkFrom[] =>
+  linksTo(tx.tables, table).filter(
+    ({ kind, deleted, once }) => !once?.length && (!kind || deleted === "goes"),
+  );
+
+const isNamed = (tx: Tx, { of, row_id }: Noted): boolean =>
+  SHARED.includes(of) &&
+  naming(tx, of).some((link) =>
+    tx.get(
+      `SELECT 1 FROM ${link.table} WHERE ${link.column} = ? AND deleted_at IS NULL LIMIT 1`,
+      row_id,
+    ),
+  );
+
+/** Another batch that has to do with what names a shared thing. */
+function nextNaming(tx: Tx, id: string, { of, row_id }: Noted): string | undefined {
+  for (const { table, column } of naming(tx, of)) {
+    const next = tx.get<{ batch_id: string }>(
+      `SELECT n.batch_id FROM ${table} t CROSS JOIN batch_changes n ON n.row_id = t.id
+       WHERE t.${column} = ? AND t.deleted_at IS NULL AND n.batch_id <> ? LIMIT 1`,
+      row_id,
+      id,
+    );
+    if (next) return next.batch_id;
+  }
+  return undefined;
 }
 
 /** Where nobody has changed it since; answers whether anything was. */
 function putBack(tx: Tx, table: string, id: string, was: string): boolean {
   const columns = Object.keys(JSON.parse(was));
+  if (columns.length === 0) return false;
   const isAsLeft = (name: string) => `${name} IS ?1 ->> '$.${name}[1]'`;
   const put = columns.map(
     (name) => `${name} = iif(${isAsLeft(name)}, ?1 ->> '$.${name}[0]', ${name})`,

@@ -1,6 +1,7 @@
 /** Who wants no messages. The lists that people see and change are those of mail and texts. */
 import { phoneKey } from "../../../domain/phone.ts";
 import { optedOut } from "../../../domain/rows/sql.ts";
+import { reliable } from "../records/batches.ts";
 import { insert, type Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 
@@ -21,12 +22,13 @@ export const LISTED = `
 
 /** Goes with the contact, so the lists of addresses and numbers have to say it, too. */
 export function unsubscribe(tx: Tx, contact_id: string, channel: "email" | "sms"): void {
-  const known = tx.get(
-    "SELECT 1 FROM campaign_unsubscribes WHERE contact_id = ? AND channel = ? AND deleted_at IS NULL",
+  const known = tx.all<{ id: string }>(
+    "SELECT id FROM campaign_unsubscribes WHERE contact_id = ? AND channel = ? AND deleted_at IS NULL",
     contact_id,
     channel,
   );
-  if (!known) insert(tx, "campaign_unsubscribes", { contact_id, channel });
+  if (reliable(tx, "campaign_unsubscribes", known).length > 0) return;
+  insert(tx, "campaign_unsubscribes", { contact_id, channel });
 }
 
 export const isSuppressed = (db: Db, email: string): boolean =>

@@ -71,6 +71,8 @@ export interface Tx extends Db {
   readonly causes?: readonly string[];
   /** A stranger has caused the messages that it writes (`sending/strangers.ts`). */
   readonly isForStranger?: boolean;
+  /** The batch under which its changes are noted, so that they can be taken back (`records/batches.ts`). */
+  readonly batch?: string;
 }
 
 export const timeIn = ({ now }: Account | Tx): string =>

@@ -1,6 +1,7 @@
 import { phoneKey } from "../../../domain/phone.ts";
 import { partnerDetails } from "../../contacts/contacts.ts";
 import { listen } from "../../ground/jobs/events.ts";
+import type { Tx } from "../../ground/store/account.ts";
 import { contactByPhone } from "../../texts/texts.ts";
 
 const STRANGER = "phone_key IN (?, ?) AND contact_id IS NULL";
@@ -39,3 +40,20 @@ export const adoptingCalls = listen(
       ),
   },
 );
+
+/** As texts are let go (`letGoOfTexts`). */
+export function letGoOfCalls(tx: Tx, contactIds: string[], phone?: string): void {
+  const theirs = `contact_id IN (SELECT value FROM json_each(?1))
+    AND phone_key IS coalesce(?2, phone_key)`;
+  const whose = [JSON.stringify(contactIds), phone && phoneKey(phone)];
+  tx.run(
+    `UPDATE activity SET metadata = json_patch(metadata, ?3)
+     WHERE entity_type = 'call' AND entity_id IN (SELECT id FROM calls WHERE ${theirs})`,
+    ...whose,
+    JSON.stringify(partnerDetails(tx, null)),
+  );
+  // What was called a moment ago isn't among the calls yet.
+  for (const table of ["calls", "called_people"]) {
+    tx.run(`UPDATE ${table} SET contact_id = NULL WHERE ${theirs}`, ...whose);
+  }
+}
