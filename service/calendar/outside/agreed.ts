@@ -30,11 +30,8 @@ export function merge(
   return merged;
 }
 
-const CUT = 250;
-
-/** A calendar may set lines and blanks in its own way, and tells only the beginning of long notes. */
+/** A calendar may set lines and blanks in its own way. */
 export function areSameNotes(there: string | null, ours: string | null): boolean {
   const plain = (text: string | null) => (text ?? "").replace(/\s+/g, " ").trim();
-  const [told, own] = [plain(there), plain(ours)];
-  return told === own || (told.length >= CUT && own.startsWith(told));
+  return plain(there) === plain(ours);
 }

@@ -1,4 +1,5 @@
 /** What changed in a calendar elsewhere, written here. */
+import { TASK_FIELDS } from "../../../domain/fields/tasks.ts";
 import { zonedTimeToInstant } from "../../../domain/zones.ts";
 import { type OutsideEvent, tokenIn } from "../../ground/providers/calendars.ts";
 import { accountZone } from "../../ground/settings/zone.ts";
@@ -44,6 +45,8 @@ export interface KnownEvent {
   start_at: string;
   /** Those of a copy, as they were written from here; null once somebody has changed them there. */
   notes: string | null;
+  /** Microsoft has written its link to a Teams meeting below the notes. Only told where changes go out. */
+  has_teams?: 0 | 1;
 }
 
 /** Stands in place of its id until a copy's first answer, or the copy itself, comes in. */
@@ -102,6 +105,8 @@ function takeEvent(
   zone: string,
 ): Outcome {
   if (!event.start || !event.end || event.end < event.start) return "ignored";
+  // Its dates stand there, too. One whose event began to repeat keeps its entry.
+  if (event.isSeries && !known?.entry) return letGo(tx, known);
   // A copy stays one, also where it is told without its token.
   const token = event.token ?? known?.token ?? null;
   const { times, columns } = columnsOf(event, zone);
@@ -139,7 +144,7 @@ function takeEvent(
       kind: "event",
       title: event.title,
       location: event.place,
-      notes: event.notes,
+      notes: event.notes?.slice(0, TASK_FIELDS.notes.longest),
       ...timesFrom(event, zone),
     },
     false,
@@ -201,6 +206,7 @@ function columnsOf(event: OutsideEvent, zone: string) {
       is_organizer: event.isOrganizer ? 1 : 0,
       is_fixed: event.isFixed ? 1 : 0,
       guests: event.guests,
+      series_id: event.series,
     },
   };
 }

@@ -73,7 +73,8 @@ function knownEvents(
 ): KnownEvent[] {
   const tokens = names.map((name) => tokenFor(account.id, name));
   return account.all(
-    `SELECT * FROM outside_events
+    `SELECT *, event_id IN (SELECT meeting_id FROM booking_links WHERE kind = 'teams') AS has_teams
+     FROM outside_events
      WHERE +provider = ? AND (entry IS NOT NULL OR token IS NOT NULL) AND (
        end_at >= ? OR fate IS NOT NULL OR entry IN (SELECT value FROM json_each(?))
        OR token IN (SELECT value FROM json_each(?)))`,
@@ -93,9 +94,12 @@ function isAgreed(entry: OwnEntry, event: KnownEvent): boolean {
   return agreedText({ ...entry, title }) === agreed && areNotesThere;
 }
 
-/** They follow those here as long as nobody changes them there, or is invited there and would read them. */
-const areNotesOurs = ({ token, notes, guests }: KnownEvent): boolean =>
-  token !== null && notes !== null && guests === 0;
+/**
+ * They follow those here as long as nobody changes them there, or is invited there and would read them. Notes that are
+ * written without the link to a Teams meeting turn it off.
+ */
+const areNotesOurs = ({ token, notes, guests, has_teams }: KnownEvent): boolean =>
+  token !== null && notes !== null && guests === 0 && !has_teams;
 
 function newCopy(account: Account, provider: Provider, entry: OwnEntry, token: string): KnownEvent {
   return account.write((tx) => {

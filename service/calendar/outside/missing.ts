@@ -11,6 +11,8 @@ export interface News extends Changes {
 
 interface Known {
   id: string;
+  entry: string | null;
+  series: string | null;
   start: string;
   end: string;
 }
@@ -26,20 +28,28 @@ export async function findMissing(
   news: News,
 ): Promise<News> {
   const { isWhole, window } = news;
-  if (!isWhole && news.missing.length === 0) return news;
+  const changed = news.events.filter(({ isSeries }) => isSeries).map(({ id }) => id);
+  // A series is told with all its dates that are left, or as deleted.
+  const series = new Set([...changed, ...news.missing]);
+  if (!isWhole && series.size === 0) return news;
   const known = db.all<Known>(
-    `SELECT event_id AS id, start_at AS start, end_at AS end FROM outside_events
-     WHERE provider = ? AND entry IS NOT NULL AND agreed IS NOT NULL`,
+    `SELECT event_id AS id, entry, series_id AS series, start_at AS start, end_at AS end
+     FROM outside_events WHERE provider = ? AND (entry IS NULL OR agreed IS NOT NULL)`,
     provider,
   );
   const there = new Set(news.events.map(({ id }) => id));
   const told = new Set(news.missing);
-  const isSame = !isWhole || known.some(({ id }) => there.has(id));
+  const isSame = !isWhole || known.some(({ id, entry }) => entry && there.has(id));
   const events = [...news.events];
   const gone = [...news.gone];
   for (const event of known) {
     const { id } = event;
-    if (!told.has(id) && !(isWhole && !there.has(id) && isWithin(event, window))) continue;
+    const isTold = told.has(id) || (!there.has(id) && series.has(event.series ?? ""));
+    if (!event.entry) {
+      if (isTold) gone.push(id);
+      continue;
+    }
+    if (!isTold && !(isWhole && !there.has(id) && isWithin(event, window))) continue;
     const found = await calendar.find(id);
     // Microsoft also finds what lies among the deleted.
     const isDeleted = found === "deleted" || (found && told.has(id) && isWithin(found, window));
@@ -49,5 +59,5 @@ export async function findMissing(
   return { ...news, events, gone };
 }
 
-const isWithin = ({ start, end }: Omit<Known, "id">, { from, to }: Window): boolean =>
+const isWithin = ({ start, end }: Pick<Known, "start" | "end">, { from, to }: Window): boolean =>
   end > from && start < to;

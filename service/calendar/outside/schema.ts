@@ -102,6 +102,16 @@ export const outsideSteps: Step[] = [
       UPDATE outside_calendars SET cursor = NULL;
     `,
   },
+  {
+    name: "calendar:outside:series",
+    landed: "2027-01-01T18:33",
+    run: `
+      -- Of a date, the id of the event that stands for its series.
+      ALTER TABLE outside_events ADD COLUMN series_id TEXT;
+      -- All are listed again, with their whole notes, and dates with what stands in their series.
+      UPDATE outside_calendars SET cursor = NULL WHERE provider = 'microsoft';
+    `,
+  },
 ];
 
 export const outsideTables: Tables = {

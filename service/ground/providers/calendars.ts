@@ -30,6 +30,10 @@ export interface OutsideEvent extends NewCopy {
   token: string | null;
   /** Its page there. */
   link: string | null;
+  /** Stands for a series: it takes no time itself, and comes together with all dates that the series has. */
+  isSeries: boolean;
+  /** Of a date, the id of the event that stands for its series. */
+  series: string | null;
   /** Belongs to the user alone, or the user said yes: it comes into Halvery. Dates of a series there don't. */
   isOwn: boolean;
   /** The user may delete it for everybody. */

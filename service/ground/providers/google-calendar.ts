@@ -220,6 +220,9 @@ function eventOf(row: Row): OutsideEvent {
     place: row.location || null,
     notes: row.description || null,
     link: row.htmlLink ?? null,
+    // It tells each date by itself, also one that was deleted.
+    isSeries: false,
+    series: null,
     isBusy: row.transparency !== "transparent" && answer !== "declined",
     isOwn:
       isTaken &&

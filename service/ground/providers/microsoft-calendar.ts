@@ -20,14 +20,22 @@ const MICROSOFT = {
   signedOut: "MICROSOFT_SIGNED_OUT",
   signIn: "Microsoft has ended the sign-in. Sign in with Microsoft again.",
 } as const;
-/** Without the second one, an event has another id after it was moved. */
-const PREFERRED = 'outlook.timezone="UTC", IdType="ImmutableId", odata.maxpagesize=200';
+const PREFERRED = [
+  'outlook.timezone="UTC"',
+  // Without it, an event has another id after it was moved.
+  'IdType="ImmutableId"',
+  'outlook.body-content-type="text"',
+  // Each event brings its whole text.
+  "odata.maxpagesize=100",
+].join(", ");
 
 const time = z.object({ dateTime: z.string() });
 const event = z.object({
   id: z.string(),
   "@removed": z.unknown().optional(),
   subject: z.string().nullish(),
+  body: z.object({ contentType: z.string(), content: z.string().nullish() }).nullish(),
+  /** Its first 255 characters. */
   bodyPreview: z.string().nullish(),
   location: z.object({ displayName: z.string().nullish() }).nullish(),
   webLink: z.string().nullish(),
@@ -38,6 +46,7 @@ const event = z.object({
   isOrganizer: z.boolean().nullish(),
   showAs: z.string().nullish(),
   type: z.string().nullish(),
+  seriesMasterId: z.string().nullish(),
   transactionId: z.string().nullish(),
   lastModifiedDateTime: z.string().nullish(),
   responseStatus: z.object({ response: z.string().nullish() }).nullish(),
@@ -80,6 +89,26 @@ export function microsoftCalendar(
   }
   const one = (id: string) => `${base}/events/${encodeURIComponent(id)}`;
 
+  /** Null when there is none of that id. */
+  async function eventWith(id: string): Promise<Row | null> {
+    const response = await call("GET", one(id));
+    return response.status === 404 ? null : event.parse(await read(response));
+  }
+
+  /** Of a date in a series, Microsoft lists only id, type, start and end. The event of the series has the rest. */
+  async function completed(rows: Row[]): Promise<Row[]> {
+    const series = new Map<string, Row | null>(rows.map((row) => [row.id, row]));
+    const whole: Row[] = [];
+    for (const row of rows) {
+      const id = row.seriesMasterId;
+      if (id && !series.has(id)) series.set(id, await eventWith(id));
+      const master = id ? series.get(id) : undefined;
+      // Without it, the series was deleted a moment ago.
+      if (master !== null) whole.push(master ? dateOf(master, row) : row);
+    }
+    return whole;
+  }
+
   return {
     async changes(cursor, { from, to }) {
       const rows: Row[] = [];
@@ -92,10 +121,11 @@ export function microsoftCalendar(
         rows.push(...found.value);
         const next = found["@odata.nextLink"];
         if (!next) {
+          const whole = await completed(rows);
           return {
-            events: rows.filter((row) => !isGone(row)).map(eventOf),
+            events: whole.filter((row) => !isGone(row)).map(eventOf),
             gone: [],
-            missing: rows.filter(isGone).map(({ id }) => id),
+            missing: whole.filter(isGone).map(({ id }) => id),
             cursor: found["@odata.deltaLink"] ?? "",
           };
         }
@@ -144,10 +174,8 @@ export function microsoftCalendar(
     },
 
     async find(id) {
-      const response = await call("GET", one(id));
-      if (response.status === 404) return null;
-      const row = event.parse(await read(response));
-      return isGone(row) ? "deleted" : eventOf(row);
+      const row = await eventWith(id);
+      return row && (isGone(row) ? "deleted" : eventOf(row));
     },
 
     async hasTeams() {
@@ -174,6 +202,16 @@ function fieldsOf({ title, start, end, isAllDay, place }: Entry) {
   };
 }
 
+function dateOf(master: Row, date: Row): Row {
+  const own = Object.entries(date).filter(([, value]) => value !== null && value !== undefined);
+  // The series may have begun as a copy from here. Its dates are none.
+  return { ...master, transactionId: null, ...Object.fromEntries(own), id: date.id };
+}
+
+/** Where HTML came all the same, the beginning has to do. */
+const notesIn = ({ body, bodyPreview }: Row): string | null =>
+  (body?.contentType === "text" ? body.content : bodyPreview)?.trim() || null;
+
 const isGone = (row: Row) => row["@removed"] !== undefined || row.isCancelled === true;
 
 function eventOf(row: Row): OutsideEvent {
@@ -190,8 +228,10 @@ function eventOf(row: Row): OutsideEvent {
     end: at(row.end),
     isAllDay,
     place: row.location?.displayName || null,
-    notes: row.bodyPreview || null,
+    notes: notesIn(row),
     link: row.webLink ?? null,
+    isSeries: row.type === "seriesMaster",
+    series: row.seriesMasterId ?? null,
     isBusy: row.showAs !== "free" && answer !== "declined",
     isOwn:
       (isOrganizer || answer === "accepted") && (row.type ?? "singleInstance") === "singleInstance",
