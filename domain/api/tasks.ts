@@ -42,6 +42,8 @@ export interface TaskFields extends Partial<Values<typeof TASK_FIELDS>> {
   priority?: number | null;
   /** Whole hours before a new meeting at which its contact is reminded. */
   reminder_sms_hours?: number[];
+  /** Of the computer on which it is put into the calendar: a series may have to count its days there. */
+  timezone?: string;
 }
 
 /** What people write into a task, as it was when they began: nobody's words are overwritten unseen. */

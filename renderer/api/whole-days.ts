@@ -142,7 +142,8 @@ function tasksFrom(tasks: Tasks, { account, here }: Zones): Tasks {
   }
 
   /** What is to be written, of a new task or of one that is there. */
-  async function stored<Fields extends TaskFields>(fields: Fields, id?: string): Promise<Fields> {
+  async function stored<Fields extends TaskFields>(given: Fields, id?: string): Promise<Fields> {
+    const fields = given.recurrence ? { ...given, timezone: here } : given;
     if (!("due_at" in fields || "end_at" in fields || "kind" in fields)) return fields;
     const before = id ? await get(id) : null;
     const { kind, due_at, end_at } = { ...before, ...fields };

@@ -2,7 +2,8 @@
 import { z } from "zod";
 import type { TaskBefore, TaskFields } from "../../domain/api/tasks.ts";
 import { TASK_FIELDS } from "../../domain/fields/tasks.ts";
-import { prose } from "../ground/http/read.ts";
+import { isZone } from "../../domain/zones.ts";
+import { prose, text } from "../ground/http/read.ts";
 import { schemasOf } from "../ground/records/bodies.ts";
 import { beganFrom } from "../ground/records/changes.ts";
 
@@ -15,6 +16,7 @@ const fields = z.object({
   is_done: flag,
   is_priority: flag,
   priority: z.literal([0, 1]).nullish(),
+  timezone: text(100).refine(isZone, "is not a time zone").optional(),
 });
 const hours = z.array(z.number().int().min(1).max(8_760)).max(10);
 

@@ -1,6 +1,8 @@
 /** Making a task repeat, and what a change to one date means for its series. */
 
 import { presetRule, type RepeatPreset } from "../../domain/recurrence.ts";
+import { wholeDaysOf } from "../../domain/whole-days.ts";
+import { dateKeyInZone } from "../../domain/zones.ts";
 import { faulty } from "../ground/refusal.ts";
 import { accountZone } from "../ground/settings/zone.ts";
 import { type Tx, update } from "../ground/store/account.ts";
@@ -15,18 +17,20 @@ interface RepeatChange {
   scope?: "future";
   recurrence?: RepeatPreset | null;
   recurrence_end_date?: string | null;
+  /** Of the user's computer. */
+  timezone?: string;
 }
 
-/** Makes a task the first date of a series, in the account's time zone. */
+/** Makes a task the first date of a series. */
 export function startSeries(
   tx: Tx,
   task: TaskRow,
-  recurrence: RepeatPreset,
-  end: string | null = null,
+  { recurrence, recurrence_end_date: end = null, timezone }: RepeatChange & New,
 ): void {
-  if (!task.due_at) throw faulty("due_at", "is missing: a repeating task needs its first date");
-  const zone = accountZone(tx);
-  const { date, ...times } = wallTimes(task.due_at, task.end_at, zone);
+  const { due_at, end_at } = task;
+  if (!due_at) throw faulty("due_at", "is missing: a repeating task needs its first date");
+  const zone = zoneOfSeries({ due_at, end_at }, accountZone(tx), timezone);
+  const { date, ...times } = wallTimes(due_at, end_at, zone);
   const stretch = {
     ...contentOf(task),
     ...times,
@@ -42,6 +46,21 @@ export function startSeries(
   saveSeries(tx, task.id, endAt([stretch], end, date));
 }
 
+type New = { recurrence: RepeatPreset };
+
+/**
+ * The account's, so that the series keeps the shop's hours when the clocks change. Where the user's computer shows another
+ * day, "monthly" and "weekdays" mean that one, and the series counts its days there.
+ */
+function zoneOfSeries(
+  times: { due_at: string; end_at: string | null },
+  account: string,
+  here = account,
+): string {
+  const dayIn = (zone: string) => dateKeyInZone(Date.parse(times.due_at), zone);
+  return wholeDaysOf(times, account) || dayIn(here) === dayIn(account) ? account : here;
+}
+
 /** Called after the task itself was changed. */
 export function changeRepeat(tx: Tx, before: TaskRow, change: RepeatChange): void {
   const { scope, recurrence, recurrence_end_date: end } = change;
@@ -52,7 +71,7 @@ export function changeRepeat(tx: Tx, before: TaskRow, change: RepeatChange): voi
     return;
   }
   if (!root || !date || series.length === 0) {
-    if (recurrence) startSeries(tx, taskById(tx, before.id), recurrence, end);
+    if (recurrence) startSeries(tx, taskById(tx, before.id), { ...change, recurrence });
     return;
   }
   if (scope || recurrence) {

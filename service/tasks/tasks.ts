@@ -19,7 +19,7 @@ type NewTask = TaskFields & { title: string };
 /** `logged` is false for who tells it in words of their own. */
 export function createTask(
   tx: Tx,
-  { reminder_sms_hours, ...fields }: NewTask,
+  { reminder_sms_hours, timezone, ...fields }: NewTask,
   logged = true,
 ): TaskRow {
   const given = { title: fields.title, ...settle(tx, BLANK, taskPatchToCloud(fields, tx.now)) };
@@ -29,7 +29,10 @@ export function createTask(
     searchable_text: searchText(given),
     reminder_sms_hours: reminder_sms_hours && JSON.stringify(reminder_sms_hours),
   });
-  if (recurrence) startSeries(tx, taskById(tx, id), recurrence, recurrence_end_date ?? null);
+  if (recurrence) {
+    const repeat = { recurrence, recurrence_end_date, timezone };
+    startSeries(tx, taskById(tx, id), repeat);
+  }
   const task = taskById(tx, id);
   tell(tx, task, "created", logged);
   if (task.completed_at) complete(tx, task);
@@ -51,7 +54,8 @@ export function updateTask(tx: Tx, id: string, patch: TaskFields, scope?: "futur
   // What a guest has answered was about the old time.
   const answer = "due_at" in changes && { rsvp_status: null, rsvp_at: null };
   update(tx, "tasks", id, { ...columns, ...answer, searchable_text: searchText({ title }) });
-  changeRepeat(tx, before, { scope, recurrence, recurrence_end_date });
+  const { timezone } = patch;
+  changeRepeat(tx, before, { scope, recurrence, recurrence_end_date, timezone });
 
   const task = taskById(tx, id);
   const isDoneNow = task.completed_at && !before.completed_at;

@@ -108,6 +108,21 @@ test.each(["Asia/Tokyo", "Pacific/Honolulu"])(
   },
 );
 
+test.each([false, true])(
+  "a series falls on the days on which it shows, and not on the account's (begun later: %s)",
+  async (isLater) => {
+    const { tasks } = await accountIn("Asia/Tokyo");
+    // On Saturday morning there.
+    const friday = { title: "Call", kind: "event", due_at: "2027-02-26T23:00:00.000Z" } as const;
+    const recurrence = "weekdays";
+    const { id } = await tasks.create({ ...friday, ...(!isLater && { recurrence }) });
+    if (isLater) await tasks.update(id, { recurrence, before: {} });
+    const week = { from: "2027-02-27T05:00:00.000Z", to: "2027-03-06T04:59:00.000Z" };
+    const days = (await tasks.projectOccurrences(week)).map(({ due_at }) => due_at);
+    expect(days).toEqual([1, 2, 3, 4, 5].map((day) => `2027-03-0${day}T23:00:00.000Z`));
+  },
+);
+
 test("what is due today is not late before tomorrow", async () => {
   const { tasks } = await accountIn("Asia/Tokyo");
   for (const distance of [-1, 0, 1]) await tasks.create({ title: "Bill", due_at: day(distance) });
