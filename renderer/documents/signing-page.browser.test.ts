@@ -2,6 +2,8 @@ import { expect, test } from "vitest";
 import { client, field, me, signingAccount, somePdf } from "../../service/documents/testing.ts";
 import { guestWindow } from "../testing/guests.ts";
 
+/** The second one as soon as the signed copy is made. */
+const SIGNED = /You have signed|Everybody has signed/;
 const PHONE = { viewport: { width: 390, height: 800 }, isMobile: true, hasTouch: true };
 
 test("on a phone a signer is led from field to field, draws a signature, and is done", async () => {
@@ -40,7 +42,7 @@ test("on a phone a signer is led from field to field, draws a signature, and is 
   await press("Next");
   await press("Done");
   await press("Sign");
-  await page.getByText("You have signed").waitFor();
+  await page.getByText(SIGNED).waitFor();
 
   const stored = account.get<{ answers: string }>("SELECT answers FROM signing_signers");
   expect(JSON.parse(stored?.answers ?? "")).toMatchObject({
@@ -63,13 +65,21 @@ test("what the client fills in while the owner's page is open is seen before it 
   await press("Next");
   await press("Done");
   await guest(`${ada}/sign`, { answers: { sign: "Ada", price: "USD 1.00" } });
-  const drawnAnew = page.waitForResponse((reply) => reply.url().endsWith("/pages/0?1"));
+  const line = Promise.withResolvers<void>();
+  await page.route("**/pages/0?1", async (route) => {
+    await line.promise;
+    await route.fallback();
+  });
   await press("Sign");
   await page.getByText("Somebody else has filled in something").waitFor();
-  expect((await drawnAnew).status()).toBe(200);
+  await press("Sign");
+  const onItsWay = page.getByText("This page is still on its way.");
+  await onItsWay.waitFor();
+  line.resolve();
+  await onItsWay.waitFor({ state: "hidden" });
   expect((await detail(id)).request.status).toBe("sent");
   await press("Sign");
-  await page.getByText("You have signed").waitFor();
+  await page.getByText(SIGNED).waitFor();
 });
 
 test("who still reads when the document is closed is told so", async () => {

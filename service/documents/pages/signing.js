@@ -30,6 +30,7 @@ let asked;
 let isReady = false;
 let isSending = false;
 let seen = filled;
+const ON_ITS_WAY = "This page is still on its way. Sign once you see it.";
 
 for (const [field, button] of buttons) draw(button, field, answers[field.id]);
 show();
@@ -77,6 +78,7 @@ function left() {
 
 function show() {
   fit(buttons, answers);
+  if (find("problem").textContent === ON_ITS_WAY && !pictures.some(isOnItsWay)) say("");
   if (isSending) return;
   const open = left().length;
   const [page] = broken.keys();
@@ -103,7 +105,7 @@ function press() {
     return ask(field);
   }
   if (!isSigning) return;
-  if (pictures.some(isOnItsWay)) return say("This page is still on its way. Sign once you see it.");
+  if (pictures.some(isOnItsWay)) return say(ON_ITS_WAY);
   hand("sign", { answers, filled: seen }, find("next"), "Signing…");
 }
 
