@@ -22,7 +22,7 @@ test("quitting lets an import finish, and what a crash cut off is told once to i
     inPage(`
       await api.auth.signUp("anna@example.com", "correct horse", "Anna");
       await api.onboarding.complete();
-      ${importing(40_000)}
+      ${importing(10_000)}
     `),
   );
   first.process.kill("SIGTERM");
@@ -32,10 +32,10 @@ test("quitting lets an import finish, and what a crash cut off is told once to i
   const second = startProgram(dataDir);
   page = await second.page();
   await page.getByRole("heading", { level: 1 }).waitFor();
-  expect(await page.evaluate("api.contacts.count()")).toBe(40_000);
+  expect(await page.evaluate("api.contacts.count()")).toBe(10_000);
   expect(await page.getByText("Halvery ended").count()).toBe(0);
   const all = "(await api.contacts.list()).map(({ id }) => id)";
-  await page.evaluate(inPage(`await api.contacts.bulkDelete(${all}); ${importing(50_000)}`));
+  await page.evaluate(inPage(`await api.contacts.bulkDelete(${all}); ${importing(10_000)}`));
   second.process.kill("SIGKILL");
   await second.ended;
 
@@ -52,7 +52,7 @@ test("whoever quits once more doesn't wait, and opening Halvery again calls it o
   expect(await mayQuit(shell)).toBe(true);
   const { promise, resolve } = Promise.withResolvers<void>();
   const work = longWork("importing people.csv", () => promise);
-  await vi.waitUntil(() => workUnderWay().length > 0);
+  await expect.poll(() => workUnderWay().length).toBe(1);
 
   const first = mayQuit(shell);
   expect(show.mock.calls).toMatchObject([

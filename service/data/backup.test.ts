@@ -78,7 +78,7 @@ test("thousands of records come back, and are found as fast as before; what come
   const data = await backupOf(client);
   const restored = restore(client, { data, mode: "replace", password });
   const isLocked = () => account.connection.isLocked();
-  await expect.poll(isLocked, { interval: 1, timeout: 20_000 }).toBe(true);
+  await expect.poll(isLocked, SOON).toBe(true);
   expect((await client.call("POST", "/contacts", { first_name: "Ben" })).status).toBe(201);
   expect((await restored).body).toMatchObject({ failed: 0, errors: [] });
   expect(names(client)).toEqual(["Ada", "Ben"]);

@@ -52,8 +52,10 @@ test("a backup whose user has left before it began isn't kept", async () => {
     return request(...(args as Parameters<typeof request>));
   });
   await service.fetch(new Request("http://service/backup/export", init));
-  const asked = vi.mocked(request).mock.results.at(-1);
-  await expect.poll(() => asked?.value.res?.destroyed).toBe(true);
+  const asked = vi.mocked(request).mock.results.at(-1)?.value;
+  await expect.poll(() => asked.destroyed).toBe(true);
+  // The helper may have ended before it answered.
+  expect(asked.res?.complete).not.toBe(true);
 });
 
 test("a helper answers nobody but its service, whose clock it has", async () => {

@@ -70,7 +70,7 @@ test("the eleventh colleague of an office gets in once others have confirmed, wh
   };
   expect(await eleventh({ HALVERY_SIGN_UP: "shop.test" })).toBe(200);
   expect(await eleventh({})).toBe(429);
-}, 30_000);
+});
 
 test("from one address only so many accounts wait to be confirmed, however slowly they are made", async () => {
   const { post, setTime } = serviceWith({});
@@ -85,7 +85,7 @@ test("from one address only so many accounts wait to be confirmed, however slowl
   expect(await signUp(51, "203.0.113.2")).toBe(200);
   setTime(8 * 24 * 3_600_000);
   expect(await signUp(52)).toBe(200);
-}, 30_000);
+});
 
 test("of thousands of accounts that nobody confirms the newest stay, wherever they come from", async () => {
   const { post, service } = serviceWith({});
