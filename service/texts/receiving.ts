@@ -16,7 +16,7 @@ import type { Service } from "../ground/service.ts";
 import type { Account, Tx } from "../ground/store/account.ts";
 import { tellingOf } from "../ground/store/restored.ts";
 import { askedSince } from "../ground/store/times.ts";
-import { connectedTwilio, noteAnswer } from "../phone/connection.ts";
+import { connectedTwilio, isLoginRefused, noteAnswer } from "../phone/connection.ts";
 import { incomingPath, type Line, lineOf } from "../phone/lines.ts";
 import { numbersOf } from "../phone/numbers.ts";
 import { fromTwilio, nothingToSay } from "../phone/webhooks.ts";
@@ -154,9 +154,8 @@ export const asking: JobHandler = {
       noteAnswer(account, error);
       noteAsked(account, job, false);
       console.debug("[texts] New texts could not be asked for:", (error as Error).message);
-      // A login that was changed at Twilio is not to be tried every minute.
-      const isOffline = error instanceof Refusal && error.code === "TWILIO_UNREACHABLE";
-      if (!isOffline) dueAt = NOW_AND_THEN;
+      // Automatic texts wait for the next look. A login that was changed at Twilio is not to be tried every minute.
+      dueAt = isLoginRefused(error) ? NOW_AND_THEN : OFTEN;
     }
     return (tx) => {
       const isConnected = tx.get("SELECT id FROM twilio_accounts WHERE is_main = 1");

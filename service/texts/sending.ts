@@ -11,7 +11,7 @@ import { claim, UNTIL_FIRST_IS_DONE } from "../ground/jobs/claims.ts";
 import { type Job, type JobHandler, type JobHandlers, schedule } from "../ground/jobs/jobs.ts";
 import { Refusal, refuse } from "../ground/refusal.ts";
 import { askAgain } from "../ground/sending/again.ts";
-import { ASKED_AGAIN_AFTER, hasHeard } from "../ground/sending/heard.ts";
+import { hasHeard } from "../ground/sending/heard.ts";
 import { isTooLate } from "../ground/sending/late.ts";
 import { nextHours } from "../ground/sending/placing.ts";
 import { heldBack } from "../ground/sending/suspended.ts";
@@ -64,11 +64,8 @@ const sending: JobHandler<Waits> = {
     if (!text) return (tx) => leaveOut(tx, id);
     const held = heldBack({ account, job, payload }, "text");
     if (held) return held;
-    // Somebody may have said STOP while the program was closed.
-    if (!(await hasHeard(account, ["text"]))) {
-      const { kind, key } = job;
-      return (tx) => schedule(tx, { kind, key, dueAt: ASKED_AGAIN_AFTER, payload });
-    }
+    // Somebody may have said STOP while the program was closed. While Twilio is away, no text could go anyway.
+    await hasHeard(account, "half an hour", ["text"]);
     const isBulk = job.kind === "texts.bulk";
     // The last of a bulk send goes minutes after the first.
     const planned = text.scheduled_send_at ?? (isBulk ? text.created_at : null);

@@ -7,11 +7,10 @@ import { conditionHolds } from "../../domain/workflows/conditions.ts";
 import { unreachedBy } from "../ground/jobs/attempt.ts";
 import type { Job, JobHandler, Work } from "../ground/jobs/jobs.ts";
 import { Refusal } from "../ground/refusal.ts";
-import { ASKED_AGAIN_AFTER, hasHeard } from "../ground/sending/heard.ts";
+import { hasHeard } from "../ground/sending/heard.ts";
 import type { Account, Actor, Tx } from "../ground/store/account.ts";
 import { MAY_BE_DONE } from "../ground/store/restored.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { timeAfter } from "../ground/store/times.ts";
 import { unlocked } from "../ground/store/unlocked.ts";
 import { intoArm, nextFor } from "./place.ts";
 import { findWorkflow, type Workflow } from "./rows.ts";
@@ -52,9 +51,7 @@ export const runJob: JobHandler<Payload> = {
       if (hasWaited && !recordOf(account, run)) {
         return (tx) => endRun(tx, run, "skipped", RECORD_GONE);
       }
-      if (run.status === "paused" && !(await knowsAnswers(account, there))) {
-        return (tx) => goOn(tx, run.id, timeAfter(tx.now, ASKED_AGAIN_AFTER), payload.tries);
-      }
+      if (run.status === "paused") await hearAnswers(account, there);
       const isHeld = run.status === "paused" || !workflow.is_active;
       if (isHeld && !account.write((tx) => wakes(tx, run, workflow))) return;
       const step = nextFor(workflow.steps, run);
@@ -73,12 +70,14 @@ const UNEXPECTED = "This step failed for a reason that isn't known.";
 const MOST_TRIES = 3;
 const RECORD_GONE = "The record that it was about was deleted.";
 
-/** Whether somebody has answered, booked or said STOP is known only once their messages are fetched. */
-async function knowsAnswers(account: Account, { run, workflow }: Standing): Promise<boolean> {
+/** Whether somebody has answered, or said STOP, is known only once their messages are fetched. */
+async function hearAnswers(account: Account, { run, workflow }: Standing): Promise<void> {
   const waited = run.results.find(({ status }) => status === "paused");
   const step = waited && workflow.steps.find(({ id }) => id === waited.id);
-  const depends = Object.values(step?.config.stop_if ?? {}).some(Boolean);
-  return !depends || (await hasHeard(account));
+  const { reply, optout } = step?.config.stop_if ?? {};
+  if (!step || !(reply || optout)) return;
+  const isForDay = step.config.until_date != null || run.triggered_by === "schedule";
+  await hasHeard(account, isForDay ? "half an hour" : "a day");
 }
 
 export interface Standing {

@@ -3,6 +3,8 @@
 import { expect, test } from "vitest";
 import type { WorkflowStep } from "../../domain/api/workflows.ts";
 import { shop as bookedShop } from "../calendar/testing.ts";
+import { schedule } from "../ground/jobs/jobs.ts";
+import { noteAsked } from "../ground/sending/heard.ts";
 import { ADA, callShop } from "../phone/testing.ts";
 import { testService } from "../testing.ts";
 import { receiver, step, workflowsOf } from "./testing.ts";
@@ -49,22 +51,33 @@ test("who answered while the program was closed isn't told that they haven't", a
   expect(twilio.texts.filter(({ direction }) => direction !== "inbound")).toEqual([]);
 });
 
-test("a mailbox that can't be asked holds nothing up for longer than a day", async () => {
+test("a mailbox that can't be read delays what belongs to a day by half an hour, and all else by a day, once", async () => {
   const { on, client, post, notes, workflows } = await shop();
-  await workflows.on("contact.created", wait(HOUR / 1_000, { reply: true }), note("still there?"));
+  const stop_if = { reply: true };
+  const until = { until_date: "2027-03-04", until_time: "10:00", stop_if };
+  await workflows.on("contact.created", wait(HOUR / 1_000, stop_if), note("Still there?"));
+  await workflows.on("contact.created", step("delay", until), note("See you today"));
+  const mailbox = { kind: "email.sync", key: "m" };
+  client.account.write((tx) => schedule(tx, { ...mailbox, dueAt: "2027-05-01" }));
+  /** The program runs, and asks in vain. */
+  const wait10Minutes = async (times: number) => {
+    for (let n = 0; n < times; n++) {
+      on.setTime(HOUR / 6);
+      noteAsked(client.account, mailbox, false);
+      await workflows.settle(1);
+    }
+    return notes();
+  };
   await post("/contacts", { first_name: "Ada" });
-  await workflows.settle();
-  client.account.write((tx) => {
-    tx.run(`INSERT INTO jobs (id, kind, key, due_at, payload, created_at)
-            VALUES ('s', 'email.sync', 'm', '2027-05-01', '{}', '2027-01-01')`);
-    tx.run("INSERT INTO meta VALUES ('not asked since: email.sync m', ?)", tx.now);
-  });
-  on.setTime(2 * HOUR);
-  await workflows.settle();
-  expect(notes()).toEqual([]);
-  on.setTime(DAY);
-  await workflows.settle();
-  expect(notes()).toEqual(["still there?"]);
+  expect(await wait10Minutes(1)).toEqual([]);
+  // Closed for days, it hasn't asked.
+  on.setTime("2027-03-04T10:00:00Z");
+  expect(await wait10Minutes(2)).toEqual([]);
+  expect(await wait10Minutes(2)).toEqual(["See you today"]);
+  expect(await wait10Minutes(24 * 6 - 6)).toEqual(["See you today"]);
+  expect(await wait10Minutes(3)).toEqual(["See you today", "Still there?"]);
+  await post("/contacts", { first_name: "Ben" });
+  expect(await wait10Minutes(7)).toHaveLength(4);
 });
 
 test("a meeting that the shop has put down counts as one that was booked", async () => {

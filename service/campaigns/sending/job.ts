@@ -2,7 +2,6 @@
 import { publicAddress } from "../../ground/http/public-address.ts";
 import type { JobHandler } from "../../ground/jobs/jobs.ts";
 import { Refusal } from "../../ground/refusal.ts";
-import { ASKED_AGAIN_AFTER, hasHeard } from "../../ground/sending/heard.ts";
 import { heldBack } from "../../ground/sending/suspended.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Tx, update } from "../../ground/store/account.ts";
@@ -41,13 +40,14 @@ export const sendJob: JobHandler<{ id: string }> = {
       campaign?.channel === "sms" ? "text" : "email",
     );
     if (held) return held;
-    if (isSending && hasStoodLong(account.now, campaign)) return (tx) => askFirst(tx, id);
-    if (campaign && !(await hasHeard(account, listenedTo(service, campaign)))) {
-      return (tx) => standStill(tx, id, whyNotHeard(tx), { lookAgain: ASKED_AGAIN_AFTER });
+    if (isSending && hasStoodLong(account, account.now(), campaign)) {
+      return (tx) => askFirst(tx, id);
     }
-    const textsWait = whyTextsWait(account, id);
-    if (isSending && textsWait) return (tx) => standStill(tx, id, textsWait, { lookAgain: MINUTE });
+    const unheard = isSending && (await whyNotHeard(account, listenedTo(service, campaign)));
+    const textsWait = isSending && whyTextsWait(account, id);
+    if (textsWait) return (tx) => standStill(tx, id, textsWait, { lookAgain: MINUTE });
     try {
+      if (isLeft && unheard) throw unheard;
       await handOver(service, account, id);
       if (!isSending) return (tx) => followLast(tx, id);
       const now = account.now().getTime();
@@ -56,7 +56,7 @@ export const sendJob: JobHandler<{ id: string }> = {
         return (tx) => beginAnew(tx, id);
       }
       await recallSent(service, account, campaign);
-      const waits = takeSome(service, account, campaign);
+      const waits = takeSome(service, account, campaign, unheard || undefined);
       await handOver(service, account, id);
       return (tx) => goOn(tx, id, waits);
     } catch (error) {

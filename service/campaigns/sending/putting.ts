@@ -5,6 +5,7 @@ import { smsPhoneOf } from "../../../domain/phone.ts";
 import { fillTemplateVariables } from "../../../domain/placeholders.ts";
 import { openDaytimeFor } from "../../../domain/quiet-hours.ts";
 import { privateToken } from "../../ground/guests/private-links.ts";
+import type { Refusal } from "../../ground/refusal.ts";
 import { ENOUGH_FOR_STRANGERS, mayWriteToStranger } from "../../ground/sending/gate.ts";
 import { isStranger } from "../../ground/sending/strangers.ts";
 import { isStopped, isSuppressed, wantsNoTexts } from "../../ground/sending/unwanted.ts";
@@ -34,6 +35,8 @@ export interface Taking {
   room: Map<string, number>;
   /** The campaign's hours or the day's limit keep mails back until then. */
   mailsFrom?: string;
+  /** What to throw once somebody would get a message: who has answered isn't known. */
+  unheard?: Refusal;
   templates: Map<string, ReturnType<typeof templateOf>>;
 }
 
@@ -110,6 +113,7 @@ export function putMail(taking: Taking, recipient: Recipient, step: Step, contac
     taking.mailsFrom = nextMidnight(tx, new Date(tx.now));
     return;
   }
+  if (taking.unheard) throw taking.unheard;
   if (!isAffordable(taking, contact, "campaign email")) {
     return unreachable(taking, recipient, step, ENOUGH_FOR_STRANGERS);
   }
@@ -136,6 +140,7 @@ export function putText(taking: Taking, recipient: Recipient, step: Step, contac
     tx.run("UPDATE campaign_recipients SET due_at = ? WHERE id = ?", time, recipient.id);
     return;
   }
+  if (taking.unheard) throw taking.unheard;
   const content = contentFor(campaign, step, recipient.variant_id);
   const body = fillTemplateVariables(
     content.body ?? "",

@@ -1,10 +1,13 @@
 /**
  * Where a provider stops in the middle (no credit left, signed out, its limit reached), that is no fault of the people who
- * are left: they wait until it goes on. After half a day the campaign asks first.
+ * are left: they wait until it goes on. Only a newsletter asks first after half a day, since "today only" may be over.
  */
 import { CAMPAIGN_STOOD } from "../../../domain/api/campaigns/campaigns.ts";
+import { openTime } from "../../../domain/due-times.ts";
 import { openDaytimeFor } from "../../../domain/quiet-hours.ts";
+import { Refusal, refuse } from "../../ground/refusal.ts";
 import type { About, Again } from "../../ground/sending/again.ts";
+import { hasHeard, type Source } from "../../ground/sending/heard.ts";
 import { isTooLate } from "../../ground/sending/late.ts";
 import { accountZone } from "../../ground/settings/zone.ts";
 import type { Account, Tx } from "../../ground/store/account.ts";
@@ -14,8 +17,9 @@ import { findCampaign, type SentCampaign } from "../campaigns.ts";
 import { sendSoon } from "./queue.ts";
 import { halt, recipientById } from "./recipients.ts";
 
+const HOUR = 3_600_000;
 /** Many computers are off at night, and a newsletter may come some hours late. */
-export const PATIENCE = 12 * 3_600_000;
+export const PATIENCE = 12 * HOUR;
 
 interface Stand {
   lookAgain: number;
@@ -39,8 +43,21 @@ export function standStill(
   sendSoon(tx, id, lookAgain);
 }
 
-export const hasStoodLong = (now: Account["now"], { stands_since }: SentCampaign): boolean =>
-  isTooLate({ now }, stands_since, PATIENCE);
+/** Outside its hours a newsletter doesn't stand still: it was to go on the next day anyway. */
+export function hasStoodLong(
+  db: Db,
+  now: Date,
+  { send_mode, enrolment_mode, sending_window, stands_since }: SentCampaign,
+): boolean {
+  const isNewsletter = send_mode !== "drip" && enrolment_mode === "once";
+  if (!isNewsletter || !isTooLate({ now: () => now }, stands_since, PATIENCE)) return false;
+  const zone = accountZone(db);
+  for (let ago = 0; ago <= PATIENCE; ago += HOUR) {
+    const time = now.getTime() - ago;
+    if (openTime(sending_window, time, zone) > time) return false;
+  }
+  return true;
+}
 
 export const askFirst = (tx: Tx, id: string): void => halt(tx, id, CAMPAIGN_STOOD);
 
@@ -48,22 +65,28 @@ export const askFirst = (tx: Tx, id: string): void => halt(tx, id, CAMPAIGN_STOO
 export function whyTextsWait(db: Db, id: string): string | undefined {
   const waits = db.get(
     `SELECT 1 FROM campaign_messages m JOIN jobs j ON j.kind = 'texts.send' AND j.key = m.text_id
-     WHERE m.campaign_id = ? AND m.sent_at IS NULL AND j.party IS NOT NULL LIMIT 1`,
+     WHERE m.campaign_id = ? AND m.sent_at IS NULL AND j.party IS NOT NULL AND j.state = 'waiting' LIMIT 1`,
     id,
   );
   return waits && (mainAccount(db)?.problem ?? "Twilio can't be reached.");
 }
 
-/** Who has answered, or said STOP, isn't known. */
-export const whyNotHeard = (db: Db): string =>
-  mainAccount(db)?.problem ??
-  "It waits until new messages could be fetched, as somebody may have answered.";
+/** Why nobody may get anything yet: who has answered, or said STOP, isn't known. */
+export async function whyNotHeard(account: Account, from: Source[]): Promise<Refusal | undefined> {
+  try {
+    await hasHeard(account, "a day", from);
+    return undefined;
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error;
+    const { code, message, details } = error;
+    return refuse(code, mainAccount(account)?.problem ?? message, details);
+  }
+}
 
 /** Of a campaign that stands still, nothing goes; whoever was to get the text waits with the others. So they do at night. */
 export function textAgain(tx: Tx, { id }: About, to: string): Again {
   const campaign = findCampaign(tx, recipientById(tx, id)?.campaign_id ?? "");
-  const now = () => new Date(tx.now);
-  if (campaign?.status !== "sending" || hasStoodLong(now, campaign)) {
+  if (campaign?.status !== "sending" || hasStoodLong(tx, new Date(tx.now), campaign)) {
     return { leftOut: "Left out: its campaign was paused or stopped." };
   }
   const time = openDaytimeFor(to, tx.now, accountZone(tx), campaign.sending_window);

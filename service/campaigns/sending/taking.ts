@@ -2,6 +2,7 @@
 import type { ContactRecord } from "../../../domain/api/contacts.ts";
 import { openTime } from "../../../domain/due-times.ts";
 import { findContact } from "../../contacts/contacts.ts";
+import type { Refusal } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { accountZone } from "../../ground/settings/zone.ts";
 import type { Account, Tx } from "../../ground/store/account.ts";
@@ -18,11 +19,12 @@ const MAILS = 20;
 const MAILS_WITH_PICTURES = 4;
 const TEXTS = 1;
 
-/** Answers when somebody is next, where the mails are kept back. */
+/** Answers when somebody is next, where the mails are kept back. With `unheard`, refuses if anybody would get something. */
 export function takeSome(
   service: Service,
   account: Account,
   campaign: SentCampaign,
+  unheard?: Refusal,
 ): string | undefined {
   return account.write((tx) => {
     const opens = openTime(campaign.sending_window, Date.parse(tx.now), accountZone(tx));
@@ -34,6 +36,7 @@ export function takeSome(
       texts: 0,
       room: new Map(),
       mailsFrom: opens > Date.parse(tx.now) ? new Date(opens).toISOString() : undefined,
+      unheard,
       templates: new Map(),
     };
     const { departures } = taking;

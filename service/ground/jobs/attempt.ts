@@ -68,31 +68,41 @@ function tellUncertain(tx: Tx, handler: JobHandler | undefined, job: Job): void 
  * through the others follow. After a week the party seems to be gone, and each fails by itself.
  */
 function awaitParty(tx: Tx, job: Job, party: string, reason: unknown): boolean {
-  const since = (job.party === party && job.unreached_since) || tx.now;
+  const hasAsked = job.party === party;
+  const since = (hasAsked && job.unreached_since) || tx.now;
   if (timeAfter(since, GIVEN_UP) <= tx.now) return false;
+  // Thousands may find out one after another: each joins those who wait, and moves none of them.
+  const planned = hasAsked ? undefined : tx.get<{ due_at: string }>(NEXT_ASKED, party, tx.now);
+  const dueAt = planned?.due_at ?? timeAfter(tx.now, ASKED_EVERY);
   tx.run(
-    `UPDATE jobs SET state = 'waiting', tries = tries - 1, party = ?, unreached_since = ?, last_error = ?
-     WHERE id = ?`,
+    `UPDATE jobs SET state = 'waiting', tries = tries - 1, party = ?, unreached_since = ?, last_error = ?,
+       due_at = ?, wait = ? WHERE id = ?`,
     party,
     since,
     String(reason),
+    dueAt,
+    ASKED_EVERY,
     job.id,
   );
-  tx.run(
-    "UPDATE jobs SET due_at = ?, wait = ? WHERE party = ? AND state = 'waiting'",
-    timeAfter(tx.now, ASKED_EVERY),
-    ASKED_EVERY,
-    party,
-  );
+  if (!planned) {
+    tx.run(
+      "UPDATE jobs SET due_at = ?, wait = ? WHERE party = ? AND +state = 'waiting'",
+      dueAt,
+      ASKED_EVERY,
+      party,
+    );
+  }
   return true;
 }
+
+const NEXT_ASKED = `SELECT due_at FROM jobs WHERE party = ? AND +state = 'waiting' AND due_at > ? LIMIT 1`;
 
 /** Whoever has an answer, even a refusal, has reached the party. */
 function releaseOthers(tx: Tx, { party }: Job): void {
   if (!party) return;
   tx.run(
     `UPDATE jobs SET party = NULL, unreached_since = NULL, due_at = ?, wait = NULL
-     WHERE party = ? AND state = 'waiting'`,
+     WHERE party = ? AND +state = 'waiting'`,
     tx.now,
     party,
   );

@@ -91,6 +91,12 @@ export const storeSteps: Step[] = [
       ALTER TABLE jobs ADD COLUMN unreached_since TEXT;
     `,
   },
+  {
+    name: "store:parties",
+    landed: "2027-01-01T18:35",
+    // Thousands of jobs may wait for one party.
+    run: "CREATE INDEX jobs_party ON jobs (party) WHERE party IS NOT NULL",
+  },
 ];
 
 export const storeTables: Tables = {

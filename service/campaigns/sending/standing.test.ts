@@ -1,0 +1,64 @@
+import { expect, test, vi } from "vitest";
+import { schedule } from "../../ground/jobs/jobs.ts";
+import { noteAsked } from "../../ground/sending/heard.ts";
+import { insert } from "../../ground/store/account.ts";
+import { campaignAccount, letter } from "../testing.ts";
+
+const HOURS = { days: [1, 2, 3, 4, 5], start_hour: 9, end_hour: 17 };
+const SERIES = {
+  send_mode: "drip",
+  steps: [{ channel: "email", delay_seconds: 0, content_json: letter("Welcome", "<p>Hi</p>") }],
+};
+
+async function shopWithMailbox() {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const shop = await campaignAccount({ publicUrl: () => "http://localhost" });
+  const mailbox = { kind: "email.sync", key: "m" };
+  shop.account.write((tx) => {
+    insert(tx, "email_accounts", { email_address: "ada@shop.example" });
+    schedule(tx, { ...mailbox, dueAt: "2027-05-01" });
+  });
+  return { ...shop, asked: (isReached: boolean) => noteAsked(shop.account, mailbox, isReached) };
+}
+
+test.each([
+  ["a newsletter asks before it goes on", {}, "paused"],
+  ["a newsletter with hours goes on in them", { sending_window: HOURS }, "sent"],
+  ["a series goes on", SERIES, "sent"],
+])("after a night in which a mailbox could not be read, %s", async (_, fields, status) => {
+  const shop = await shopWithMailbox();
+  const { on, pass, resend, asked } = shop;
+  shop.addContacts(1);
+  on.setTime("2027-03-01T16:30:00Z");
+  asked(false);
+  const id = await shop.sending(fields);
+  await pass(3);
+  expect(await shop.read(id)).toMatchObject({
+    status: "sending",
+    problem: expect.stringContaining("until new messages could be fetched"),
+  });
+  on.setTime("2027-03-02T09:30:00Z");
+  asked(false);
+  await pass(2);
+  expect(resend.mails).toEqual([]);
+  asked(true);
+  await pass(3, 60_000);
+  expect((await shop.read(id)).status).toBe(status);
+  expect(resend.mails).toHaveLength(status === "sent" ? 1 : 0);
+});
+
+test("while nobody is due, a mailbox that can't be read holds up no newsletter", async () => {
+  const shop = await shopWithMailbox();
+  const { pass, asked } = shop;
+  const limit = () => shop.call("PATCH", "/sending-settings", { daily_email_send_cap: 1 });
+  shop.addContacts(2);
+  await limit();
+  const id = await shop.sending();
+  await pass(3);
+  expect(shop.resend.mails).toHaveLength(1);
+  asked(false);
+  // It looks who is next.
+  await limit();
+  await pass(3);
+  expect(await shop.read(id)).toMatchObject({ status: "sending", problem: null });
+});
