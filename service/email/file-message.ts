@@ -49,7 +49,10 @@ export function fileMessage(tx: Tx, found: Found, files: (string | null)[] = [])
   const partners = direction === "inbound" ? [mail.from].flatMap((one) => one ?? []) : mail.to;
   const { headerId: header_id, references } = mail;
   const people = [...mail.to, ...mail.cc];
-  const thread = { account_id, header_id, references, partners, people };
+  // A form elsewhere writes from its own address, and names the customer as whom to answer.
+  const customer = direction === "inbound" ? mail.replyTo[0] : undefined;
+  const answered = customer ? [customer] : partners;
+  const thread = { account_id, header_id, references, partners: answered, people };
   if (known) {
     // Whoever answers it names the one that it has by now.
     if (known.header_id !== mail.headerId) {
@@ -60,10 +63,9 @@ export function fileMessage(tx: Tx, found: Found, files: (string | null)[] = [])
     return null;
   }
 
-  const answered = mail.inReplyTo ?? mail.references.at(-1);
-  // A form elsewhere writes from its own address, and names the customer as whom to answer.
-  const customer = direction === "inbound" ? mail.replyTo[0]?.email : undefined;
-  const contact_id = contactWith(tx, partners[0]?.email, answered) ?? contactWith(tx, customer);
+  const earlier = mail.inReplyTo ?? mail.references.at(-1);
+  const contact_id =
+    contactWith(tx, partners[0]?.email, earlier) ?? contactWith(tx, customer?.email);
   const thread_id = threadOf(tx, thread);
   const attachments = sortAttachments(mail);
   const id = insert(tx, "email_messages", {

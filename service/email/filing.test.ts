@@ -58,6 +58,28 @@ mailTest("what the shop's own website form writes is the customer's", async () =
   expect(waiting()).toContainEqual(expect.objectContaining({ who: "Ada", what: form.Subject }));
 });
 
+mailTest(
+  "who wrote by a form elsewhere has a conversation, and brings it along as a contact",
+  async () => {
+    const { halvery, contact, connect, receive, fetch, filed } = await shop();
+    await connect();
+    const form = { From: "forms@host.test", References: "<form-17@host.test>" };
+    await receive(
+      rawMail({ ...form, "Reply-To": "Ada <Ada@far.test>", Subject: "A bike" }),
+      rawMail({ ...form, "Reply-To": "ben@far.test", Subject: "A tandem" }),
+      rawMail({ ...form, "Reply-To": "ada@far.test", Subject: "A bike, please" }),
+    );
+    await fetch();
+    const ada = await contact("Ada", "ada@far.test");
+    await halvery.service.tick();
+    const { "A bike": bike, "A bike, please": again, "A tandem": tandem } = filed();
+    expect(bike?.contact_id).toBe(ada);
+    expect(again).toMatchObject({ thread_id: bike?.thread_id, contact_id: ada });
+    expect(tandem?.thread_id).not.toBe(bike?.thread_id);
+    expect(tandem?.contact_id).toBeNull();
+  },
+);
+
 mailTest("an answer from another address of the same person is theirs", async () => {
   const { contact, connect, receive, fetch, filed, send } = await shop();
   const ada = await contact("Ada", "ada@far.test");

@@ -8,22 +8,26 @@ import { inParts, lookThrough } from "../ground/store/parts.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { logOnContact } from "./contact-log.ts";
 import type { ReceivedMail } from "./read-mail.ts";
-import { PARTNER } from "./schema.ts";
+import { PARTNER, REPLY_TO } from "./schema.ts";
 
 const EXCHANGED = "folder IN ('inbox', 'sent', 'archive')";
 
 /**
- * Puts past e-mails with these addresses on the pages of their contacts. Answers how many. The plus keeps SQLite from going
- * through all letters of strangers.
+ * E-mails that are nobody's yet, and were exchanged with an address or ask to be answered there. The plus keeps SQLite from
+ * going through all letters of strangers.
  */
+const NOBODYS = `
+  SELECT id FROM email_messages WHERE ${PARTNER} IN (SELECT value FROM json_each(?1))
+    AND +contact_id IS NULL AND deleted_at IS NULL AND ${EXCHANGED}
+  UNION
+  SELECT id FROM email_messages WHERE ${REPLY_TO} IN (SELECT value FROM json_each(?1))
+    AND direction = 'inbound' AND reply_to_json <> '[]' AND +contact_id IS NULL AND deleted_at IS NULL`;
+
+/** Puts past e-mails with these addresses on the pages of their contacts. Answers how many. */
 export async function linkPast(account: Account, emails: string[]): Promise<number> {
   const found = await lookThrough(emails, (email) => {
     if (!contactWith(account, email.trim())) return [];
-    const messages = account.all<{ id: string }>(
-      `SELECT id FROM email_messages WHERE ${PARTNER} IN (SELECT value FROM json_each(?))
-         AND +contact_id IS NULL AND deleted_at IS NULL AND ${EXCHANGED}`,
-      spellingsOf(email),
-    );
+    const messages = account.all<{ id: string }>(NOBODYS, spellingsOf(email));
     return messages.map(({ id }) => ({ id, email }));
   });
   // As they stand in the file: neighbours are written together.
@@ -182,19 +186,14 @@ export const adopting = listen(
     await linkPast(account, email ? [email] : []);
   },
   {
-    wants: ({ payload: { email } }, db) =>
-      db.get(
-        `SELECT 1 FROM email_messages
-         WHERE ${PARTNER} IN (SELECT value FROM json_each(?)) AND +contact_id IS NULL LIMIT 1`,
-        spellingsOf(email ?? ""),
-      ),
+    wants: ({ payload: { email } }, db) => db.get(`${NOBODYS} LIMIT 1`, spellingsOf(email ?? "")),
   },
 );
 
 /** As texts are let go (`letGoOfTexts`). */
 export function letGoOfMails(tx: Tx, contactIds: string[], email?: string): void {
   const theirs = `contact_id IN (SELECT value FROM json_each(?1)) AND ${EXCHANGED}
-    AND ${PARTNER} IS coalesce(lower(?2), ${PARTNER})`;
+    AND (?2 IS NULL OR lower(?2) IS ${PARTNER} OR lower(?2) IS ${REPLY_TO})`;
   const whose = [JSON.stringify(contactIds), email];
   // Whoever gets them gets lines of their own.
   tx.run(

@@ -7,6 +7,9 @@ import { jsonOf, listOfTexts, oneOf } from "../ground/store/values.ts";
 export const PARTNER =
   "lower(iif(direction = 'inbound', from_address, json_extract(to_json, '$[0].email')))";
 
+/** Whom a message asks to be answered instead of its sender, as forms elsewhere do. A landed step stands on it, too. */
+export const REPLY_TO = "lower(json_extract(reply_to_json, '$[0].email'))";
+
 export const emailSteps: Step[] = [
   {
     name: "email:1",
@@ -215,6 +218,12 @@ export const emailSteps: Step[] = [
       CREATE INDEX email_messages_written ON email_messages (sent_at, to_json)
         WHERE direction = 'outbound' AND deleted_at IS NULL;
     `,
+  },
+  {
+    name: "email:leads",
+    landed: "2027-01-01T18:42",
+    run: `CREATE INDEX email_messages_leads ON email_messages (${REPLY_TO})
+      WHERE direction = 'inbound' AND reply_to_json <> '[]'`,
   },
 ];
 

@@ -6,14 +6,14 @@
 import { randomUUIDv7 } from "node:crypto";
 import type { EmailAddress } from "../../domain/api/email.ts";
 import type { Tx } from "../ground/store/account.ts";
-import { PARTNER } from "./schema.ts";
+import { PARTNER, REPLY_TO } from "./schema.ts";
 
 export interface Place {
   account_id: string;
   header_id: string | null;
   /** The messages that it follows, the first one first. */
   references: string[];
-  /** Who wrote it, or whom the user wrote to. */
+  /** Whom an answer would go to, or whom the user wrote to. */
   partners: EmailAddress[];
   /** All whom it reached, too, which may be other addresses of the shop. */
   people: EmailAddress[];
@@ -45,6 +45,9 @@ const linked = (tx: Tx, { account_id, header_id, references }: Place): Known[] =
     header_id,
   );
 
+/** A form elsewhere writes for all who fill it in from one address: each of them has a conversation of their own. */
+const ANSWERED = `iif(direction = 'inbound', coalesce(${REPLY_TO}, ${PARTNER}), ${PARTNER})`;
+
 /** Some programs give thousands of mails the same first reference. */
 const MOST_SHARING = 200;
 
@@ -52,7 +55,7 @@ const MOST_SHARING = 200;
 const sharing = (tx: Tx, { account_id, references, partners, people }: Place): Known[] =>
   tx.all<Known>(
     `SELECT thread_id FROM (
-       SELECT thread_id, ${PARTNER} AS partner, to_json, cc_json FROM email_messages
+       SELECT thread_id, ${ANSWERED} AS partner, to_json, cc_json FROM email_messages
        WHERE account_id = ? AND thread_root = ? ORDER BY rowid DESC LIMIT ${MOST_SHARING})
      WHERE partner IN (SELECT value FROM json_each(?)) OR EXISTS (
        SELECT lower(value ->> 'email') FROM json_each(to_json)
