@@ -1,7 +1,7 @@
 import { getCountries } from "libphonenumber-js/min";
 import { expect, test } from "vitest";
 import { workFor } from "./testing.ts";
-import { readAmount, readDay, writesDayFirst } from "./typed.ts";
+import { readAmount, readDay, writesCommaFractions, writesDayFirst } from "./typed.ts";
 
 test.each([
   ["1234", 123400],
@@ -40,6 +40,29 @@ test.each([
   ["1.005", { isPointThousands: false }, 101],
 ])("the amount %j with %j is %j hundredths", (text, reading, expected) => {
   expect(readAmount(text, reading)).toBe(expected);
+});
+
+test("amounts are read as each country writes them", () => {
+  const misread = getCountries().flatMap((country) => {
+    const isPointThousands = writesCommaFractions(country);
+    const { language } = new Intl.Locale(`und-${country}`).maximize();
+    const locale = `${language}-${country}`;
+    const format = new Intl.NumberFormat(locale, { numberingSystem: "latn" });
+    if (format.resolvedOptions().locale.split("-u-")[0] !== locale) return [];
+    return [1500, 1500.5, 125_000, 1_234_567.25]
+      .filter((value) => readAmount(format.format(value), { isPointThousands }) !== value * 100)
+      .map((value) => `${locale} ${format.format(value)}`);
+  });
+  expect(misread).toEqual([]);
+});
+
+test.each([
+  ["DE", true],
+  ["PY", true],
+  ["GB", false],
+  ["CH", false],
+])("in %s, 1.500 is fifteen hundred: %s", (country, isPointThousands) => {
+  expect(writesCommaFractions(country)).toBe(isPointThousands);
 });
 
 test("a long text is no amount, which takes no time to find out", async () => {

@@ -1,27 +1,34 @@
 /**
  * What people type, as it is stored: the same at every door, be it a page, a guest's form, a file, a workflow, a webhook
  * or an assistant. Amounts, days and times are read here, phone numbers by `readPhone` (`phone.ts`) in the account's
- * country, mail addresses by `isEmailAddress` (`email-text.ts`). The country is known to `typedPhone` and `typedDay` in
- * the service (`ground/settings/country.ts`), and to `readPhone` and `formatPhone` in the window (`ui/phone.ts`). Prices
- * on invoices come as plain decimals: `toMinor` (`money.ts`).
+ * country, mail addresses by `isEmailAddress` (`email-text.ts`). The country is known to `typedPhone`, `typedDay`
+ * (`ground/settings/country.ts`) and `typedValue` (`deals/typed-value.ts`) in the service, and to `readPhone` and
+ * `formatPhone` in the window (`ui/phone.ts`). Prices on invoices come as plain decimals: `toMinor` (`money.ts`).
  */
 import { currencyDigits } from "./money.ts";
 import { foldText } from "./text.ts";
 import { zonedTimeToInstant } from "./zones.ts";
 
-interface Reading {
+export interface Reading {
   currency?: string;
-  /** Whether "1.200" is twelve hundred, as people mean it, or 1.2, as programs do. */
+  /** Whether "1.200" is twelve hundred, as people mean it who write fractions with a comma, or 1.2, as others do. */
   isPointThousands?: boolean;
 }
 
 /** In hundredths, as the values of deals are stored in every currency. Null when it isn't an amount. */
-export function readAmount(text: string, { currency, isPointThousands = true }: Reading = {}) {
-  const isGrouped = isPointThousands && isPointed(text, currency);
-  const value = readNumber(isGrouped ? text.replace(".", "") : text) ?? Number.NaN;
+export function readAmount(text: string, reading?: Reading): number | null {
+  const value = readTypedNumber(text, reading) ?? Number.NaN;
   // 1.005 × 100 is a little less than 100.5.
   const hundredths = Math.round(Number((value * 100).toPrecision(15)));
   return Number.isSafeInteger(hundredths) ? hundredths : null;
+}
+
+export function readTypedNumber(
+  text: string,
+  { currency, isPointThousands = true }: Reading = {},
+): number | null {
+  const isGrouped = isPointThousands && isPointed(text, currency);
+  return readNumber(isGrouped ? text.replace(".", "") : text);
 }
 
 /**
@@ -30,6 +37,24 @@ export function readAmount(text: string, { currency, isPointThousands = true }: 
  */
 export const isPointed = (text: string, currency?: string): boolean =>
   currencyDigits(currency) < 3 && /^\D*[1-9]\d{0,2}\.\d{3}\D*$/.test(text);
+
+/** A program's number as text that nobody takes for thousands: "12.1250" for 12.125. */
+export const unmistakable = (number: number | string): string =>
+  isPointed(String(number)) ? `${number}0` : String(number);
+
+/** Whether people in a country, or else the user of this computer, write one and a half as "1,5". */
+export const writesCommaFractions = (country?: string): boolean =>
+  new Intl.NumberFormat(country && localeIn(country), { numberingSystem: "latn" })
+    .formatToParts(1.5)
+    .some(({ value }) => value === ",");
+
+/** The first languages of some countries, such as that of Paraguay, have no format of their own here. */
+function localeIn(country: string): string {
+  const { language } = new Intl.Locale(`und-${country}`).maximize();
+  const locales = [language, "en", "es", "fr", "nl"].map((one) => `${one}-${country}`);
+  const hasFormat = (one: string) => new Intl.NumberFormat(one).resolvedOptions().locale === one;
+  return locales.find(hasFormat) ?? "en";
+}
 
 const LONGEST_NUMBER = 100;
 /** "1,234.50", "1.234,50" and "1234,5" alike. One point with three digits behind it is a decimal point. */

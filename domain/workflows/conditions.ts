@@ -1,5 +1,6 @@
 /** The fifteen comparisons of conditions. */
 import type { ComparisonOp, WorkflowCondition, WorkflowConditionGroup } from "../api/workflows.ts";
+import { type Reading, readTypedNumber } from "../typed.ts";
 import { textOf } from "./mapping.ts";
 import { type RunValues, valueAt } from "./variables.ts";
 
@@ -32,23 +33,39 @@ export const COMPARISONS: readonly Comparison[] = [
 /** These have no value to compare with. */
 export const needsValue = (op: ComparisonOp): boolean => op !== "is_set" && op !== "is_empty";
 
+/** `reading` says how the user, who has typed the values of the conditions, writes numbers. */
 export function conditionHolds(
   group: WorkflowConditionGroup | null | undefined,
   values: RunValues,
   now: number,
+  reading: Reading = { isPointThousands: false },
 ): boolean {
   const { all = [], any = [] } = group ?? {};
-  const holds = (condition: WorkflowCondition) => compare(condition, values, now);
+  const holds = (condition: WorkflowCondition) => compare(condition, values, now, reading);
   return all.every(holds) && (any.length === 0 || any.some(holds));
 }
 
 const DAY = 86_400_000;
 
-function compare({ field, op, value }: WorkflowCondition, values: RunValues, now: number): boolean {
+function compare(
+  { field, op, value }: WorkflowCondition,
+  values: RunValues,
+  now: number,
+  reading: Reading,
+): boolean {
   const path = field.trim();
   const found = valueAt(values, path);
   const left = folded(found);
   const right = folded(value);
+  const typedNumber = (typed: unknown) =>
+    typeof typed === "number" ? typed : (readTypedNumber(textOf(typed), reading) ?? Number.NaN);
+  /** As numbers or as times, whichever both are; NaN, of which nothing holds, for anything else. */
+  const difference = () => {
+    // What started the run may be the answers of a form.
+    const isTyped = typeof found === "string" && path.startsWith("trigger.");
+    const asNumbers = (isTyped ? typedNumber(found) : numberOf(left)) - typedNumber(value);
+    return Number.isNaN(asNumbers) ? timeOf(left) - timeOf(right) : asNumbers;
+  };
   const age = () => (now - timeOf(left)) / DAY;
   switch (op) {
     case "equals":
@@ -72,30 +89,24 @@ function compare({ field, op, value }: WorkflowCondition, values: RunValues, now
       return Array.isArray(tags) && tags.some((tag) => folded(tag) === right);
     }
     case "greater_than":
-      return difference(left, right) > 0;
+      return difference() > 0;
     case "greater_or_equal":
-      return difference(left, right) >= 0;
+      return difference() >= 0;
     case "less_than":
-      return difference(left, right) < 0;
+      return difference() < 0;
     case "less_or_equal":
-      return difference(left, right) <= 0;
+      return difference() <= 0;
     case "older_than_days":
       if (left === "") return right !== "" && path.endsWith("last_contacted_at");
-      return age() > numberOf(right);
+      return age() > typedNumber(value);
     case "newer_than_days":
-      return age() < numberOf(right);
+      return age() < typedNumber(value);
   }
 }
 
 const folded = (value: unknown) => textOf(value).trim().toLowerCase();
 
-/** As numbers or as times, whichever both are; NaN, of which nothing holds, for anything else. */
-function difference(left: string, right: string): number {
-  const asNumbers = numberOf(left) - numberOf(right);
-  return Number.isNaN(asNumbers) ? timeOf(left) - timeOf(right) : asNumbers;
-}
-
-/** Amounts have a comma between thousands. */
+/** Amounts of records have a comma between thousands. */
 const numberOf = (text: string) =>
   text === "" ? Number.NaN : Number(text.replace(/(?<=\d),(?=\d{3}\b)/g, ""));
 const timeOf = (text: string) =>

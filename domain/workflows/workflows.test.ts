@@ -56,6 +56,23 @@ test.each(conditions)("%s %s %s: %s", (field, op, value, holds) => {
   expect(conditionHolds({ all: [{ field, op, value }] }, values, NOW)).toBe(holds);
 });
 
+test.each([
+  ["entity.amount", "greater_than", "10.000", false],
+  ["entity.amount", "less_than", "10.000 €", true],
+  ["entity.amount", "greater_than", 49.125, true],
+  ["trigger.answers.budget", "greater_or_equal", "1.500", true],
+  ["cf.weight", "less_than", "12,5", true],
+] as const)("where fractions have a comma, %s %s %s: %s", (field, op, value, holds) => {
+  const { trigger } = values;
+  const told: RunValues = {
+    ...values,
+    entity: { amount: "50.00", cf: { weight: "12.125" } },
+    trigger: { ...trigger, payload: { answers: { budget: "1.500 €" } } },
+  };
+  const reading = { currency: "EUR", isPointThousands: true };
+  expect(conditionHolds({ all: [{ field, op, value }] }, told, NOW, reading)).toBe(holds);
+});
+
 test("an empty condition always holds, and of two lists both count", () => {
   const yes = { field: "title", op: "is_set" } as const;
   const no = { field: "title", op: "is_empty" } as const;

@@ -9,8 +9,8 @@ import {
   parseDecimal,
   toMinor,
 } from "../../domain/money.ts";
+import { writesCommaFractions } from "../../domain/typed.ts";
 import { pointFault } from "../ui/decimal.ts";
-import { writesCommaFractions } from "../ui/money.ts";
 
 /** The account service takes no more. */
 const MOST_OF_ONE = 1e9;

@@ -33,7 +33,3 @@ export function formatCents(cents: number | null | undefined): string {
   });
   return forCents.format((cents ?? 0) / 100);
 }
-
-/** Whether the user's language writes one and a half as "1,5". */
-export const writesCommaFractions = (): boolean =>
-  new Intl.NumberFormat().formatToParts(1.5).some(({ value }) => value === ",");

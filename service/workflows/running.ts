@@ -3,7 +3,6 @@
  * the service ends, no step is done twice and none is left out. Where others act, nobody may know; then the run says so.
  */
 import type { WorkflowStep } from "../../domain/api/workflows.ts";
-import { conditionHolds } from "../../domain/workflows/conditions.ts";
 import { unreachedBy } from "../ground/jobs/attempt.ts";
 import type { Job, JobHandler, Work } from "../ground/jobs/jobs.ts";
 import { Refusal } from "../ground/refusal.ts";
@@ -17,7 +16,7 @@ import { findWorkflow, type Workflow } from "./rows.ts";
 import { askOthers, endRun, findRun, goOn, keepResult, type Outcome, type Run } from "./runs.ts";
 import { actingFor, clockTime, done } from "./steps/acting.ts";
 import { ACTS, isOutside } from "./steps/index.ts";
-import { recordOf, valuesOf } from "./values.ts";
+import { isMet, recordOf } from "./values.ts";
 import { endWithoutDate, lengthOf, waitUntil, wakes } from "./waits.ts";
 
 export interface Payload {
@@ -116,7 +115,7 @@ function carryOut(tx: Tx, there: Standing, step: WorkflowStep): StopsHere {
   const { run, workflow } = there;
   if (step.type === "delay") return waitIn(tx, there, step);
   if (step.type === "branch") {
-    const passed = conditionHolds(step.config.condition, valuesOf(tx, run), Date.parse(tx.now));
+    const passed = isMet(tx, step.config.condition, run);
     const arm = passed ? "then" : "else";
     const output = { passed, ran: step.config[arm]?.length ?? 0 };
     const detail = passed ? "The condition held" : "The condition didn't hold";

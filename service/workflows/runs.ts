@@ -1,7 +1,6 @@
 /** Runs: how one begins, what is kept of it, and how it ends. `running.ts` takes it from step to step. */
 import type { RunStatus, StepResult, WorkflowStep } from "../../domain/api/workflows.ts";
 import { contactName } from "../../domain/rows/sql.ts";
-import { conditionHolds } from "../../domain/workflows/conditions.ts";
 import { schedule } from "../ground/jobs/jobs.ts";
 import { writeToOwner } from "../ground/mail/owner-mail.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
@@ -10,7 +9,7 @@ import { timeAfter } from "../ground/store/times.ts";
 import { marksOf } from "./causes.ts";
 import { LONGEST_HELD, lastMoment } from "./late.ts";
 import type { Workflow } from "./rows.ts";
-import { type Subject, valuesOf } from "./values.ts";
+import { isMet, type Subject } from "./values.ts";
 
 export interface Run extends Subject {
   id: string;
@@ -77,7 +76,7 @@ export function beginRun(tx: Tx, workflow: Workflow, beginning: Beginning): stri
 function mayStart(tx: Tx, { condition }: Workflow, subject: Subject): boolean {
   // Five hundred may begin together, most often without one.
   const isOpen = !condition?.all?.length && !condition?.any?.length;
-  return isOpen || conditionHolds(condition, valuesOf(tx, subject), Date.parse(tx.now));
+  return isOpen || isMet(tx, condition, subject);
 }
 
 /** One that can't even begin. */

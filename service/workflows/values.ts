@@ -1,6 +1,8 @@
 /** What a run can read: its record as it is now, the record's contact, what started it, and what its steps have done. */
+import type { WorkflowConditionGroup } from "../../domain/api/workflows.ts";
 import { fromMinorPreview, minorOfValue } from "../../domain/money.ts";
 import { parseFieldValues } from "../../domain/placeholders.ts";
+import { conditionHolds } from "../../domain/workflows/conditions.ts";
 import type { RunValues } from "../../domain/workflows/variables.ts";
 import { shownInvoice } from "../billing/invoices.ts";
 import { shownQuote } from "../billing/quotes/quotes.ts";
@@ -8,6 +10,7 @@ import { ownCurrency } from "../billing/settings.ts";
 import { shownCompany } from "../companies/companies.ts";
 import { shownContact } from "../contacts/contacts.ts";
 import { shownDeal } from "../deals/deals.ts";
+import { ownReading } from "../deals/typed-value.ts";
 import { toldDocument } from "../documents/told.ts";
 import { Refusal } from "../ground/refusal.ts";
 import { typedPhone } from "../ground/settings/country.ts";
@@ -37,6 +40,13 @@ export function valuesOf(db: Source, subject: Subject): RunValues {
     entity_type === "contact" ? entity : (contactId && read(db, "contact", contactId)) || {};
   return { entity, contact, trigger: { event, entity_type, entity_id, payload }, steps };
 }
+
+/** Whether a condition holds for what a run is about, as that is now. */
+export const isMet = (
+  tx: Tx,
+  condition: WorkflowConditionGroup | null | undefined,
+  subject: Subject,
+): boolean => conditionHolds(condition, valuesOf(tx, subject), Date.parse(tx.now), ownReading(tx));
 
 /** A booked meeting tells its time by a name that its record doesn't have. */
 const asMoved = (told: Values | null, { due_at }: Values): Values | null =>

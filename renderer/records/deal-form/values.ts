@@ -1,8 +1,8 @@
 /** What the form for a deal holds, and what it sends. */
 import type { Deal, DealFields } from "../../../domain/api/deals.ts";
 import type { RecordTag } from "../../../domain/api/tags.ts";
-import { readAmount } from "../../../domain/typed.ts";
-import { homeCurrencyCode, writesCommaFractions } from "../../ui/money.ts";
+import { readAmount, writesCommaFractions } from "../../../domain/typed.ts";
+import { homeCurrencyCode } from "../../ui/money.ts";
 import type { PickedContact } from "../picks.ts";
 import type { PickedRecord } from "../record-picker.tsx";
 

@@ -156,7 +156,7 @@ function keepWords({ tx }: Keeping, contact_id: string, body: string | undefined
 function centsIn(keeping: Keeping, value: Value | undefined): number | undefined {
   if (!value) return undefined;
   try {
-    return typedValue(wordsOf(value));
+    return typedValue(keeping.tx, wordsOf(value));
   } catch {
     leave(keeping, "value", value);
     return undefined;

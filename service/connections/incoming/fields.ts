@@ -1,5 +1,5 @@
 /** The fields that a post gives to an action. Senders write them in their own ways. */
-import { readTime, writesDayFirst } from "../../../domain/typed.ts";
+import { readTime, unmistakable, writesDayFirst } from "../../../domain/typed.ts";
 import { textOf as wordsOf } from "../../../domain/workflows/mapping.ts";
 import { accountCountry, typedDay } from "../../ground/settings/country.ts";
 import { accountZone } from "../../ground/settings/zone.ts";
@@ -16,7 +16,9 @@ export function fieldsOf(data: object, erases: boolean): Fields {
     if (typeof value === "object") {
       return [[key, key === "custom_fields" && value ? saidIn(value, erases) : value]];
     }
-    const text = String(value).trim();
+    // Amounts in texts are read as people write them, where "12.125" may be thousands.
+    const isAmount = key === "value" && typeof value === "number";
+    const text = isAmount ? unmistakable(value) : String(value).trim();
     return text ? [[key, text]] : [];
   });
   return Object.fromEntries(entries);

@@ -152,6 +152,32 @@ test("a shop's customers write days, amounts, numbers and addresses as people th
   expect(account.get("SELECT due_at FROM tasks")).toEqual({ due_at: "2027-03-08T13:00:00.000Z" });
 });
 
+test.each([
+  ["Europe/Berlin", "1.500 €", 150_000],
+  ["Europe/Berlin", 12.125, 1213],
+  ["America/Toronto", "12.125", 1213],
+])(
+  "in %s, a price of %j comes to %i cents, also by way of a workflow",
+  async (timezone, price, cents) => {
+    const { on, call, account, client, link, mapped, post } = await shop();
+    await call("PATCH", "/me", { timezone });
+    const { webhook, url } = await link(
+      mapped({ event: "deal.create", fields: { value: "price" }, static: { title: "Roof" } }),
+    );
+    const workflows = workflowsOf(client, on);
+    await workflows.create({
+      trigger_type: "inbound_webhook",
+      trigger_event: webhook.id,
+      steps: [step("create_deal", { title: "Again", value: "{{trigger.price}}" })],
+    });
+    await post(url, { price });
+    await workflows.settle();
+    expect(account.all("SELECT value_cents FROM deals")).toEqual(
+      Array(2).fill({ value_cents: cents }),
+    );
+  },
+);
+
 test("a workflow whose webhook is gone is switched off until it gets another one", async () => {
   const { on, call, client, link, mapped } = await shop();
   const workflows = workflowsOf(client, on);

@@ -1,4 +1,7 @@
 /** Steps that make and move deals, and the one that leads into a campaign. */
+import { unmistakable } from "../../../domain/typed.ts";
+import { textOf } from "../../../domain/workflows/mapping.ts";
+import { valueAt } from "../../../domain/workflows/variables.ts";
 import { act } from "../../actions.ts";
 import { addByName } from "../../campaigns/audience/named.ts";
 import { campaignById } from "../../campaigns/campaigns.ts";
@@ -6,7 +9,7 @@ import { dealById } from "../../deals/deals.ts";
 import { stageById } from "../../deals/stages.ts";
 import { typedValue } from "../../deals/typed-value.ts";
 import { refuse } from "../../ground/refusal.ts";
-import { type Act, type Acting, contactOf, done, NO_CONTACT, skipped } from "./acting.ts";
+import { type Act, type Acting, contactOf, done, fill, NO_CONTACT, skipped } from "./acting.ts";
 
 const NO_DEAL = "This run is about no deal.";
 
@@ -48,9 +51,14 @@ export const setDealValue: Act = (acting) => {
   return done(acting.text("value"), { deal_id, value_cents });
 };
 
-function centsIn({ text }: Acting): number | null {
-  const typed = text("value");
-  return typed ? typedValue(typed) : null;
+function centsIn({ tx, config, values }: Acting): number | null {
+  const typed = fill(String(config.value ?? ""), values, {
+    read(path) {
+      const value = valueAt(values, path);
+      return typeof value === "number" ? unmistakable(value) : textOf(value);
+    },
+  });
+  return typed ? typedValue(tx, typed) : null;
 }
 
 /** Under the campaign's own rules: nobody is in it twice, and who wants no mail gets none. */
