@@ -312,7 +312,8 @@ test("in a German account, numbers need no country code, and the address form na
     },
   });
   await page.getByRole("button", { name: "New contact" }).click();
-  await page.getByLabel("First name").fill("Noor");
+  // Either name is enough.
+  await page.getByLabel("Last name").fill("Noor");
   await page.getByText("Add street, province").click();
   await page.getByPlaceholder("Country (default Germany)").waitFor();
   const phone = page.getByLabel("Phone", { exact: true });

@@ -19,7 +19,9 @@ test.each<[Entity, string, string]>([
   ["deals", "Client,Montant", "title,value"],
   ["companies", "Nom,Société,Ville", ",name,city"],
   ["companies", "Raison sociale,Site web,Secteur d’activité", "name,website,industry"],
-  ["companies", "Site,Website,Sector,Industry", ",website,,industry"],
+  ["companies", "Homepage,Website,Sector,Industry", ",website,,industry"],
+  // Mostly a place.
+  ["companies", "Name,Site", "name,"],
   ["companies", "constructor,company names,", ",,"],
   ["companies", "name,cf:gate_code", "name,cf.gate_code"],
 ])("the columns of %s headed %j go into %j", (entity, headers, keys) => {

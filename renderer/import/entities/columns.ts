@@ -127,7 +127,7 @@ export function guessEntityColumns(entity: Entity, headers: readonly string[]): 
     return found < 0 ? "" : (free.splice(found, 1)[0]?.key ?? "");
   };
   const keys = headers.map(() => "");
-  // "Site" is a website where no other column is called so, and "Client" names a deal only where nothing else does.
+  // "Homepage" is the website where no other column is called so, and "Client" names a deal only where nothing else does.
   const turnOf = (text: string) => {
     if (free.some(({ form }) => form.test(bare(text)))) return 0;
     return foreignOf(text) === "name" ? 2 : 1;

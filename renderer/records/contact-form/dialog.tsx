@@ -9,6 +9,7 @@ import { useLoad } from "../../ui/use-load.ts";
 import { DuplicateWarning } from "./duplicate-warning.tsx";
 import { ContactFormFields } from "./fields.tsx";
 import { useContactForm } from "./use-contact-form.ts";
+import { isNamed } from "./values.ts";
 
 interface ContactFormDialogProps {
   open: boolean;
@@ -58,11 +59,7 @@ function OpenDialog({ editingContact, ...options }: OpenDialogProps) {
           <SecondaryButton disabled={saving} onClick={close}>
             Cancel
           </SecondaryButton>
-          <PrimaryButton
-            form="contact-form"
-            disabled={!form.values.first_name.trim()}
-            loading={saving}
-          >
+          <PrimaryButton form="contact-form" disabled={!isNamed(form.values)} loading={saving}>
             {isNew ? "Create contact" : "Save changes"}
           </PrimaryButton>
         </>

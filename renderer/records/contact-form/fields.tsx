@@ -43,7 +43,11 @@ export function ContactFormFields({ contactForm }: { contactForm: ContactForm })
 
   return (
     <FieldGrid>
-      <FormField label="First name" required error={errorOf("first_name")}>
+      <FormField
+        label="First name"
+        required={!values.last_name.trim()}
+        error={errorOf("first_name")}
+      >
         <TextInput {...text("first_name")} placeholder="First name" />
       </FormField>
       <FormField label="Last name" error={errorOf("last_name")}>

@@ -16,6 +16,7 @@ import {
   contactFields,
   contactValues,
   firstAddress,
+  isNamed,
   NO_CONTACT,
   newContactFields,
   unreadable,
@@ -54,7 +55,7 @@ export function useContactForm(options: ContactFormOptions) {
   const [wrong, setWrong] = useState<ReturnType<typeof unreadable>>({});
 
   async function submit() {
-    if (!values.first_name.trim() || saving) return;
+    if (!isNamed(values) || saving) return;
     const found = unreadable(changed);
     setWrong(found);
     if (Object.keys(found).length > 0) return;

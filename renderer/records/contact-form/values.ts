@@ -50,6 +50,10 @@ export const NO_CONTACT: ContactValues = {
   country: "",
 };
 
+/** Either name is enough: imported lists often have the last one alone. */
+export const isNamed = ({ first_name, last_name }: ContactValues): boolean =>
+  Boolean(first_name.trim() || last_name.trim());
+
 export function contactValues(contact: Contact): ContactValues {
   const { company_id, company_name } = contact;
   return {
