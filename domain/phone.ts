@@ -38,6 +38,12 @@ function typedNumber(text: string, defaultCountry: CountryCode) {
 export const hasExtension = (text: string, country: CountryCode): boolean =>
   Boolean(typedNumber(text, country)?.ext);
 
+/** The stored form of the number that an extension belongs to; empty for any other text. */
+export function numberOfExtension(text: string, country: CountryCode): string {
+  const number = typedNumber(text, country);
+  return number?.ext ? readPhone(number.number, country) : "";
+}
+
 /** What two ways of writing one number have in common: its last ten digits, or all where there are fewer. */
 export function phoneKey(text: string | null | undefined): string {
   return (text ?? "").replace(/\D/g, "").slice(-10);

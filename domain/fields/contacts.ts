@@ -47,7 +47,7 @@ export const CONTACT_FIELDS = {
     type: "phone",
     longest: 100,
     headers:
-      "phone 2, phone2, phone secondary, secondary phone, work phone, business phone, home phone, landline, office phone, office, phone 2 value",
+      "phone 2, phone2, phone secondary, secondary phone, work phone, business phone, home phone, other phone, landline, office phone, office, phone 2 value, phone 3, phone3, phone 3 value, phone 4, phone4, phone 4 value, phone 5, phone 5 value",
     printed: false,
     merge: "own",
   },

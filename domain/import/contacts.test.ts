@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { workFor } from "../testing.ts";
 import { mapImportRow, normalizeImportEmail, prepareImportRow } from "./contacts.ts";
-import { resolveColumnMap } from "./targets.ts";
+import { guessImportTarget, resolveColumnMap } from "./targets.ts";
 
 test.each([
   ["<MAILTO:Ada@Example.com>", "ada@example.com"],
@@ -39,18 +39,20 @@ test("who opted out in one of several columns wants no such messages, whatever t
   expect(read("", "", "x")).toBe("sms; email");
 });
 
-test("two addresses don't mix: the right one counts that has a street", () => {
+test("of two addresses, the right one counts that has a street, and the other is noted", () => {
   const columns = ["addr_street", "city", "addr_country", "addr_street", "city", "addr_country"];
   const read = (...cells: string[]) => Object.fromEntries(mapImportRow(cells, columns));
   expect(read("1 King St", "Toronto", "", "", "Guelph", "Canada")).toEqual({
     addr_street: "1 King St",
     city: "Toronto",
+    notes: "Guelph, Canada",
     first_name: null,
     last_name: null,
   });
   expect(read("1 King St", "Toronto", "Canada", "5 Elm Rd", "Guelph", "")).toMatchObject({
     addr_street: "5 Elm Rd",
     city: "Guelph",
+    notes: "1 King St, Toronto, Canada",
   });
   expect(read("", "", "", "", "Guelph", "")).toMatchObject({ city: "Guelph" });
 });
@@ -62,6 +64,28 @@ test("of more numbers than there are fields, the others are noted", () => {
   expect(read(a, b, "")).toMatchObject({ phone: a, phone_secondary: b, notes: null });
   expect(read(a, b, c)).toMatchObject({ phone: c, phone_secondary: b, notes: a });
   expect(read(a, b, c, d)).toMatchObject({ phone: d, phone_secondary: b, notes: `${a}\n${c}` });
+});
+
+test("a third number takes the field that is free, else it is noted", () => {
+  const headers = ["Phone 1", "Phone 2", "Phone 3 - Value", "Phone 4"];
+  const guessed = headers.map((header) => [header, guessImportTarget(header)]);
+  const columns = resolveColumnMap(headers, Object.fromEntries(guessed));
+  const read = (...cells: string[]) => prepareImportRow(mapImportRow(cells, columns));
+  const [a, b, c, d] = ["555 0101", "555 0102", "555 0103", "555 0104"] as const;
+  expect(read(a, b, c, d)).toMatchObject({ phone: a, phone_secondary: b, notes: `${c}\n${d}` });
+  expect(read(a, "", c, d)).toMatchObject({ phone: a, phone_secondary: c, notes: d });
+});
+
+test.each([
+  [["info@a.test", "", "Müller"], "", "Müller"],
+  [["info@a.test", "", ""], "info", null],
+])("of %j, the first name is %j", ([email, first, last], first_name, last_name) => {
+  const record = mapImportRow([email, first, last] as string[], [
+    "email",
+    "first_name",
+    "last_name",
+  ]);
+  expect(prepareImportRow(record)).toMatchObject({ first_name, last_name });
 });
 
 test("a number of which a spreadsheet has left the beginning is noted, and nobody is known by it", () => {

@@ -10,6 +10,7 @@ import { normalizeNameCase, splitFullName, splitLastNameFirst } from "../names.t
 import { phoneKey, readPhone } from "../phone.ts";
 import { LAST_NAME_FIRST } from "./foreign-headers.ts";
 import { OPTED_OUT, optedOutOf } from "./opted-out.ts";
+import { MORE_PHONES } from "./targets.ts";
 
 export const IMPORT_MAX_ROWS = 50_000;
 /** Those that everyone in a file gets, besides the one that names the import. */
@@ -48,9 +49,6 @@ const OTHER_PHONE = new Map([
   ["phone_secondary", "phone"],
 ]);
 
-/** Numbers for which there is no field, each in a line of its own. */
-const MORE_PHONES = "more_phones";
-
 /** What may hold the texts of several columns, and what stands between them. */
 const JOINED = new Map([
   ["notes", "\n"],
@@ -66,10 +64,12 @@ const JOINED = new Map([
 export function mapImportRow(cells: string[], columns: (string | null)[]): ImportRecord {
   const record: ImportRecord = new Map();
   const joinable = new Set<string>();
-  const unused = otherAddresses(cells, columns);
+  const others = otherAddresses(cells, columns);
+  const addLine = (key: string, text: string) =>
+    record.set(key, [record.get(key), text].filter(Boolean).join("\n"));
   columns.forEach((key, position) => {
     const text = cells[position]?.trim();
-    if (!key || !text || unused.has(position)) return;
+    if (!key || !text || others.columns.has(position)) return;
     if (key === "name" || key === LAST_NAME_FIRST) {
       const split = key === "name" ? splitFullName : splitLastNameFirst;
       for (const [part, found] of Object.entries(split(text))) record.set(part, found);
@@ -77,19 +77,19 @@ export function mapImportRow(cells: string[], columns: (string | null)[]): Impor
       // Each of several columns counts, and none takes back what another says.
       const ways = [record.get(OPTED_OUT), ...optedOutOf(text, key)].filter(Boolean);
       record.set(OPTED_OUT, ways.join("; ") || null);
+    } else if (key === MORE_PHONES) {
+      addLine(key, text);
     } else {
       const [former, other] = [record.get(key), OTHER_PHONE.get(key)];
       // What the full name has told before gives way to the column of its own.
       const joint = joinable.has(key) && JOINED.get(key);
       joinable.add(key);
-      if (former && other) {
-        const place = record.has(other) ? MORE_PHONES : other;
-        record.set(place, [record.get(place), former].filter(Boolean).join("\n"));
-      }
+      if (former && other) addLine(record.has(other) ? MORE_PHONES : other, former);
       // Some files say the same in two columns.
       record.set(key, former && joint && former !== text ? former + joint + text : text);
     }
   });
+  for (const line of others.lines) addLine("notes", line);
   for (const key of ["first_name", "last_name"]) {
     record.set(key, normalizeNameCase(record.get(key) ?? "") || null);
   }
@@ -98,9 +98,16 @@ export function mapImportRow(cells: string[], columns: (string | null)[]): Impor
 
 const ADDRESS = new Set(["addr_street", "city", "addr_province", "addr_postal", "addr_country"]);
 
-/** Where a file has two addresses, such as those at home and at work, the cells of the one that isn't taken. */
-function otherAddresses(cells: string[], columns: (string | null)[]): Set<number> {
+/**
+ * A file may have several addresses, such as those at home and at work, and one of them is taken. Returns the columns of the
+ * others, and what these say, each in a line.
+ */
+function otherAddresses(
+  cells: string[],
+  columns: (string | null)[],
+): { columns: Set<number>; lines: Set<string> } {
   const isStreet = (position: number) => columns[position] === "addr_street";
+  const isFilled = (position: number) => Boolean(cells[position]?.trim());
   const addresses: number[][] = [];
   let known = new Set<string>();
   columns.forEach((key, position) => {
@@ -112,9 +119,23 @@ function otherAddresses(cells: string[], columns: (string | null)[]): Set<number
     known.add(key);
     addresses.at(-1)?.push(position);
   });
-  if (addresses.flat().filter(isStreet).length < 2) return new Set();
-  const taken = addresses.findLast((one) => one.some((at) => isStreet(at) && cells[at]?.trim()));
-  return new Set(taken && addresses.flat().filter((at) => !taken.includes(at)));
+  const isSeveral = addresses.flat().filter(isStreet).length > 1;
+  const taken = addresses.findLast((one) => one.some((at) => isStreet(at) && isFilled(at)));
+  if (!isSeveral || !taken) return { columns: new Set(), lines: new Set() };
+  const others = addresses.filter((one) => one !== taken);
+  const lineOf = (one: number[]) =>
+    one
+      .filter(isFilled)
+      .map((at) => cells[at]?.trim())
+      .join(", ");
+  // Many files have the same country in each row.
+  const places = others.filter((one) =>
+    one.some((at) => isFilled(at) && columns[at] !== "addr_country"),
+  );
+  return {
+    columns: new Set(others.flat()),
+    lines: new Set(places.map(lineOf)).difference(new Set([lineOf(taken)])),
+  };
 }
 
 /** The row to send, or null when it has no name, no valid e-mail address and no phone. */
@@ -131,8 +152,10 @@ export function prepareImportRow(record: ImportRecord): ImportContactRow | null 
   const email = normalizeImportEmail(written);
   const { noted, ...phones } = phonesOf(record, countryNamed(address.country));
   others.push(...noted);
-  const firstName = field("first_name") ?? email?.slice(0, email.indexOf("@")) ?? "";
-  const isNobody = !firstName && !field("last_name") && !phones.phone && !phones.phone_secondary;
+  const lastName = field("last_name");
+  const standIn = lastName ? "" : email?.slice(0, email.indexOf("@"));
+  const firstName = field("first_name") ?? standIn ?? "";
+  const isNobody = !firstName && !lastName && !phones.phone && !phones.phone_secondary;
   if (isNobody) return null;
   return {
     ...eachOf(CONTACT_FIELDS, field),

@@ -13,7 +13,7 @@ const HEADERS = {
   phone:
     "telefon, telefonnummer, rufnummer, handy, handynummer, mobil, mobilnummer, mobiltelefon, telefono, telefono movil, movil, celular, cellulare, telefone, telemovel, telefoon, telefoonnummer, mobiel, mobiele telefoon, gsm, portable, telephone portable, telephone mobile, tel. mobile, numero de telephone, puhelin, numer telefonu, komorka, телефон, tel, n° tel, n° de tel, n° telephone, n° de telephone, num tel, tel portable, tel. portable, tel mobile",
   phone_secondary:
-    "festnetz, telefon 2, telefono 2, telefone 2, telephone 2, telephone fixe, fixe, tel fixe, tel. fixe, fixe domicile, tel domicile, tel 2",
+    "festnetz, telefon 2, telefono 2, telefone 2, telephone 2, telefon 3, telefono 3, telefone 3, telephone 3, telephone fixe, fixe, tel fixe, tel. fixe, fixe domicile, tel domicile, tel 2",
   company:
     "firma, firmenname, unternehmen, organisation, societe, compania, organizacion, entreprise, raison sociale, empresa, azienda, ditta, societa, bedrijf, bedrijfsnaam, foretag, yritys, selskab, компания, организация, nom de la societe, nom de lentreprise, nom societe",
   position: "beruf, funktion, fonction, poste, cargo, puesto, ruolo, qualifica, functie, titel",
@@ -38,7 +38,7 @@ const HEADERS = {
     "ne pas contacter, ne pas appeler, ne pas demarcher, desabonne, desabonne(e), desabonnes, desabonnement, desinscrit, desinscrit(e), desinscrits, desinscription, opposition, stop sms, stop email, stop pub, abgemeldet, nicht kontaktieren, keine werbung, werbesperre, widerspruch, no contactar, dado de baja, non contattare, disiscritto, nao contactar, descadastrado, niet contacteren, uitgeschreven, afgemeld",
   industry: "branche, secteur, secteur dactivite, activite, metier, sector, rubro, settore, ramo",
   website:
-    "webseite, internetseite, homepage, site web, site internet, site, sitio web, pagina web, sito web, sito internet",
+    "webseite, internetseite, homepage, site web, site internet, sitio web, pagina web, sito web, sito internet",
   stage: "phase, etape, etapa, fase",
   value:
     "wert, betrag, summe, preis, montant, valeur, prix, importe, valor, monto, precio, importo, valore, prezzo, bedrag, belopp",

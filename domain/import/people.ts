@@ -3,8 +3,8 @@
  * number alone without a name, by the name alone without a number. A family may have one address, and so may all of whom
  * somebody had to write one down, such as none@none.com: they are told apart by their names.
  */
-import type { CountryCode } from "../countries.ts";
-import { nationalForm, phoneKey, readPhone } from "../phone.ts";
+import { type CountryCode, countryNamed } from "../countries.ts";
+import { nationalForm, numberOfExtension, phoneKey, readPhone } from "../phone.ts";
 import { foldText } from "../text.ts";
 import { type ImportContactRow, normalizeImportEmail } from "./contacts.ts";
 
@@ -46,7 +46,8 @@ interface Group {
  * person is stored together, since later rows can change the number by which the earlier ones are known.
  */
 export function groupByPerson(rows: ImportContactRow[], country: CountryCode): PersonRow[][] {
-  const said = rows.flatMap((row, place): PersonRow[] => {
+  const said = rows.flatMap((given, place): PersonRow[] => {
+    const row = withoutExtensions(given, country);
     const person = personOf(row, country);
     return person ? [{ row, person, place }] : [];
   });
@@ -109,6 +110,14 @@ export const byVagueness = (a: Person, b: Person) => vagueness(a) - vagueness(b)
 export const mayBeSame = (one: Called, other: Called): boolean =>
   eitherBegins(one.first, other.first) && eitherBegins(one.last, other.last);
 
+/** "J." stands for "John", but says less. */
+export function isInitialOf(short: string, long: string): boolean {
+  const [initial, name] = [lettersIn(short), lettersIn(long)];
+  return initial.length === 1 && name.length > 1 && name.startsWith(initial);
+}
+
+const lettersIn = (text: string | null | undefined) => foldText(text).replace(/[^\p{L}]/gu, "");
+
 const eitherBegins = (one: string, other: string) => one.startsWith(other) || other.startsWith(one);
 
 /** Who has no name is called by the first part of their address. */
@@ -116,10 +125,26 @@ export function calledAt(
   email: string | null,
   { first_name, last_name }: Pick<ImportContactRow, "first_name" | "last_name">,
 ): Called {
-  const letters = (text: string | null | undefined) => foldText(text).replace(/[^\p{L}]/gu, "");
-  const [first, last] = [letters(first_name), letters(last_name)];
-  const isStandIn = !last && letters(email?.replace(/@.*/, "")) === first;
+  const [first, last] = [lettersIn(first_name), lettersIn(last_name)];
+  const isStandIn = !last && lettersIn(email?.replace(/@.*/, "")) === first;
   return { first: isStandIn ? "" : first, last };
+}
+
+const MAY_HAVE_EXTENSION = /[\p{L}#;~,]/u;
+
+/** Nobody is known by a number with an extension, since that can't be dialled. It stands in the notes as it was written. */
+function withoutExtensions(row: ImportContactRow, home: CountryCode): ImportContactRow {
+  const country = countryNamed(row.address?.country ?? null) ?? home;
+  const noted: (string | null)[] = [row.notes];
+  const read = (written: string | null) => {
+    if (!written || !MAY_HAVE_EXTENSION.test(written)) return written;
+    const number = numberOfExtension(written, country);
+    if (number) noted.push(written);
+    return number || written;
+  };
+  const phones = { phone: read(row.phone), phone_secondary: read(row.phone_secondary) };
+  if (noted.length === 1) return row;
+  return { ...row, ...phones, notes: noted.filter(Boolean).join("\n") };
 }
 
 type Told = "first_name" | "last_name" | "email" | "phone" | "phone_secondary";

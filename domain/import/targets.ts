@@ -157,6 +157,12 @@ export function plainHeader(header: string): string {
     .replace(/[.:]$/, "");
 }
 
+/** The key of numbers that take a free field, or else are noted. Each stands in a line of its own. */
+export const MORE_PHONES = "more_phones";
+
+/** "Phone 3" takes nothing from "Phone 2". */
+const isFurther = (header: string): boolean => /\b[3-9]\b/.test(header);
+
 /** The field key of each column, or null where the column isn't imported. What "yes" stops depends on the header. */
 export function resolveColumnMap(headers: string[], mapping: ImportMapping): (string | null)[] {
   const own = (key: string) => (Object.hasOwn(mapping, key) ? mapping[key] : undefined);
@@ -165,6 +171,7 @@ export function resolveColumnMap(headers: string[], mapping: ImportMapping): (st
     if (!target) return null;
     const key = IMPORT_FIELD_KEYS.get(target) ?? target;
     if (key === OPTED_OUT) return `${key}:${header}`;
+    if (key === "phone_secondary" && isFurther(header)) return MORE_PHONES;
     if (key === "name" && isLastNameFirst(foldText(plainHeader(header)))) return LAST_NAME_FIRST;
     return key === "skip" ? null : key;
   });

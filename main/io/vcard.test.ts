@@ -39,7 +39,7 @@ test.each<[string, string[], Record<string, string> | undefined]>([
       Province: "West Yorks",
       "Postal code": "LS1",
       Country: "UK",
-      Notes: "Met at the fair; likes tea\nCall in May",
+      Notes: "Met at the fair; likes tea\nCall in May\n1 First St, Lyon, France",
     },
   ],
   [

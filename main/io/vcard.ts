@@ -182,9 +182,10 @@ function readCard(card: VcardProperty[]) {
   const parts = (property?: VcardProperty) => splitVcardComponents(property?.value ?? "");
 
   const [company = ""] = parts(all("ORG")[0]);
-  const [, extended = "", street = "", city = "", region = "", postalCode = "", country = ""] =
-    parts(all("ADR").sort(byPreference)[0]);
-  const lines = [street, extended].filter(Boolean).join(", ");
+  const [address = addressIn([]), ...addresses] = all("ADR")
+    .sort(byPreference)
+    .map((property) => addressIn(parts(property)))
+    .filter(inOneLine);
   const [email = "", ...emails] = all("EMAIL")
     .sort(byPreference)
     .map(withoutScheme("mailto:"))
@@ -197,11 +198,24 @@ function readCard(card: VcardProperty[]) {
     phone,
     phone2,
     /** What has no column of its own. */
-    others: [...phones, ...new Set(emails).difference(new Set([email]))],
+    others: [
+      ...phones,
+      ...new Set(emails).difference(new Set([email])),
+      ...new Set(addresses.map(inOneLine)).difference(new Set([inOneLine(address)])),
+    ],
     company,
-    address: { street: lines.replace(/[\r\n]+/g, ", "), city, region, postalCode, country },
+    address,
   };
 }
+
+function addressIn([, extended = "", street = "", city = "", region = "", ...rest]: string[]) {
+  const [postalCode = "", country = ""] = rest;
+  const lines = [street, extended].filter(Boolean).join(", ");
+  return { street: lines.replace(/[\r\n]+/g, ", "), city, region, postalCode, country };
+}
+
+const inOneLine = (address: ReturnType<typeof addressIn>): string =>
+  Object.values(address).filter(Boolean).join(", ");
 
 /** First and last name. A company's card names only the company. */
 function personName(components: string[], fullName: string, company: string): [string, string] {

@@ -126,6 +126,81 @@ test("who is named by a letter alone is one of the family, and the others stay w
   expect(people(client).map(({ first_name }) => first_name)).toEqual(["Jane", "John"]);
 });
 
+test("an initial matches a name and never replaces it", async () => {
+  const client = await testService().signUp();
+  const named = (first_name: string, last_name = "Smith") => ({
+    first_name,
+    last_name,
+    email: "j@fam.test",
+  });
+  const file = [named("John"), named("J."), named("Jane"), named("Jane", "S.")];
+  for (const created of [2, 0]) {
+    expect(await importRows(client, file)).toMatchObject({ created });
+    expect(people(client)).toMatchObject([named("John"), named("Jane")]);
+  }
+});
+
+test("no number is lost where one person has several rows, or a row names nobody", async () => {
+  const client = await testService().signUp();
+  const [a, b, c, d] = [1, 2, 3, 4].map((at) => `+1416555010${at}`);
+  const ada = { first_name: "Ada", email: "ada@x.test" };
+  const file = [
+    { ...ada, phone: a },
+    { ...ada, phone: b },
+    { ...ada, phone: a, phone_secondary: c },
+    // What the desktop puts where the file has no name.
+    { first_name: "ada", email: ada.email, phone: d, notes: "Rings late" },
+  ];
+  for (let times = 0; times < 2; times++) {
+    await importRows(client, file);
+    expect(people(client)).toMatchObject([
+      { phone: a, phone_secondary: b, notes: `${c}\nRings late\n${d}` },
+    ]);
+  }
+  // A later file brings what is right by now.
+  await importRows(client, [{ ...ada, phone: d }]);
+  expect(people(client)).toMatchObject([{ phone: d, phone_secondary: b }]);
+  // Another list may have her second number alone.
+  await importRows(client, [{ ...ada, phone: b }]);
+  expect(people(client)).toMatchObject([{ phone: d, phone_secondary: b }]);
+
+  // Of a family, the number may be anybody's.
+  const family = { last_name: "Olsen", email: "info@fam.test" };
+  await importRows(client, [
+    { ...family, first_name: "Mira" },
+    { ...family, first_name: "Kai" },
+    { first_name: "info", email: family.email, phone: a },
+  ]);
+  expect(people(client)).toMatchObject([
+    {},
+    { phone: null, notes: a },
+    { phone: null, notes: null },
+  ]);
+});
+
+test("a number is stored without its extension, which is noted", async () => {
+  const client = await testService().signUp();
+  const file = [
+    { first_name: "Ada", phone: "212-555-0142 x12", notes: "Tall" },
+    { first_name: "Ben", phone: "(212) 555-0142 ext. 13" },
+    {
+      first_name: "Cy",
+      phone: "030 1234567 ext 5",
+      address: { city: "Berlin", country: "Germany" },
+    },
+    { first_name: "Di", phone: "ask at x12" },
+  ];
+  for (const created of [4, 0]) {
+    expect(await importRows(client, file)).toMatchObject({ created });
+    expect(people(client)).toMatchObject([
+      { phone: "+12125550142", notes: "Tall\n212-555-0142 x12" },
+      { phone: "+12125550142", notes: "(212) 555-0142 ext. 13" },
+      { phone: "+49301234567", notes: "030 1234567 ext 5" },
+      { phone: "ask at x12", notes: null },
+    ]);
+  }
+});
+
 test("people for whom one address was typed in place of none stay apart, also when their file comes again", async () => {
   const client = await testService().signUp();
   const named = (last_name: string) => ({ first_name: "John", last_name, email: "none@none.com" });
@@ -180,7 +255,9 @@ test("an import keeps what the file doesn't say, and never lifts an opt-out", as
     { phone: "5550100", notes: "Newer", city: "Rome" },
   ];
   for (let times = 0; times < 2; times++) await importRows(client, rows);
-  expect(people(client)).toMatchObject([{ first_name: "Ada", notes: "Old\nNew", city: "Rome" }]);
+  expect(people(client)).toMatchObject([
+    { first_name: "Ada", notes: "Old\nNew\nNewer", city: "Rome" },
+  ]);
   expect(client.account.all("SELECT channel FROM campaign_unsubscribes")).toEqual([
     { channel: "sms" },
   ]);

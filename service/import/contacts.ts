@@ -10,10 +10,11 @@ import { optedOutOf } from "../../domain/import/opted-out.ts";
 import {
   groupByAddress,
   groupByPerson,
+  isInitialOf,
   type Person,
   type PersonRow,
 } from "../../domain/import/people.ts";
-import { formatPhone } from "../../domain/phone.ts";
+import { formatPhone, phoneKey } from "../../domain/phone.ts";
 import { foldText } from "../../domain/text.ts";
 import {
   contactAddresses,
@@ -112,8 +113,12 @@ export function importContacts(
       };
       if (id) {
         // A row without a name may be about any of those who share the address.
-        const isUnsure = !hasName(person) && (isFamily || isShared(tx, person.email));
-        const change = merge(tx, id, person.email, given, person.isNameless || isUnsure);
+        const isAnybody = !hasName(person) && (isFamily || isShared(tx, person.email));
+        const isVague = isStandIn(person.email, given.first_name) && !given.last_name;
+        const change = merge(tx, id, given, {
+          onlyFills: person.isNameless || isAnybody,
+          phones: isAnybody ? "noted" : isVague || touched.has(id) ? "added" : "replaced",
+        });
         if (foldText(change.from) !== foldText(change.to)) renamed.set(id, change);
       } else {
         id = create(tx, person, given);
@@ -150,27 +155,74 @@ function create(tx: Tx, { email, name }: Person, given: ContactFields): string {
   return createContact(tx, { ...filled(given), first_name }).id;
 }
 
-/** Filled cells replace what is there. Who was found by number alone, or may be another, only gets what is missing. */
-function merge(
-  tx: Tx,
-  id: string,
-  email: string | null,
-  given: ContactFields,
-  onlyFills: boolean,
-): Renamed {
-  const { custom_fields = {}, status_id, ...details } = given;
+/** What the desktop puts where a file has no name. */
+const isStandIn = (email: string | null | undefined, first_name: unknown): boolean =>
+  !first_name || Boolean(email?.startsWith(`${first_name}@`));
+
+interface Merging {
+  /** They were found by number alone, or may be another, so that only what is missing is filled in. */
+  onlyFills: boolean;
+  /**
+   * The first row with a person's name says which numbers they have by now. Other rows add theirs. What may be the number
+   * of another who has the address is only noted.
+   */
+  phones: "replaced" | "added" | "noted";
+}
+
+/** Filled cells replace what is there, but for notes, which are joined. */
+function merge(tx: Tx, id: string, given: ContactFields, how: Merging): Renamed {
+  const { custom_fields = {}, status_id, phone, phone_secondary, notes, ...details } = given;
   const before = contactById(tx, id);
   const changes = Object.entries(filled(details)).filter(([name, value]) => {
-    const isStandIn = name === "first_name" && email?.startsWith(`${value}@`);
-    return !before[name as keyof typeof details] || !(onlyFills || isStandIn);
+    const former = before[name as keyof typeof details];
+    if (name === "first_name" && isStandIn(given.email, value)) return !fullName(before);
+    const isInitial = /^(first|last)_name$/.test(name) && isInitialOf(`${value}`, `${former}`);
+    return !former || !(how.onlyFills || isInitial);
   });
   const patch: typeof details = Object.fromEntries(changes);
+  const { left, ...phones } = placePhones(tx, before, { phone, phone_secondary }, how.phones);
+  const noted = [notes, ...left].reduce(
+    (known, text) => (text ? withNotes(known, { notes: text }) : known),
+    { notes: before.notes },
+  );
   const after = updateContact(tx, id, {
-    ...withNotes(before, patch),
+    ...patch,
+    ...phones,
+    ...noted,
     ...(status_id ? { status_id } : {}),
-    custom_fields: onlyFills ? missingValues(tx, id, custom_fields) : custom_fields,
+    custom_fields: how.onlyFills ? missingValues(tx, id, custom_fields) : custom_fields,
   });
   return { from: fullName(before), to: fullName(after) };
+}
+
+type Phones = Pick<ContactFields, "phone" | "phone_secondary">;
+const PHONES = ["phone", "phone_secondary"] as const;
+
+/** The fields that change, and the numbers for which there is none left. */
+function placePhones(
+  tx: Tx,
+  { phone, phone_secondary }: Phones,
+  given: Phones,
+  how: Merging["phones"],
+): Phones & { left: string[] } {
+  const keyOf = (number: string) => phoneKey(typedPhone(tx, number)) || number;
+  const all: Phones = { phone, phone_secondary };
+  const isNew = (number: string | null | undefined): number is string =>
+    Boolean(number) && !PHONES.some((name) => all[name] && keyOf(all[name]) === keyOf(`${number}`));
+  const numbers = PHONES.map((name) => given[name]);
+  // Another list may have their second number as the only one.
+  if (how === "replaced" && (numbers.some(isNew) || numbers.every(Boolean))) {
+    return { ...filled(given), left: [] };
+  }
+  const fields: Phones = {};
+  const left: string[] = [];
+  for (const number of numbers) {
+    if (!isNew(number)) continue;
+    const free = how === "noted" ? undefined : PHONES.find((name) => !all[name]);
+    if (free) fields[free] = all[free] = number;
+    else left.push(number);
+  }
+  return { ...fields, left };
 }
 
 /**
