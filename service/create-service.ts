@@ -123,6 +123,7 @@ export function createService(options: ServiceOptions): Service {
       await accounts.idle();
       await goOnLeaving();
     },
+    sendLastMessages: (patience) => accounts.sendLastMessages(service, patience),
     finishJobs: accounts.finishJobs,
     async endWorkers() {
       const { sqlWorkers, helpers, updates, workshop } = service;

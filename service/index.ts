@@ -43,6 +43,8 @@ const COMMANDS = `  npm run service
   npm run service -- two-factor ADDRESS off
   npm run service -- copy FOLDER`;
 const TICK = 1_000;
+/** Milliseconds, when the service ends with the program, perhaps until the next morning. */
+const LAST_MESSAGES = 5_000;
 /** For what is under way when the service is told to end. */
 const LAST_WORK = 2_000;
 
@@ -133,6 +135,11 @@ async function run(): Promise<void> {
     if (isEnding) return;
     isEnding = true;
     clearInterval(ticking);
+    if (service.ownComputer) {
+      await service
+        .sendLastMessages(LAST_MESSAGES)
+        .catch((error) => console.error("[jobs]", error));
+    }
     await Promise.race([Promise.all([listening.close(), service.finishJobs()]), pause(LAST_WORK)]);
     await service.endWorkers();
     service.close();

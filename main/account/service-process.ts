@@ -11,8 +11,8 @@ import { setTimeout as pause } from "node:timers/promises";
 const sources = () => join(import.meta.dirname, "../../service/index.ts");
 const PAUSES_BEFORE_RESTART = [0, 250, 1000, 5000];
 const PATIENCE = 10_000;
-/** Shorter than the program waits for its own end. */
-const LAST_WORK = 5_000;
+/** Longer than the service sends its last messages, and shorter than the program waits for its own end. */
+const LAST_WORK = 8_000;
 
 /** By it our own service tells this program from whoever else reaches its port. */
 const programKey = randomBytes(32).toString("base64url");
@@ -78,7 +78,7 @@ export function startAccountService(dataFolder: string, entry = sources): Promis
   return started;
 }
 
-/** Lets the service finish what it is doing, as long as that takes no more than five seconds. */
+/** Lets the service finish what it is doing, as long as that takes no more than eight seconds. */
 export async function stopAccountService(): Promise<void> {
   address = undefined;
   const running = child;

@@ -26,7 +26,7 @@ import { onCloseWindow, setupTray } from "./tray.ts";
 import { contextMenu, isExternalLink } from "./window-policy.ts";
 
 /** For what must still be written; a browser that hangs ends once this process has. */
-const LAST_WORK = 8_000;
+const LAST_WORK = 10_000;
 
 const script = (text: string) =>
   new Response(text, {

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { TaskReply } from "../../domain/api/tasks.ts";
 import { fakeTwilio } from "../ground/providers/twilio-testing.ts";
 import { purge } from "../ground/records/purge.ts";
@@ -89,6 +89,32 @@ test("a contact takes along what is over and what has no guest, and brings it ba
   expect(await found.news()).toEqual([]);
   await found.maya.call("POST", "/contacts/restore", { ids: [contact_id] });
   expect(titles()).toEqual(["Call", "Over", "Weekly"]);
+});
+
+test("a guest hears of a cancellation before the meeting begins, and before the service ends where a server takes it", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const mails = await mailServer();
+  const { service, maya, book, meetings } = await shop({}, { HALVERY_SMTP_URL: mails.url });
+  for (const hour of [15, 16, 17]) await book(`2027-03-02T${hour}:00:00.000Z`);
+  const cancelNext = () => maya.call("DELETE", `/tasks/${meetings()[0]?.id}`);
+  const cancelled = () => mails.subjects().filter((subject) => subject?.startsWith("Cancelled"));
+  await service.service.tick();
+  service.setTime("2027-03-02T14:59:00.000Z");
+  await cancelNext();
+  for (let seconds = 0; seconds < 60; seconds += 10) {
+    await service.service.tick();
+    service.setTime(10_000);
+  }
+  expect(cancelled()).toHaveLength(1);
+  // It would wait an hour for what can still go out.
+  const quit = () => service.service.sendLastMessages(3_600_000);
+  await cancelNext();
+  await quit();
+  expect(cancelled()).toHaveLength(2);
+  mails.server.close();
+  await cancelNext();
+  await quit();
+  expect(cancelled()).toHaveLength(2);
 });
 
 test.each([

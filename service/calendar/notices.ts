@@ -38,12 +38,19 @@ interface Reminder {
 export function planNotices(tx: Tx, id: string, wait = 0): void {
   const booking = bookingById(tx, id);
   if (!booking || booking.is_imported) return;
-  const dueAt = timeAfter(tx.now, wait);
+  const dueAt = timeAfter(tx.now, wait && Math.min(wait, timeLeft(tx, booking) / 2));
   const lane = laneOf(booking);
   schedule(tx, { kind: "calendar.tell", key: `${id} ${dueAt}`, dueAt, payload: { id }, lane });
   for (const hours of JSON.parse(booking.reminder_hours) as number[]) {
     planReminder(tx, booking, hours);
   }
+}
+
+/** Until the guest expects to come, or is expected: nothing may wait beyond that. */
+function timeLeft(tx: Tx, booking: Booking): number {
+  const starts = [booking.told, booking.start_at, movedDates(tx, booking, tx.now)[0]?.from];
+  const times = starts.map((start) => Date.parse(start ?? "") - Date.parse(tx.now));
+  return Math.min(...times.filter((time) => time > 0));
 }
 
 /**
@@ -73,6 +80,7 @@ function planReminder(tx: Tx, booking: Booking, hours: number): void {
 const laneOf = ({ id }: Booking) => `booking ${id}`;
 
 const telling: JobHandler<{ id: string }> = {
+  waitsForUndo: true,
   async run(work) {
     const { account, service } = work;
     const now = account.now().toISOString();

@@ -2,6 +2,7 @@
  * The accounts of the service, however many: their files, opened when they are needed and closed when nobody uses them,
  * and the jobs in them.
  */
+import { setTimeout as pause } from "node:timers/promises";
 import { isDamaged } from "../../domain/storage-faults.ts";
 import { accountFiles, makeTables, mostOpenFiles, openUpToDate } from "./account-files.ts";
 import type { Area } from "./area.ts";
@@ -9,6 +10,7 @@ import { settleBroughtBack } from "./jobs/brought-back.ts";
 import { openDueTimes } from "./jobs/due-times.ts";
 import { type Listeners, listenerJobs } from "./jobs/events.ts";
 import { type JobHandlers, nextDue } from "./jobs/jobs.ts";
+import { hasLastMessages } from "./jobs/last-messages.ts";
 import { openRoom } from "./jobs/room.ts";
 import { afterTrouble, jobRounds, type Watch, type Working } from "./jobs/rounds.ts";
 import { jobRunner } from "./jobs/runner.ts";
@@ -33,6 +35,8 @@ export interface Accounts {
   startJobs(service: Service, ids: string[]): Promise<void>;
   /** Resolves when no job is under way. */
   idle(): Promise<void>;
+  /** Sends what would otherwise wait for the next start, as far as that takes no longer than the milliseconds given. */
+  sendLastMessages(service: Service, patience: number): Promise<void>;
   /** Begins no further job; resolves when those under way are done. */
   finishJobs(): Promise<void>;
   close(): void;
@@ -61,6 +65,7 @@ interface Known extends Working {
 }
 
 const CLOSED_UNUSED = 10 * 60_000;
+const LOOK_AGAIN = 50;
 
 export function openAccounts(options: AccountsOptions): Accounts {
   const { folder, directory, areas, watch, now, ownComputer, assertExists } = options;
@@ -167,6 +172,8 @@ export function openAccounts(options: AccountsOptions): Accounts {
     while (busy().next().value) await Promise.all(busy().map(({ jobs }) => jobs.idle()));
   }
 
+  const startJobs = jobRounds({ find, open, closeUnused, dueTimes, listeners, room, now, watch });
+
   return {
     steps,
     get(id) {
@@ -197,8 +204,17 @@ export function openAccounts(options: AccountsOptions): Accounts {
       dueTimes.forget(id);
       files.remove(id);
     },
-    startJobs: jobRounds({ find, open, closeUnused, dueTimes, listeners, room, now, watch }),
+    startJobs,
     idle,
+    async sendLastMessages(service, patience) {
+      const giveUpAt = performance.now() + patience;
+      const sending = () =>
+        [...open.values()].filter(({ account }) => hasLastMessages(account, handlers, listeners));
+      while (performance.now() < giveUpAt && sending().length > 0) {
+        await startJobs(service, []);
+        await pause(LOOK_AGAIN);
+      }
+    },
     async finishJobs() {
       room.close();
       await idle();

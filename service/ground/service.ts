@@ -48,6 +48,8 @@ export interface Service {
   readonly lastTick: Date | undefined;
   /** Starts them, and resolves when none is under way. */
   tick(): Promise<void>;
+  /** Sends what would otherwise wait for the next start, as far as that takes no longer than the milliseconds given. */
+  sendLastMessages(patience: number): Promise<void>;
   /** Begins no further job; resolves when those under way are done. */
   finishJobs(): Promise<void>;
   /** They have files of accounts open, which are whole only when all have closed them. */

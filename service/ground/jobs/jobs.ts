@@ -61,6 +61,8 @@ export interface JobHandler<Payload = unknown> {
   broughtBack?(tx: Tx, payload: Payload): void;
   /** Schedules anew what was planned while the clock was ahead, where its time follows from that. */
   replan?(tx: Tx, payload: Payload): void;
+  /** Waits only so that the user can undo something. Before the service ends with the program, it is done at once. */
+  waitsForUndo?: true;
   /** How many of the kind an account may begin in a minute, for bulk sends. */
   perMinute?: number;
 }
