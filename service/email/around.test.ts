@@ -1,6 +1,6 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { DashboardFigures } from "../../domain/api/dashboard.ts";
 import type {
   EmailPeopleList,
@@ -10,11 +10,14 @@ import type {
 } from "../../domain/api/email.ts";
 import type { ServiceOptions } from "../create-service.ts";
 import { suspend } from "../ground/sending/suspended.ts";
+import { update } from "../ground/store/account.ts";
 import { acceptArrival, testService } from "../testing.ts";
 import { addUnsent } from "./compose.ts";
-import { mailboxById, secretOf } from "./mailboxes.ts";
+import { keepSecret, type Mailbox, mailboxById, mailboxes, secretOf } from "./mailboxes.ts";
 import { microsoftToken } from "./microsoft-token.ts";
 import { mailOf, outgoingById } from "./outgoing.ts";
+import { startSyncing } from "./sync.ts";
+import { writeEmail } from "./write.ts";
 
 /** Without a mail server: what comes in is handed in by the test. */
 async function start(options: Partial<ServiceOptions> = {}) {
@@ -141,6 +144,38 @@ test("the do-not-email list tells why, and keeps who bounced", async () => {
   expect(list.body.suppressions).toMatchObject([
     { email: "two@far.test", contact_name: "Two", source: "bounced", removable: false },
   ]);
+});
+
+test.each([
+  ["there is no network", null],
+  ["Microsoft refuses for a reason of its own", { error: "invalid_client" }],
+])("letters of a mailbox at Microsoft wait while %s, and Home tells", async (_, refusal) => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const provider = createServer((_, reply) => {
+    if (refusal) reply.writeHead(401).end(JSON.stringify(refusal));
+    else reply.destroy();
+  });
+  await new Promise<void>((listening) => provider.listen(0, "127.0.0.1", listening));
+  onTestFinished(() => void provider.close());
+  const MICROSOFT_LOGIN_URL = `http://127.0.0.1:${(provider.address() as AddressInfo).port}`;
+  const env = { MICROSOFT_CLIENT_ID: "app", MICROSOFT_LOGIN_URL };
+  const { client, service, setTime } = await start({ env });
+  const { account } = client;
+  const letter = account.write((tx) => {
+    const [mailbox] = mailboxes(tx) as [Mailbox];
+    const signedIn = { ...mailbox, provider: "microsoft_oauth" } as const;
+    update(tx, "email_accounts", mailbox.id, { provider: "microsoft_oauth" });
+    keepSecret(tx, service.secrets, signedIn, { refresh_token: "r" });
+    startSyncing(tx, mailbox.id);
+    return writeEmail(tx, { to: [{ email: "ada@far.test" }], subject: "Hi", body_text: "Hi" });
+  });
+  for (let hour = 0; hour < 48; hour++) {
+    setTime(3_600_000);
+    await service.tick();
+  }
+  expect(outgoingById(account, letter)?.folder).toBe("scheduled");
+  const { body } = await client.call<DashboardFigures>("GET", "/dashboard-figures?zone=UTC");
+  expect(body.stopped).toMatchObject([{ what: "Mail to shop@shop.test doesn't come in" }]);
 });
 
 test("a mailbox at Microsoft is connected by signing in there, and agreeing here", async () => {

@@ -13,12 +13,14 @@ import type { Queued } from "./queue.ts";
 
 const UNTIL_NEXT_TRY = 30 * 60_000;
 
-/** Of why a letter wasn't taken: any other from there would be refused, too. */
-export const isAboutMailbox = (message: Outgoing, error: unknown): boolean =>
-  isFromMailbox(message) &&
-  error instanceof Refusal &&
-  (["MAILBOX_FAILED", "MICROSOFT_SIGNED_OUT"].includes(error.code) ||
-    Boolean(Object(error.details).mailbox));
+const ABOUT_SIGN_IN = ["MAILBOX_FAILED", "MICROSOFT_SIGNED_OUT", "MICROSOFT_FAILED"];
+
+/** Whether any other letter from there would be refused, too. A missing connection isn't the mailbox's (`jobs/attempt.ts`). */
+export function isAboutMailbox(message: Outgoing, error: unknown): boolean {
+  if (!isFromMailbox(message) || !(error instanceof Refusal)) return false;
+  const { mailbox, unreached } = Object(error.details);
+  return Boolean(mailbox) || (ABOUT_SIGN_IN.includes(error.code) && !unreached);
+}
 
 interface Standing {
   email_address: string;

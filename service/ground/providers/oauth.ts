@@ -54,6 +54,8 @@ interface PartyOptions {
 }
 
 const PATIENCE = 15_000;
+/** The user has to confirm something there, such as a new password. */
+const SIGNED_OUT = ["invalid_grant", "interaction_required", "consent_required", "login_required"];
 
 const reply = z.object({
   access_token: z.string(),
@@ -74,11 +76,12 @@ export function oauthParty(options: PartyOptions): OAuthParty {
     const signal = AbortSignal.timeout(PATIENCE);
     const response = await fetch(options.tokenAddress, { method: "POST", body, signal }).catch(
       (error: Error) => {
-        console.error(`[${name}]`, error.message);
-        throw refuse(codes.failed, `${name} could not be reached. Try again in a few minutes.`);
+        throw unreachable(error.message);
       },
     );
     const answer = await response.json().catch(() => null);
+    const { status } = response;
+    if (status === 429 || status >= 500) throw unreachable(`It answers with ${status}.`);
     if (!response.ok) throw refusalFor(answer);
     const { id_token, refresh_token, ...tokens } = reply.parse(answer);
     return {
@@ -88,10 +91,19 @@ export function oauthParty(options: PartyOptions): OAuthParty {
     };
   }
 
+  function unreachable(reason: string): Error {
+    console.error(`[${name}]`, reason);
+    const message = `${name} could not be reached. Try again in a few minutes.`;
+    return refuse(codes.failed, message, { unreached: name });
+  }
+
   function refusalFor(answer: unknown): Error {
-    const { error, error_description = "" } = Object(answer) as Record<string, string | undefined>;
+    const { error = "", error_description = "" } = Object(answer) as Record<
+      string,
+      string | undefined
+    >;
     console.error(`[${name}]`, error, error_description.split("\n")[0]);
-    return error === "invalid_grant"
+    return SIGNED_OUT.includes(error)
       ? refuse(codes.signedOut, `${name} has ended the sign-in. Sign in with ${name} again.`)
       : refuse(codes.failed, `${name} refused the sign-in. Try again in a few minutes.`);
   }
