@@ -99,7 +99,10 @@ export interface ImportDealRow extends Cells<typeof DEAL_FIELDS> {
   value_cents?: string;
   stage?: string;
   contact_email?: string;
+  /** The contact's name, which tells apart who has one address. */
+  contact?: string;
   company?: string;
+  tags?: string[];
   custom_fields?: Record<string, string>;
 }
 

@@ -108,6 +108,12 @@ export function optedOut(contact: string, channel: "sms" | "email"): string {
   return `(${unsubscribed} OR ${stopped("phone_digits")} OR ${stopped("phone_secondary_digits")})`;
 }
 
-/** "sms", "email" or "sms; email": the channels on which a contact is not to be written to. */
-export const optedOutText = (contact: string) =>
-  `concat_ws('; ', iif(${optedOut(contact, "sms")}, 'sms', NULL), iif(${optedOut(contact, "email")}, 'email', NULL))`;
+/**
+ * "sms", "email" or "sms; email": what a file says of who wants no messages, so that whoever reads it writes to none of them.
+ * An address that only bounced isn't among them: corrected in the file, it can be written to.
+ */
+export const optedOutText = (contact: string) => {
+  const email = `(${optedOut(contact, "email")} OR lower(${contact}.email) IN (
+    SELECT lower(n.email) FROM email_suppressions n WHERE n.deleted_at IS NULL AND n.source <> 'bounced'))`;
+  return `concat_ws('; ', iif(${optedOut(contact, "sms")}, 'sms', NULL), iif(${email}, 'email', NULL))`;
+};

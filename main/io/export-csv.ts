@@ -36,6 +36,8 @@ const EXPORTS: Record<Kind, Export> = {
   contacts: {
     columns: {
       ...own("id", ...fileKeys(CONTACT_FIELDS), "created_at"),
+      // That of the address, which stands beside it.
+      city: "coalesce(nullif(a.city, ''), r.city)",
       company: "co.name",
       street: "a.street",
       province: "a.province",
@@ -68,8 +70,8 @@ const EXPORTS: Record<Kind, Export> = {
     columns: {
       ...own("id", ...fileKeys(DEAL_FIELDS), "created_at"),
       stage: "s.name",
+      // An import finds the contact by these two.
       contact: "trim(concat_ws(' ', c.first_name, c.last_name))",
-      // An import finds the contact by it.
       contact_email: "c.email",
       company: "co.name",
       value: "iif(r.value_cents IS NULL, NULL, printf('%.2f', r.value_cents / 100.0))",

@@ -16,8 +16,8 @@ import type { Tx } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { cellBook, dayFirstIn, fieldBook } from "./cells.ts";
 import type { DealRow, DealsImport } from "./fields.ts";
-import { companyBook, leftOut } from "./parts.ts";
-import { findByEmail } from "./person.ts";
+import { companyBook, leftOut, tagBook } from "./parts.ts";
+import { findCustomer } from "./person.ts";
 
 export interface ImportedDeals {
   created: number;
@@ -43,10 +43,11 @@ export function importDeals(loud: Tx, { rows, is_day_first }: DealsImport): Impo
   const stages = stageIds(tx);
   const otherwise = firstOpenStage(tx).id;
   const unknownStages = new Set<string>();
+  const tagged = tagBook(tx, "deals");
+  const made = new Set<string>();
   const taken = new Set<string>();
   const found = { deals: new Set<string>(), contacts: new Set<string>() };
   const counts = {
-    created: 0,
     skipped: 0,
     contacts_not_found: 0,
     bad_values: 0,
@@ -64,8 +65,8 @@ export function importDeals(loud: Tx, { rows, is_day_first }: DealsImport): Impo
     if (row.close_date && !own.close_date) counts.bad_dates++;
     // Some write the person's name beside it.
     const [email] = emailsIn(row.contact_email ?? null);
-    const contact = email ? findByEmail(tx, email) : null;
-    if (row.contact_email && !contact) counts.contacts_not_found++;
+    const contact = findCustomer(tx, email, row.contact);
+    if ((row.contact_email || row.contact) && !contact) counts.contacts_not_found++;
     if (contact) found.contacts.add(contact);
     const stage = stages.get(foldText(row.stage));
     if (row.stage && !stage) unknownStages.add(row.stage);
@@ -78,23 +79,25 @@ export function importDeals(loud: Tx, { rows, is_day_first }: DealsImport): Impo
       close_date: own.close_date,
     };
     const known = sameDeal(tx, says, taken);
-    if (known) found.deals.add(known);
-    else counts.created++;
-    taken.add(
+    const id =
       known ??
-        createDeal(tx, {
-          ...own,
-          ...says,
-          stage_id: stage ?? otherwise,
-          custom_fields: fields.fitting(row.custom_fields),
-        }).id,
-    );
+      createDeal(tx, {
+        ...own,
+        ...says,
+        stage_id: stage ?? otherwise,
+        custom_fields: fields.fitting(row.custom_fields),
+      }).id;
+    (known ? found.deals : made).add(id);
+    taken.add(id);
+    tagged.add(id, row.tags);
   }
+  tagged.apply(made);
   for (const [table, ids] of Object.entries(found)) noteFound(tx, table, ids);
   const gone = leftOut("These custom fields no longer exist", fields.gone);
   const pointed = rows.find(({ value }) => value && isPointed(value, currency))?.value;
   return {
     ...counts,
+    created: made.size,
     known: found.deals.size,
     new_companies: companies.made.size,
     unknown_stages: [...unknownStages],

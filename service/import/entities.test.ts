@@ -94,6 +94,47 @@ test("deals find their stage, person and company; the same file again adds none"
   ]);
 });
 
+test("deals find whose they are by name, among those who have the address or else among all", async () => {
+  const client = await testService().signUp();
+  const fam = "info@fam.test";
+  for (const [first_name, last_name, email] of [
+    ["Mira", "Olsen", fam],
+    ["Kai", "Olsen", fam],
+    ["Ann", "Lee", null],
+    ["Jo", "Park", null],
+    ["Jo", "Park", "jo@x.test"],
+    ["", "Roy", "roy@x.test"],
+  ]) {
+    await client.call("POST", "/contacts", { first_name, last_name, email });
+  }
+  const whose: [found: string, contact: string | null, email: string | null][] = [
+    ["Kai Olsen", "Kai Olsen", fam],
+    ["Kai Olsen", "Olsen, K.", fam],
+    ["Mira Olsen", null, fam],
+    ["", "Ida Olsen", fam],
+    ["Ann Lee", "ann LEE", null],
+    ["", "Jo Park", null],
+    ["Jo Park", "Joseph Park", "jo@x.test"],
+    ["Roy", "Roy", null],
+    ["", null, null],
+  ];
+  const rows = whose.map(([, contact, contact_email], at) => ({
+    title: `Job ${at}`,
+    contact,
+    contact_email,
+  }));
+  expect(await ask<PreviewEntityReply>(client, "deals/preview", rows)).toMatchObject({
+    contacts_not_found: 2,
+  });
+  await ask(client, "deals", rows);
+  expect(
+    client.account.all(
+      `SELECT d.title, trim(concat_ws(' ', c.first_name, c.last_name)) AS name
+       FROM deals d LEFT JOIN contacts c ON c.id = d.contact_id ORDER BY d.title`,
+    ),
+  ).toEqual(rows.map(({ title }, at) => ({ title, name: whose[at]?.[0] })));
+});
+
 test("values are read in the account's currency, days in the order of the computer, and what is won in its language", async () => {
   const client = await testService().signUp();
   await client.call("PATCH", "/invoice-settings", { default_currency: "KWD" });

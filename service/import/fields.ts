@@ -61,7 +61,9 @@ const dealRow = z.object({
   value_cents: cell(100),
   stage: cell(200),
   contact_email: cell(320),
+  contact: cell(1_000),
   company: cell(500),
+  tags,
   custom_fields: customFields,
 });
 export type DealRow = z.output<typeof dealRow>;

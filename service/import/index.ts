@@ -129,7 +129,7 @@ function dealRoutes(app: App): void {
       ...(known > 0 ? { update: known } : {}),
       skip: skipped,
       ...told,
-      sample: sample(body.rows, ["title", "value", "stage", "contact_email", "company"]),
+      sample: sample(body.rows, ["title", "value", "stage", "contact", "contact_email", "company"]),
     } satisfies PreviewEntityReply);
   });
 

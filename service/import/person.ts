@@ -6,6 +6,7 @@ import {
   mayBeSame,
   type Person,
 } from "../../domain/import/people.ts";
+import { splitFullName } from "../../domain/names.ts";
 import { foldText } from "../../domain/text.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 
@@ -67,6 +68,30 @@ function firstFound(
 export const findByEmail = (db: Db, email: string): string | undefined =>
   withEmail(db, email)[0]?.id;
 
+/**
+ * Whose deal it is. The name decides among people with one address. Without an address it has to be the name of a single
+ * contact.
+ */
+export function findCustomer(
+  db: Db,
+  email: string | undefined,
+  fullName: string | null,
+): string | undefined {
+  const { first_name, last_name } = splitFullName(fullName ?? "");
+  const name = foldText(first_name, last_name);
+  if (!email) {
+    const [only, ...others] = name ? allCalled(db, name) : [];
+    return others.length === 0 ? only?.id : undefined;
+  }
+  const family = withEmail(db, email);
+  if (!name || family.length < 2) return family[0]?.id;
+  const called = calledAt(email, { first_name: first_name ?? "", last_name });
+  return (
+    findByName(db, name, "lower(+email) = ?", email.toLowerCase()) ??
+    family.find((one) => mayBeSame(called, calledAt(email, one)))?.id
+  );
+}
+
 interface Named {
   first_name: string;
   last_name: string | null;
@@ -79,19 +104,21 @@ const withEmail = (db: Db, email: string) =>
     email.toLowerCase(),
   );
 
-/** What is searched begins with the name, so that an index leads to few. */
-function findByName(
+const findByName = (
   db: Db,
   name: string,
   condition: string,
   ...args: string[]
-): string | undefined {
+): string | undefined => allCalled(db, name, condition, ...args)[0]?.id;
+
+/** What is searched begins with the name, so that an index leads to few. */
+function allCalled(db: Db, name: string, condition = "true", ...args: string[]) {
   const sql = `SELECT id, first_name, last_name FROM contacts
     WHERE searchable_text >= ? AND searchable_text < ? AND deleted_at IS NULL AND ${condition}
     ORDER BY created_at, id`;
   return db
     .all<Named & { id: string }>(sql, name, `${name}\u{10FFFF}`, ...args)
-    .find(isCalled(name))?.id;
+    .filter(isCalled(name));
 }
 
 const isCalled = (name: string) => (other: Named) =>

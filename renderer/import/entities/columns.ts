@@ -24,6 +24,12 @@ export interface ImportColumn {
   headers?: string;
 }
 
+const TAGS: ImportColumn = {
+  key: "tags",
+  label: "Tags (comma-separated)",
+  headers: "tag, tags, label, labels",
+};
+
 export const ENTITY_IMPORT_COLUMNS: Record<Entity, ImportColumn[]> = {
   companies: columnsOf(COMPANY_FIELDS, "country", [
     {
@@ -43,7 +49,7 @@ export const ENTITY_IMPORT_COLUMNS: Record<Entity, ImportColumn[]> = {
       headers: "postal·code, post·code, zip, zip·code",
     },
     { key: "address_country", label: "Address country", headers: "address·country" },
-    { key: "tags", label: "Tags (comma-separated)", headers: "tag, tags, label, labels" },
+    TAGS,
   ]),
   deals: columnsOf(DEAL_FIELDS, "title", [
     { key: "value", label: "Value", headers: "value, amount, deal·value, price, revenue" },
@@ -55,10 +61,16 @@ export const ENTITY_IMPORT_COLUMNS: Record<Entity, ImportColumn[]> = {
       headers: "email, e-mail, contact·email, contact·e-mail, associated·contact",
     },
     {
+      key: "contact",
+      label: "Contact name",
+      headers: "contact, contact·name, contact·person, person",
+    },
+    {
       key: "company",
       label: "Company",
       headers: "company, company·name, organization, account, account·name, associated·company",
     },
+    TAGS,
   ]),
 };
 
@@ -100,6 +112,7 @@ const FOREIGN: Record<Entity, Partial<Record<ForeignKey, string>>> = {
     company: "company",
     close_date: "close_date",
     notes: "notes",
+    tag: "tags",
   },
 };
 

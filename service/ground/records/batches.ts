@@ -79,6 +79,7 @@ const RECORDED = [
   "tags",
   "contact_tags",
   "company_tags",
+  "deal_tags",
   "contact_addresses",
   "company_addresses",
   "custom_field_values",
