@@ -7,8 +7,9 @@ import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
 import { subjectFor } from "./guests.ts";
 import { bookingAddress, manageAddress } from "./manage-address.ts";
+import { linkKindOf, placeForGuest } from "./places.ts";
 import type { Booking } from "./rows.ts";
-import type { MovedDate } from "./series-dates.ts";
+import { type MovedDate, toldPlace } from "./series-dates.ts";
 import { startInWords } from "./times.ts";
 
 export interface Message {
@@ -29,7 +30,9 @@ export function newsMessage(service: Service, account: Account, booking: Booking
   const [title, words] =
     told && told !== "cancelled"
       ? told === start_at
-        ? ["New place", HAS_NEW_PLACE]
+        ? hasLinkNow(booking)
+          ? ["Link", "has its link now."]
+          : ["New place", HAS_NEW_PLACE]
         : ["New time", "has moved. The new time is:"]
       : booking.is_booked
         ? ["Confirmed", "is booked."]
@@ -39,6 +42,11 @@ export function newsMessage(service: Service, account: Account, booking: Booking
     ...details(account, booking),
   ]);
 }
+
+/** The guest was told that the link follows. */
+const hasLinkNow = (booking: Booking): boolean =>
+  linkKindOf(toldPlace(booking, booking.told)) !== undefined &&
+  /^https?:/.test(booking.location ?? "");
 
 const HAS_NEW_PLACE = "has a new place.";
 const MOST_DATES = 3;
@@ -61,7 +69,7 @@ export function datesMessage(
     ...moved.slice(0, MOST_DATES).flatMap(({ from, to, place }) => {
       const on = `${what} on ${when(from)}`;
       if (!to) return [`${on} is cancelled.`];
-      const where = place ? [`Where: ${place}`] : [];
+      const where = place ? [`Where: ${placeForGuest(place)}`] : [];
       if (to === from) return [`${on} ${HAS_NEW_PLACE}`, ...where];
       return [`${on} has moved. The new time is:`, when(to), ...where];
     }),
@@ -99,7 +107,7 @@ function message(
 
 const details = (account: Account, booking: Booking): string[] => [
   startInWords(account, booking, booking.due_at),
-  ...(booking.location ? [`Where: ${booking.location}`] : []),
+  ...(booking.location ? [`Where: ${placeForGuest(booking.location)}`] : []),
 ];
 
 /** Of a series, the page would show the first date. */

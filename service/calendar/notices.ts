@@ -3,12 +3,14 @@
  * cancelled. So it doesn't matter who changed it, or how often before the message left.
  */
 import { type JobHandler, type JobHandlers, schedule } from "../ground/jobs/jobs.ts";
+import { Refusal } from "../ground/refusal.ts";
 import { type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { timeAfter } from "../ground/store/times.ts";
 import { expectedAt } from "./expected.ts";
 import { presentGuest } from "./guests.ts";
 import { datesMessage, newsMessage, reminderMessage } from "./messages.ts";
+import { goWithoutLink, LINK_JOB, linkJob, waitsForLink } from "./outside/late-links.ts";
 import { followMeeting, makeLink } from "./outside/links.ts";
 import { type Booking, bookingById } from "./rows.ts";
 import { send } from "./sending.ts";
@@ -89,7 +91,12 @@ const telling: JobHandler<{ id: string }> = {
     if (!news || news.is_imported) return;
     await followMeeting(service, account, news.task_id).catch(() => {});
     if (news.repeats || news.due_at > now) {
-      await makeLink(service, account, news, work.job.tries >= TRIES_FOR_LINK);
+      const mayWait = work.job.tries < TRIES_FOR_LINK && !waitsForLink(account, news);
+      await makeLink(service, account, news).catch((failure: unknown) => {
+        const isImpossible = failure instanceof Refusal && failure.code === "NOT_FOUND";
+        if (mayWait && !isImpossible) throw failure;
+        return goWithoutLink(account, news);
+      });
     }
     const booking = presentGuest(account, bookingById(account, news.id) ?? news);
     if (!isNews(account, booking, now)) return;
@@ -166,6 +173,7 @@ export const noticeJobs = {
   "calendar.tell": telling,
   "calendar.remind": reminding,
   "calendar.late": lateJob,
+  [LINK_JOB]: linkJob,
   "calendar.watch": watching,
 } as JobHandlers;
 

@@ -1,5 +1,5 @@
 /** Where booked meetings take place, as calendars and guests read it. */
-import type { MeetingType } from "../../domain/api/calendar.ts";
+import type { MeetingLocation, MeetingType } from "../../domain/api/calendar.ts";
 import { MEETING_LOCATIONS, makesOwnLink } from "../../domain/meetings.ts";
 import type { Tx } from "../ground/store/account.ts";
 import { replaceAhead } from "../tasks/replacing.ts";
@@ -15,6 +15,19 @@ export function placeOf({ location_type, location }: Place): string {
   if (!location || makesOwnLink(location_type)) return label;
   return location_type === "phone" ? `${label}: ${location}` : location;
 }
+
+/** Of meetings that get a link of their own. */
+export type LinkKind = Extract<MeetingLocation, "zoom" | "google-meet" | "teams">;
+
+/** Until a meeting has its link, its place is called as its kind. Another one was typed by the owner. */
+export const linkKindOf = (place: string | null): LinkKind | undefined =>
+  (["zoom", "google-meet", "teams"] as const).find(
+    (kind) => MEETING_LOCATIONS[kind].label === place,
+  );
+
+/** As guests read it. */
+export const placeForGuest = (place: string): string =>
+  linkKindOf(place) ? `${place} (the link follows)` : place;
 
 /** Stands in the notes as long as there is no link. */
 export const linkToSend = (name: string): string => `Send ${name} the link to the video meeting.`;

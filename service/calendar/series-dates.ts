@@ -85,6 +85,10 @@ const toldDates = ({ told_dates }: Known): [string, string][] =>
 const toldPlaces = ({ told_places }: Known): Record<string, string | null> =>
   JSON.parse(told_places ?? "{}");
 
+/** Where its guest expects a date to take place. */
+export const toldPlace = (known: Known, start: string | null): string | null =>
+  toldPlaces(known)[start ?? ""] ?? null;
+
 /** The place of a date, if its guest knows another one. */
 export function newPlace(known: Known, start: string, { location }: Pick<MeetingDate, "location">) {
   const places = toldPlaces(known);

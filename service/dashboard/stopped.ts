@@ -2,6 +2,7 @@
 import type { Stopped } from "../../domain/api/dashboard.ts";
 import { formatPhone } from "../../domain/phone.ts";
 import { stripeOf } from "../billing/cards/connection.ts";
+import { missingLinks } from "../calendar/outside/late-links.ts";
 import { whyOff } from "../frontdesk/modes.ts";
 import type { Account } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -18,6 +19,7 @@ export function stoppedFor(account: Account): Stopped[] {
     ...phone(account),
     ...mailboxes(account, timeAfter(now.toISOString(), -HOUR)),
     ...calendars(account),
+    ...missingLinks(account),
     ...cards(account),
     ...(off ? [{ what: "Ilvy takes no calls", why: off, section: "frontdesk" }] : []),
   ];

@@ -1,23 +1,19 @@
 /** Booked video meetings get a link of their own, which moves and goes with them. */
 import type { MeetingLocation } from "../../../domain/api/calendar.ts";
-import { MEETING_LOCATIONS } from "../../../domain/meetings.ts";
 import { listen } from "../../ground/jobs/events.ts";
 import { tokenFor } from "../../ground/providers/calendars.ts";
+import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, insert, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { writeUnlocked } from "../../ground/store/unlocked.ts";
 import { taskById } from "../../tasks/rows.ts";
-import { updateTask } from "../../tasks/tasks.ts";
-import { note } from "../bookings.ts";
-import { linkToSend, setLink } from "../places.ts";
+import { type LinkKind as Kind, linkKindOf, setLink } from "../places.ts";
 import type { Booking } from "../rows.ts";
 import { connectionTo, openCalendar, type Provider } from "./connections.ts";
 import { entryName } from "./entries.ts";
 import { syncCalendar } from "./sync.ts";
 import { askZoom, connectedZoom } from "./zoom.ts";
-
-type Kind = Extract<MeetingLocation, "zoom" | "google-meet" | "teams">;
 
 interface Link {
   id: string;
@@ -49,54 +45,41 @@ const linksOf = (db: Db, taskId: string): Link[] =>
 const linkOf = (db: Db, taskId: string): Link | undefined =>
   linksOf(db, taskId).find(({ is_over }) => !is_over);
 
-/**
- * To be called before a guest is told of a booking. What can't be made now fails, and is made with the next try. After
- * the last one, the owner is asked to send a link: rather a message without it than none at all.
- */
+/** Which link a booking still needs; a dead one was taken down, or deleted at Zoom. */
+export function lackingLink(db: Db, booking: Booking): { kind: Kind; isDead: boolean } | undefined {
+  const links = linksOf(db, booking.task_id);
+  const dead = links.find(({ is_over, url }) => is_over && url === booking.location);
+  const kind = dead?.kind ?? linkKindOf(booking.location);
+  if (!kind || !booking.start_at || links.some(({ is_over }) => !is_over)) return undefined;
+  return { kind, isDead: dead !== undefined };
+}
+
+/** To be called before a guest is told of a booking. Fails while the link that it needs can't be made. */
 export async function makeLink(
   service: Service,
   account: Account,
   booking: Booking,
-  isLastTry: boolean,
 ): Promise<void> {
-  const links = linksOf(account, booking.task_id);
-  const dead = links.find(({ is_over, url }) => is_over && url === booking.location);
-  const kind = dead?.kind ?? kindOf(booking);
-  if (!kind || !booking.start_at || links.some(({ is_over }) => !is_over)) return;
-  const making =
+  const lacking = lackingLink(account, booking);
+  if (!lacking) return;
+  const { kind } = lacking;
+  const made =
     kind === "zoom"
-      ? zoomMeeting(service, account, booking)
-      : calendarVideo(service, account, booking, CALENDARS[kind] as Provider);
-  const made = await making.catch((failure: unknown) => {
-    if (!isLastTry) throw failure;
-    return null;
-  });
+      ? await zoomMeeting(service, account, booking)
+      : await calendarVideo(service, account, booking, CALENDARS[kind] as Provider);
+  const { id: meeting_id, url } = made;
   const { start_at } = booking;
   // Another try would make one more.
   await writeUnlocked(account, (tx) => {
-    if (!made) {
-      if (dead) updateTask(tx, booking.task_id, { location: MEETING_LOCATIONS[kind].label });
-      return note(tx, booking, linkToSend(booking.name));
-    }
-    const { id: meeting_id, url } = made;
     insert(tx, "booking_links", { booking_id: booking.id, kind, meeting_id, url, start_at });
-    setLink(tx, booking.task_id, booking.name, made.url);
+    setLink(tx, booking.task_id, booking.name, url);
   });
 }
 
-/** Until it has its link, the place is called as its kind; another one was typed by the owner. */
-const kindOf = ({ location }: Booking): Kind | undefined =>
-  (["zoom", "google-meet", "teams"] as const).find(
-    (kind) => MEETING_LOCATIONS[kind].label === location,
-  );
-
-async function zoomMeeting(
-  service: Service,
-  account: Account,
-  booking: Booking,
-): Promise<Made | null> {
+async function zoomMeeting(service: Service, account: Account, booking: Booking): Promise<Made> {
   const zoom = connectedZoom(service, account);
-  return zoom && askZoom(account, () => zoom.makeMeeting(meetingOf(account, booking)));
+  if (!zoom) throw refuse("NOT_FOUND", "Zoom isn't connected.");
+  return askZoom(account, () => zoom.makeMeeting(meetingOf(account, booking)));
 }
 
 function meetingOf(account: Account, { task_id, start_at }: Pick<Booking, "task_id" | "start_at">) {
@@ -112,9 +95,9 @@ async function calendarVideo(
   account: Account,
   { task_id }: Booking,
   provider: Provider,
-): Promise<Made | null> {
+): Promise<Made> {
   const connection = connectionTo(account, provider);
-  if (!connection) return null;
+  if (!connection) throw refuse("NOT_FOUND", "The calendar isn't connected.");
   const name = entryName(taskById(account, task_id));
   const copyThere = () =>
     account.get<{ id: string; event_id: string }>(
@@ -128,10 +111,11 @@ async function calendarVideo(
     await syncCalendar(service, account, provider);
     copy = copyThere();
   }
-  if (!copy) return null;
+  if (!copy) throw refuse("NOT_FOUND", "This meeting isn't in the calendar yet.");
   const calendar = openCalendar(service, account, connection);
   const url = await calendar.addVideo(copy.event_id, tokenFor(account.id, `video ${copy.id}`));
-  return url ? { id: copy.event_id, url } : null;
+  if (!url) throw refuse("NOT_FOUND", "This calendar makes no video meetings.", { final: true });
+  return { id: copy.event_id, url };
 }
 
 export const followingLinks = listen(
@@ -167,10 +151,12 @@ async function follow(
     return;
   }
   const { due_at } = meeting;
-  if (zoom) {
-    await askZoom(account, () =>
+  const isThere =
+    !zoom ||
+    (await askZoom(account, () =>
       zoom.changeMeeting(meeting_id, meetingOf(account, { task_id: taskId, start_at: due_at })),
-    );
-  }
-  account.write((tx) => update(tx, "booking_links", id, { start_at: due_at }));
+    ));
+  // One that was deleted at Zoom is made anew before the guest hears of the new time.
+  const change = isThere ? { start_at: due_at } : { is_over: 1 };
+  account.write((tx) => update(tx, "booking_links", id, change));
 }

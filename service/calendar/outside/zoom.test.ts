@@ -1,8 +1,9 @@
 import type { AddressInfo } from "node:net";
 import { serve } from "@hono/node-server";
 import { Hono } from "hono";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { ZoomStatus } from "../../../domain/api/calendar.ts";
+import type { DashboardFigures } from "../../../domain/api/dashboard.ts";
 import type { Task } from "../../../domain/api/tasks.ts";
 import { mailServer, shop } from "../testing.ts";
 
@@ -16,10 +17,11 @@ const keys = {
 /** Knows one app and one host. */
 async function fakeZoom() {
   const meetings = new Map<string, { topic: string; start_time: string }>();
+  const fake = { meetings, secret: "right" };
   let made = 930;
   const app = new Hono();
   app.post("/oauth/token", (c) => {
-    const isRight = c.req.header("authorization") === `Basic ${btoa("app:right")}`;
+    const isRight = c.req.header("authorization") === `Basic ${btoa(`app:${fake.secret}`)}`;
     return isRight ? c.json({ access_token: "t" }) : c.json({ error: "invalid_client" }, 400);
   });
   app.get("/v2/users/:user", (c) =>
@@ -31,6 +33,7 @@ async function fakeZoom() {
     return c.json({ id, join_url: `https://zoom.test/j/${id}` }, 201);
   });
   app.patch("/v2/meetings/:id", async (c) => {
+    if (!meetings.has(c.req.param("id"))) return c.json({ code: 3001, message: "Gone" }, 404);
     meetings.set(c.req.param("id"), await c.req.json());
     return c.body(null, 204);
   });
@@ -42,7 +45,8 @@ async function fakeZoom() {
   onTestFinished(() => void server.close());
   await new Promise((resolve) => server.once("listening", resolve));
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  return { meetings, env: { ZOOM_API_URL: address, ZOOM_LOGIN_URL: `${address}/oauth/token` } };
+  const env = { ZOOM_API_URL: address, ZOOM_LOGIN_URL: `${address}/oauth/token` };
+  return Object.assign(fake, { env });
 }
 
 test("a booking has a Zoom meeting of its own, which moves and goes with it", async () => {
@@ -157,4 +161,47 @@ test("the owner is asked to send a link only where none is made, also for who ca
     ["Zoom", expect.stringMatching(/^Send Ada the link/)],
     ["https://zoom.test/j/931", "Booked by Ada"],
   ]);
+});
+
+test("guests of Zoom meetings are told that the link follows, get it once there is one, and never a dead one", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const zoom = await fakeZoom();
+  const mails = await mailServer();
+  const env = { ...zoom.env, HALVERY_SMTP_URL: mails.url };
+  const { service, maya, book, meetings } = await shop({ location_type: "zoom" }, env);
+  await maya.call("PUT", "/integrations/zoom", keys);
+  const pass = async (minutes: number) => {
+    for (let seconds = 0; seconds < minutes * 60; seconds += 30) {
+      await service.service.tick();
+      service.setTime(30_000);
+    }
+    return mails.subjects().map((subject) => subject?.split(":")[0]);
+  };
+  const stopped = async () =>
+    (await maya.call<DashboardFigures>("GET", "/dashboard-figures?zone=UTC")).body.stopped;
+
+  zoom.secret = "renewed";
+  await book("2027-03-02T15:00:00.000Z");
+  expect(await pass(2.5)).toEqual([]);
+  expect(await pass(1.5)).toEqual(["Confirmed"]);
+  expect(mails.last()).toContain("Where: Zoom (the link follows)");
+  expect(await stopped()).toEqual([
+    {
+      what: "1 guest waits for the link to a Zoom meeting",
+      why: expect.stringContaining("Zoom refused the keys."),
+      section: "booking",
+    },
+  ]);
+  await pass(10);
+  await maya.call("PUT", "/integrations/zoom", { ...keys, client_secret: "renewed" });
+  expect(await pass(6)).toEqual(["Confirmed", "Link"]);
+  expect(mails.last()).toContain("Where: https://zoom.test/j/931");
+  expect(await stopped()).toEqual([]);
+
+  zoom.meetings.clear();
+  const due_at = "2027-03-02T16:00:00.000Z";
+  await maya.call("PATCH", `/tasks/${meetings()[0]?.id}`, { due_at });
+  expect(await pass(3)).toEqual(["Confirmed", "Link", "New time"]);
+  expect(mails.last()).toContain("Where: https://zoom.test/j/932");
+  expect([...zoom.meetings.values()]).toMatchObject([{ start_time: "2027-03-02T16:00:00Z" }]);
 });

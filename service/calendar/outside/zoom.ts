@@ -36,6 +36,14 @@ export function connectedZoom({ env, secrets }: Service, account: Account): Zoom
   );
 }
 
+/** Why there are no meetings at present. */
+export function zoomFault(db: Db): string {
+  const keys = stored(db);
+  return keys
+    ? (keys.last_error ?? "Zoom did not answer.")
+    : "Connect Zoom, or send a link yourself.";
+}
+
 /** What Zoom said last, for its card. */
 export async function askZoom<T>(account: Account, ask: () => Promise<T>): Promise<T> {
   const tell = (last_error: string | null) => {

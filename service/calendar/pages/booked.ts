@@ -4,6 +4,7 @@ import type { MeetingType } from "../../../domain/api/calendar.ts";
 import { type Asked, askFreely } from "../../ground/guests/ask.ts";
 import type { Account } from "../../ground/store/account.ts";
 import { subjectFor } from "../guests.ts";
+import { placeForGuest } from "../places.ts";
 import type { Answer, Booking } from "../rows.ts";
 import { daysFrom, startInWords } from "../times.ts";
 import { facts } from "./picker.ts";
@@ -53,7 +54,7 @@ export function about(managed: Managed, { shop, address, anew, sendsMail }: Arou
   return html`<main class="card small told">
     <h1>${isInvited ? "You're invited" : title}</h1>
     ${due_at && html`<time datetime="${daysFrom(account, booking, due_at)?.first ?? due_at}">${startInWords(account, booking, due_at)}</time>`}
-    ${facts(subjectFor(account, booking), start_at && location, zone)}
+    ${facts(subjectFor(account, booking), start_at && location && placeForGuest(location), zone)}
     ${isAsked && question(address, start_at, rsvp_status)}
     ${canChange && html`<p>${isInvited ? "Who invited you sees your answer." : [kept, note]}</p>`}
     <p>${askFreely(shop, "if you have a question")}</p>

@@ -23,12 +23,14 @@ export interface Zoom {
   whoAmI(): Promise<{ email: string; name: string | null }>;
   /** Where guests join. */
   makeMeeting(meeting: ZoomMeeting): Promise<{ id: string; url: string }>;
-  changeMeeting(id: string, meeting: ZoomMeeting): Promise<void>;
+  /** False when it was deleted there. */
+  changeMeeting(id: string, meeting: ZoomMeeting): Promise<boolean>;
   removeMeeting(id: string): Promise<void>;
 }
 
 const PATIENCE = 15_000;
 const NO_MEETING = 3001;
+const GONE = Symbol("This meeting was deleted.");
 const SCHEDULED = 2;
 
 const user = z.object({
@@ -84,7 +86,7 @@ export function zoomOf(env: Record<string, string | undefined>, login: ZoomLogin
     const reply = await response.json().catch(() => null);
     if (response.ok) return reply;
     const { code, message } = Object(reply) as { code?: number; message?: string };
-    if (code === NO_MEETING) return null;
+    if (code === NO_MEETING) return GONE;
     throw refuse("ZOOM_FAILED", `Zoom says: ${message || `status ${response.status}`}`);
   }
 
@@ -109,7 +111,7 @@ export function zoomOf(env: Record<string, string | undefined>, login: ZoomLogin
       return { id: String(id), url: join_url };
     },
     async changeMeeting(id, meeting) {
-      await call("PATCH", one(id), fieldsOf(meeting));
+      return (await call("PATCH", one(id), fieldsOf(meeting))) !== GONE;
     },
     async removeMeeting(id) {
       await call("DELETE", one(id));

@@ -1,0 +1,78 @@
+/**
+ * Links that couldn't be made before their guests were told. The owner is asked to send one, and Halvery goes on asking for it:
+ * once there is one, the guest hears of it as of any new place.
+ */
+import type { Stopped } from "../../../domain/api/dashboard.ts";
+import { MEETING_LOCATIONS } from "../../../domain/meetings.ts";
+import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
+import { Refusal, refuse } from "../../ground/refusal.ts";
+import type { Account } from "../../ground/store/account.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
+import { writeUnlocked } from "../../ground/store/unlocked.ts";
+import { updateTask } from "../../tasks/tasks.ts";
+import { note } from "../bookings.ts";
+import { type LinkKind, linkToSend } from "../places.ts";
+import { type Booking, bookingById } from "../rows.ts";
+import { connectionTo } from "./connections.ts";
+import { lackingLink, makeLink } from "./links.ts";
+import { zoomFault } from "./zoom.ts";
+
+export const LINK_JOB = "calendar.link";
+const ASKED_EVERY = 3 * 60_000;
+
+export async function goWithoutLink(account: Account, booking: Booking): Promise<void> {
+  const lacking = lackingLink(account, booking);
+  if (!lacking) return;
+  const { id, task_id, name } = booking;
+  await writeUnlocked(account, (tx) => {
+    const { label } = MEETING_LOCATIONS[lacking.kind];
+    if (lacking.isDead) updateTask(tx, task_id, { location: label });
+    note(tx, booking, linkToSend(name));
+    schedule(tx, { kind: LINK_JOB, key: id, dueAt: ASKED_EVERY, payload: { id } });
+  });
+}
+
+export const waitsForLink = (db: Db, { id }: Booking): boolean =>
+  db.get("SELECT 1 FROM jobs WHERE kind = ? AND key = ?", LINK_JOB, id) !== undefined;
+
+export const linkJob: JobHandler<{ id: string }> = {
+  async run({ service, account, payload: { id } }) {
+    const booking = bookingById(account, id);
+    const lacking = booking && isAhead(account, booking) && lackingLink(account, booking);
+    if (!lacking) return;
+    await makeLink(service, account, booking).catch((failure: unknown) => {
+      if (!(failure instanceof Refusal) || Object(failure.details).final) throw failure;
+      // Of all guests who wait for the same, one asks every few minutes.
+      throw refuse(failure.code, failure.message, { unreached: lacking.kind });
+    });
+  },
+};
+
+const isAhead = (account: Account, { repeats, due_at }: Booking): boolean =>
+  repeats === 1 || due_at > account.now().toISOString();
+
+/** For Home, by the party that makes no links. */
+export function missingLinks(account: Account): Stopped[] {
+  const waiting = account
+    .all<{ key: string }>("SELECT key FROM jobs WHERE kind = ?", LINK_JOB)
+    .flatMap(({ key }) => bookingById(account, key) ?? [])
+    .filter((booking) => isAhead(account, booking));
+  const kinds = Map.groupBy(waiting, (booking) => lackingLink(account, booking)?.kind);
+  return [...kinds].flatMap(([kind, { length }]) => {
+    if (!kind) return [];
+    const who = length === 1 ? "1 guest waits" : `${length} guests wait`;
+    const what = `${who} for the link to a ${MEETING_LOCATIONS[kind].label} meeting`;
+    return [{ what, ...faultOf(account, kind) }];
+  });
+}
+
+function faultOf(db: Db, kind: LinkKind): Pick<Stopped, "why" | "section"> {
+  if (kind === "zoom") return { why: zoomFault(db), section: "booking" };
+  const [provider, name] =
+    kind === "teams" ? (["microsoft", "Microsoft"] as const) : (["google", "Google"] as const);
+  const connection = connectionTo(db, provider);
+  const why = connection
+    ? (connection.last_sync_error ?? `Your ${name} calendar makes no link. Send one yourself.`)
+    : `Connect your ${name} calendar, or send a link yourself.`;
+  return { why, section: "googleCalendar" };
+}
