@@ -7,6 +7,7 @@ import {
   quantityFault,
   tidyAmount,
 } from "./amounts.ts";
+import { newLine } from "./editor/values.ts";
 
 afterEach(() => vi.restoreAllMocks());
 
@@ -49,6 +50,11 @@ const writeCommas = () =>
   vi
     .spyOn(Intl.NumberFormat.prototype, "formatToParts")
     .mockReturnValue([{ type: "decimal", value: "," }]);
+
+test("the hours of a timer can be billed where fractions have a comma", () => {
+  writeCommas();
+  expect(quantityFault(newLine({ quantity: "1.135" }).quantity)).toBeNull();
+});
 
 test("quantities, percentages and rates have limits", () => {
   expect([quantityFault("1000000001"), quantityFault("3.6")]).toEqual([expect.any(String), null]);

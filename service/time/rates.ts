@@ -1,7 +1,6 @@
 /** What an hour costs, in the smallest unit of a currency. */
-import { toMinor } from "../../domain/money.ts";
 import { ownCurrency } from "../billing/settings.ts";
-import { timeBillingOf } from "../billing/setup/choices.ts";
+import { hourlyRate, timeBillingOf } from "../billing/setup/choices.ts";
 import { refuse } from "../ground/refusal.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import type { Links } from "./links.ts";
@@ -11,18 +10,15 @@ export interface Rate {
   currency: string | null;
 }
 
-/** So that what an entry comes to is always exact. */
-export const MOST_RATE = 100_000_000;
-
 const NO_RATE: Rate = { rate_minor: null, currency: null };
 
 export function readRate(db: Db, typed: string | null, currency = ownCurrency(db)): Rate {
   if (!typed?.trim()) return NO_RATE;
-  const minor = toMinor(typed, currency);
-  if (minor === null || minor < 0n || minor > MOST_RATE) {
+  const rate_minor = hourlyRate(typed, currency);
+  if (rate_minor === null) {
     throw refuse("INVALID_BODY", "The hourly rate is not an amount such as 85.00.");
   }
-  return { rate_minor: Number(minor), currency };
+  return { rate_minor, currency };
 }
 
 /** In the account's own currency, the one last used for the deal, else for the contact, else for the company, else the one for everybody. */
@@ -40,5 +36,7 @@ export function usualRate(db: Db, { deal_id, contact_id, company_id }: Links): R
       );
     if (last) return { ...last };
   }
-  return readRate(db, timeBillingOf(db).default_rate);
+  const { default_rate } = timeBillingOf(db);
+  const rate_minor = default_rate === null ? null : hourlyRate(default_rate, own);
+  return rate_minor === null ? NO_RATE : { rate_minor, currency: own };
 }

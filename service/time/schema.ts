@@ -1,9 +1,9 @@
 import { z } from "zod";
+import { MOST_RATE } from "../billing/setup/choices.ts";
 import { recordTable, type Step } from "../ground/store/steps.ts";
 import { outlives, type Tables } from "../ground/store/tables.ts";
 import { instant } from "../ground/store/values.ts";
 import { tellWork } from "./entries.ts";
-import { MOST_RATE } from "./rates.ts";
 
 export const timeSteps: Step[] = [
   {

@@ -9,7 +9,8 @@ import { type EntryRow, entryGone, secondsBetween } from "./entries.ts";
 /** Millionths of an hour, which invoices bill. */
 const HOURS = "((2000000 * e.duration_sec + 3600) / 7200)";
 /** What an entry comes to, halves of the smallest unit rounded up; null while it runs or without a rate. */
-export const AMOUNT = `((2 * e.rate_minor * ${HOURS} + 1000000) / 2000000)`;
+export const AMOUNT = `(e.rate_minor * (${HOURS} / 1000000)
+  + (2 * e.rate_minor * (${HOURS} % 1000000) + 1000000) / 2000000)`;
 
 /** Whom an entry `e` is for. Records that were deleted have no name. */
 export const CUSTOMERS = `

@@ -197,6 +197,23 @@ test.each([
   },
 );
 
+test("a rate that is saved for all work is one that timers start with", async () => {
+  const { call, log } = await setUp();
+  const save = async (default_rate: string) => {
+    const body = { default_rate, rounding_minutes: 0, rounding_mode: "up" };
+    return (await call("PUT", "/invoice-settings/time-billing", body)).status;
+  };
+  await call("PATCH", "/invoice-settings", { default_currency: "IDR" });
+  expect(await save("1500000")).toBe(200);
+  expect(await log({ duration: "1:30" })).toMatchObject({
+    rate: "1500000.00",
+    amount: "2250000.00",
+  });
+  expect(await save("-5")).toBe(400);
+  expect(await save("999999999999")).toBe(400);
+  expect((await call("POST", "/time-entries/start", {})).status).toBe(200);
+});
+
 test("a rate is taken over from the last work for the same customer, and adds up to the cent", async () => {
   const { create, log, call } = await setUp();
   const ada = await create("contacts", { first_name: "Ada" });

@@ -68,12 +68,13 @@ export interface EditorCharge {
 
 const newKey = () => Math.random().toString(36).slice(2);
 
-export const newLine = (fields: Partial<EditorLine> = {}): EditorLine => ({
+/** With the quantity of a program, such as the 1.125 hours of a timer. */
+export const newLine = ({ quantity = "1", ...fields }: Partial<EditorLine> = {}): EditorLine => ({
   key: newKey(),
   item: null,
   name: "",
   description: "",
-  quantity: "1",
+  quantity: surely(quantity),
   price: "",
   discountPercent: "",
   discountAmount: null,
@@ -142,19 +143,20 @@ export function valuesOf(draft: Invoice | Quote, presets: readonly TaxPreset[]):
     lines:
       lines.length === 0
         ? [newLine({ key: "first" })]
-        : lines.map((line, at) => ({
-            key: line.id,
-            item: null,
-            name: line.name,
-            description: line.description ?? "",
-            quantity: surely(String(line.quantity)),
-            price: plain(line.unit_price),
-            discountPercent: line.discount_percent ?? "",
-            discountAmount:
-              line.discount_amount && !line.discount_percent ? plain(line.discount_amount) : null,
-            untaxed: taxes.flatMap(({ id }) => (carried[at]?.includes(id) ? [] : [id])),
-            timeEntry: line.time_entry_id ?? null,
-          })),
+        : lines.map((line, at) =>
+            newLine({
+              key: line.id,
+              name: line.name,
+              description: line.description ?? "",
+              quantity: String(line.quantity),
+              price: plain(line.unit_price),
+              discountPercent: line.discount_percent ?? "",
+              discountAmount:
+                line.discount_amount && !line.discount_percent ? plain(line.discount_amount) : null,
+              untaxed: taxes.flatMap(({ id }) => (carried[at]?.includes(id) ? [] : [id])),
+              timeEntry: line.time_entry_id ?? null,
+            }),
+          ),
     charges: charges.map((charge, at) => ({
       key: charge.id,
       isDiscount: charge.amount.minor < 0,

@@ -6,6 +6,7 @@ import type {
   TaxPresetsReply,
   TimeBilling,
 } from "../../../domain/api/billing/settings.ts";
+import { toMinor } from "../../../domain/money.ts";
 import { name, text } from "../../ground/http/read.ts";
 import { changing, keepOthersChanges, withOthersChanges } from "../../ground/records/changes.ts";
 import { readStored, store } from "../../ground/settings/stored.ts";
@@ -53,6 +54,15 @@ export const timeBillingOf = (db: Db): TimeBilling =>
     rounding_minutes: 0,
     rounding_mode: "up",
   };
+
+/** So that what months of worked time come to is always exact. */
+export const MOST_RATE = 10_000_000_000;
+
+/** What an hour costs, in the smallest unit of the currency; null when it is no such amount. */
+export function hourlyRate(typed: string, currency: string): number | null {
+  const minor = toMinor(typed, currency);
+  return minor === null || minor < 0n || minor > MOST_RATE ? null : Number(minor);
+}
 
 const MOST_DAYS = 365;
 const MOST_BEFORE = 30;

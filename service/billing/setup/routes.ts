@@ -16,6 +16,7 @@ import type {
 import type { App } from "../../ground/area.ts";
 import { line, name, prose, readBody, readQuery, text, unused } from "../../ground/http/read.ts";
 import { changing, withOthersChanges } from "../../ground/records/changes.ts";
+import { faulty } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { store } from "../../ground/settings/stored.ts";
 import { softDelete } from "../../ground/store/account.ts";
@@ -24,6 +25,7 @@ import { changeNumbering, numbering } from "../numbers.ts";
 import { amount, currency, exchangeRate, rate } from "../payload.ts";
 import { changeSettings, ownCurrency, shownSettings, taxNumbersOf } from "../settings.ts";
 import {
+  hourlyRate,
   presetsOf,
   reminderPatch,
   remindersOf,
@@ -161,6 +163,9 @@ function choiceRoutes(app: App): void {
     const body = await readBody(c, changing(timeBilling));
     const time_billing = c.var.account.write((tx) => {
       const next = withOthersChanges(timeBillingOf(tx), body);
+      if (next.default_rate !== null && hourlyRate(next.default_rate, ownCurrency(tx)) === null) {
+        throw faulty("default_rate", "is not an hourly rate such as 85.00");
+      }
       store(tx, "time_billing", next);
       return next;
     });
