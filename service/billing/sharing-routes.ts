@@ -39,7 +39,7 @@ export function sharingRoutes(app: App, service: Service): void {
 function linkRoutes(app: App, service: Service, path: string, kind: Shared): void {
   app.get(`${path}/:id/email-defaults`, (c) => {
     const own_sender = withoutMailServer(service) ? null : senderAddress(service);
-    const letter = letterFor(c.var.account, kind, c.req.param("id"));
+    const letter = letterFor(c.var.account, kind, c.req.param("id"), { isSeen: true });
     return c.json({ ...letter, own_sender } satisfies EmailDefaults);
   });
 

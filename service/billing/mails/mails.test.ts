@@ -64,6 +64,20 @@ test("of two who have an invoice open, the second hears that it was sent", async
   expect(mail?.text).toContain("invoice INV-0001 for USD 100.00. It is paid,");
 });
 
+test("the user's own words are prefilled for a paid invoice, too, and never sent unseen", async () => {
+  const { call, issued, pay, send, mails } = await mailingShop();
+  await call("PATCH", "/invoice-settings", { email_message: "Rechnung: {amount}{due:, bis }." });
+  const { id } = await issued();
+  await pay(id, "100");
+  const { body } = await call("GET", `/invoices/${id}/email-defaults`);
+  expect(body).toMatchObject({
+    subject: "Invoice INV-0001 from — paid",
+    message: "Rechnung: USD 100.00.",
+  });
+  await send(`/invoices/${id}`);
+  expect((await mails())[0]?.text).toContain("It is paid, and nothing is left to do.");
+});
+
 test("quotes and credit notes go out alike, without a link where nobody reaches the service", async () => {
   const { account, issued, quoted, quote, credit, send, mails } = await mailingShop();
   const { id } = await quoted();

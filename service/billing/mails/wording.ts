@@ -13,7 +13,7 @@ import type { Kind } from "../papers.ts";
 import { shownQuote } from "../quotes/quotes.ts";
 import { storedSettings } from "../settings.ts";
 
-/** In place of what the user has written for all, which asks for money. */
+/** What the user has written for all invoices may ask for money. */
 const settledWords = (how: "paid" | "settled") => ({
   subject: `Invoice {number} from {business} — ${how}`,
   message: `Hi {customer},
@@ -42,13 +42,17 @@ Thanks,
 
 type Values = Parameters<typeof fillInvoiceEmail>[1];
 
-/** As the user has written it for all invoices, or the usual wording, filled in for this document. */
+/**
+ * As the user has written it for all invoices, or the usual wording, filled in for this document. `isSeen` says that the
+ * user reads it before it goes out: their own words then stand also on a paid invoice.
+ */
 export function letterFor(
   db: Account | Tx,
   kind: Kind,
   id: string,
+  { isSeen = false } = {},
 ): { subject: string; message: string } {
-  const { subject, message, ...values } = wordsFor(db, kind, id);
+  const { subject, message, ...values } = wordsFor(db, kind, id, isSeen);
   return {
     // A header is one line.
     subject: fillInvoiceEmail(subject, values).replace(/\s+/g, " ").trim(),
@@ -60,6 +64,7 @@ function wordsFor(
   db: Account | Tx,
   kind: Kind,
   id: string,
+  isSeen: boolean,
 ): Values & { subject: string; message: string } {
   const of = ({
     customer_name,
@@ -72,16 +77,18 @@ function wordsFor(
   });
   if (kind === "invoice") {
     const invoice = shownInvoice(db, id);
+    const { email_subject, email_message } = storedSettings(db);
     if (invoice.status === "paid") {
+      // It may have been written off.
+      const settled = settledWords(receivedOn(db, id) > 0 ? "paid" : "settled");
       return {
         ...of(invoice),
-        // It may have been written off.
-        ...settledWords(receivedOn(db, id) > 0 ? "paid" : "settled"),
+        subject: (isSeen && email_subject) || settled.subject,
+        message: (isSeen && email_message) || settled.message,
         amount: priced(invoice, invoice.total),
         due: null,
       };
     }
-    const { email_subject, email_message } = storedSettings(db);
     return {
       ...of(invoice),
       subject: email_subject ?? DEFAULT_INVOICE_EMAIL_SUBJECT,
