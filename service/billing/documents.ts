@@ -17,6 +17,7 @@ import {
   type BilledTo,
   type Content,
   type DocumentFields,
+  type Draft,
   type RowOf,
   readRow,
   type Taxed,
@@ -41,19 +42,18 @@ export function documentById<Document extends DocumentFields>(
   return readRow(row);
 }
 
-export type Draft = BilledTo &
-  Content &
-  Pick<DocumentFields, "exchange_rate" | "issue_date" | "notes" | "terms"> &
-  Partial<Pick<DocumentFields, "taxed">>;
+/** Of a customer who was deleted, the last that is known. */
+export type LastKnown = Partial<Pick<DocumentFields, "customer" | "taxed">>;
 
 /** The columns of a draft, for `columnsFor`: what it bills, and what that comes to for this customer. */
-export function draftFields<Fields extends Draft>(tx: Tx, draft: Fields) {
-  const customer = customerOf(tx, draft);
+export function draftFields<Fields extends Draft & LastKnown>(tx: Tx, draft: Fields) {
+  const present = printed(customerOf(tx, draft));
+  const customer = present.name ? present : (draft.customer ?? present);
   return {
     ...draft,
     ...reckon(draft, isExempt(tx, draft)),
-    customer: printed(customer),
-    searchable_text: foldText(customer?.name),
+    customer,
+    searchable_text: foldText(customer.name),
   };
 }
 

@@ -14,12 +14,25 @@ import { insert, softDelete, type Tx, update } from "../ground/store/account.ts"
 import { change } from "../ground/store/change.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { checkPages } from "./cards/connection.ts";
-import { documentById, draftFields, isExempt, issuedFields, shownDocument } from "./documents.ts";
+import {
+  documentById,
+  draftFields,
+  isExempt,
+  issuedFields,
+  type LastKnown,
+  shownDocument,
+} from "./documents.ts";
 import { changeDraft } from "./drafts.ts";
 import { assertNotAhead, type InvoiceBody } from "./payload.ts";
 import { readDraft } from "./read-draft.ts";
 import { reckon } from "./reckoning.ts";
-import { columnsFor, type DocumentFields, type Line, type StoredInvoice } from "./rows.ts";
+import {
+  columnsFor,
+  type DocumentFields,
+  type InvoiceDraft,
+  type Line,
+  type StoredInvoice,
+} from "./rows.ts";
 import { holdTime, releaseTime } from "./time/billed-time.ts";
 
 export const invoiceById = (db: Db, id: string): StoredInvoice => documentById(db, "invoices", id);
@@ -39,10 +52,12 @@ export function invoiceOf(db: Db, row: StoredInvoice): Invoice {
 const owedOn = ({ status, total_minor, paid_minor }: StoredInvoice): number =>
   status === "void" ? 0 : Math.max(0, total_minor - paid_minor);
 
+export const createInvoice = (tx: Tx, body: InvoiceBody): string =>
+  addInvoice(tx, draftOf(tx, body));
+
 /** Answers its id. */
-export function createInvoice(tx: Tx, body: InvoiceBody): string {
-  const draft = fieldsOf(tx, body);
-  const id = insert(tx, "invoices", columnsFor(draft));
+export function addInvoice(tx: Tx, draft: InvoiceDraft & LastKnown): string {
+  const id = insert(tx, "invoices", columnsFor(draftFields(tx, draft)));
   holdTime(tx, id, draft.lines);
   return id;
 }
@@ -50,7 +65,7 @@ export function createInvoice(tx: Tx, body: InvoiceBody): string {
 export function updateInvoice(tx: Tx, id: string, body: InvoiceBody): void {
   const before = invoiceById(tx, id);
   if (before.status !== "draft") throw isIssued();
-  const draft = fieldsOf(tx, body);
+  const draft = draftFields(tx, draftOf(tx, body));
   const received = moneyValue(receivedOn(tx, id), before.currency);
   if (draft.currency !== before.currency && received.minor !== 0) {
     const message = `${priced(before, received)} was paid on this already, so it stays in ${before.currency}.`;
@@ -70,8 +85,10 @@ export function changeLines(tx: Tx, { id, ...draft }: StoredInvoice, lines: Line
 const isIssued = () =>
   refuse("CONFLICT", "This invoice is issued, so nothing in it can change any more.");
 
-const fieldsOf = (tx: Tx, body: InvoiceBody) =>
-  draftFields(tx, { ...readDraft(tx, body), due_date: body.due_date });
+const draftOf = (tx: Tx, body: InvoiceBody): InvoiceDraft => ({
+  ...readDraft(tx, body),
+  due_date: body.due_date,
+});
 
 /** Once, however often it is asked. */
 export function issueInvoice(

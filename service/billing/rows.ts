@@ -90,7 +90,8 @@ export interface BilledTo {
   company_id: string | null;
 }
 
-export interface DocumentFields extends Content, Sums, BilledTo {
+/** What the service writes into a document by itself. */
+interface Made extends Omit<Sums, "lines"> {
   id: string;
   user_id: string;
   status: InvoiceStatus | QuoteStatus;
@@ -98,15 +99,18 @@ export interface DocumentFields extends Content, Sums, BilledTo {
   customer: Customer;
   /** Null on a draft, which shows the present one. */
   business: Business | null;
-  exchange_rate: string | null;
-  issue_date: string;
   sent_at: string | null;
-  notes: string | null;
-  terms: string | null;
   link_key: string | null;
   pdf_problem: string | null;
   created_at: string;
   updated_at: string;
+}
+
+export interface DocumentFields extends Made, Content, BilledTo {
+  exchange_rate: string | null;
+  issue_date: string;
+  notes: string | null;
+  terms: string | null;
 }
 
 export interface StoredInvoice extends DocumentFields {
@@ -115,6 +119,34 @@ export interface StoredInvoice extends DocumentFields {
   paid_minor: number;
   balance_minor: number;
 }
+
+/** What users write into invoices and quotes: each column that isn't named as the service's own. */
+export type Draft = Omit<DocumentFields, keyof Made>;
+export type InvoiceDraft = Omit<StoredInvoice, keyof Made | "paid_minor" | "balance_minor">;
+
+/** What a copy of an invoice takes over, and an invoice that is made of a quote, as far as quotes have it. */
+const COPIED = {
+  contact_id: true,
+  company_id: true,
+  currency: true,
+  exchange_rate: true,
+  taxes: true,
+  lines: true,
+  charges: true,
+  notes: true,
+  terms: true,
+  issue_date: false,
+  due_date: false,
+} as const satisfies Record<keyof InvoiceDraft, boolean>;
+
+type Copied = {
+  [Name in keyof typeof COPIED]: (typeof COPIED)[Name] extends true ? Name : never;
+}[keyof typeof COPIED];
+
+export const copyOf = <Document extends DocumentFields>(document: Document) =>
+  Object.fromEntries(
+    Object.entries(document).filter(([name]) => COPIED[name as keyof InvoiceDraft]),
+  ) as Pick<Document, Copied & keyof Document>;
 
 export interface StoredQuote extends DocumentFields {
   status: QuoteStatus;

@@ -8,9 +8,8 @@ import { accountDay } from "../../ground/settings/zone.ts";
 import { type Account, insert, softDelete, type Tx, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { customerOf } from "../customers.ts";
-import { draftFields } from "../documents.ts";
-import { invoiceById, issueInvoice } from "../invoices.ts";
-import { columnsFor, type Line, type StoredInvoice } from "../rows.ts";
+import { addInvoice, invoiceById, issueInvoice } from "../invoices.ts";
+import { copyOf, type Line, type StoredInvoice } from "../rows.ts";
 import { ratesOf } from "../setup/rates.ts";
 import { sendLater } from "./automatic.ts";
 import { mayHaveGoneOut } from "./restored.ts";
@@ -145,24 +144,17 @@ function runSchedule(tx: Tx, id: string): boolean {
 
 /** The same for the same customer, dated today, with as many days to pay, but without its worked time: that is billed once. */
 function copyInvoice(tx: Tx, source: StoredInvoice, today: string): string {
-  const { contact_id, company_id, currency, taxes, charges, notes, terms } = source;
+  const { currency, exchange_rate } = source;
   if (!customerOf(tx, source)) throw refuse("CONFLICT", GONE);
   const lines = source.lines.filter((line) => !isWorked(line));
   if (lines.length === 0) throw refuse("CONFLICT", ONLY_TIME);
-  const draft = {
-    contact_id,
-    company_id,
-    currency,
-    taxes,
-    charges,
-    notes,
-    terms,
+  return addInvoice(tx, {
+    ...copyOf(source),
     lines,
-    exchange_rate: source.exchange_rate && (ratesOf(tx)[currency] || source.exchange_rate),
+    exchange_rate: exchange_rate && (ratesOf(tx)[currency] || exchange_rate),
     issue_date: today,
     due_date: addDays(today, daysToPay(source)),
-  };
-  return insert(tx, "invoices", columnsFor(draftFields(tx, draft)));
+  });
 }
 
 const isWorked = ({ time_entry_id }: Line): boolean => time_entry_id !== null;
