@@ -108,16 +108,14 @@ const documentBody = z.object({
     .max(MOST_LINES, `are more than ${MOST_LINES.toLocaleString("en")}`),
 });
 
-/** An invoice that is due in 2072 would never be late. */
-const isWithinYears = (from: string, to: string) =>
-  Number(to.slice(0, 4)) - Number(from.slice(0, 4)) <= 5;
-const TOO_LATE = "is years after the date of issue";
+const yearOf = (day: string) => Number(day.slice(0, 4));
 
 export const invoiceBody = documentBody
   .extend({ due_date: date, sync_time: unused })
-  .refine(({ issue_date, due_date }) => isWithinYears(issue_date, due_date), {
+  // One that is due in 2072 would never be late.
+  .refine(({ issue_date, due_date }) => yearOf(due_date) - yearOf(issue_date) <= 5, {
     path: ["due_date"],
-    message: TOO_LATE,
+    message: "is years after the date of issue",
   })
   .refine(({ issue_date, due_date }) => due_date >= issue_date, {
     path: ["due_date"],
@@ -129,10 +127,6 @@ export const quoteBody = documentBody
     valid_until: date,
     deposit_percent: optional(percentage),
     deposit_amount: optional(amount),
-  })
-  .refine(({ issue_date, valid_until }) => isWithinYears(issue_date, valid_until), {
-    path: ["valid_until"],
-    message: TOO_LATE,
   })
   .refine(({ issue_date, valid_until }) => valid_until >= issue_date, {
     path: ["valid_until"],

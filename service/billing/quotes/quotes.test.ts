@@ -37,6 +37,11 @@ test("a quote changes as a draft only, takes a number, and leaves the list's sum
   expect(await quote(id)).toMatchObject({ status: "accepted", accepted_via: "manual" });
 });
 
+test("a quote may stand for as long as its user likes", async () => {
+  const { quoted } = await billingAccount();
+  expect(await quoted({ valid_until: "2099-12-31" })).toMatchObject({ effective_status: "open" });
+});
+
 test("who was exempt when they were quoted stays so on the invoice, also once they are deleted", async () => {
   const { call, contact, quoted, invoice } = await billingAccount();
   await call("POST", "/billing-profiles", { contact_id: contact, tax_exempt: true });
