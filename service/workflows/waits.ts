@@ -5,7 +5,7 @@ import { LONGEST_INLINE_WAIT } from "../../domain/workflows/waits.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "../../domain/zones.ts";
 import { shownContact } from "../contacts/contacts.ts";
 import { Refusal, refuse } from "../ground/refusal.ts";
-import { hasMeetingSince, hasTextedSince } from "../ground/sending/answers.ts";
+import { hasMeetingSince, hasWrittenSince } from "../ground/sending/answers.ts";
 import { accountZone } from "../ground/settings/zone.ts";
 import { type Tx, update } from "../ground/store/account.ts";
 import { timeAfter } from "../ground/store/times.ts";
@@ -159,12 +159,8 @@ function whyStop(db: Tx, run: Run, { reply, meeting, optout }: StopIf): string |
   const id = contactOf({ values: valuesOf(db, run) });
   if (!id) return undefined;
   const { created_at: since } = run;
-  const hasWritten = () => hasTextedSince(db, id, since) || db.get(MAILED, id, since) !== undefined;
-  if (reply && hasWritten()) return "They replied.";
+  if (reply && hasWrittenSince(db, id, since)) return "They replied.";
   if (meeting && hasMeetingSince(db, id, since)) return "They booked a meeting.";
   const hasOptedOut = () => shownContact(db, id).unsubscribed_channels.length > 0;
   return optout && hasOptedOut() ? "They opted out." : undefined;
 }
-
-const MAILED = `SELECT 1 FROM email_messages
-  WHERE contact_id = ? AND direction = 'inbound' AND received_at > ? AND NOT is_automatic LIMIT 1`;

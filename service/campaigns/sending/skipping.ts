@@ -1,11 +1,11 @@
 /** Whether somebody has answered already, in one of the ways that a step names. */
-import { hasMeetingSince, hasTextedSince } from "../../ground/sending/answers.ts";
+import { hasMeetingSince, hasWrittenSince } from "../../ground/sending/answers.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import type { Recipient } from "./recipients.ts";
 import type { Step } from "./steps.ts";
 
 export function hasAnswered(db: Db, recipient: Recipient, { skip }: Step): boolean {
-  const { id, contact_id, replied_at, joined_in, created_at, sent_at } = recipient;
+  const { id, contact_id, replied_at, joined_in, created_at } = recipient;
   const mail = db.get<{ opened_at: string | null; clicked_at: string | null }>(
     // By the recipient: their channel is that of all the mails there have ever been.
     `SELECT opened_at, clicked_at FROM campaign_messages WHERE recipient_id = ? AND +channel = 'email'
@@ -19,9 +19,15 @@ export function hasAnswered(db: Db, recipient: Recipient, { skip }: Step): boole
   return Boolean(
     (skip.open && mail?.opened_at) ||
       (skip.click && mail?.clicked_at) ||
-      // Of several series that ask somebody, a text counts as an answer to one. They have answered all the same.
-      (skip.reply && (replied_at || hasTextedSince(db, contact_id, sent_at ?? created_at))) ||
+      // The campaign counts only replies to its own messages. Whoever has written about anything else has answered, too.
+      (skip.reply && (replied_at || hasWrittenSince(db, contact_id, firstSentTo(db, recipient)))) ||
       (skip.status && (contact?.status_id ?? null) !== joined_in) ||
       (skip.meeting && hasMeetingSince(db, contact_id, created_at)),
   );
 }
+
+const firstSentTo = (db: Db, { id, created_at }: Recipient): string =>
+  db.get<{ at: string | null }>(
+    "SELECT min(sent_at) AS at FROM campaign_messages WHERE recipient_id = ?",
+    id,
+  )?.at ?? created_at;
