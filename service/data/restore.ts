@@ -22,7 +22,7 @@ import { noteNumbersSetBack, noteRestored } from "../ground/store/restored.ts";
 import { partsOf, type Tables, tablesWhere } from "../ground/store/tables.ts";
 import { daysOfBackup } from "../tasks/days.ts";
 import { giveUpLostTexts } from "../texts/outcome.ts";
-import { settleRestored } from "../workflows/workflows.ts";
+import { keepOlderRuns, settleRestored } from "../workflows/workflows.ts";
 import { type BackupContent, type BackupRow, storeRows } from "./backup-rows.ts";
 import { takeSettings } from "./carried.ts";
 import { giveWayTo } from "./giving-way.ts";
@@ -50,6 +50,7 @@ export function replaceWithBackup(tx: Tx, tables: string[], backup: BackupConten
   if (!hasNumbers && givesNumbers(tx)) noteNumbersSetBack(tx);
   settle(tx);
   recallPayments(tx, backup.madeAt);
+  keepOlderRuns(tx, backup.madeAt);
   const isInUse = (table: string) =>
     tx.get(`SELECT id FROM ${table} WHERE deleted_at IS NULL LIMIT 1`) !== undefined;
   const kept_tables = tables.filter((table) => !held.includes(table) && isInUse(table));

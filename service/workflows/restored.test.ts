@@ -47,6 +47,28 @@ test("texts and calls that came after the backup are there again, and not answer
   expect(answers()).toBe(3);
 });
 
+test("an appointment that comes back with a backup keeps its reminder", async () => {
+  const { client, service: on, twilio, pass } = await callShop();
+  const workflows = workflowsOf(client, on);
+  const post = async (path: string, body: object) =>
+    Object.values((await client.call<Record<string, { id: string }>>("POST", path, body)).body)[0];
+  const until = { until_date: "{{entity.due_at}}", until_offset_days: -1, until_time: "10:00" };
+  await workflows.on("task.created", step("delay", until), step("send_sms", { body: "Tomorrow" }));
+  const ada = await post("/contacts", { first_name: "Ada", phone: ADA });
+  const visit = { title: "Visit", due_at: "2027-03-04T15:00:00Z", contact_id: ada?.id };
+  await post("/tasks", visit);
+  await workflows.settle();
+  const data = await backupOf(client);
+  on.setTime(60_000);
+  await post("/tasks", { ...visit, title: "Slip" });
+  await workflows.settle();
+  await restore(client, { data, mode: "replace", password });
+  on.setTime("2027-03-03T15:00:00Z");
+  await pass(60_000);
+  await workflows.settle();
+  expect(twilio.texts.map(({ body }) => body.split("\n")[0])).toEqual(["Tomorrow"]);
+});
+
 mailTest("mails that came after the backup aren't answered again either", async () => {
   const { client, halvery, connect, fetch, receive } = await mailAccount();
   await connect();

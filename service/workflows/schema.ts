@@ -99,10 +99,10 @@ export const workflowTables: Tables = {
       ),
     },
   },
-  // Elsewhere they would do everything a second time.
+  // No backup holds them, as elsewhere they would do everything a second time. Here they go on (`keepOlderRuns`).
   workflow_runs: {
     ...OWN,
-    backup: "none",
+    backup: "stays",
     links: {
       workflow_id: goesWith("workflows"),
       entity_id: outlives(["contacts", "companies", "deals"], {

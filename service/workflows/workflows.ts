@@ -78,6 +78,17 @@ export function deleteWorkflow(tx: Tx, id: string): void {
   if (isGone && !tx.get("SELECT id FROM workflows WHERE id = ?", id)) workflowById(tx, id);
 }
 
+/**
+ * A backup was put in place of everything. Runs that had begun by then go on, so that appointments which come back with it
+ * keep their reminders. What the others are about isn't there any more.
+ */
+export function keepOlderRuns(tx: Tx, madeAt = ""): void {
+  tx.run(
+    "DELETE FROM workflow_runs WHERE created_at >= ? OR workflow_id NOT IN (SELECT id FROM workflows)",
+    madeAt,
+  );
+}
+
 /** A backup brings no times to fire at. */
 export function settleRestored(tx: Tx): void {
   for (const workflow of allWorkflows(tx)) planFiring(tx, workflow);

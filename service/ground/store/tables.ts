@@ -33,7 +33,7 @@ export interface TableChoice {
   /**
    * What a restore that replaces everything does: its rows are those of the backup, or the backup's are added to those
    * there. "none" for what no backup holds: secrets, and what only this service can make use of. "stays" for what is
-   * under way at others, who go on with it whatever is put back here: no backup holds it, and it outlives one.
+   * under way, and goes on whatever is put back here: no backup holds it, and it outlives one.
    */
   backup: "replaced" | "added" | "none" | "stays";
   /** Whether what was deleted is gone for good after 30 days (`records/purge.ts`), or stays as a mark that it was. */
