@@ -35,25 +35,27 @@ function waitsForDate(db: Db, id: string): boolean {
   return Boolean(steps?.some((step) => step.id === waited?.id && isMovable(step.config)));
 }
 
-/** One person gets what follows once. */
+/** Of a workflow in which the contact who stays is, too, they get what follows once. */
 export const joiningMerged = listen(
   ["contact.deleted"],
-  ({ payload }) =>
+  ({ entity_id: gone, payload }) =>
     (tx) =>
-      endDoubles(tx, payload.merged_into),
+      endDoubles(tx, gone, payload.merged_into),
   { wants: ({ payload }) => payload.merged_into },
 );
 
-function endDoubles(tx: Tx, contactId: string | undefined): void {
-  const waiting = tx.all<{ id: string; workflow_id: string }>(
-    `SELECT id, workflow_id FROM workflow_runs
-     WHERE entity_id = ? AND deleted_at IS NULL AND (status = 'paused' OR id IN (${STILL_WRITING}))
-     ORDER BY created_at, id`,
-    contactId,
+function endDoubles(tx: Tx, gone: string, kept: string | undefined): void {
+  const waiting = tx.all<{ id: string; workflow_id: string; began_for: string }>(
+    `SELECT id, workflow_id, began_for FROM workflow_runs
+     WHERE entity_id = ? AND deleted_at IS NULL AND (status = 'paused' OR id IN (${STILL_WRITING}))`,
+    kept,
   );
-  const known = new Set<string>();
-  for (const run of waiting) {
-    if (known.has(run.workflow_id)) endRun(tx, run, "skipped", MERGED);
-    known.add(run.workflow_id);
+  const [theirs = [], own = []] = [true, false].map((isGone) =>
+    waiting.filter(({ began_for }) => (began_for === gone) === isGone),
+  );
+  for (const run of theirs) {
+    if (own.some(({ workflow_id }) => workflow_id === run.workflow_id)) {
+      endRun(tx, run, "skipped", MERGED);
+    } else tx.run("UPDATE workflow_runs SET began_for = ? WHERE id = ?", kept, run.id);
   }
 }

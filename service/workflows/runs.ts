@@ -59,6 +59,7 @@ export function beginRun(tx: Tx, workflow: Workflow, beginning: Beginning): stri
   const starts = !stopped && mayStart(tx, workflow, { ...subject, outputs: {} });
   const id = insert(tx, "workflow_runs", {
     ...subject,
+    began_for: subject.entity_id,
     workflow_id: workflow.id,
     status: starts ? "running" : "skipped",
     triggered_by,

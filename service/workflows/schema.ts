@@ -78,6 +78,15 @@ export const workflowSteps: Step[] = [
     // 1 if its messages are for one day only, such as "See you tomorrow".
     run: "ALTER TABLE workflow_runs ADD COLUMN is_for_day INTEGER NOT NULL DEFAULT 0",
   },
+  {
+    name: "workflows:doubles",
+    landed: "2027-01-01T18:41",
+    run: `
+      -- The contact that it began with: of two who are merged, the runs of both are about the one who stays.
+      ALTER TABLE workflow_runs ADD COLUMN began_for TEXT;
+      UPDATE workflow_runs SET began_for = entity_id;
+    `,
+  },
 ];
 
 const OWN = { clients: "hidden", reset: "emptied", purged: true } as const;

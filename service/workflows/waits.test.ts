@@ -179,6 +179,27 @@ test("who is merged gets what follows once, and who is deleted nothing", async (
   expect(tasks.map(({ title }) => title)).not.toContain("Call !");
 });
 
+test("who is merged with a double keeps their own follow-ups, and gets none twice", async () => {
+  const { on, post, notes, workflows, client } = await shop();
+  const { id } = await workflows.create({
+    trigger_type: "manual",
+    steps: [wait(HOUR / 1_000), note("Follow-up")],
+  });
+  const follow = (entity_id: string) =>
+    client.call("POST", `/workflows/${id}/run`, { entity_type: "contact", entity_id });
+  const [keep_id, double, alone, other] = await Promise.all(
+    ["Ada", "A.", "Ben", "B."].map((first_name) => post("/contacts", { first_name })),
+  );
+  for (const contact of [double, keep_id, keep_id, keep_id, other, other])
+    await follow(contact ?? "");
+  await client.call("POST", "/contacts/merge", { keep_id, merge_ids: [double] });
+  await client.call("POST", "/contacts/merge", { keep_id: alone, merge_ids: [other] });
+  await workflows.settle();
+  on.setTime(2 * HOUR);
+  await workflows.settle();
+  expect(notes()).toHaveLength(3 + 2);
+});
+
 test("a post that reached nobody is tried again, unless the run may go on without it", async () => {
   const { on, post, notes, workflows } = await shop();
   const { url, posts, close } = await receiver();

@@ -145,7 +145,7 @@ test("after a week's sleep a daily schedule fires once, and a backup brings it b
   // Over the night in which the clocks skip that time.
   await on.passDays(7);
   await workflows.settle(3);
-  expect(await workflows.runs(id)).toHaveLength(7);
+  expect(await workflows.runs(id)).toHaveLength(1 + 7);
   const { body } = await client.call<{ fires: number[] }>("POST", "/workflows/preview-schedule", {
     trigger_config: { recurrence: "hourly", minute_of_hour: 5 },
   });

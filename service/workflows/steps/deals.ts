@@ -66,7 +66,8 @@ export const addToCampaign: Act = (acting) => {
   const contact_id = contactOf(acting);
   if (!contact_id) return skipped(NO_CONTACT);
   const { tx } = acting;
-  const { id, name, status, enrolment_mode } = campaignById(tx, acting.text("campaign_id"));
+  const campaign = campaignById(tx, acting.text("campaign_id"));
+  const { id, name, status, enrolment_mode, enrolled_at } = campaign;
   if (enrolment_mode !== "ongoing" || status !== "sending") {
     throw refuse("CONFLICT", `"${name}" isn't an ongoing campaign that is sending.`);
   }
@@ -78,5 +79,7 @@ export const addToCampaign: Act = (acting) => {
     ) !== undefined;
   if (isIn()) return skipped(`They are in "${name}" already.`);
   addByName(tx, id, [contact_id]);
-  return isIn() ? done(`"${name}"`) : skipped(`"${name}" can't reach them, or they opted out.`);
+  // One that has just begun takes in all of its people together, in a moment.
+  if (!enrolled_at || isIn()) return done(`"${name}"`);
+  return skipped(`"${name}" can't reach them, or they opted out.`);
 };
