@@ -59,6 +59,14 @@ export const runJob: JobHandler<Payload> = {
       if (takeStep(work, there, step)) return;
     }
   },
+  replan(tx, { id }) {
+    const there = standing(tx, id);
+    if (!there) return;
+    const { run, step } = waitOf(there);
+    const length = step && lengthOf(tx, run, step.config);
+    if (length) waitUntil(tx, run, step, length);
+    else goOn(tx, id);
+  },
   ...endings,
 };
 
@@ -70,13 +78,18 @@ const MOST_TRIES = 3;
 const RECORD_GONE = "The record that it was about was deleted.";
 
 /** Whether somebody has answered, or said STOP, is known only once their messages are fetched. */
-async function hearAnswers(account: Account, { run, workflow }: Standing): Promise<void> {
-  const waited = run.results.find(({ status }) => status === "paused");
-  const step = waited && workflow.steps.find(({ id }) => id === waited.id);
+async function hearAnswers(account: Account, there: Standing): Promise<void> {
+  const { run, step } = waitOf(there);
   const { reply, optout } = step?.config.stop_if ?? {};
   if (!step || !(reply || optout)) return;
   const isForDay = step.config.until_date != null || run.triggered_by === "schedule";
   await hasHeard(account, isForDay ? "half an hour" : "a day");
+}
+
+/** The step in which the run waits, if any. */
+function waitOf({ run, workflow }: Standing) {
+  const waited = run.results.find(({ status }) => status === "paused");
+  return { run, step: waited && workflow.steps.find(({ id }) => id === waited.id) };
 }
 
 export interface Standing {

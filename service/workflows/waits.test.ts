@@ -200,6 +200,21 @@ test("who is merged with a double keeps their own follow-ups, and gets none twic
   expect(notes()).toHaveLength(3 + 2);
 });
 
+test("what began to wait while the clock was 40 days ahead waits no longer for that", async () => {
+  const { on, post, notes, workflows } = await shop();
+  await workflows.on("contact.created", wait(DAY / 1_000), note("Still there?"));
+  on.setTime(40 * DAY);
+  await post("/contacts", { first_name: "Ada" });
+  await workflows.settle();
+  on.setTime(-40 * DAY);
+  await post("/contacts", { first_name: "Ben" });
+  await workflows.settle();
+  expect(notes()).toEqual([]);
+  on.setTime(DAY);
+  await workflows.settle();
+  expect(notes()).toHaveLength(2);
+});
+
 test("a post that reached nobody is tried again, unless the run may go on without it", async () => {
   const { on, post, notes, workflows } = await shop();
   const { url, posts, close } = await receiver();

@@ -24,7 +24,8 @@ export function needsEnrolling(
 ): boolean {
   if (is_over) return false;
   if (!enrolled_at) return true;
-  return enrolment_mode === "ongoing" && now - Date.parse(enrolled_at) >= FRESH;
+  // A time to come was noted while the clock was ahead.
+  return enrolment_mode === "ongoing" && Math.abs(now - Date.parse(enrolled_at)) >= FRESH;
 }
 
 /** Answers whether all are in: where the campaign is stopped or changed meanwhile, nobody else is taken in. */

@@ -127,7 +127,7 @@ const BEING_WRITTEN =
   "Its message was changed after it was scheduled. It goes out once nobody has typed for five minutes.";
 
 const isBeingWritten = (now: string, { written_at }: SentCampaign): boolean =>
-  written_at !== null && timeAfter(written_at, UNTIL_WRITTEN) > now;
+  written_at !== null && written_at <= now && timeAfter(written_at, UNTIL_WRITTEN) > now;
 
 function waitForWriter(tx: Tx, id: string): void {
   tx.run("UPDATE campaigns SET problem = ? WHERE id = ?", BEING_WRITTEN, id);

@@ -10,7 +10,7 @@ import { enrol, needsEnrolling } from "../audience/enrol.ts";
 import { followAudience } from "../audience/following.ts";
 import { findCampaign, type SentCampaign } from "../campaigns.ts";
 import { handOver } from "./batches.ts";
-import { pauseBroughtBack, sendSoon } from "./queue.ts";
+import { pauseBroughtBack, planAfterSetBack, sendSoon } from "./queue.ts";
 import { recallSent } from "./recalled.ts";
 import { halt } from "./recipients.ts";
 import { askFirst, hasStoodLong, standStill, whyNotHeard, whyTextsWait } from "./standing.ts";
@@ -70,6 +70,7 @@ export const sendJob: JobHandler<{ id: string }> = {
       return (tx) => standStill(tx, id, error.message, { lookAgain, goesTomorrow });
     }
   },
+  replan: planAfterSetBack,
   broughtBack: pauseBroughtBack,
 };
 

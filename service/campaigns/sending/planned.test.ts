@@ -4,6 +4,7 @@ import { insert } from "../../ground/store/account.ts";
 import { campaignAccount, letter } from "../testing.ts";
 
 const HOUR = 3_600_000;
+const DAY = 24 * HOUR;
 
 test("a planned campaign goes at its time, unless it was called off or can't go any more", async () => {
   const shop = await campaignAccount();
@@ -89,6 +90,34 @@ test("an ongoing campaign takes in who comes to match, until it is stopped or lo
   await pass(7, 60_000);
   expect(reached()).toEqual(["ada@x.example"]);
   expect(await stands()).toMatchObject({ status: "sent", totals: { recipients: 1 } });
+});
+
+test("a clock that was 40 days ahead for a moment keeps no newcomer out of a series, nor the next step from anybody", async () => {
+  const shop = await campaignAccount();
+  const { on, pass, resend, addContacts } = shop;
+  const step = (subject: string) => ({
+    delay_seconds: 86_400,
+    content_json: letter(subject, `<p>${subject}</p>`),
+  });
+  const steps = [step("One"), step("Two")];
+  await shop.sending({ send_mode: "drip", enrolment_mode: "ongoing", steps });
+  await pass(2);
+  on.setTime(40 * DAY);
+  addContacts(1);
+  await pass(3);
+  on.setTime(-40 * DAY);
+  await pass(2);
+  shop.account.write((tx) => insert(tx, "contacts", { first_name: "Bea", email: "bea@x.example" }));
+  await pass(3, 5 * 60_000);
+  on.setTime(DAY);
+  await pass(3);
+  const got = resend.mails.map(({ to, subject }) => `${to} ${subject}`).sort();
+  expect(got).toEqual([
+    "bea@x.example One",
+    "bea@x.example Two",
+    "p1@x.example One",
+    "p1@x.example Two",
+  ]);
 });
 
 test("what is still being written waits until nobody has typed for five minutes", async () => {

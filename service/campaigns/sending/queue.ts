@@ -28,6 +28,19 @@ export const pauseBroughtBack = (tx: Tx, { id }: { id: string }): void => {
   );
 };
 
+/** The clock was ahead when people got their last message, and the next one would come as much later. */
+export function planAfterSetBack(tx: Tx, { id }: { id: string }): void {
+  const from = "coalesce(last_at, created_at)";
+  tx.run(
+    `UPDATE campaign_recipients SET last_at = iif(last_at IS NULL, NULL, ?2),
+       due_at = strftime('%Y-%m-%dT%H:%M:%fZ', due_at, (unixepoch(?2) - unixepoch(${from})) || ' seconds')
+     WHERE campaign_id = ?1 AND due_at > ?2 AND ${from} > ?2`,
+    id,
+    tx.now,
+  );
+  sendSoon(tx, id);
+}
+
 /** Something that they waited for has changed. */
 export function sendOn(tx: Tx): void {
   const waiting = "SELECT id FROM campaigns WHERE status = 'sending' AND deleted_at IS NULL";
