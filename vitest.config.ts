@@ -10,9 +10,9 @@ export default defineConfig({
     silent: "passed-only",
     restoreMocks: true,
     // These only end what hangs: on a busy machine a whole program may take a minute to start.
-    testTimeout: 180_000,
-    hookTimeout: 180_000,
-    expect: { poll: { timeout: 20_000 } },
+    testTimeout: 300_000,
+    hookTimeout: 300_000,
+    expect: { poll: { timeout: 60_000 } },
     projects: [
       {
         extends: true,

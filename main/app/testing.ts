@@ -11,6 +11,7 @@ import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { onTestFinished } from "vitest";
+import { PATIENCE } from "../../renderer/testing/browser.ts";
 import { pressUnhurried } from "../../renderer/testing/unhurried.ts";
 
 const SCRIPTS = join(import.meta.dirname, "../../scripts");
@@ -100,6 +101,7 @@ export function startProgram(
       }
       const context = browser.contexts()[0];
       if (!context) throw new Error("The browser has no window.");
+      context.setDefaultTimeout(PATIENCE);
       const page = context.pages()[0] ?? (await context.waitForEvent("page"));
       // In the small window of a browser without a display, notices would lie over the dialogs' buttons.
       await page.setViewportSize({ width: 1440, height: 900 });

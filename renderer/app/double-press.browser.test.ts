@@ -2,18 +2,27 @@ import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { openPage } from "../testing/browser.ts";
 
+/** So many milliseconds lie between the presses, however long the test takes. What was busy is ready by then. */
+async function pass(page: Page, time: number): Promise<void> {
+  await page.locator("button:disabled").waitFor({ state: "detached" });
+  await page.evaluate(`now += ${time}`);
+}
+
 /** As somebody does who double clicks everything, and slowly. */
 async function pressTwice(page: Page, thing: Locator): Promise<void> {
   const { x, y, width, height } = (await thing.boundingBox()) ?? expect.fail("It isn't there.");
   const [atX, atY] = [x + width / 2, y + height / 2];
   await page.mouse.click(atX, atY);
-  await page.waitForTimeout(350);
+  await pass(page, 350);
   await page.mouse.click(atX + 2, atY);
 }
 
 test("the second half of a double click doesn't press what has appeared since, or was busy", async () => {
-  const page = await openPage("", { isHurried: true });
+  const page = await openPage();
   await page.getByRole("heading", { name: /Good/ }).waitFor();
+  await page.evaluate(
+    "var now = 0; Object.defineProperty(UIEvent.prototype, 'timeStamp', { get: () => now })",
+  );
   await page.evaluate(() => {
     document.body.innerHTML = `
       <p>0</p><button id="count">Next</button><button id="other">Create</button>
@@ -43,16 +52,17 @@ test("the second half of a double click doesn't press what has appeared since, o
   expect(await done()).toBe(2);
   await pressTwice(page, page.getByText("Create"));
   expect(await done()).toBe(3);
-  await page.waitForTimeout(600);
+  await pass(page, 600);
   await page.getByText("Issue").click();
   expect(await done()).toBe(4);
   await pressTwice(page, page.getByText("Save"));
   expect(await done()).toBe(5);
   const field = page.getByRole("textbox");
   await field.press("Enter");
-  await page.waitForTimeout(350);
+  await pass(page, 350);
   await field.press("Enter");
   expect(await done()).toBe(6);
+  await pass(page, 0);
   await field.fill("two words");
   await field.press("Enter");
   expect(await done()).toBe(7);

@@ -25,6 +25,9 @@ import { usualFlags } from "../../shell/browser.ts";
 import { findBrowser } from "../../shell/find-browser.ts";
 import { pressUnhurried } from "./unhurried.ts";
 
+/** Milliseconds until what a test waits for counts as missing. On a busy machine some lists take a minute to appear. */
+export const PATIENCE = 120_000;
+
 // biome-ignore lint/suspicious/noExplicitAny: a stand-in answers whatever its test needs
 type Answer = (...args: any[]) => unknown;
 export interface StubApi {
@@ -33,8 +36,6 @@ export interface StubApi {
 
 export interface PageOptions extends BrowserContextOptions {
   api?: StubApi;
-  /** Presses come as fast as the test makes them, as from somebody who double clicks. */
-  isHurried?: boolean;
 }
 
 /**
@@ -90,7 +91,7 @@ async function startBrowser(): Promise<ReusingBrowser> {
   return (await chromium.launch({ executablePath, args: usualFlags() })) as ReusingBrowser;
 }
 
-function windowOptions({ api: _, isHurried: __, ...options }: PageOptions): BrowserContextOptions {
+function windowOptions({ api: _, ...options }: PageOptions): BrowserContextOptions {
   return {
     viewport: { width: 1440, height: 900 },
     // The mark's first spin alone would keep a processor busy.
@@ -102,11 +103,7 @@ function windowOptions({ api: _, isHurried: __, ...options }: PageOptions): Brow
 /** Looked up once, also while somebody goes on writing the page. */
 const folders: { production?: string; gallery?: string } = {};
 
-async function show(
-  context: BrowserContext,
-  address: string,
-  { api, isHurried }: PageOptions,
-): Promise<Page> {
+async function show(context: BrowserContext, address: string, { api }: PageOptions): Promise<Page> {
   const url = new URL(address, "http://localhost/index.html");
   const mode = url.pathname === "/gallery.html" ? "gallery" : "production";
   folders[mode] ??= builtPage(mode);
@@ -115,7 +112,8 @@ async function show(
     const path = join(folder, new URL(route.request().url()).pathname);
     return route.fulfill(existsSync(path) ? { path } : { status: 404 });
   });
-  if (!isHurried) await context.addInitScript(pressUnhurried);
+  context.setDefaultTimeout(PATIENCE);
+  await context.addInitScript(pressUnhurried);
   if (api) {
     await context.exposeFunction("answerAsTest", answerFrom(api));
     await context.addInitScript(installApi, operationPaths(api));
@@ -140,6 +138,19 @@ export async function dropFile(page: Page, name: string, text = "-"): Promise<vo
     [name, text] as const,
   );
   for (const type of ["dragover", "drop"]) await page.dispatchEvent("h1", type, { dataTransfer });
+}
+
+/** Milliseconds of the page's own work: other programs may keep the computer busy meanwhile. */
+export async function pageWorkFor(page: Page, run: () => Promise<unknown>): Promise<number> {
+  const session = await page.context().newCDPSession(page);
+  await session.send("Performance.enable", { timeDomain: "threadTicks" });
+  const worked = async () => {
+    const { metrics } = await session.send("Performance.getMetrics");
+    return 1_000 * (metrics.find(({ name }) => name === "ThreadTime")?.value ?? Number.NaN);
+  };
+  const before = await worked();
+  await run();
+  return (await worked()) - before;
 }
 
 /** Takes up what has the focus, to be carried by the arrow keys. It listens to them a moment later. */

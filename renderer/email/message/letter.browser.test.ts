@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { pageWorkFor } from "../../testing/browser.ts";
 import { openInbox } from "../inbox/testing.ts";
 
 const HOSTILE = `
@@ -90,11 +91,16 @@ test.each([
   const page = await openInbox({
     messageBody: () => ({ body_text: "Dear customer", body_html: `<p>Dear customer</p>${html}` }),
   });
-  await page.getByText("About Ada").click();
-  const letter = page.frameLocator("iframe[title='Email body']").getByText("Dear customer");
-  const soon = { timeout: 5_000 };
-  await Promise.any([letter.waitFor(soon), page.getByText("Dear customer").waitFor(soon)]);
-  await page.waitForTimeout(500);
+  const busyFor = await pageWorkFor(page, async () => {
+    await page.getByText("About Ada").click();
+    const letter = page.frameLocator("iframe[title='Email body']").getByText("Dear customer");
+    await Promise.any([letter.waitFor(), page.getByText("Dear customer").waitFor()]);
+    // Its pictures have come, or failed.
+    await page.waitForFunction(
+      "[...document.querySelectorAll('iframe')].every((one) => one.contentDocument.readyState === 'complete')",
+    );
+  });
+  expect(busyFor).toBeLessThan(2_000);
   expect(await page.evaluate("window.isHacked")).toBeUndefined();
 });
 

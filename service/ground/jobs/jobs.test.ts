@@ -102,12 +102,15 @@ test("while another process writes, what is due waits without keeping anybody wa
 });
 
 test("others are served while hundreds of jobs are due at once", async () => {
-  const { add, run } = await account({ note: { run: () => {} } });
+  const { account: own, add, run } = await account({ note: { run: () => {} } });
   for (let i = 0; i < 200; i++) add("note", { key: `${i}` });
   let isDone = false;
-  const running = run().then(() => {
+  // While the journal is shortened, the file may be locked for a moment. That ends a round early.
+  const runAll = async () => {
+    while (nextDue(own)) await run();
     isDone = true;
-  });
+  };
+  const running = runAll();
   let turns = 0;
   for (; !isDone; turns++) await new Promise(setImmediate);
   await running;
