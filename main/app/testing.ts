@@ -11,8 +11,7 @@ import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { onTestFinished } from "vitest";
-import { PATIENCE } from "../../renderer/testing/browser.ts";
-import { pressUnhurried } from "../../renderer/testing/unhurried.ts";
+import { PATIENCE, pressUnhurried } from "../../renderer/testing/unhurried.ts";
 
 const SCRIPTS = join(import.meta.dirname, "../../scripts");
 

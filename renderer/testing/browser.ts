@@ -23,10 +23,7 @@ import { onTestFinished } from "vitest";
 import { builtPage } from "../../scripts/built.ts";
 import { usualFlags } from "../../shell/browser.ts";
 import { findBrowser } from "../../shell/find-browser.ts";
-import { pressUnhurried } from "./unhurried.ts";
-
-/** Milliseconds until what a test waits for counts as missing. On a busy machine some lists take a minute to appear. */
-export const PATIENCE = 120_000;
+import { PATIENCE, pressUnhurried } from "./unhurried.ts";
 
 // biome-ignore lint/suspicious/noExplicitAny: a stand-in answers whatever its test needs
 type Answer = (...args: any[]) => unknown;
