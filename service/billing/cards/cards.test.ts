@@ -307,7 +307,7 @@ test("nobody is asked to pay again while Stripe can't say whether they have", as
   await page(`${path}/pay`, {});
   stripe.pay();
   env.STRIPE_API_URL = "http://127.0.0.1:1";
-  for (const address of [`${path}?back`, path]) {
+  for (const address of [`${path}?paid=cs_test_1`, path]) {
     const { text } = await page(address);
     expect(text).toContain("Your payment is being checked.");
     expect(text).not.toContain("Pay USD");
@@ -323,7 +323,7 @@ test("who has paid a deposit in time doesn't read that the quote has run out", a
   await page(`${path}/accept`, { name: "Ada" });
   stripe.pay();
   env.STRIPE_API_URL = "http://127.0.0.1:1";
-  await page(`${path}?back`);
+  await page(`${path}?paid=cs_test_1`);
   service.setTime("2027-03-17T09:00:00Z");
   expect((await page(path)).text).toContain("Your payment is being checked.");
   Object.assign(env, stripe.env);
@@ -652,6 +652,37 @@ test("who paid by card while the program was closed has paid on that day, and is
   expect((await mails()).map(({ subject }) => subject)).toEqual([
     expect.stringContaining("Receipt"),
   ]);
+});
+
+test("while Stripe can't be asked, all are reminded but those who paid there, or may be paying just now", async () => {
+  const { url, mails } = await mailSink();
+  const env: Record<string, string> = { HALVERY_SMTP_URL: url, HALVERY_MAIL_FROM: "post@hub.test" };
+  const { service, account, call, issued, link, page, stripe } = await cardShop(undefined, env);
+  const ids = [await issued(), await issued()].map(({ id }) => id);
+  const [gaveUp = "", hasPaid = ""] = await Promise.all(ids.map((id) => link("invoices", id)));
+  account.write((tx) => tx.run("UPDATE invoices SET sent_at = ?", tx.now));
+  await call("PUT", "/invoice-settings/reminders", { enabled: true, days: [3, 10], before: [] });
+  service.setTime("2027-03-17T09:00:00Z");
+  await page(`${gaveUp}/pay`, {});
+  await page(`${hasPaid}/pay`, {});
+  stripe.pay();
+  expect(stripe.sessions.map(({ success_url }) => success_url)).toEqual([
+    `http://localhost${gaveUp}?paid={CHECKOUT_SESSION_ID}`,
+    `http://localhost${hasPaid}?paid={CHECKOUT_SESSION_ID}`,
+  ]);
+  // The key was revoked.
+  env.STRIPE_API_URL = "http://127.0.0.1:1";
+  await page(`${gaveUp}?back`);
+  await page(`${hasPaid}?paid=cs_test_2`);
+  service.setTime("2027-03-18T08:00:00Z");
+  await service.service.tick();
+  expect(await mails()).toEqual([]);
+  await service.passDays(1);
+  expect(await mails()).toMatchObject([{ subject: expect.stringContaining("INV-0001") }]);
+  await service.passDays(10);
+  expect(await mails()).toHaveLength(2);
+  expect((await page(gaveUp)).text).toContain("Pay USD 100.00");
+  expect((await page(hasPaid)).text).toContain("Your payment is being checked.");
 });
 
 test("Stripe's messages count only as it has signed them", async () => {

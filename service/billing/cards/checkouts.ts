@@ -97,9 +97,10 @@ async function end(service: Service, account: Account, { id, session }: Checkout
   account.write((tx) => settleCheckout(tx, id, ended || OVER));
 }
 
-/** Until Stripe says whether they have paid, nobody is asked to pay again. */
-export function noteBack(tx: Tx, on: Paid): void {
-  for (const { id } of openOn(tx, on)) update(tx, "card_checkouts", id, { back_at: tx.now });
+/** Stripe leads customers back with this session only after they have paid. Until it can be asked, nobody has to pay again. */
+export function noteBack(tx: Tx, on: Paid, paid: string): void {
+  const row = openOn(tx, on).find(({ session }) => session === paid);
+  if (row) update(tx, "card_checkouts", row.id, { back_at: tx.now });
 }
 
 export const isBeingChecked = (db: Db, on: Paid): boolean =>

@@ -60,7 +60,7 @@ export const cardSteps: Step[] = [
   {
     name: "billing-cards:back",
     landed: "2027-01-01T10:59",
-    // Somebody came back from there, and Stripe hasn't said yet whether they have paid.
+    // Somebody came back from there after paying, and Stripe couldn't be asked yet.
     run: "ALTER TABLE card_checkouts ADD COLUMN back_at TEXT",
   },
   {
@@ -68,6 +68,13 @@ export const cardSteps: Step[] = [
     landed: "2027-01-01T12:07",
     // Why Stripe lets nobody in with the key any more.
     run: "ALTER TABLE stripe_accounts ADD COLUMN problem TEXT",
+  },
+  {
+    name: "billing-cards:only-paid",
+    landed: "2027-01-01T18:41",
+    // It was noted also of those who had come back without paying. After a day their pages are closed.
+    run: `UPDATE card_checkouts SET back_at = NULL
+      WHERE created_at < strftime('%Y-%m-%dT%H:%M:%fZ', 'now', '-1 day')`,
   },
 ];
 

@@ -5,9 +5,10 @@ import { dateKeyInZone, zonedTimeToInstant } from "../../../domain/zones.ts";
 import { Refusal } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { accountDay, accountZone } from "../../ground/settings/zone.ts";
-import { type Account, insert } from "../../ground/store/account.ts";
+import { type Account, insert, timeIn } from "../../ground/store/account.ts";
 import { change } from "../../ground/store/change.ts";
 import { lookThrough } from "../../ground/store/parts.ts";
+import { timeAfter } from "../../ground/store/times.ts";
 import { aboutDocument, invoiceById, shownInvoice } from "../invoices.ts";
 import { takeBackReminders } from "../mails/noted.ts";
 import { prepare } from "../mails/send.ts";
@@ -15,6 +16,8 @@ import { spelledDate } from "../mails/wording.ts";
 import { type Reminders, remindersOf } from "../setup/choices.ts";
 import { IS_OWED, remindingOf } from "./owed.ts";
 import { mayHaveGoneOut } from "./restored.ts";
+
+const DAY = 86_400_000;
 
 interface Open {
   id: string;
@@ -24,7 +27,10 @@ interface Open {
   last_step: number | null;
 }
 
-/** Where it isn't sure who has paid by card, those who may have are left for tomorrow. */
+/**
+ * Where Stripe can't be asked who has paid, nobody is reminded who came back from there after paying, or may be paying
+ * just now: Stripe closes a page after a day.
+ */
 export async function remind(
   service: Service,
   account: Account,
@@ -40,10 +46,12 @@ export async function remind(
      FROM invoices i
      WHERE i.deleted_at IS NULL AND ${IS_OWED} AND i.sent_at IS NOT NULL AND i.due_date >= ?
        AND NOT EXISTS (SELECT 1 FROM invoice_reminders r WHERE r.invoice_id = i.id AND r.sent_on = ?)
-       AND (? OR NOT EXISTS (SELECT 1 FROM card_checkouts c WHERE c.invoice_id = i.id AND c.state = 'open'))`,
+       AND (? OR NOT EXISTS (SELECT 1 FROM card_checkouts c WHERE c.invoice_id = i.id AND c.state = 'open'
+         AND (c.back_at IS NOT NULL OR c.updated_at > ?)))`,
     reminders.since,
     today,
     Number(isSure),
+    timeAfter(timeIn(account), -DAY),
   );
   const zone = accountZone(account);
   const due = await lookThrough(open, ({ sent_at, ...invoice }) => {

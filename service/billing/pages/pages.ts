@@ -62,9 +62,10 @@ export function serveDocumentPages(app: Hono, service: Service): void {
     app.get(place, async (c) => {
       const opened = open(c);
       if (!opened) return notHere();
-      const isBack = c.req.query("back") !== undefined;
+      const { back, paid } = c.req.query();
+      const isBack = (back ?? paid) !== undefined;
       if (isBack || isBeingChecked(opened.account, paidOn(opened))) {
-        await comeBack(service, opened, callerOf(c));
+        await comeBack(service, opened, callerOf(c), paid);
       }
       return show(opened);
     });
@@ -158,20 +159,20 @@ const guest = (tx: Tx, id: string, name: string): Tx => ({
 });
 
 async function pay(service: Service, account: Account, on: Paid, path: string, who?: string) {
-  const back = `${siteAddress(service)}${path}?back`;
-  const next = await checkoutFor(service, account, on, back, who);
-  return next === back ? path : next;
+  const page = `${siteAddress(service)}${path}`;
+  const next = await checkoutFor(service, account, on, page, who);
+  return next === page ? path : next;
 }
 
 /** Who comes back from Stripe sees at once that they have paid, or that it is being checked. */
-async function comeBack(service: Service, opened: Opened, caller: string) {
+async function comeBack(service: Service, opened: Opened, caller: string, paid = "") {
   const { account } = opened;
   try {
     countTry(service, `press:${caller}`, MOST_PRESSES);
     await lookBack(service, account, paidOn(opened));
   } catch (error) {
     unlessRefused(error);
-    account.write((tx) => noteBack(tx, paidOn(opened)));
+    account.write((tx) => noteBack(tx, paidOn(opened), paid));
   }
 }
 

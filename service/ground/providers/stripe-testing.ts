@@ -15,6 +15,7 @@ interface Session {
   amount_total: number;
   currency: string | null;
   metadata: Record<string, string>;
+  success_url: string | null;
 }
 
 interface Refund {
@@ -113,6 +114,7 @@ export async function stripeStandIn(
       amount_total: amount,
       currency: form.get("line_items[0][price_data][currency]"),
       metadata: Object.fromEntries(metadata),
+      success_url: form.get("success_url"),
     };
     sessions.push(made);
     return made;

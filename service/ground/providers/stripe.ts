@@ -26,6 +26,7 @@ export interface CheckoutWish {
   /** In the smallest unit that Stripe knows of the currency. */
   amount: number;
   currency: string;
+  /** The page to which the customer returns: with `?paid=` and the session after paying, with `?back` after giving up. */
   returnTo: string;
 }
 
@@ -148,8 +149,8 @@ export function cardsOf(env: Record<string, string | undefined>, key: string) {
           client_reference_id: id,
           metadata,
           payment_intent_data: { metadata },
-          success_url: returnTo,
-          cancel_url: returnTo,
+          success_url: `${returnTo}?paid={CHECKOUT_SESSION_ID}`,
+          cancel_url: `${returnTo}?back`,
         };
         const options = { idempotencyKey: `checkout-${id}` };
         return checkoutOf(
