@@ -3,6 +3,7 @@
  * is missing, however many issue at the same moment and whenever the service ends.
  */
 import type { InvoiceNumbering } from "../../domain/api/billing/settings.ts";
+import { schedule } from "../ground/jobs/jobs.ts";
 import { refuse } from "../ground/refusal.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
 import { numbersSetBackAt } from "../ground/store/restored.ts";
@@ -76,6 +77,8 @@ export function changeNumbering(tx: Tx, series: Series, changes: Partial<Invoice
     );
   }
   save(tx, series, after);
+  // Invoices that repeat have waited for it.
+  if (before.is_unsure) schedule(tx, { kind: "billing.repeat", key: "", dueAt: tx.now });
 }
 
 const numberOf = ({ prefix, padding, next_number }: Omit<InvoiceNumbering, "is_unsure">): string =>

@@ -2,6 +2,8 @@
 import type { Stopped } from "../../domain/api/dashboard.ts";
 import { formatPhone } from "../../domain/phone.ts";
 import { stripeOf } from "../billing/cards/connection.ts";
+import { countUnnumbered } from "../billing/daily/repeats.ts";
+import { numbering } from "../billing/numbers.ts";
 import { missingLinks } from "../calendar/outside/late-links.ts";
 import { whyOff } from "../frontdesk/modes.ts";
 import type { Account } from "../ground/store/account.ts";
@@ -21,6 +23,7 @@ export function stoppedFor(account: Account): Stopped[] {
     ...calendars(account),
     ...missingLinks(account),
     ...cards(account),
+    ...invoiceNumbers(account),
     ...(off ? [{ what: "Ilvy takes no calls", why: off, section: "frontdesk" }] : []),
   ];
 }
@@ -41,6 +44,25 @@ function phone(db: Db): Stopped[] {
 function cards(db: Db): Stopped[] {
   const why = stripeOf(db)?.problem;
   return why ? [{ what: "Customers can't pay by card", why, section: "invoicing" }] : [];
+}
+
+function invoiceNumbers(account: Account): Stopped[] {
+  const isAsked = numbering(account, "invoice").is_unsure && account.get("SELECT 1 FROM invoices");
+  if (!isAsked) return [];
+  const count = countUnnumbered(account);
+  const waiting =
+    count === 0
+      ? "no invoice can be issued"
+      : count === 1
+        ? "1 repeating invoice waits"
+        : `${count} repeating invoices wait`;
+  return [
+    {
+      what: "Where do your invoice numbers go on?",
+      why: `Older records were brought back, so the last invoices may be missing here. Until you confirm the next number, ${waiting}.`,
+      section: "invoicing?tab=numbering",
+    },
+  ];
 }
 
 const MOVED =

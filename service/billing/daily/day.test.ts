@@ -1,8 +1,10 @@
 import { expect, test } from "vitest";
 import type { InvoiceScheduleReply } from "../../../domain/api/billing/invoices.ts";
+import type { DashboardFigures } from "../../../domain/api/dashboard.ts";
 import { dateAfter } from "../../../domain/invoices.ts";
 import { backupOf, password, restore } from "../../data/testing.ts";
 import { mailSink } from "../../ground/mail/testing.ts";
+import { noteNumbersSetBack } from "../../ground/store/restored.ts";
 import { sendReceiptLater } from "../mails/receipts.ts";
 import { recordPayment } from "../payments.ts";
 import { billingAccount, line } from "../testing.ts";
@@ -368,6 +370,39 @@ test("after a backup was put back, nobody gets an invoice or a reminder twice", 
   // On the 14th and the 15th.
   await service.passDays(4);
   expect(await subjects()).toEqual([...first, first[0], expect.stringContaining("Invoice INV-")]);
+});
+
+test("repeating invoices wait for the next number after older records were brought back, and all go out then", async () => {
+  const { url, mails } = await mailSink();
+  const env = { HALVERY_SMTP_URL: url, HALVERY_MAIL_FROM: "post@hub.test" };
+  const { service, account, call, issued, list } = await billingAccount({ env });
+  const { id } = await issued();
+  const repeats = schedule({ next_run_date: "2027-03-02", auto_send: true });
+  await call("PUT", `/invoices/${id}/recurring`, repeats);
+  const asked = async () =>
+    (await call<DashboardFigures>("GET", "/dashboard-figures?zone=UTC")).body.stopped;
+  expect(await asked()).toEqual([]);
+  service.setTime(1_000);
+  account.write(noteNumbersSetBack);
+  await service.passDays(1);
+  expect(await asked()).toMatchObject([{ why: expect.stringContaining("1 repeating invoice") }]);
+  // Longer than anybody sleeps.
+  await service.passDays(62);
+  expect(await asked()).toMatchObject([
+    {
+      why: expect.stringContaining("3 repeating invoices wait"),
+      section: "invoicing?tab=numbering",
+    },
+  ]);
+  expect((await list()).total).toBe(1);
+  await call("PATCH", "/invoice-settings", { next_number: 7 });
+  for (let times = 0; times < 2; times++) await service.service.tick();
+  expect((await mails()).map(({ subject }) => subject?.slice(8, 16)).sort()).toEqual([
+    "INV-0007",
+    "INV-0008",
+    "INV-0009",
+  ]);
+  expect(await asked()).toEqual([]);
 });
 
 test("a customer who comes back gets no invoices for the time that they were gone, and no reminder meanwhile", async () => {

@@ -9,6 +9,7 @@ import { type Account, insert, softDelete, type Tx, update } from "../../ground/
 import type { Db } from "../../ground/store/sqlite.ts";
 import { customerOf } from "../customers.ts";
 import { addInvoice, invoiceById, issueInvoice } from "../invoices.ts";
+import { numbering } from "../numbers.ts";
 import { copyOf, type Line, type StoredInvoice } from "../rows.ts";
 import { ratesOf } from "../setup/rates.ts";
 import { sendLater } from "./automatic.ts";
@@ -87,13 +88,14 @@ export const repeatJob: JobHandler = { run: ({ account }) => repeatInvoices(acco
 
 /** Makes one for each date that has come, also for those that passed while nobody was there. */
 export async function repeatInvoices(account: Account): Promise<void> {
-  const due = account.all<{ id: string }>(
+  const due = account.all<ScheduleRow>(
     `${LIVING} next_run_date <= ? ORDER BY next_run_date`,
     accountDay(account),
   );
-  for (const { id } of due) {
+  for (const { id, last_error } of due) {
+    const hasWaited = last_error === UNNUMBERED;
     try {
-      while (account.write((tx) => runSchedule(tx, id)));
+      while (account.write((tx) => runSchedule(tx, id, hasWaited)));
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
       // It is tried again each day.
@@ -105,31 +107,49 @@ export async function repeatInvoices(account: Account): Promise<void> {
   }
 }
 
+/** How many would be issued and sent by now if the next number were sure. */
+export function countUnnumbered(account: Account): number {
+  if (!numbering(account, "invoice").is_unsure) return 0;
+  const today = accountDay(account);
+  const due = account.all<ScheduleRow>(`${LIVING} is_sent = 1 AND next_run_date <= ?`, today);
+  return due.reduce((count, { first_date, frequency, next_run_date, end_date }) => {
+    const last = end_date && end_date < today ? end_date : today;
+    let dates = 0;
+    for (let date = next_run_date; date <= last; date = dateAfter(first_date, frequency, date)) {
+      if (!mayHaveGoneOut(account, date)) dates++;
+    }
+    return count + dates;
+  }, 0);
+}
+
 /** Days after which nobody expects an invoice any more. A wrong clock must not bill customers for years either. */
 const LONGEST_SLEEP = 31;
 const FORGOTTEN =
   "Its day was long over when Halvery could make this one. Look through the draft, and send it yourself.";
 const RESTORED =
   "A backup was put back, so this one may have gone out before. Look through the draft, and send it yourself if it hasn't.";
+const UNNUMBERED =
+  "It waits until you confirm the next number under Settings → Invoicing → Numbering & defaults.";
 const GONE = "Its customer was deleted.";
 const ONLY_TIME = "This invoice bills only worked time, and that is billed once.";
 const CAME_BACK =
   "Its customer was deleted when this one fell due. Look through the draft, and send it yourself.";
 
-/** Answers whether another date is due. */
-function runSchedule(tx: Tx, id: string): boolean {
+/** Answers whether another date is due. `hasWaited` says that only the next number was missing: all of them are owed. */
+function runSchedule(tx: Tx, id: string, hasWaited: boolean): boolean {
   const row = tx.get<ScheduleRow>(`${LIVING} id = ?`, id);
   const today = accountDay(tx);
   if (!row || row.next_run_date > today) return false;
   const source = invoiceById(tx, row.invoice_id);
   const by = { kind: "schedule", id, name: `Repeats ${source.number ?? "a draft"}` } as const;
   const made = copyInvoice({ ...tx, by }, source, today);
-  const isForgotten = addDays(row.next_run_date, LONGEST_SLEEP) < today;
+  const isForgotten = !hasWaited && addDays(row.next_run_date, LONGEST_SLEEP) < today;
   // Nobody wants all of them at once on the day that they are brought back.
   const wasGone = [GONE, CAME_BACK].includes(row.last_error ?? "") && row.next_run_date < today;
   const whyLate = wasGone ? CAME_BACK : isForgotten && FORGOTTEN;
   const whyNotSent = mayHaveGoneOut(tx, row.next_run_date) ? RESTORED : whyLate;
   if (row.is_sent && !whyNotSent) {
+    if (numbering(tx, "invoice").is_unsure) throw refuse("CONFLICT", UNNUMBERED);
     issueInvoice({ ...tx, by }, made);
     sendLater(tx, made, by);
   }
