@@ -25,3 +25,7 @@ export async function addTagByName(
   const tag = findTagByName(allTags, name) ?? (await createOrFindTag(name, TAG_COLORS.neutral));
   return selected.some(({ id }) => id === tag.id) ? selected : [...selected, tag];
 }
+
+/** Commas part them, as they do while one types. */
+export const tagNamesIn = (text: string): string[] =>
+  text.split(",").flatMap((name) => name.trim() || []);

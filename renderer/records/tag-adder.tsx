@@ -1,6 +1,6 @@
 /** The tags of a record, with a small menu to add one that exists or make a new one. */
 import { Plus } from "lucide-react";
-import { type FormEvent, useState } from "react";
+import { type FormEvent, useRef, useState } from "react";
 import { toast } from "sonner";
 import type { RecordTag } from "../../domain/api/tags.ts";
 import { apiClient } from "../api/client.ts";
@@ -20,8 +20,12 @@ interface TagAdderProps {
   onType: (name: string) => void;
 }
 
-export function TagAdder({ value, onChange, typed, onType }: TagAdderProps) {
+export function TagAdder(props: TagAdderProps) {
+  const { value, onChange, typed, onType } = props;
   const [open, setOpen] = useState(false);
+  /** Others may be chosen, and another name typed, while a new one is made. */
+  const latest = useRef(props);
+  latest.current = props;
   return (
     <div className="flex flex-wrap items-center gap-1.5">
       {value.map((tag) => (
@@ -50,7 +54,9 @@ export function TagAdder({ value, onChange, typed, onType }: TagAdderProps) {
           name={typed}
           onType={onType}
           onPick={(tag) => {
+            const { value, typed: now, onChange, onType } = latest.current;
             if (!value.some(({ id }) => id === tag.id)) onChange([...value, tag]);
+            if (now !== typed) return;
             onType("");
             setOpen(false);
           }}
@@ -86,8 +92,8 @@ function TagChoice({ chosen, onPick, name, onType }: TagChoiceProps) {
       onPick(await apiClient.tags.create({ name: name.trim(), color }));
     } catch {
       toast.error("Failed to create tag.");
-      setCreating(false);
     }
+    setCreating(false);
   }
 
   return (

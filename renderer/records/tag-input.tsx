@@ -1,18 +1,14 @@
 /** Chosen tags as chips in a field that finds a tag by typing, or makes it. */
-import { Check } from "lucide-react";
-import { type KeyboardEvent, useState } from "react";
-import { toast } from "sonner";
-import { apiClient } from "../api/client.ts";
+import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { classes } from "../ui/classes.ts";
-import { cleanErrorMessage } from "../ui/error-text.ts";
 import { FIELD_CLASS } from "../ui/input.tsx";
 import { MENU_ROW_CLASS, Suggestions } from "../ui/menu.tsx";
 import { ChipRemoveButton, ColourDot } from "../ui/pill.tsx";
 import { matchesSearch } from "../ui/search.ts";
 import { TagColourPicker } from "../ui/tag-chip.tsx";
 import { findTagByName, NEW_TAG_COLORS, normalizeTagColor, type Tag } from "../ui/tags.ts";
-import { useLoad } from "../ui/use-load.ts";
-import { createOrFindTag } from "./new-tags.ts";
+import { tagNamesIn } from "./new-tags.ts";
+import { type NewTag, useTagChoice } from "./tag-choice.ts";
 
 interface TagInputProps {
   allTags: readonly Tag[];
@@ -20,17 +16,19 @@ interface TagInputProps {
   onChange: (tags: Tag[]) => void;
   /** What had been typed when the form was last open. */
   typed?: string;
+  /** The names of what isn't chosen yet, parted by commas, for a form that saves them too. */
   onQueryChange?: (text: string) => void;
+  /** Shows "Done", which adds what is typed first. */
+  onDone?: () => void;
   id?: string;
 }
 
 export function TagInput(props: TagInputProps) {
-  const { value, onChange, onQueryChange } = props;
+  const { value, onQueryChange, onDone } = props;
+  const { known, making, choose, remove, chooseNamed, settled } = useTagChoice(props);
   const [text, setText] = useState(props.typed ?? "");
   const [open, setOpen] = useState(false);
   const [colour, setColour] = useState<string>(NEW_TAG_COLORS[0]);
-  const [creating, setCreating] = useState(false);
-  const { known, learn } = useKnownTags(props.allTags);
 
   const name = text.trim();
   const suggestions = known
@@ -39,36 +37,34 @@ export function TagInput(props: TagInputProps) {
     .slice(0, 10);
   const isNew = name !== "" && !findTagByName(known, name);
 
-  function type(next: string) {
-    setText(next);
-    onQueryChange?.(next);
+  const tell = useRef(onQueryChange);
+  tell.current = onQueryChange;
+  const unchosen = [...making.map((tag) => tag.name), text].filter(Boolean).join(", ");
+  useEffect(() => tell.current?.(unchosen), [unchosen]);
+
+  /** Answers whether all that was typed is chosen in the end. */
+  async function add(): Promise<boolean> {
+    setText("");
+    const added = tagNamesIn(text).map(async (name) => {
+      const isChosen = await chooseNamed(name, colour);
+      if (!isChosen) setText((now) => now || name);
+      return isChosen;
+    });
+    return (await Promise.all(added)).every(Boolean);
   }
-  function add(tag: Tag) {
-    if (!value.some(({ id }) => id === tag.id)) onChange([...value, tag]);
-    type("");
-  }
-  async function create() {
-    if (!isNew || creating) return;
-    setCreating(true);
-    try {
-      const tag = await createOrFindTag(name, colour);
-      learn(tag);
-      add(tag);
-    } catch (failure) {
-      toast.error("Could not create that tag.", { description: cleanErrorMessage(failure) });
-    } finally {
-      setCreating(false);
-    }
+  async function finish() {
+    const isAdded = await add();
+    await settled();
+    if (isAdded) onDone?.();
   }
   function onKeyDown(event: KeyboardEvent) {
     if (event.nativeEvent.isComposing) return;
+    const last = value.at(-1);
     if (event.key === "Enter" || event.key === ",") {
       event.preventDefault();
-      const existing = name && findTagByName(known, name);
-      if (existing) add(existing);
-      else void create();
-    } else if (event.key === "Backspace" && text === "") {
-      onChange(value.slice(0, -1));
+      void add();
+    } else if (event.key === "Backspace" && text === "" && last) {
+      remove(last);
     }
   }
 
@@ -80,18 +76,19 @@ export function TagInput(props: TagInputProps) {
       )}
     >
       {value.map((tag) => (
-        <ChosenTag
-          key={tag.id}
-          tag={tag}
-          onRemove={() => onChange(value.filter(({ id }) => id !== tag.id))}
-        />
+        <ChosenTag key={tag.id} tag={tag} onRemove={() => remove(tag)} />
+      ))}
+      {making.map((tag) => (
+        <ChosenTag key={tag.name} tag={tag} />
       ))}
       <input
         id={props.id}
+        // In a form, its label names it.
+        aria-label={props.id ? undefined : "Tags"}
         value={text}
-        placeholder={value.length === 0 ? "Type to filter or create…" : undefined}
+        placeholder={value.length + making.length === 0 ? "Type to filter or create…" : undefined}
         onChange={(event) => {
-          type(event.target.value);
+          setText(event.target.value);
           setOpen(true);
         }}
         onFocus={() => setOpen(true)}
@@ -102,62 +99,71 @@ export function TagInput(props: TagInputProps) {
   );
 
   return (
-    <Suggestions
-      open={open && (suggestions.length > 0 || name !== "")}
-      onClose={() => setOpen(false)}
-      label="Tags"
-      field={field}
-    >
-      {suggestions.map((tag) => (
-        <button key={tag.id} type="button" onClick={() => add(tag)} className={MENU_ROW_CLASS}>
-          <ColourDot color={normalizeTagColor(tag.color)} />
-          <span className="truncate">{tag.name}</span>
-        </button>
-      ))}
-      {isNew && (
-        <div className="flex flex-col gap-2 p-2">
-          <TagColourPicker value={colour} onChange={setColour} colours={NEW_TAG_COLORS} />
+    <>
+      <Suggestions
+        open={open && (suggestions.length > 0 || name !== "")}
+        onClose={() => setOpen(false)}
+        label="Tags"
+        field={field}
+      >
+        {suggestions.map((tag) => (
           <button
+            key={tag.id}
             type="button"
-            disabled={creating}
-            onClick={create}
-            className={classes(MENU_ROW_CLASS, "-mx-2 w-auto font-medium disabled:opacity-40")}
+            onClick={() => {
+              choose(tag);
+              setText("");
+            }}
+            className={MENU_ROW_CLASS}
           >
-            {creating && <Check size={13} className="animate-breathe" />}
-            <span className="truncate">Create "{name}"</span>
+            <ColourDot color={normalizeTagColor(tag.color)} />
+            <span className="truncate">{tag.name}</span>
           </button>
-        </div>
+        ))}
+        {isNew && (
+          <div className="flex flex-col gap-2 p-2">
+            <TagColourPicker value={colour} onChange={setColour} colours={NEW_TAG_COLORS} />
+            <button
+              type="button"
+              onClick={add}
+              className={classes(MENU_ROW_CLASS, "-mx-2 w-auto font-medium")}
+            >
+              <span className="truncate">Create "{name}"</span>
+            </button>
+          </div>
+        )}
+      </Suggestions>
+      {onDone && (
+        <button
+          type="button"
+          onClick={finish}
+          className="mt-1 font-medium text-second text-small hover:text-ink"
+        >
+          Done
+        </button>
       )}
-    </Suggestions>
+    </>
   );
 }
 
-function ChosenTag({ tag, onRemove }: { tag: Tag; onRemove: () => void }) {
+/** One that is still being made can't be taken off yet. */
+function ChosenTag({ tag, onRemove }: { tag: NewTag; onRemove?: () => void }) {
   return (
     <span
       style={{ background: normalizeTagColor(tag.color) }}
-      className="inline-flex h-5 max-w-full items-center rounded-full pr-0.5 pl-2 font-semibold text-[11.5px] text-white"
+      className={classes(
+        "inline-flex h-5 max-w-full items-center rounded-full pl-2 font-semibold text-[11.5px] text-white",
+        onRemove ? "pr-0.5" : "animate-breathe pr-2",
+      )}
     >
       <span className="truncate">{tag.name}</span>
-      <ChipRemoveButton
-        label={`Remove ${tag.name}`}
-        onClick={onRemove}
-        className="hover:bg-black/20"
-      />
+      {onRemove && (
+        <ChipRemoveButton
+          label={`Remove ${tag.name}`}
+          onClick={onRemove}
+          className="hover:bg-black/20"
+        />
+      )}
     </span>
   );
-}
-
-/** The page's tags, then those of the account that it didn't give; without an answer the page's alone. */
-function useKnownTags(allTags: readonly Tag[]) {
-  const account = useLoad(() => apiClient.tags.list(), []);
-  const [created, setCreated] = useState<Tag[]>([]);
-  const byId = new Map<string, Tag>();
-  for (const tag of [...allTags, ...(account.state === "there" ? account.value : []), ...created]) {
-    if (!byId.has(tag.id)) byId.set(tag.id, tag);
-  }
-  return {
-    known: [...byId.values()],
-    learn: (tag: Tag) => setCreated((tags) => [...tags, tag]),
-  };
 }

@@ -1,17 +1,31 @@
 /** The form that takes the place of its row in a list of the settings. */
 import { Check, X } from "lucide-react";
-import { type KeyboardEvent, type ReactNode, useEffect, useRef } from "react";
+import {
+  createContext,
+  type FormEvent,
+  type KeyboardEvent,
+  type ReactNode,
+  use,
+  useEffect,
+  useRef,
+  useState,
+} from "react";
 import { IconButton } from "../ui/button.tsx";
 import { focusFirst } from "../ui/focus.ts";
 
+const IsSaving = createContext(false);
+
 interface RowFormProps {
-  onSubmit: () => void;
-  onEscape: () => void;
+  /** Answers whether all is done: the form then closes, unless more was typed meanwhile. */
+  onSubmit: () => boolean | Promise<boolean>;
+  onClose: () => void;
   children: ReactNode;
 }
 
-export function RowForm({ onSubmit, onEscape, children }: RowFormProps) {
+export function RowForm({ onSubmit, onClose, children }: RowFormProps) {
   const form = useRef<HTMLFormElement>(null);
+  const [isSaving, setSaving] = useState(false);
+  const hasChanged = useRef(false);
   // Who works by keyboard goes on in the row when its form has closed.
   useEffect(() => {
     const row = form.current?.closest("li");
@@ -19,30 +33,46 @@ export function RowForm({ onSubmit, onEscape, children }: RowFormProps) {
       if (row && document.activeElement === document.body) focusFirst(row);
     };
   }, []);
+  async function submit(event: FormEvent) {
+    event.preventDefault();
+    if (isSaving) return;
+    setSaving(true);
+    hasChanged.current = false;
+    const isDone = await onSubmit();
+    setSaving(false);
+    // By now another row may be the form.
+    if (isDone && form.current && !hasChanged.current) onClose();
+  }
   return (
     <form
       ref={form}
       noValidate
       className="flex min-w-0 flex-1 flex-wrap items-center gap-x-3 gap-y-2 py-1.5"
-      onSubmit={(event) => {
-        event.preventDefault();
-        onSubmit();
+      onSubmit={submit}
+      onInput={() => {
+        hasChanged.current = true;
       }}
-      onKeyDown={(event: KeyboardEvent) => event.key === "Escape" && onEscape()}
+      onKeyDown={(event: KeyboardEvent) => event.key === "Escape" && onClose()}
     >
-      {children}
+      <IsSaving value={isSaving}>{children}</IsSaving>
     </form>
   );
 }
 
 interface RowFormButtonsProps {
-  disabled: boolean;
+  disabled?: boolean;
   onCancel: () => void;
 }
 
 export const RowFormButtons = ({ disabled, onCancel }: RowFormButtonsProps) => (
   <span className="flex">
-    <IconButton type="submit" icon={Check} label="Save" size={28} disabled={disabled} />
+    <IconButton
+      type="submit"
+      icon={Check}
+      label="Save"
+      size={28}
+      disabled={use(IsSaving) || disabled}
+    />
     <IconButton icon={X} label="Cancel" size={28} onClick={onCancel} />
   </span>
 );

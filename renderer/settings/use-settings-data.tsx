@@ -1,10 +1,11 @@
 /** What the user has set up, loaded, changed one thing at a time, and read again after each change. */
-import type { ReactNode } from "react";
+import { type ReactNode, useState } from "react";
 import { toast } from "sonner";
 import { type Deleted, tellDeleted } from "../records/confirm-delete.ts";
 import { changedMeanwhile, changedNote } from "../records/form/changed-meanwhile.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
 import { FailureLine } from "../ui/failure-line.tsx";
+import { turns } from "../ui/turns.ts";
 import { useLoad } from "../ui/use-load.ts";
 
 interface ChangeOptions<Data, Reply> {
@@ -13,7 +14,9 @@ interface ChangeOptions<Data, Reply> {
   deletes?: Deleted | undefined;
   /** Before the reason. */
   failed: string;
-  /** Shows the change at once. */
+  /** What was typed, for whoever types the next already. */
+  named?: string;
+  /** Shows the change at once. The next of its kind waits for it, so that the last one wins. */
   now?: (data: Data) => Data;
   /** True for a refusal that the page answers by itself. */
   refused?: (failure: { code?: string; count?: number }) => boolean;
@@ -35,27 +38,30 @@ interface SettingsData<Data> {
 
 export function useSettingsData<Data>(read: () => Promise<Data>): SettingsData<Data> {
   const load = useLoad(read, []);
-  const data = load.state === "there" ? load.value : null;
+  /** What shows already while it is on its way, over whatever is read meanwhile. */
+  const [ahead, setAhead] = useState<readonly ((data: Data) => Data)[]>([]);
+  const [inTurn] = useState(turns);
+  const data = load.state === "there" ? ahead.reduce((shown, now) => now(shown), load.value) : null;
 
-  const change: Change<Data> = async (work, { done, deletes, failed, now, refused }) => {
-    if (now && load.state === "there") load.change(now);
+  const change: Change<Data> = async (work, options) => {
+    const { done, deletes, failed, named, now, refused } = options;
+    if (now) setAhead((all) => [...all, now]);
     let stored = true;
     try {
-      const reply = await work();
+      const reply = await (now ? inTurn(work) : work());
+      if (now && load.state === "there") load.change(now);
       const words = typeof done === "function" ? done(reply) : done;
       if (words && deletes) tellDeleted(words, deletes, load.reload);
       else if (words) toast(words);
     } catch (failure) {
       stored = false;
-      if (now && load.state === "there") load.change(() => load.value);
       if (!refused?.(Object(failure))) {
         const [theirs] = Object.values(changedMeanwhile(failure) ?? {});
-        const isChanged = theirs !== undefined;
-        toast.error(failed, {
-          description: isChanged ? changedNote(theirs) : cleanErrorMessage(failure),
-        });
+        const reason = theirs === undefined ? cleanErrorMessage(failure) : changedNote(theirs);
+        toast.error(failed, { description: named ? `“${named}”: ${reason}` : reason });
       }
     }
+    if (now) setAhead((all) => all.filter((one) => one !== now));
     load.reload();
     return stored;
   };

@@ -1,3 +1,4 @@
+import { setTimeout } from "node:timers/promises";
 import type { Locator, Page } from "playwright-core";
 import { beforeEach, expect, test } from "vitest";
 import { openPage } from "../testing/browser.ts";
@@ -12,6 +13,7 @@ let page: Page;
 let tags: StoredTag[];
 let listTags: () => Promise<StoredTag[]> | StoredTag[];
 let created: object[];
+let createTakes: number;
 
 beforeEach(async () => {
   tags = [
@@ -20,13 +22,15 @@ beforeEach(async () => {
   ];
   listTags = () => tags;
   created = [];
-  const create = (tag: { name: string; color: string }) => {
+  createTakes = 0;
+  const create = async (tag: { name: string; color: string }) => {
     created.push(tag);
+    await setTimeout(createTakes);
     if (tag.name === "Taken") {
       tags = [...tags, { ...tag, id: "9" }];
       throw new Error("Made in another window meanwhile");
     }
-    return { ...tag, id: "3" };
+    return { ...tag, id: `new ${created.length}` };
   };
   const setupChecklist = () => ({ items: [], capabilities: { sms: true, email: false } });
   page = await openPage("gallery.html", {
@@ -124,6 +128,15 @@ test("a typed tag is found whatever its case, or made once", async () => {
   await field.press("Backspace");
   const chips = shelf("Pickers").getByRole("button", { name: /^Remove/ });
   await expect.poll(() => chips.count()).toBe(3);
+});
+
+test("tags typed and chosen while others are still being made all stay", async () => {
+  createTakes = 300;
+  const field = shelf("Pickers").getByLabel("Tags");
+  await field.pressSequentially("Red,Blue,Lead,Taken,Gr", { delay: 20 });
+  const chips = shelf("Pickers").getByRole("button", { name: /^Remove/ });
+  await expect.poll(() => chips.count()).toBe(4);
+  expect(await field.inputValue()).toBe("Gr");
 });
 
 test("suggestions in a dialog are chosen by keyboard alone", async () => {

@@ -3,6 +3,7 @@ import { Tag } from "lucide-react";
 import { type FormEvent, useState } from "react";
 import { toast } from "sonner";
 import { apiClient } from "../../api/client.ts";
+import { useAdding } from "../../records/form/use-adding.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { Checkbox } from "../../ui/choice.tsx";
 import { countOf } from "../../ui/counts.ts";
@@ -24,31 +25,32 @@ export function BulkTagDialog(props: BulkTagDialogProps) {
   const { mode, contactIds, onClose, onDone } = props;
   const tags = useLoad(() => apiClient.tags.list(), []);
   const [picked, setPicked] = useState<readonly string[]>([]);
-  const [name, setName] = useState("");
-  const [busy, setBusy] = useState<"creating" | "applying" | null>(null);
+  const { values, set, add, underWay } = useAdding({ name: "" });
+  const [isApplying, setApplying] = useState(false);
   const adds = mode === "add";
   const verb = adds ? "Add" : "Remove";
   const people = countOf(contactIds.length, "contact");
   const allTags = tags.state === "there" ? tags.value : [];
 
-  async function create(event: FormEvent) {
+  function create(event: FormEvent) {
     event.preventDefault();
-    if (!name.trim() || busy || tags.state !== "there") return;
-    setBusy("creating");
+    if (values.name.trim() && !isApplying) void add(make);
+  }
+  async function make({ name }: typeof values): Promise<boolean> {
+    if (tags.state !== "there") return false;
     try {
       const tag = await apiClient.tags.create({ name: name.trim(), color: NEW_TAG_COLORS[0] });
       tags.change((list) => (list.some(({ id }) => id === tag.id) ? list : [...list, tag]));
       setPicked((ids) => (ids.includes(tag.id) ? ids : [...ids, tag.id]));
-      setName("");
+      return true;
     } catch {
-      toast.error("Failed to create tag.");
-    } finally {
-      setBusy(null);
+      toast.error("Failed to create tag.", { description: name });
+      return false;
     }
   }
 
   async function apply() {
-    setBusy("applying");
+    setApplying(true);
     const { bulkAddToContacts, bulkRemoveFromContacts } = apiClient.tags;
     const batch = crypto.randomUUID();
     try {
@@ -57,7 +59,7 @@ export function BulkTagDialog(props: BulkTagDialogProps) {
       }
     } catch {
       toast.error(`Failed to ${mode} tags.`);
-      setBusy(null);
+      setApplying(false);
       return;
     }
     const tagged = countOf(picked.length, "tag");
@@ -71,19 +73,19 @@ export function BulkTagDialog(props: BulkTagDialogProps) {
     <Modal
       open
       onClose={onClose}
-      dismissable={busy !== "applying"}
+      dismissable={!isApplying}
       size="confirm"
       icon={Tag}
       title={`${verb} tags`}
       footer={
         <>
-          <SecondaryButton disabled={busy === "applying"} onClick={onClose}>
+          <SecondaryButton disabled={isApplying} onClick={onClose}>
             Cancel
           </SecondaryButton>
           <PrimaryButton
             type="button"
-            disabled={picked.length === 0}
-            loading={busy === "applying"}
+            disabled={picked.length === 0 || underWay > 0}
+            loading={isApplying}
             onClick={apply}
           >
             {picked.length === 0 ? `${verb} tags` : `${verb} ${countOf(picked.length, "tag")}`}
@@ -120,11 +122,11 @@ export function BulkTagDialog(props: BulkTagDialogProps) {
         <form onSubmit={create} className="mt-3 flex gap-2">
           <TextInput
             aria-label="New tag name"
-            value={name}
+            value={values.name}
             placeholder="New tag name…"
-            onChange={({ target }) => setName(target.value)}
+            onChange={({ target }) => set({ name: target.value })}
           />
-          <SecondaryButton type="submit" disabled={!name.trim() || busy !== null}>
+          <SecondaryButton type="submit" disabled={!values.name.trim() || isApplying}>
             Create
           </SecondaryButton>
         </form>

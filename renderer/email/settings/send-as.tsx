@@ -1,10 +1,10 @@
 /** The other addresses that may stand as the sender while the mailbox's own login is used. */
 import { X } from "lucide-react";
-import { useState } from "react";
 import { toast } from "sonner";
 import type { SendAsAddress } from "../../../bridge/contract/email.ts";
 import { apiClient } from "../../api/client.ts";
 import { confirmDelete } from "../../records/confirm-delete.ts";
+import { useAdding } from "../../records/form/use-adding.ts";
 import { Button, IconButton } from "../../ui/button.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { FailureLine } from "../../ui/failure-line.tsx";
@@ -21,29 +21,26 @@ const BLANK = { email: "", name: "" };
 
 export function SendAsAddresses({ accountId, accountEmail }: SendAsAddressesProps) {
   const list = useLoad(() => apiClient.email.sendAsList(accountId), [accountId]);
-  const [typed, setTyped] = useState(BLANK);
-  const [isAdding, setAdding] = useState(false);
+  const { values: typed, set, add, isAdding } = useAdding(BLANK);
   const show = (addresses: SendAsAddress[]) => {
     if (list.state === "there") list.change(() => addresses);
     else list.reload();
   };
 
-  async function add() {
-    setAdding(true);
+  async function store({ email, name }: typeof BLANK): Promise<boolean> {
     try {
       show(
         await apiClient.email.sendAsAdd({
           account_id: accountId,
-          email: typed.email.trim(),
-          display_name: typed.name.trim() || null,
+          email: email.trim(),
+          display_name: name.trim() || null,
         }),
       );
-      setTyped(BLANK);
       toast("Send-as address added.");
+      return true;
     } catch (failure) {
-      toast.error(cleanErrorMessage(failure, "Could not add address."));
-    } finally {
-      setAdding(false);
+      toast.error(cleanErrorMessage(failure, "Could not add address."), { description: email });
+      return false;
     }
   }
   async function remove({ id, email }: SendAsAddress) {
@@ -109,7 +106,7 @@ export function SendAsAddresses({ accountId, accountEmail }: SendAsAddressesProp
         className="flex flex-wrap items-end gap-2"
         onSubmit={(event) => {
           event.preventDefault();
-          add();
+          void add(store);
         }}
       >
         <FormField label="Address" className="min-w-50 flex-1">
@@ -117,14 +114,14 @@ export function SendAsAddresses({ accountId, accountEmail }: SendAsAddressesProp
             type="email"
             value={typed.email}
             placeholder="hello@your-domain.com"
-            onChange={({ target }) => setTyped({ ...typed, email: target.value })}
+            onChange={({ target }) => set({ email: target.value })}
           />
         </FormField>
         <FormField label="Display name (optional)" className="min-w-40 flex-1">
           <TextInput
             value={typed.name}
             placeholder="Your Name"
-            onChange={({ target }) => setTyped({ ...typed, name: target.value })}
+            onChange={({ target }) => set({ name: target.value })}
           />
         </FormField>
         <Button type="submit" disabled={isAdding || typed.email.trim() === ""}>

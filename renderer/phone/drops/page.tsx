@@ -1,10 +1,10 @@
 /** The messages that the user leaves on voicemails with one press. */
 import { Plus, Voicemail } from "lucide-react";
-import { useState } from "react";
 import type { VoicemailDrop } from "../../../domain/api/phone/calls.ts";
 import { accepted } from "../../api/accepted.ts";
 import { apiClient } from "../../api/client.ts";
 import { useStopOnLeaving } from "../../records/calls/player.ts";
+import { useAdding } from "../../records/form/use-adding.ts";
 import { EmptyState } from "../../records/page-states.tsx";
 import { SortableList, useSettingsData } from "../../settings/index.ts";
 import { PrimaryButton } from "../../ui/button.tsx";
@@ -17,19 +17,17 @@ export function VoicemailDropsSettings() {
   const { data, change, state } = useSettingsData<VoicemailDrop[]>(
     async () => (await accepted(apiClient.voicemailDrops.list())).drops,
   );
-  const [name, setName] = useState("");
-  const [isCreating, setCreating] = useState(false);
+  const { values, set, add, isAdding } = useAdding({ name: "" });
   useStopOnLeaving();
 
-  async function create() {
-    setCreating(true);
-    const isStored = await change(
-      () => accepted(apiClient.voicemailDrops.create(name.trim() || "Untitled drop")),
-      { failed: "Could not create the drop." },
-    );
-    if (isStored) setName("");
-    setCreating(false);
-  }
+  const create = () =>
+    add(({ name }) => {
+      const named = name.trim() || "Untitled drop";
+      return change(() => accepted(apiClient.voicemailDrops.create(named)), {
+        failed: "Could not create the drop.",
+        named,
+      });
+    });
   return (
     <>
       <PageHeader
@@ -68,10 +66,10 @@ export function VoicemailDropsSettings() {
             aria-label="Name of a new drop"
             placeholder="Name (e.g. Quick intro, Follow-up after demo)"
             maxLength={100}
-            value={name}
-            onChange={({ target }) => setName(target.value)}
+            value={values.name}
+            onChange={({ target }) => set({ name: target.value })}
           />
-          <PrimaryButton icon={Plus} loading={isCreating} loadingLabel="Creating…">
+          <PrimaryButton icon={Plus} loading={isAdding} loadingLabel="Creating…">
             Create
           </PrimaryButton>
         </form>

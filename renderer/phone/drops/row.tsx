@@ -45,17 +45,16 @@ export function DropRow({ drop, change }: DropRowProps) {
     return (
       <NameForm
         initial={name}
-        onCancel={close}
-        onSave={async (save) => {
-          const isStored = await change(
+        onClose={close}
+        onSave={(save) =>
+          change(
             () =>
               save(({ name: next = name, before }) =>
                 accepted(apiClient.voicemailDrops.rename(id, next.trim(), before.name ?? name)),
               ),
             { failed: "Rename failed" },
-          );
-          if (isStored) close();
-        }}
+          )
+        }
       />
     );
   }
@@ -136,24 +135,24 @@ export function DropRow({ drop, change }: DropRowProps) {
 
 interface NameFormProps {
   initial: string;
-  onSave: (save: SaveFields<{ name: string }>) => void;
-  onCancel: () => void;
+  onSave: (save: SaveFields<{ name: string }>) => Promise<boolean>;
+  onClose: () => void;
 }
 
-function NameForm({ initial, onSave, onCancel }: NameFormProps) {
+function NameForm({ initial, onSave, onClose }: NameFormProps) {
   const { values, set, save } = useFields({ name: initial });
-  const { name } = values;
+  const name = values.name.trim();
   return (
-    <RowForm onSubmit={() => name.trim() && onSave(save)} onEscape={onCancel}>
+    <RowForm onSubmit={() => name === "" || name === initial || onSave(save)} onClose={onClose}>
       <TextInput
         autoFocus
         aria-label="Name"
         maxLength={100}
-        value={name}
+        value={values.name}
         onChange={({ target }) => set({ name: target.value })}
         className="max-w-80"
       />
-      <RowFormButtons disabled={!name.trim()} onCancel={onCancel} />
+      <RowFormButtons onCancel={onClose} />
     </RowForm>
   );
 }

@@ -42,16 +42,14 @@ export function NumbersList({ numbers, change }: NumbersListProps) {
       failed: "Could not remove the number.",
     });
   }
-  async function rename({ id }: TwilioNumber, save: SaveLabel) {
-    const isStored = await change(
+  const rename = ({ id }: TwilioNumber, save: SaveLabel) =>
+    change(
       () =>
         save(({ label, before }) =>
           apiClient.twilio.numbers.updateLabel(id, { label: label?.trim() || null, before }),
         ),
       { failed: "Failed to update label." },
     );
-    if (isStored) setNaming(null);
-  }
 
   if (numbers.length === 0) return null;
   return (
@@ -69,7 +67,7 @@ export function NumbersList({ numbers, change }: NumbersListProps) {
           return (
             <LabelForm
               number={number}
-              onCancel={() => setNaming(null)}
+              onClose={() => setNaming(null)}
               onSave={(save) => rename(number, save)}
             />
           );
@@ -143,16 +141,18 @@ type SaveLabel = SaveFields<Pick<TwilioNumber, "label">>;
 
 interface LabelFormProps {
   number: TwilioNumber;
-  onSave: (save: SaveLabel) => void;
-  onCancel: () => void;
+  onSave: (save: SaveLabel) => Promise<boolean>;
+  onClose: () => void;
 }
 
-function LabelForm({ number, onSave, onCancel }: LabelFormProps) {
+function LabelForm({ number, onSave, onClose }: LabelFormProps) {
   const { values, set, save } = useFields({ label: number.label });
   const label = values.label ?? "";
-  const leave = () => (label.trim() === (number.label ?? "") ? onCancel() : onSave(save));
   return (
-    <RowForm onSubmit={leave} onEscape={onCancel}>
+    <RowForm
+      onSubmit={() => label.trim() === (number.label ?? "") || onSave(save)}
+      onClose={onClose}
+    >
       <span className="font-medium">{formatPhone(number.phone_number)}</span>
       <TextInput
         autoFocus
@@ -162,11 +162,11 @@ function LabelForm({ number, onSave, onCancel }: LabelFormProps) {
         onChange={(event) => set({ label: event.target.value })}
         onBlur={({ target, relatedTarget }) => {
           // On its way to the buttons beside it, the focus saves nothing.
-          if (!target.form?.contains(relatedTarget)) leave();
+          if (!target.form?.contains(relatedTarget)) target.form?.requestSubmit();
         }}
         className="max-w-60"
       />
-      <RowFormButtons disabled={false} onCancel={onCancel} />
+      <RowFormButtons onCancel={onClose} />
     </RowForm>
   );
 }

@@ -12,7 +12,7 @@ import { Modal } from "../../ui/modal.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { changedMeanwhile } from "../form/changed-meanwhile.ts";
 import { useForm } from "../form/use-form.ts";
-import { addTagByName } from "../new-tags.ts";
+import { addTagByName, tagNamesIn } from "../new-tags.ts";
 import { madeCompany, madeContact, pickedContact } from "../picks.ts";
 import { isOpen, stagesOf } from "../pipelines.ts";
 import { DealFormFields } from "./fields.tsx";
@@ -126,9 +126,9 @@ function OpenDialog(props: OpenDialogProps) {
   }
 
   async function save() {
-    let tags = values.tags;
+    let { tags } = values;
     try {
-      tags = await addTagByName(values.typedTag, values.tags, values.tags);
+      for (const name of tagNamesIn(values.typedTag)) tags = await addTagByName(name, tags, tags);
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Could not create that tag."));
       return;

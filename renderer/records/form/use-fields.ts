@@ -5,10 +5,10 @@
  *   form.set({ name });   await form.save((change) => apiClient.tags.update(tag.id, change));
  *
  * What is stored may be read anew meanwhile. What its user hasn't touched follows it, and a save says from what they began;
- * where somebody else was first, the next one is a decision (`use-change.ts`).
+ * where somebody else was first, the next one is a decision (`use-change.ts`). What is typed during a save stays.
  */
 import { useState } from "react";
-import { formerly } from "../../../domain/changes.ts";
+import { formerly, isSame } from "../../../domain/changes.ts";
 import { type Save, useChange } from "./use-change.ts";
 
 export type SaveFields<Fields extends object> = Save<Partial<Fields>>;
@@ -21,19 +21,33 @@ export interface SomeFields<Fields extends object> {
 }
 
 export function useFields<Fields extends object>(stored: Fields): SomeFields<Fields> {
-  const [typed, setTyped] = useState<Partial<Fields>>({});
-  const [began, setBegan] = useState<Partial<Fields>>({});
-  const change = useChange(began);
+  const [edited, setEdited] = useState<Edited<Fields>>(UNTOUCHED);
+  const { typed } = edited;
+  const change = useChange(edited.began);
   return {
     values: { ...stored, ...typed },
-    set(fields) {
-      setTyped((known) => ({ ...known, ...fields }));
-      setBegan((known) => ({ ...formerly(stored, fields), ...known }));
+    set: (fields) =>
+      setEdited(({ typed, began }) => ({
+        typed: { ...typed, ...fields },
+        began: { ...formerly(stored, fields), ...began },
+      })),
+    reset: () => setEdited(UNTOUCHED),
+    async save(send) {
+      const reply = await change(typed, send);
+      setEdited((now) => {
+        const entries = Object.entries(now.typed) as [keyof Fields, unknown][];
+        const since = entries.filter(([name, value]) => !isSame(value, typed[name]));
+        const left = Object.fromEntries(since) as Partial<Fields>;
+        return { typed: left, began: formerly<Partial<Fields>>({ ...now.began, ...typed }, left) };
+      });
+      return reply;
     },
-    reset() {
-      setTyped({});
-      setBegan({});
-    },
-    save: (send) => change(typed, send),
   };
 }
+
+interface Edited<Fields> {
+  typed: Partial<Fields>;
+  /** What stood there when its user began to type. */
+  began: Partial<Fields>;
+}
+const UNTOUCHED = { typed: {}, began: {} };

@@ -6,6 +6,7 @@ import { PrimaryButton } from "../../ui/button.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { FormNotice } from "../../ui/form.tsx";
 import { TextArea } from "../../ui/input.tsx";
+import { useAdding } from "../form/use-adding.ts";
 
 interface AddToListProps {
   label: string;
@@ -24,27 +25,27 @@ interface AddToListProps {
 
 export function AddToList(props: AddToListProps) {
   const { label, placeholder, between, add, onAdded, refused, failed, count, children } = props;
-  const [text, setText] = useState("");
+  const form = useAdding({ text: "" }, (sent, now) => ({ text: `${sent.text}\n${now.text}` }));
+  const { text } = form.values;
   const [invalid, setInvalid] = useState<readonly string[]>([]);
-  const [isAdding, setAdding] = useState(false);
   const entries = text.split(between).flatMap((entry) => entry.trim() || []);
 
-  async function submit(event: FormEvent) {
+  function submit(event: FormEvent) {
     event.preventDefault();
-    setAdding(true);
     setInvalid([]);
-    try {
-      const reply = await add(entries);
-      setInvalid(reply.invalid);
-      if (reply.invalid.length > 0) toast.error(reply.message);
-      else toast.success(reply.message);
-      setText("");
-      onAdded();
-    } catch (failure) {
-      toast.error(cleanErrorMessage(failure, failed));
-    } finally {
-      setAdding(false);
-    }
+    void form.add(async () => {
+      try {
+        const reply = await add(entries);
+        setInvalid((others) => [...others, ...reply.invalid]);
+        if (reply.invalid.length > 0) toast.error(reply.message);
+        else toast.success(reply.message);
+        onAdded();
+        return true;
+      } catch (failure) {
+        toast.error(cleanErrorMessage(failure, failed));
+        return false;
+      }
+    });
   }
   return (
     <form onSubmit={submit} className="flex flex-col gap-3">
@@ -53,10 +54,14 @@ export function AddToList(props: AddToListProps) {
         aria-label={label}
         placeholder={placeholder}
         value={text}
-        onChange={(event) => setText(event.target.value)}
+        onChange={(event) => form.set({ text: event.target.value })}
       />
       <div className="flex flex-wrap items-center gap-4">
-        <PrimaryButton loading={isAdding} loadingLabel="Adding…" disabled={entries.length === 0}>
+        <PrimaryButton
+          loading={form.isAdding}
+          loadingLabel="Adding…"
+          disabled={entries.length === 0}
+        >
           Add to list
         </PrimaryButton>
         {children}

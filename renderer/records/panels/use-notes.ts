@@ -17,7 +17,7 @@ export type Notes = ReturnType<typeof useNotes>;
 
 /** `change` shows each success in the list as it stands by then. */
 export function useNotes(list: readonly Note[], link: NoteLink, change: Change) {
-  const { text, setText, isStill } = useNoteDraft(`note ${Object.values(link)}`);
+  const { text, setText, putBack } = useNoteDraft(`note ${Object.values(link)}`);
   const [saving, setSaving] = useState(false);
 
   return {
@@ -29,11 +29,13 @@ export function useNotes(list: readonly Note[], link: NoteLink, change: Change) 
       const body = text.trim();
       if (!body || saving) return;
       setSaving(true);
+      // The next one can be written meanwhile.
+      setText("");
       try {
         const note = await apiClient.notes.create({ body, ...link });
         change((notes) => [note, ...notes]);
-        if (isStill(body)) setText("");
       } catch (failure) {
+        putBack(body);
         toast.error(cleanErrorMessage(failure, "Could not save the note"));
       } finally {
         setSaving(false);
@@ -73,13 +75,14 @@ export function useNotes(list: readonly Note[], link: NoteLink, change: Change) 
 function useNoteDraft(name: string) {
   const stored = () => readDraft<string>(name) ?? "";
   const [typed, setTyped] = useState<{ name: string; text: string } | null>(null);
+  function setText(text: string) {
+    writeDraft(name, text || null);
+    setTyped({ name, text });
+  }
   return {
     text: typed?.name === name ? typed.text : stored(),
-    setText(text: string) {
-      writeDraft(name, text || null);
-      setTyped({ name, text });
-    },
-    /** Whether nothing else was written since. */
-    isStill: (text: string) => stored().trim() === text,
+    setText,
+    /** Above what was written since. */
+    putBack: (text: string) => setText([text, stored()].filter(Boolean).join("\n\n")),
   };
 }

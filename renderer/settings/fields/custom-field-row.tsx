@@ -20,14 +20,14 @@ interface CustomFieldRowProps {
   field: CustomField;
   isEdited: boolean;
   onEdit: () => void;
-  onCancel: () => void;
-  onSave: (save: SaveFields<FieldPatch>, options: string[]) => Promise<void>;
+  onClose: () => void;
+  onSave: (save: SaveFields<FieldPatch>, options: string[]) => Promise<boolean>;
   onDelete: () => void;
 }
 
 export function CustomFieldRow(props: CustomFieldRowProps) {
-  const { field, isEdited, onEdit, onCancel, onSave, onDelete } = props;
-  if (isEdited) return <CustomFieldEditForm field={field} onCancel={onCancel} onSave={onSave} />;
+  const { field, isEdited, onEdit, onClose, onSave, onDelete } = props;
+  if (isEdited) return <CustomFieldEditForm field={field} onClose={onClose} onSave={onSave} />;
   return (
     <SettingsListRow
       count={<StatusPill>{field.field_type.replace(/^./, (c) => c.toUpperCase())}</StatusPill>}
@@ -44,29 +44,26 @@ export function CustomFieldRow(props: CustomFieldRowProps) {
   );
 }
 
-type CustomFieldEditFormProps = Pick<CustomFieldRowProps, "field" | "onCancel" | "onSave">;
+type CustomFieldEditFormProps = Pick<CustomFieldRowProps, "field" | "onClose" | "onSave">;
 
-function CustomFieldEditForm({ field, onCancel, onSave }: CustomFieldEditFormProps) {
+function CustomFieldEditForm({ field, onClose, onSave }: CustomFieldEditFormProps) {
   const form = useFields<FieldPatch>({ label: field.label, options: fieldOptions(field) });
   const { label, options } = form.values;
   /** As typed, where a line may still be blank. */
   const [choices, setChoices] = useState<string | null>(null);
-  const [saving, setSaving] = useState(false);
   const isSelect = field.field_type === "select";
 
-  async function save() {
-    if (!label.trim() || saving) return;
+  function save() {
+    if (!label.trim()) return false;
     if (choices !== null && options.length === 0) {
       toast.error("Add at least one option.");
-      return;
+      return false;
     }
-    setSaving(true);
-    await onSave(form.save, options);
-    setSaving(false);
+    return onSave(form.save, options);
   }
 
   return (
-    <RowForm onSubmit={save} onEscape={onCancel}>
+    <RowForm onSubmit={save} onClose={onClose}>
       <TextInput
         autoFocus
         aria-label="Field label"
@@ -75,7 +72,7 @@ function CustomFieldEditForm({ field, onCancel, onSave }: CustomFieldEditFormPro
         className="min-w-40 flex-1"
       />
       <span className="truncate font-mono text-muted text-small">key: {field.field_key}</span>
-      <RowFormButtons disabled={saving || !label.trim()} onCancel={onCancel} />
+      <RowFormButtons disabled={!label.trim()} onCancel={onClose} />
       {isSelect && (
         <TextArea
           rows={3}

@@ -87,6 +87,7 @@ function CustomFieldGroup(props: CustomFieldGroupProps) {
           change(() => apiClient.customFields.create(field), {
             done: "Field added.",
             failed: "Failed to add field.",
+            named: field.label,
           })
         }
       />
@@ -112,17 +113,16 @@ function CustomFieldGroup(props: CustomFieldGroupProps) {
                 field={field}
                 isEdited={field.id === editing}
                 onEdit={() => onEdit(field.id)}
-                onCancel={() => onEdit(null)}
+                onClose={() => onEdit(null)}
                 onDelete={() => remove(field)}
                 onSave={async (save, options) => {
                   const renamed = renamedIn(fieldOptions(field), options);
                   const follows = await askToFollow(field, renamed);
-                  const stored = await change(
+                  return change(
                     () =>
                       save((fields) => apiClient.customFields.update(field.id, fields, follows)),
                     { done: "Field updated.", failed: "Failed to update field." },
                   );
-                  if (stored) onEdit(null);
                 }}
               />
             )}

@@ -1,3 +1,4 @@
+import { setTimeout } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { registerContactsHandlers } from "../../../main/ipc/contacts/index.ts";
 import { registerDealsHandlers } from "../../../main/ipc/deals.ts";
@@ -8,8 +9,8 @@ import { openPage } from "../../testing/browser.ts";
 
 const user = { id: "maya", email: "maya@example.test", onboarding_completed_at: "2026-01-05" };
 
-/** The settings over the real handlers and service. */
-async function openSettings(section: string) {
+/** The settings over the real handlers and service, whose replies take so many milliseconds more. */
+async function openSettings(section: string, delay = 0) {
   const { api } = await testDesktop(
     registerDealsHandlers,
     registerContactsHandlers,
@@ -24,7 +25,7 @@ async function openSettings(section: string) {
         api: {
           auth: { getActiveSession: () => ({ user }) },
           settings: { getAll: () => settings, get: () => null, set: () => {} },
-          ...{ deals, onboarding, customFields, savedViews, tags, recentlyDeleted },
+          ...later({ deals, onboarding, customFields, savedViews, tags, recentlyDeleted }, delay),
         } as never,
       });
       await page.getByRole("navigation", { name: "Places" }).getByRole("link").first().waitFor();
@@ -34,6 +35,103 @@ async function openSettings(section: string) {
     },
   };
 }
+
+function later(api: object, delay: number): object {
+  const slowed = Object.entries(api).map(([name, entry]) => {
+    if (typeof entry !== "function") return [name, later(entry, delay)];
+    const answer = async (...args: unknown[]) => {
+      const reply = await Promise.allSettled([entry(...args)]);
+      await setTimeout(delay);
+      if (reply[0].status === "rejected") throw reply[0].reason;
+      return reply[0].value;
+    };
+    return [name, answer];
+  });
+  return Object.fromEntries(slowed);
+}
+
+/** Longer than it takes to type the next word. */
+const SLOW = 300;
+
+test.for([
+  ["tags", "New tag name"],
+  ["dealStages", "New stage name"],
+  ["contactStatuses", "New status name"],
+  ["customFields", "Field label"],
+] as const)(
+  "while something new is saved, the next is typed and sent: %s",
+  async ([section, label]) => {
+    const { open } = await openSettings(section, SLOW);
+    const { page, row } = await open();
+    const field = page.getByLabel(label).first();
+    for (const name of ["Rood", "Blauw", "Groen"]) {
+      await field.pressSequentially(name, { delay: 30 });
+      await field.press("Enter");
+    }
+    await field.pressSequentially("Ge", { delay: 30 });
+    for (const name of ["Rood", "Blauw", "Groen"]) await row(name).waitFor();
+    expect(await field.inputValue()).toBe("Ge");
+  },
+);
+
+test("what isn't stored comes back, or is named where the next stands already", async () => {
+  const { open } = await openSettings("tags", SLOW);
+  const { page } = await open();
+  await page.evaluate(`api.tags.create = () =>
+    new Promise((_, fail) => setTimeout(() => fail(new Error("Offline")), 300))`);
+  const field = page.getByLabel("New tag name");
+  await field.fill("Rood");
+  await field.press("Enter");
+  await expect.poll(() => field.inputValue()).toBe("");
+  await expect.poll(() => field.inputValue()).toBe("Rood");
+  await field.fill("Groen");
+  await field.press("Enter");
+  await field.pressSequentially("Blauw");
+  await page.getByText("“Groen”: Offline").waitFor();
+  expect(await field.inputValue()).toBe("Blauw");
+});
+
+test.for([
+  ["tags", "Rename"],
+  ["dealStages", "Rename / change color"],
+  ["customFields", "Edit label / options"],
+] as const)(
+  "the form of a row stays open when another row's save comes back: %s",
+  async ([section, edit]) => {
+    const { api, open } = await openSettings(section, SLOW);
+    for (const name of ["Rood", "Blauw"]) {
+      await api.tags.create({ name, color: "#16A34A" });
+      await api.customFields.create({ entity: "contact", label: name, field_type: "text" });
+    }
+    const { page, rows } = await open();
+    await rows.nth(0).getByRole("button", { name: edit }).click();
+    const form = rows.getByRole("textbox").first();
+    await form.fill("First");
+    await form.press("Enter");
+    await rows.nth(1).getByRole("button", { name: edit }).click();
+    await form.pressSequentially(" and more", { delay: 30 });
+    await rows.filter({ hasText: "First" }).waitFor();
+    await page.waitForTimeout(2 * SLOW);
+    expect(await form.inputValue()).toContain(" and more");
+    await form.press("Enter");
+    await rows.filter({ hasText: "and more" }).waitFor();
+  },
+);
+
+test("each step of a quick move counts", async () => {
+  const { api, open } = await openSettings("contactStatuses", SLOW);
+  const names = async () =>
+    (await api.deals.contactStatuses.list()).statuses.map(({ name }) => name);
+  await api.deals.contactStatuses.create({ name: "Partner", color: "#0EA5E9" });
+  const [first, second, third] = await names();
+  const { row, page } = await open();
+  const up = row("Partner").getByRole("button", { name: "Move up" });
+  for (const _ of "123") {
+    await up.click();
+    await page.waitForTimeout(SLOW * 1.5);
+  }
+  await expect.poll(names).toEqual(["Partner", first, second, third]);
+});
 
 test("a stage that holds deals goes once they have another place", async () => {
   const { api, open } = await openSettings("dealStages");

@@ -1,8 +1,9 @@
 /** Adds a field to one kind of record. */
-import { type FormEvent, useState } from "react";
+import type { FormEvent } from "react";
 import { toast } from "sonner";
 import type { NewCustomField } from "../../../bridge/contract/tags.ts";
 import type { FieldEntity, FieldType } from "../../../domain/api/tags.ts";
+import { useAdding } from "../../records/form/use-adding.ts";
 import { PrimaryButton } from "../../ui/button.tsx";
 import { SelectInput, TextArea, TextInput } from "../../ui/input.tsx";
 
@@ -17,56 +18,50 @@ const CUSTOM_FIELD_TYPES: Record<FieldType, string> = {
 
 const OPTIONS_HINT = "One option per line — e.g.\nCold lead\nWarm lead\nHot lead";
 
+const BLANK = { label: "", type: "text" as FieldType, choices: "" };
+
 interface NewCustomFieldFormProps {
   entity: FieldEntity;
   onCreate: (field: NewCustomField) => Promise<boolean>;
 }
 
 export function NewCustomFieldForm({ entity, onCreate }: NewCustomFieldFormProps) {
-  const [label, setLabel] = useState("");
-  const [type, setType] = useState<FieldType>("text");
-  const [choices, setChoices] = useState("");
-  const [adding, setAdding] = useState(false);
+  const { values, set, add, isAdding } = useAdding(BLANK);
+  const { label, type, choices } = values;
 
-  async function add(event: FormEvent) {
+  function create(event: FormEvent) {
     event.preventDefault();
-    if (!label.trim() || adding) return;
+    if (!label.trim()) return;
     const options = type === "select" ? optionsIn(choices) : undefined;
     if (options?.length === 0) {
       toast.error("Add at least one option for select fields.");
       return;
     }
-    setAdding(true);
-    const added = await onCreate({
-      entity,
-      label: label.trim(),
-      field_type: type,
-      ...(options && { options }),
-    });
-    setAdding(false);
-    if (!added) return;
-    setLabel("");
-    setChoices("");
-    setType("text");
+    void add(() =>
+      onCreate({
+        entity,
+        label: label.trim(),
+        field_type: type,
+        ...(options && { options }),
+      }),
+    );
   }
 
   return (
-    <form onSubmit={add} className="flex flex-wrap gap-3">
+    <form onSubmit={create} className="flex flex-wrap gap-3">
       <TextInput
         name={`new-${entity}-field-label`}
         aria-label="Field label"
         autoComplete="off"
         placeholder="Field label (e.g. Birthday, Source URL)"
         value={label}
-        disabled={adding}
-        onChange={({ target }) => setLabel(target.value)}
+        onChange={({ target }) => set({ label: target.value })}
         className="min-w-48 flex-1"
       />
       <SelectInput
         aria-label="Type"
         value={type}
-        disabled={adding}
-        onChange={({ target }) => setType(target.value as FieldType)}
+        onChange={({ target }) => set({ type: target.value as FieldType })}
         className="w-32!"
       >
         {Object.entries(CUSTOM_FIELD_TYPES).map(([value, name]) => (
@@ -75,7 +70,7 @@ export function NewCustomFieldForm({ entity, onCreate }: NewCustomFieldFormProps
           </option>
         ))}
       </SelectInput>
-      <PrimaryButton disabled={!label.trim()} loading={adding} loadingLabel="Adding…">
+      <PrimaryButton disabled={!label.trim()} loading={isAdding} loadingLabel="Adding…">
         Add field
       </PrimaryButton>
       {type === "select" && (
@@ -84,8 +79,7 @@ export function NewCustomFieldForm({ entity, onCreate }: NewCustomFieldFormProps
           aria-label="Options"
           placeholder={OPTIONS_HINT}
           value={choices}
-          disabled={adding}
-          onChange={({ target }) => setChoices(target.value)}
+          onChange={({ target }) => set({ choices: target.value })}
         />
       )}
     </form>

@@ -1,6 +1,7 @@
 /** Adds a stage at the end of a pipeline. */
-import { type FormEvent, useState } from "react";
+import type { FormEvent } from "react";
 import { toast } from "sonner";
+import { useAdding } from "../../records/form/use-adding.ts";
 import { PrimaryButton } from "../../ui/button.tsx";
 import { TextInput } from "../../ui/input.tsx";
 import { findTagByName } from "../../ui/tags.ts";
@@ -15,23 +16,17 @@ interface NewStageFormProps {
 }
 
 export function NewStageForm({ stages, onCreate }: NewStageFormProps) {
-  const [name, setName] = useState("");
-  const [color, setColor] = useState(FIRST_COLOR);
-  const [saving, setSaving] = useState(false);
+  const { values, set, add, isAdding } = useAdding({ name: "", color: FIRST_COLOR });
+  const { name, color } = values;
 
-  async function create(event: FormEvent) {
+  function create(event: FormEvent) {
     event.preventDefault();
-    if (!name.trim() || saving) return;
+    if (!name.trim()) return;
     if (findTagByName(stages, name)) {
       toast.error("A stage with that name already exists.");
       return;
     }
-    setSaving(true);
-    const created = await onCreate({ name: name.trim(), color });
-    setSaving(false);
-    if (!created) return;
-    setName("");
-    setColor(FIRST_COLOR);
+    void add(() => onCreate({ name: name.trim(), color }));
   }
 
   return (
@@ -41,11 +36,11 @@ export function NewStageForm({ stages, onCreate }: NewStageFormProps) {
         autoComplete="off"
         placeholder="New stage name…"
         value={name}
-        onChange={({ target }) => setName(target.value)}
+        onChange={({ target }) => set({ name: target.value })}
         className="min-w-48 flex-1 max-lg:basis-full"
       />
-      <StageColourPicker value={color} onChange={setColor} />
-      <PrimaryButton disabled={!name.trim()} loading={saving}>
+      <StageColourPicker value={color} onChange={(next) => set({ color: next })} />
+      <PrimaryButton disabled={!name.trim()} loading={isAdding}>
         Add stage
       </PrimaryButton>
     </form>

@@ -38,20 +38,20 @@ export const StageColourPicker = (props: StageColourPickerProps) => (
 type Update = (
   save: SaveFields<DealStageRecord>,
   words: { done?: string; failed: string },
-) => Promise<void>;
+) => Promise<boolean>;
 
 interface StageRowProps {
   stage: CountedStage;
   isEdited: boolean;
   onEdit: () => void;
-  onCancel: () => void;
+  onClose: () => void;
   onUpdate: Update;
   onDelete: () => void;
 }
 
 export function StageRow(props: StageRowProps) {
-  const { stage, isEdited, onEdit, onCancel, onUpdate, onDelete } = props;
-  if (isEdited) return <StageEditForm stage={stage} onCancel={onCancel} onSave={onUpdate} />;
+  const { stage, isEdited, onEdit, onClose, onUpdate, onDelete } = props;
+  if (isEdited) return <StageEditForm stage={stage} onClose={onClose} onSave={onUpdate} />;
   const { is_won, is_lost, probability } = stage;
   return (
     <SettingsListRow
@@ -98,27 +98,20 @@ export function StageRow(props: StageRowProps) {
 
 interface StageEditFormProps {
   stage: CountedStage;
-  onCancel: () => void;
+  onClose: () => void;
   onSave: Update;
 }
 
-function StageEditForm({ stage, onCancel, onSave }: StageEditFormProps) {
-  const { values, set, save: saveFields } = useFields<DealStageRecord>(stage);
+function StageEditForm({ stage, onClose, onSave }: StageEditFormProps) {
+  const { values, set, save } = useFields<DealStageRecord>(stage);
   const { name, color } = values;
   const [chance, setChance] = useState(stage.probability?.toString() ?? "");
-  const [saving, setSaving] = useState(false);
   const isValidChance = /^(\d{1,2}|100)?$/.test(chance.trim());
-  const isReady = !saving && name.trim() !== "" && isValidChance;
-
-  async function save() {
-    if (!isReady) return;
-    setSaving(true);
-    await onSave(saveFields, { done: "Stage updated.", failed: "Failed to update stage." });
-    setSaving(false);
-  }
+  const isReady = name.trim() !== "" && isValidChance;
+  const words = { done: "Stage updated.", failed: "Failed to update stage." };
 
   return (
-    <RowForm onSubmit={save} onEscape={onCancel}>
+    <RowForm onSubmit={() => isReady && onSave(save, words)} onClose={onClose}>
       <TextInput
         autoFocus
         aria-label="Name"
@@ -148,7 +141,7 @@ function StageEditForm({ stage, onCancel, onSave }: StageEditFormProps) {
           %
         </label>
       )}
-      <RowFormButtons disabled={!isReady} onCancel={onCancel} />
+      <RowFormButtons disabled={!isReady} onCancel={onClose} />
     </RowForm>
   );
 }

@@ -43,13 +43,8 @@ export function DealStagesSettings() {
     setChosen(id);
   }
 
-  async function update({ id }: CountedStage, save: SaveFields<DealStageRecord>, words: Words) {
-    const stored = await change(
-      () => save((fields) => apiClient.deals.stages.update(id, fields)),
-      words,
-    );
-    if (stored) setEditing(null);
-  }
+  const update = ({ id }: CountedStage, save: SaveFields<DealStageRecord>, words: Words) =>
+    change(() => save((fields) => apiClient.deals.stages.update(id, fields)), words);
 
   /** An empty stage goes without a question, unless something else stops with it. */
   async function ask(stage: CountedStage) {
@@ -101,7 +96,7 @@ export function DealStagesSettings() {
                 ...fields,
                 ...(pipeline && { pipeline_id: pipeline.id }),
               }),
-            { done: "Stage added.", failed: "Failed to create stage." },
+            { done: "Stage added.", failed: "Failed to create stage.", named: fields.name },
           )
         }
       />
@@ -127,7 +122,7 @@ export function DealStagesSettings() {
                   stage={stage}
                   isEdited={stage.id === editing}
                   onEdit={() => setEditing(stage.id)}
-                  onCancel={() => setEditing(null)}
+                  onClose={() => setEditing(null)}
                   onUpdate={(save, words) => update(stage, save, words)}
                   onDelete={() => ask(stage)}
                 />

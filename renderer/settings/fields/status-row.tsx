@@ -57,15 +57,12 @@ export function ContactStatusRow(props: ContactStatusRowProps) {
       <StatusEditForm
         value={form.values}
         onChange={form.set}
-        onEscape={() => setMode("view")}
+        onClose={() => setMode("view")}
         onCancel={() => {
           form.reset();
           setMode("view");
         }}
-        onSave={async () => {
-          setMode("view");
-          if (await onUpdate(form.save)) form.reset();
-        }}
+        onSave={() => onUpdate(form.save)}
       />
     );
   }
@@ -75,10 +72,7 @@ export function ContactStatusRow(props: ContactStatusRowProps) {
         status={status}
         others={others}
         onCancel={() => setMode("view")}
-        onDelete={(moveTo) => {
-          setMode("view");
-          props.onDelete(moveTo);
-        }}
+        onDelete={props.onDelete}
       />
     );
   }
@@ -136,15 +130,20 @@ function MoveButton({ step, isFirst, isLast, onMove }: ContactStatusRowProps & {
 interface StatusEditFormProps {
   value: { name: string; color: string };
   onChange: (change: { name?: string; color?: string }) => void;
-  onEscape: () => void;
+  onClose: () => void;
   onCancel: () => void;
   onSave: () => void;
 }
 
-function StatusEditForm({ value, onChange, onEscape, onCancel, onSave }: StatusEditFormProps) {
+function StatusEditForm({ value, onChange, onClose, onCancel, onSave }: StatusEditFormProps) {
   const isNamed = value.name.trim() !== "";
+  /** It closes at once. */
+  function save() {
+    if (isNamed) onSave();
+    return isNamed;
+  }
   return (
-    <RowForm onSubmit={() => isNamed && onSave()} onEscape={onEscape}>
+    <RowForm onSubmit={save} onClose={onClose}>
       <TextInput
         autoFocus
         aria-label="Name"
@@ -178,8 +177,12 @@ const NO_STATUS = "none";
 function DeleteQuestion({ status, others, onCancel, onDelete }: DeleteQuestionProps) {
   const [target, setTarget] = useState(others[0]?.id ?? NO_STATUS);
   const contacts = status.contact_count ?? 0;
+  function answer() {
+    onDelete(contacts > 0 ? target : undefined);
+    return true;
+  }
   return (
-    <RowForm onSubmit={() => onDelete(contacts > 0 ? target : undefined)} onEscape={onCancel}>
+    <RowForm onSubmit={answer} onClose={onCancel}>
       <span className="min-w-0 flex-1">
         Delete <strong>{status.name}</strong>?
         {contacts > 0 && ` ${countOf(contacts, "contact has", "contacts have")} it — move them to:`}

@@ -4,6 +4,7 @@ import { toast } from "sonner";
 import type { AppliedTradeReply, ContactStatusRecord } from "../../../domain/api/deals.ts";
 import type { RoleSuggestion } from "../../../domain/api/onboarding.ts";
 import { apiClient } from "../../api/client.ts";
+import { useAdding } from "../../records/form/use-adding.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { countOf } from "../../ui/counts.ts";
 import { SelectInput, TextInput } from "../../ui/input.tsx";
@@ -41,6 +42,7 @@ export function ContactStatusesSettings() {
           change(() => apiClient.contactStatuses.create(fields), {
             done: "Status added.",
             failed: "Could not add it.",
+            named: fields.name,
           })
         }
       />
@@ -100,22 +102,18 @@ interface NewStatusFormProps {
 }
 
 function NewStatusForm({ statuses, onCreate }: NewStatusFormProps) {
-  const [typed, setTyped] = useState("");
+  const { values, set, add, isAdding } = useAdding({ typed: "" });
   const [color, setColor] = useState(FIRST_COLOR);
-  const [saving, setSaving] = useState(false);
 
-  async function create(event: FormEvent) {
+  function create(event: FormEvent) {
     event.preventDefault();
-    const name = typed.trim();
-    if (saving) return;
+    const name = values.typed.trim();
     if (!name) {
       toast.error("Give the status a name first.");
     } else if (findTagByName(statuses, name)) {
       toast.error(`There is already a status called "${name}".`);
     } else {
-      setSaving(true);
-      if (await onCreate({ name, color })) setTyped("");
-      setSaving(false);
+      void add(() => onCreate({ name, color }));
     }
   }
 
@@ -126,12 +124,12 @@ function NewStatusForm({ statuses, onCreate }: NewStatusFormProps) {
         autoComplete="off"
         maxLength={60}
         placeholder="New status name…"
-        value={typed}
-        onChange={({ target }) => setTyped(target.value)}
+        value={values.typed}
+        onChange={({ target }) => set({ typed: target.value })}
         className="min-w-48 flex-1 max-lg:basis-full"
       />
       <StatusColourPicker value={color} onChange={setColor} />
-      <PrimaryButton loading={saving}>Add status</PrimaryButton>
+      <PrimaryButton loading={isAdding}>Add status</PrimaryButton>
     </form>
   );
 }

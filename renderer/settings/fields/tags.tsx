@@ -5,6 +5,7 @@ import { toast } from "sonner";
 import type { TagRecord } from "../../../domain/api/tags.ts";
 import { apiClient } from "../../api/client.ts";
 import { confirmDelete } from "../../records/confirm-delete.ts";
+import { useAdding } from "../../records/form/use-adding.ts";
 import { type SaveFields, useFields } from "../../records/form/use-fields.ts";
 import { PrimaryButton } from "../../ui/button.tsx";
 import { countOf } from "../../ui/counts.ts";
@@ -62,14 +63,13 @@ export function TagsSettings() {
       return (
         <TagEditForm
           tag={tag}
-          onCancel={() => setEditing(null)}
-          onSave={async (save) => {
-            const saved = await change(
-              () => save((fields) => apiClient.tags.update(tag.id, fields)),
-              { done: "Tag updated.", failed: "Failed to update tag." },
-            );
-            if (saved) setEditing(null);
-          }}
+          onClose={() => setEditing(null)}
+          onSave={(save) =>
+            change(() => save((fields) => apiClient.tags.update(tag.id, fields)), {
+              done: "Tag updated.",
+              failed: "Failed to update tag.",
+            })
+          }
         />
       );
     }
@@ -149,27 +149,25 @@ interface NewTagFormProps {
 }
 
 function NewTagForm({ tags, onCreate }: NewTagFormProps) {
-  const [name, setName] = useState("");
-  const [color, setColor] = useState(DEFAULT_TAG_COLOR);
-  const [saving, setSaving] = useState(false);
+  const { values, set, add, isAdding } = useAdding({ name: "", color: DEFAULT_TAG_COLOR });
+  const { name, color } = values;
 
-  async function create(event: FormEvent) {
+  function create(event: FormEvent) {
     event.preventDefault();
-    if (!name.trim() || saving) return;
+    const named = name.trim();
+    if (!named) return;
     const existing = findTagByName(tags, name);
     if (existing) {
       toast.error(`A tag named "${existing.name}" already exists.`);
       return;
     }
-    setSaving(true);
-    const created = await onCreate(() => apiClient.tags.create({ name: name.trim(), color }), {
-      done: "Tag created.",
-      failed: "Failed to create tag.",
-    });
-    setSaving(false);
-    if (!created) return;
-    setName("");
-    setColor(DEFAULT_TAG_COLOR);
+    void add(() =>
+      onCreate(() => apiClient.tags.create({ name: named, color }), {
+        done: "Tag created.",
+        failed: "Failed to create tag.",
+        named,
+      }),
+    );
   }
 
   return (
@@ -180,11 +178,11 @@ function NewTagForm({ tags, onCreate }: NewTagFormProps) {
         autoComplete="off"
         placeholder="New tag name…"
         value={name}
-        onChange={({ target }) => setName(target.value)}
+        onChange={({ target }) => set({ name: target.value })}
         className="min-w-48 flex-1 max-lg:basis-full"
       />
-      <TagColourPicker value={color} onChange={setColor} />
-      <PrimaryButton disabled={!name.trim()} loading={saving}>
+      <TagColourPicker value={color} onChange={(next) => set({ color: next })} />
+      <PrimaryButton disabled={!name.trim()} loading={isAdding}>
         Add tag
       </PrimaryButton>
     </form>
@@ -193,15 +191,15 @@ function NewTagForm({ tags, onCreate }: NewTagFormProps) {
 
 interface TagEditFormProps {
   tag: TagRecord;
-  onCancel: () => void;
-  onSave: (save: SaveFields<{ name: string; color: string }>) => Promise<void>;
+  onClose: () => void;
+  onSave: (save: SaveFields<{ name: string; color: string }>) => Promise<boolean>;
 }
 
-function TagEditForm({ tag, onCancel, onSave }: TagEditFormProps) {
+function TagEditForm({ tag, onClose, onSave }: TagEditFormProps) {
   const { values, set, save } = useFields({ name: tag.name, color: tag.color });
   const { name, color } = values;
   return (
-    <RowForm onSubmit={() => name.trim() && onSave(save)} onEscape={onCancel}>
+    <RowForm onSubmit={() => name.trim() !== "" && onSave(save)} onClose={onClose}>
       <TextInput
         autoFocus
         aria-label="Name"
@@ -214,7 +212,7 @@ function TagEditForm({ tag, onCancel, onSave }: TagEditFormProps) {
         onChange={(next) => set({ color: next })}
         size={14}
       />
-      <RowFormButtons disabled={!name.trim()} onCancel={onCancel} />
+      <RowFormButtons disabled={!name.trim()} onCancel={onClose} />
     </RowForm>
   );
 }

@@ -100,8 +100,8 @@ function WriteBox({ thread, version, ownId, autoFocus, onSent }: WriteBoxProps) 
     if (!canSend) return;
     setSending(true);
     const { text } = draft;
-    // Opened again meanwhile, the conversation must not offer it a second time.
-    writeDraft(draftName(thread), null);
+    // The next one can be typed meanwhile, and nobody who opens the conversation again is offered this one.
+    draft.set("");
     let isGone = true;
     try {
       const body = text.includes("{{") ? await filled(text) : text;
@@ -109,8 +109,8 @@ function WriteBox({ thread, version, ownId, autoFocus, onSent }: WriteBoxProps) 
     } catch (failure) {
       isGone = tellNotSent(failure);
     }
-    draft.settle(isGone ? "" : text);
     if (isGone) pictures.clear();
+    else draft.putBack(text);
     setSending(false);
     onSent();
   }
@@ -133,7 +133,6 @@ function WriteBox({ thread, version, ownId, autoFocus, onSent }: WriteBoxProps) 
       <textarea
         ref={area}
         value={draft.text}
-        readOnly={isSending}
         onChange={(event) => draft.set(event.target.value)}
         onKeyDown={onKeyDown}
         aria-label="Message"
@@ -212,9 +211,7 @@ function useTextDraft(thread: SmsThread) {
   return {
     text,
     set,
-    /** Once a send has ended: the user may have left the conversation, come back and begun another text. */
-    settle(next: string) {
-      if (isShown.current || readDraft(name) === null) set(next);
-    },
+    /** Above another text that was begun meanwhile. */
+    putBack: (sent: string) => set([sent, readDraft<string>(name)].filter(Boolean).join("\n")),
   };
 }

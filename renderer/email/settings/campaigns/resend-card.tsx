@@ -128,7 +128,8 @@ function TestRow() {
     if (!isEmailAddress(address)) throw new Error("Enter a valid email address to test-send.");
     await apiClient.resend.testSend(address);
     toast.success(`Test email sent to ${address}.`);
-    setTo("");
+    // The next one may stand there already.
+    setTo((now) => (now === to ? "" : now));
   }
   return (
     <SettingRow label="Send test email">

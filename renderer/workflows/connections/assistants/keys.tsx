@@ -3,6 +3,7 @@ import { type FormEvent, useState } from "react";
 import type { McpKey } from "../../../../domain/api/connections.ts";
 import { apiClient } from "../../../api/client.ts";
 import { confirmDelete } from "../../../records/confirm-delete.ts";
+import { useAdding } from "../../../records/form/use-adding.ts";
 import { PrimaryButton, SecondaryButton } from "../../../ui/button.tsx";
 import { FailureLine } from "../../../ui/failure-line.tsx";
 import { TextInput } from "../../../ui/input.tsx";
@@ -58,18 +59,19 @@ export function McpKeys() {
 }
 
 function NewKey({ onCreated }: { onCreated: () => void }) {
-  const [name, setName] = useState("");
+  const form = useAdding({ name: "" });
   const [token, setToken] = useState<string | null>(null);
   const { isBusy, act } = useAct(onCreated);
-  async function create(event: FormEvent) {
+  function create(event: FormEvent) {
     event.preventDefault();
     if (isBusy) return;
-    const made = await act(() => apiClient.mcpKeys.create(name.trim() || "MCP Key"), {
-      failed: "Failed to create key",
+    void form.add(async ({ name }) => {
+      const made = await act(() => apiClient.mcpKeys.create(name.trim() || "MCP Key"), {
+        failed: "Failed to create key",
+      });
+      if (made) setToken(made.token);
+      return made !== undefined;
     });
-    if (!made) return;
-    setToken(made.token);
-    setName("");
   }
   return (
     <>
@@ -78,8 +80,8 @@ function NewKey({ onCreated }: { onCreated: () => void }) {
           aria-label="Key name"
           maxLength={200}
           placeholder='Key name (e.g. "Automation script")'
-          value={name}
-          onChange={({ target }) => setName(target.value)}
+          value={form.values.name}
+          onChange={({ target }) => form.set({ name: target.value })}
         />
         <PrimaryButton loading={isBusy} loadingLabel="Creating…">
           Generate new key
