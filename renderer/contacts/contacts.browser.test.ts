@@ -172,6 +172,32 @@ test("a note, an address and a search wait for whoever looks elsewhere, and only
   await page.getByText("Contact updated").waitFor();
 });
 
+test("what can't be saved in an own field stays there, beside the reason", async () => {
+  const field = { id: "f", label: "Licence", field_key: "licence", field_type: "text" };
+  let isLost = true;
+  const { page } = await openContacts({
+    contacts: { get: () => person("a", "Anna") },
+    customFields: {
+      list: () => [field],
+      setValues(_entity, _id, values) {
+        if (isLost) throw new Error("The account service can't be reached.");
+        return values;
+      },
+    },
+  });
+  await page.getByText("Person 0", { exact: true }).click();
+  const licence = page.getByLabel("Licence");
+  await licence.fill("B 4711");
+  await licence.press("Enter");
+  const problem = page.getByText("Not saved: The account service can't be reached.");
+  await problem.waitFor();
+  expect(await licence.inputValue()).toBe("B 4711");
+  isLost = false;
+  await problem.getByRole("button", { name: "Try again" }).click();
+  await problem.waitFor({ state: "detached" });
+  expect(await licence.inputValue()).toBe("B 4711");
+});
+
 test("Escape leaves the caption as it was, and the picture open", async () => {
   const picture = { id: "f", name: "Counter.png", content_type: "image/png", is_picture: true };
   const { page } = await openContacts({

@@ -7,11 +7,12 @@ import { apiClient } from "../../api/client.ts";
 import { SideCard } from "../../ui/card.tsx";
 import { DateField } from "../../ui/date-time-field.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { FailureLine } from "../../ui/failure-line.tsx";
 import { SelectInput, TextInput } from "../../ui/input.tsx";
 import { useUnsavedChanges } from "../../ui/unsaved.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import { fieldOptions } from "../filter/model.ts";
-import { changedMeanwhile } from "../form/changed-meanwhile.ts";
+import { changedMeanwhile, changedNote } from "../form/changed-meanwhile.ts";
 import { customFieldValueIn, readCustomFieldValue } from "../own-fields.ts";
 import { SectionLabel } from "../page/panel.tsx";
 
@@ -39,8 +40,9 @@ export function CustomFieldsPanel({ entity, record, onSaved, plain }: CustomFiel
           onSaved(await setValues(entity, record.id, { [key]: value }, { [key]: before }));
         } catch (failure) {
           const present = changedMeanwhile<{ custom_fields: Record<string, string> }>(failure);
-          if (present) onSaved(present.custom_fields);
-          throw failure;
+          if (!present) throw failure;
+          onSaved(present.custom_fields);
+          throw new Error(changedNote(present.custom_fields[key]));
         }
       }}
     />
@@ -64,7 +66,7 @@ const textOf = (value: unknown) => (value == null ? "" : String(value));
 interface CustomFieldValueRowProps {
   field: CustomField;
   saved: string;
-  /** `before` is what the user began from. What somebody else has saved since is shown, and refuses it once. */
+  /** `before` is what the user began from. What somebody else has saved since refuses it once. */
   onSave: (value: string, before: string) => Promise<void>;
 }
 
@@ -80,12 +82,16 @@ function CustomFieldValueRow({ field, saved, onSave }: CustomFieldValueRowProps)
     stored.current = saved;
   }, [saved]);
   const { label, field_type: type } = field;
-  const [isUnreadable, setUnreadable] = useState(false);
-  useUnsavedChanges(isUnreadable, () => setTyped(null));
+  /** Why what stands there isn't stored. */
+  const [problem, setProblem] = useState<"unreadable" | { reason: string } | null>(null);
+  useUnsavedChanges(problem !== null, () => {
+    setTyped(null);
+    setProblem(null);
+  });
 
   async function commit(text: string) {
     const value = customFieldValueIn(text, type);
-    setUnreadable(value === null);
+    setProblem(value === null ? "unreadable" : null);
     if (value === null) return;
     const before = stored.current;
     if (value !== before) {
@@ -95,8 +101,12 @@ function CustomFieldValueRow({ field, saved, onSave }: CustomFieldValueRowProps)
         await onSave(value, before);
       } catch (failure) {
         if (stored.current === value) stored.current = before;
-        toast.error("Failed to save custom field.", { description: cleanErrorMessage(failure) });
+        const reason = cleanErrorMessage(failure);
+        toast.error("Failed to save custom field.", { description: `${label}: ${reason}` });
+        setProblem({ reason });
+        return;
       }
+      setProblem(null);
     }
     // Not what was typed while this was on its way.
     setTyped((now) => (now === value || now === text ? null : now));
@@ -109,7 +119,7 @@ function CustomFieldValueRow({ field, saved, onSave }: CustomFieldValueRowProps)
 
   const input = {
     "aria-label": label,
-    "aria-invalid": isUnreadable,
+    "aria-invalid": problem !== null,
     value: typed ?? saved,
     style: { maxWidth: WIDTHS[type] ?? "280px" },
   };
@@ -140,10 +150,18 @@ function CustomFieldValueRow({ field, saved, onSave }: CustomFieldValueRowProps)
           onKeyDown={(event) => event.key === "Enter" && event.currentTarget.blur()}
         />
       )}
-      {isUnreadable && (
+      {problem === "unreadable" && (
         <p role="alert" className="w-full text-danger text-small">
           This is not a number{saved && `, so ${saved} stays`}.
         </p>
+      )}
+      {problem !== null && problem !== "unreadable" && (
+        <FailureLine
+          onRetry={() => typed !== null && commit(typed)}
+          className="w-full text-danger text-small"
+        >
+          Not saved: {problem.reason}
+        </FailureLine>
       )}
     </div>
   );
