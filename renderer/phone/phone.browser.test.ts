@@ -78,6 +78,27 @@ test("a caller is known by name, waits while another one calls, and is called ba
   expect(await page.getByText("Ada Reyes").count()).toBe(0);
 });
 
+test("of two who ring at once, each can be answered", async () => {
+  const { page, exchange, press, isReady } = await openPhone();
+  await isReady();
+  const ringing = page.getByRole("dialog", { name: "Incoming call" });
+  const ringsFor = (name: string) => ringing.getByText(`${name} Reyes`).waitFor();
+  await exchange.dial(ADA);
+  await ringsFor("Ada");
+  await exchange.dial(BOB);
+  await ringsFor("Bob");
+  exchange.giveUp();
+  await ringsFor("Ada");
+  await exchange.dial(BOB);
+  await ringsFor("Bob");
+  await press("Answer");
+  await page.getByText("Connected").waitFor();
+  await press("End");
+  await ringsFor("Ada");
+  await press("Decline");
+  await isReady();
+});
+
 test("a call that nobody can take any more leaves the screen, and who waits is found again", async () => {
   const since = new Date().toISOString();
   const { page, exchange, isReady } = await openPhone({

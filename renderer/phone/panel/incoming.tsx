@@ -35,7 +35,8 @@ export function IncomingCall({ call }: { call: ActiveCall }) {
           <div className="min-h-5 text-second">
             {call.contactName && formatPhone(call.remoteNumber)}
           </div>
-          <div className="hv-unasked mt-6 flex gap-14">
+          {/* Who presses as another caller takes the place of this one must not answer or decline that one. */}
+          <div key={call.remoteNumber} className="hv-unasked mt-6 flex gap-14">
             <RoundButton
               icon={PhoneOff}
               label="Decline"

@@ -15,6 +15,8 @@ import { qualityOf } from "./quality.ts";
 
 /** Events of an earlier one change nothing. */
 let current: Call | null = null;
+/** All that ring in. The latest one shows; when it ends, the one before it takes its place. */
+const ringing = new Map<Call, Party>();
 let isPlacing = false;
 /** The one that the user ended before anybody answered. */
 let givenUp: Call | null = null;
@@ -35,12 +37,17 @@ export async function receiveCall(call: Call): Promise<void> {
   if (call.status() === "closed") return;
   const { From: from = "" } = call.parameters;
   const remoteNumber = isHiddenCaller(from) ? null : from;
-  follow(call, { remoteNumber, ...NOBODY }, "incoming");
+  const caller = { remoteNumber, ...NOBODY };
+  ringing.set(call, caller);
+  // The voice client tells of them late: the user may have answered or called somebody else meanwhile.
+  if (!current || current.status() === "pending") show(call, caller, "incoming");
+  follow(call, caller, "incoming");
   const known = await lookUpCaller(remoteNumber);
+  if (ringing.has(call)) ringing.set(call, { remoteNumber, ...known });
   if (call !== current) return;
   getState().patchActiveCall(known);
-  const caller = known.contactName ?? remoteNumber ?? "Unknown caller";
-  bridge.notify.incomingCall(caller).catch(() => {});
+  const name = known.contactName ?? remoteNumber ?? "Unknown caller";
+  bridge.notify.incomingCall(name).catch(() => {});
 }
 
 export type Whom = Pick<Party, "contactId" | "contactName">;
@@ -72,7 +79,9 @@ async function place(plan: () => Promise<Planned>): Promise<Call | undefined> {
     if (!device) throw new Error("Phone is still warming up. Try again in a moment.");
     const call = await device.connect({ params: parameters });
     const { contactId = null, contactName = null } = known;
-    follow(call, { remoteNumber, contactId, contactName }, "ringing-out");
+    const party = { remoteNumber, contactId, contactName };
+    show(call, party, "ringing-out");
+    follow(call, party, "ringing-out");
     if (!contactId) {
       lookUpCaller(remoteNumber).then(
         (found) => call === current && getState().patchActiveCall(found),
@@ -84,13 +93,11 @@ async function place(plan: () => Promise<Planned>): Promise<Call | undefined> {
   }
 }
 
-function follow(call: Call, party: Party, state: "incoming" | "ringing-out"): void {
+type Beginning = "incoming" | "ringing-out";
+
+function show(call: Call, party: Party, state: Beginning): void {
   current = call;
   pausePlaying();
-  const direction = state === "incoming" ? "inbound" : "outbound";
-  const whenCurrent = (run: () => void) => () => call === current && run();
-  const patch = (fields: Partial<ActiveCall>) =>
-    whenCurrent(() => getState().patchActiveCall(fields));
   setState({
     status: "busy",
     dialerOpen: false,
@@ -98,17 +105,24 @@ function follow(call: Call, party: Party, state: "incoming" | "ringing-out"): vo
     activeCall: {
       ...party,
       state,
-      direction,
+      direction: state === "incoming" ? "inbound" : "outbound",
       startedAt: null,
       callSid: null,
       muted: false,
       isInterrupted: false,
     },
   });
+}
+
+function follow(call: Call, party: Party, state: Beginning): void {
+  const whenCurrent = (run: () => void) => () => call === current && run();
+  const patch = (fields: Partial<ActiveCall>) =>
+    whenCurrent(() => getState().patchActiveCall(fields));
 
   let isAnswered = false;
   call.on("accept", () => {
     isAnswered = true;
+    ringing.delete(call);
     const callSid = call.parameters.CallSid || null;
     patch({ state: "in-call", startedAt: Date.now(), callSid })();
   });
@@ -126,31 +140,36 @@ function follow(call: Call, party: Party, state: "incoming" | "ringing-out"): vo
   });
   call.on("mute", (muted: boolean) => patch({ muted })());
   const end = () => {
+    ringing.delete(call);
     if (call !== current) return;
     current = null;
+    void readLog();
+    // The voice client lets go of them without a word when the user places a call.
+    const next = [...ringing].findLast(([one]) => one.status() === "pending");
+    if (next) return show(...next, "incoming");
     setState({
       activeCall: null,
       quality: UNKNOWN_QUALITY,
       status: device ? "ready" : "registering",
     });
-    void readLog();
   };
   call.on("error", (failure) => {
-    if (call !== current) return;
+    if (call !== current) return end();
     console.warn("[voice] call error:", failure.message);
     toast.error(describeCallError(failure));
     end();
     // Not every fault ends the call on the other side.
     call.disconnect();
   });
-  const endDisconnected = whenCurrent(() => {
+  const endDisconnected = () => {
+    if (call !== current) return end();
     const isUnanswered = !isAnswered && call !== givenUp;
     if (isCutOff) toast.error(describeCallError({ code: 31005 }));
     end();
-    if (isUnanswered && !isCutOff && direction === "outbound" && party.remoteNumber) {
+    if (isUnanswered && !isCutOff && state === "ringing-out" && party.remoteNumber) {
       void tellWhy(party.remoteNumber);
     }
-  });
+  };
   // Without a microphone, it disconnects before it says why.
   call.on("disconnect", () => queueMicrotask(endDisconnected));
   for (const event of ["cancel", "reject"]) call.on(event, end);

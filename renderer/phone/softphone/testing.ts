@@ -18,6 +18,8 @@ export interface FakeExchange {
   dial(from: string, how?: { isGone: boolean }): Promise<void>;
   /** The other party of the last call hangs up. */
   hangUp(): void;
+  /** The last one to call does so before anybody has answered. */
+  giveUp(): void;
   cutOff(): Promise<void>;
 }
 
@@ -36,12 +38,13 @@ export async function fakeExchange(page: Page): Promise<FakeExchange> {
     placed: [],
     answers: true,
     async dial(from, how) {
-      const sdp = await page.evaluate("otherParty()");
       const callsid = newSid();
+      const sdp = await page.evaluate(`otherParty("${callsid}")`);
       send("invite", { callsid, sdp, parameters: { From: from, CallSid: callsid } });
       if (how?.isGone) send("cancel", { callsid });
     },
     hangUp: () => void send("hangup", { callsid: last }),
+    giveUp: () => void send("cancel", { callsid: last }),
     cutOff: async () => void (await socket?.close()),
   };
 
@@ -51,13 +54,13 @@ export async function fakeExchange(page: Page): Promise<FakeExchange> {
     } else if (type === "register") {
       send("ready");
     } else if (type === "answer") {
-      await page.evaluate(`otherPartyHears(${JSON.stringify(payload.sdp)})`);
+      await page.evaluate(`otherPartyHears("${payload.callsid}", ${JSON.stringify(payload.sdp)})`);
     } else if (type === "invite") {
       exchange.placed.push(Object.fromEntries(new URLSearchParams(payload.twilio?.params)));
       const callsid = newSid();
       send("ringing", { callsid });
       if (!exchange.answers) return void send("hangup", { callsid });
-      const sdp = await page.evaluate(`otherParty(${JSON.stringify(payload.sdp)})`);
+      const sdp = await page.evaluate(`otherParty("${callsid}", ${JSON.stringify(payload.sdp)})`);
       send("answer", { callsid, sdp });
     }
   }
@@ -77,12 +80,13 @@ export async function fakeExchange(page: Page): Promise<FakeExchange> {
 function playOtherParty(): void {
   const hum = () => new AudioContext().createMediaStreamDestination().stream;
   navigator.mediaDevices.getUserMedia = async () => hum();
-  let party: RTCPeerConnection;
+  const parties: Record<string, RTCPeerConnection> = {};
   RTCDTMFSender.prototype.insertDTMF = (key) => Object.assign(window, { heardKey: key });
   Object.assign(window, {
     /** Answers an offer, or makes one. */
-    async otherParty(offer?: string) {
-      party = new RTCPeerConnection();
+    async otherParty(callsid: string, offer?: string) {
+      const party = new RTCPeerConnection();
+      parties[callsid] = party;
       for (const track of hum().getTracks()) party.addTrack(track);
       if (offer) await party.setRemoteDescription({ type: "offer", sdp: offer });
       await party.setLocalDescription();
@@ -91,6 +95,7 @@ function playOtherParty(): void {
       }
       return party.localDescription?.sdp;
     },
-    otherPartyHears: (sdp: string) => party.setRemoteDescription({ type: "answer", sdp }),
+    otherPartyHears: (callsid: string, sdp: string) =>
+      parties[callsid]?.setRemoteDescription({ type: "answer", sdp }),
   });
 }
