@@ -29,8 +29,15 @@ function ranges(text: string): BlockList {
 
 const familyOf = (ip: string) => (isIP(ip) === 6 ? "ipv6" : "ipv4");
 
-const ownAddresses = () =>
-  Object.values(networkInterfaces()).flatMap((all) => all?.map(({ address }) => address) ?? []);
+/** Of this computer, and others that lead to it. */
+function ownAddresses(others: readonly string[] = []): BlockList {
+  const list = new BlockList();
+  const here = Object.values(networkInterfaces()).flatMap((all) => all ?? []);
+  for (const ip of [...here.map(({ address }) => address), ...others]) {
+    list.addAddress(ip, familyOf(ip));
+  }
+  return list;
+}
 
 /** What everybody reaches. */
 const OPEN_PORTS = [80, 443];
@@ -43,7 +50,7 @@ export function assertAllowed(
   byName: readonly string[] = [],
 ): void {
   const family = familyOf(ip);
-  const isHere = LOOPBACK.check(ip, family) || [...ownAddresses(), ...byName].includes(ip);
+  const isHere = LOOPBACK.check(ip, family) || ownAddresses(byName).check(ip, family);
   const isOwn = isHere && port === portOf(service.dataDir);
   const isBeside = isHere && !service.ownComputer && !OPEN_PORTS.includes(port);
   const isInside = !service.ownComputer && INSIDE.check(ip, family);
@@ -74,9 +81,6 @@ const allOf = (host: string): Promise<string[]> =>
 
 /** Whether a name leads into the service's network, or to its own computer. */
 export async function leadsInside(host: string): Promise<boolean> {
-  const own = ownAddresses();
-  return (await allOf(host)).some(
-    (ip) =>
-      own.includes(ip) || INSIDE.check(ip, familyOf(ip)) || LINK_LOCAL.check(ip, familyOf(ip)),
-  );
+  const inside = [ownAddresses(), INSIDE, LINK_LOCAL];
+  return (await allOf(host)).some((ip) => inside.some((list) => list.check(ip, familyOf(ip))));
 }

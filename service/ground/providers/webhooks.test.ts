@@ -81,8 +81,10 @@ test("the service doesn't talk to itself", async () => {
 test("beside a shared service only what everybody reaches is open, also by its public address", async () => {
   const url = "https://203.0.113.7";
   const { service } = testService({ ownComputer: false, publicUrl: () => url });
-  const send = post(service, { url: `${url}:6379`, body: "{}" });
-  await expect(send).rejects.toMatchObject({ code: "FORBIDDEN" });
+  for (const host of ["203.0.113.7", "[::ffff:203.0.113.7]"]) {
+    const send = post(service, { url: `https://${host}:6379`, body: "{}" });
+    await expect(send).rejects.toMatchObject({ code: "FORBIDDEN" });
+  }
   const own = await addressesByName(service);
   expect(() => assertAllowed(service, "203.0.113.7", 443, own)).not.toThrow();
 });
