@@ -91,11 +91,7 @@ export function createService(options: ServiceOptions): Service {
     leaveOthers: (account) => leaveOthers(areas, service, account),
     async signOutOthers(userId) {
       const account = service.account(userId);
-      await opened(account, service.updates);
-      // Nobody works in one whose file can't be used, and its user needs the way in to be told why.
-      if (!account.isOpen || account.damage) return;
-      await unlocked(account);
-      for (const area of areas) area.signOut?.(service, account);
+      for (const area of areas) await area.signOut?.(service, account);
     },
     removeAccount(id) {
       try {

@@ -37,7 +37,7 @@ export interface Area {
   /** What it has put at others goes before an account is closed (`leaving.ts`). */
   leave?: Leave;
   /** Ends what works in the account without a session, when its user signs everybody else out. */
-  signOut?: (service: Service, account: Account) => void;
+  signOut?: (service: Service, account: Account) => Promise<void>;
   /** What a new account starts with. */
   seed?: (account: Account) => void;
 }

@@ -12,6 +12,7 @@ import {
 import { Validator } from "@seriousme/openapi-schema-validator";
 import { expect, test, vi } from "vitest";
 import type { McpKey, McpKeyCreated } from "../../../domain/api/connections.ts";
+import { changeDuringSignIn } from "../../ground/identity/testing.ts";
 import { slowRequest, type TestService, testService } from "../../testing.ts";
 
 const PUBLIC = "http://localhost:4000";
@@ -190,6 +191,16 @@ test("an assistant whose calls renew their access at once stays in, until a used
   expect((await renew()).status).toBe(400);
   vi.restoreAllMocks();
   expect((await keys())[0]?.revoked_at).not.toBeNull();
+});
+
+test("an assistant that was let in with the old password doesn't outlast the new one", async () => {
+  const { on, account } = await shop();
+  const helper = assistant(on);
+  await expect(helper.connect()).rejects.toThrow(UnauthorizedError);
+  const signingIn = signIn(on, helper.kept.page, LOGIN);
+  await changeDuringSignIn(on.service, EMAIL);
+  expect((await signingIn).text).toContain("Invalid email or password.");
+  expect(account.all("SELECT id FROM assistant_keys")).toEqual([]);
 });
 
 test.each([

@@ -7,6 +7,7 @@ import { newKey, openPrivateToken, privateToken } from "../../ground/guests/priv
 import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, type Actor, insert, type Tx, update } from "../../ground/store/account.ts";
+import { opened } from "../../ground/store/opened.ts";
 import { hashToken } from "../../ground/store/secrets.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { secondsOf } from "../../ground/store/times.ts";
@@ -78,9 +79,12 @@ export async function revokeKey(service: Service, account: Account, id: string):
 }
 
 /** Whoever signs everybody else out means assistants, too. */
-export function revokeKeys(service: Service, account: Account): void {
+export async function revokeKeys(service: Service, account: Account): Promise<void> {
   endGrants(service, account.id);
-  account.write((tx) =>
+  await opened(account, service.updates);
+  // Nobody works in one whose file can't be used, and its user needs the way in to be told why.
+  if (!account.isOpen || account.damage) return;
+  await writeUnlocked(account, (tx) =>
     tx.run("UPDATE assistant_keys SET revoked_at = ? WHERE revoked_at IS NULL", tx.now),
   );
 }

@@ -16,7 +16,11 @@ export function keyRoutes(app: App, service: Service): void {
   app.post("/mcp-keys", async (c) => {
     const fields = await readBody(c, z.object({ name: name() }));
     return c.json(
-      c.var.account.write((tx) => createKey(service, tx, fields.name)),
+      c.var.account.write((tx) => {
+        // Signing out others revokes the keys that exist by then, so none may follow from an ended session.
+        c.var.assertSignedIn();
+        return createKey(service, tx, fields.name);
+      }),
       201,
     );
   });

@@ -18,7 +18,7 @@ import { type Refusal, refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { userOf } from "../settings/profile.ts";
 import { createAccount } from "./accounts.ts";
-import { type Identity, identityByEmail } from "./directory.ts";
+import { type Identity, identityByEmail, identityById } from "./directory.ts";
 import { startSession } from "./sessions.ts";
 import { countTry } from "./tries.ts";
 
@@ -120,7 +120,8 @@ export function serveGoogleSignIn(app: Hono, service: Service): void {
     }
     pending.delete(nonce);
     const { id, created } = accountOf(service, c, login.user);
-    const token = await startSession(service, id, c.req.header("user-agent"));
+    const identity = identityById(service.directory, id);
+    const token = await startSession(service, identity, c.req.header("user-agent"));
     return c.json({ token, user: userOf(service, id), created }, created ? 201 : 200);
   });
 }

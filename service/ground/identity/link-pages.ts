@@ -112,15 +112,16 @@ async function proveOwner(service: Service, { user_id }: Link, password: string)
 export async function setPassword(service: Service, link: Link, password: string): Promise<void> {
   const { signed_up_from } = identityById(service.directory, link.user_id);
   const hash = await hashPassword(password);
-  await endSessions(service, link.user_id);
-  service.directory.run(
-    `UPDATE identities SET password_hash = ?, email_verified_at = coalesce(email_verified_at, ?), signed_up_from = NULL
-     WHERE id = ? AND email = ?`,
-    hash,
-    service.now().toISOString(),
-    link.user_id,
-    link.email,
-  );
+  const change = () =>
+    service.directory.run(
+      `UPDATE identities SET password_hash = ?, email_verified_at = coalesce(email_verified_at, ?), signed_up_from = NULL
+       WHERE id = ? AND email = ?`,
+      hash,
+      service.now().toISOString(),
+      link.user_id,
+      link.email,
+    );
+  await endSessions(service, link.user_id, { change });
   // A whole office may sign up in one morning. Where everybody may, strangers confirm theirs, too.
   if (signed_up_from !== null && !isOpenToAll(service)) {
     uncountTry(service, `signup:${signed_up_from}`);

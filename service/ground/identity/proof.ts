@@ -64,6 +64,20 @@ export async function checkPassword(identity: Identity, password: string): Promi
   }
 }
 
+/**
+ * Refuses a sign-in whose password was replaced after it was checked. Call it in the transaction that stores the session or
+ * key, because those that exist when the new password is saved are ended with it.
+ */
+export function assertPasswordUnchanged(
+  { directory }: Service,
+  { id, password_hash }: Pick<Identity, "id" | "password_hash">,
+): void {
+  const sql = "SELECT 1 FROM identities WHERE id = ? AND password_hash IS ?";
+  if (!directory.get(sql, id, password_hash)) throw wrongLogin();
+}
+
+export const wrongLogin = () => refuse("INVALID_CREDENTIALS", "Invalid email or password.");
+
 /** Lets accounts without two-factor sign-in pass. */
 export async function checkSecondFactor(
   service: Service,

@@ -20,7 +20,7 @@ import { endTwoFactor, type Identity, identityById } from "./directory.ts";
 import { voidLinks } from "./links.ts";
 import { startEmailChange } from "./mails.ts";
 import { hashPassword, newPassword } from "./passwords.ts";
-import { checkCode, checkPassword, proofOf, proveUser } from "./proof.ts";
+import { assertPasswordUnchanged, checkCode, checkPassword, proofOf, proveUser } from "./proof.ts";
 import { endSession, endSessions, sessionsOf } from "./sessions.ts";
 import { emailAddress } from "./sign-in.ts";
 import { limitTries } from "./tries.ts";
@@ -39,13 +39,19 @@ export function serveSecurity(app: App, service: Service): void {
       z.object({ current_password: password, new_password: newPassword }),
     );
     const { id, userId } = c.var.session;
+    const identity = identityById(directory, userId);
     await limitTries(service, `prove:${userId}`, () =>
-      checkPassword(identityById(directory, userId), body.current_password),
+      checkPassword(identity, body.current_password),
     );
     const hash = await hashPassword(body.new_password);
-    await endSessions(service, userId, id);
-    directory.run("UPDATE identities SET password_hash = ? WHERE id = ?", hash, userId);
-    voidLinks(service, userId);
+    await endSessions(service, userId, {
+      except: id,
+      change() {
+        assertPasswordUnchanged(service, identity);
+        directory.run("UPDATE identities SET password_hash = ? WHERE id = ?", hash, userId);
+        voidLinks(service, userId);
+      },
+    });
     return c.json({ ok: true });
   });
 
@@ -140,7 +146,7 @@ export function serveSecurity(app: App, service: Service): void {
 
   app.post("/me/sessions/sign-out-others", async (c) => {
     const { id, userId } = c.var.session;
-    return c.json({ signed_out: await endSessions(service, userId, id) });
+    return c.json({ signed_out: await endSessions(service, userId, { except: id }) });
   });
 
   app.delete("/me/sessions/:id", (c) => {

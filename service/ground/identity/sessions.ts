@@ -5,8 +5,9 @@ import { jwtVerify, SignJWT } from "jose";
 import type { SignedInSession } from "../../../domain/api/identity.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
-import type { Directory } from "./directory.ts";
+import type { Directory, Identity } from "./directory.ts";
 import { noteHappening } from "./happenings.ts";
+import { assertPasswordUnchanged } from "./proof.ts";
 import { countTry } from "./tries.ts";
 
 export interface Session {
@@ -23,13 +24,14 @@ const USE_NOTED_EVERY = 10 * 60_000;
 /** Of one account in a quarter of an hour. Each leaves something behind for months. */
 const MOST_SIGN_INS = 100;
 
-/** Signs the user in on a device. Answers the token. */
+/** Signs the user in on a device. `identity` holds the password that was checked. Returns the token. */
 export async function startSession(
   service: Service,
-  userId: string,
+  identity: Pick<Identity, "id" | "password_hash">,
   userAgent: string | undefined,
 ): Promise<string> {
   const { directory, now } = service;
+  const { id: userId } = identity;
   countTry(service, `session:${userId}`, MOST_SIGN_INS);
   const device = deviceName(userAgent);
   const id = randomUUID();
@@ -39,6 +41,7 @@ export async function startSession(
     .setIssuedAt(now())
     .sign(directory.tokenKey);
   directory.transaction(() => {
+    assertPasswordUnchanged(service, identity);
     directory.run(
       "INSERT INTO sessions (id, user_id, device, created_at, last_used_at) VALUES (?, ?, ?, ?, ?)",
       id,
@@ -127,11 +130,22 @@ export function endSession({ directory }: Service, { id, userId }: Session): voi
   directory.run("DELETE FROM sessions WHERE id = ? AND user_id = ?", id, userId);
 }
 
-/** Ends all sign-ins of a user, but for one, and whatever else works in the account. Answers how many sign-ins. */
-export async function endSessions(service: Service, userId: string, except = ""): Promise<number> {
+/**
+ * Ends all sign-ins of a user except one, and then what works in the account without a session. `change` runs in the same
+ * transaction, so that nobody signs in between a new password and the end of the sessions. Returns how many were ended.
+ */
+export async function endSessions(
+  service: Service,
+  userId: string,
+  { except = "", change = () => {} } = {},
+): Promise<number> {
+  const { directory } = service;
+  const ended = directory.transaction(() => {
+    change();
+    return directory.run("DELETE FROM sessions WHERE user_id = ? AND id <> ?", userId, except);
+  });
   await service.signOutOthers(userId);
-  const sql = "DELETE FROM sessions WHERE user_id = ? AND id <> ?";
-  return service.directory.run(sql, userId, except);
+  return ended;
 }
 
 /** The desktop names its computer, URL-encoded since headers hold few letters: "Halvery/1.0 (Maya's%20PC)". */

@@ -10,7 +10,9 @@ import { dirname, join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { slowRequest, testService } from "../../testing.ts";
 import { codeAt } from "./codes.ts";
+import { identityById } from "./directory.ts";
 import { deviceName, isOurToken, startSession } from "./sessions.ts";
+import { changeDuringSignIn } from "./testing.ts";
 
 const MINUTE = 60_000;
 const PASSWORD = "correct horse";
@@ -158,8 +160,9 @@ test("guessing is refused after ten tries, sent at once or not, and goes on afte
 test("an account is signed in to only so often in a while", async () => {
   const { service, signUp } = testService();
   const { account } = await signUp();
-  for (let times = 1; times < 100; times++) await startSession(service, account.id, "");
-  await expect(startSession(service, account.id, "")).rejects.toThrow("Too many tries.");
+  const identity = identityById(service.directory, account.id);
+  for (let times = 1; times < 100; times++) await startSession(service, identity, "");
+  await expect(startSession(service, identity, "")).rejects.toThrow("Too many tries.");
 });
 
 test("strangers' guesses don't lock anybody out of a computer where they have signed in before", async () => {
@@ -242,6 +245,16 @@ test("a new password needs the old one and ends the other sessions", async () =>
   expect((await change(PASSWORD)).status).toBe(200);
   expect((await maya.call("GET", "/me")).status).toBe(200);
   expect(await service.as(body.token)("GET", "/me")).toMatchObject(ended);
+});
+
+test("a sign-in that began with the old password doesn't outlast the new one", async () => {
+  const { service, signUp, call } = testService();
+  const email = "maya@shop.test";
+  await signUp(email);
+  const signIn = call("POST", "/login", { email, password: PASSWORD });
+  await changeDuringSignIn(service, email);
+  expect((await signIn).status).toBe(401);
+  expect(service.directory.all("SELECT id FROM sessions")).toEqual([]);
 });
 
 test("two-factor sign-in asks for a code, and takes none twice", async () => {

@@ -16,7 +16,7 @@ import { setPassword } from "./link-pages.ts";
 import { sendConfirmation, sendPasswordReset } from "./mails.ts";
 import { isProgram } from "./newcomers.ts";
 import { hashPassword, isPassword, NOBODYS_PASSWORD, newPassword } from "./passwords.ts";
-import { checkSecondFactor, type Proof } from "./proof.ts";
+import { checkSecondFactor, type Proof, wrongLogin } from "./proof.ts";
 import { startSession } from "./sessions.ts";
 import { countTry, limitTries, slowDown, uncountTry } from "./tries.ts";
 
@@ -67,7 +67,8 @@ export function serveSignIn(app: Hono, service: Service): void {
         ? signUpAgain(service, c, known, given)
         : createAccount(service, c, { ...given, email, confirmed: service.ownComputer });
     if (service.ownComputer) {
-      const token = await startSession(service, user.id, c.req.header("user-agent"));
+      const identity = { id: user.id, password_hash: passwordHash };
+      const token = await startSession(service, identity, c.req.header("user-agent"));
       return c.json({ ok: true, user, token } satisfies SignUpReply);
     }
     // The account is there either way; signing in offers to send the mail again.
@@ -93,7 +94,7 @@ export function serveSignIn(app: Hono, service: Service): void {
       computer.users.push(known.id);
     }
     const identity = await identityOf(service, login, callerOf(c), computer);
-    const token = await startSession(service, identity.id, c.req.header("user-agent"));
+    const token = await startSession(service, identity, c.req.header("user-agent"));
     return c.json({
       token,
       user: userOf(service, identity.id),
@@ -161,9 +162,7 @@ export async function identityOf(
   const known = identityByEmail(service.directory, email);
   const check = async () => {
     const isRight = await isPassword(password, known?.password_hash ?? NOBODYS_PASSWORD);
-    if (!known?.password_hash || !isRight) {
-      throw refuse("INVALID_CREDENTIALS", "Invalid email or password.");
-    }
+    if (!known?.password_hash || !isRight) throw wrongLogin();
     await checkSecondFactor(service, known, code);
     return known;
   };

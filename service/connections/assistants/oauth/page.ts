@@ -6,6 +6,8 @@ import { z } from "zod";
 import { callerOf } from "../../../ground/http/caller.ts";
 import { type Page, pageRoute } from "../../../ground/http/page.ts";
 import { readForm, text } from "../../../ground/http/read.ts";
+import type { Identity } from "../../../ground/identity/directory.ts";
+import { assertPasswordUnchanged } from "../../../ground/identity/proof.ts";
 import { emailAddress, identityOf } from "../../../ground/identity/sign-in.ts";
 import { Refusal, refuse } from "../../../ground/refusal.ts";
 import type { Service } from "../../../ground/service.ts";
@@ -36,10 +38,10 @@ export function serveSignInPage(app: Hono, service: Service): void {
       if (given.no) return leave(asked, { error: "access_denied" });
       try {
         const email = emailAddress.safeParse(given.email).data ?? "";
-        const { id } = await identityOf(service, { ...given, email }, callerOf(c));
+        const identity = await identityOf(service, { ...given, email }, callerOf(c));
         return leave(asked, {
-          login: { accountId: id, remember: false },
-          consent: { grantId: await grant(service, asked, id) },
+          login: { accountId: identity.id, remember: false },
+          consent: { grantId: await grant(service, asked, identity) },
         });
       } catch (error) {
         if (error instanceof Refusal) return question(asked, given.email, error.message);
@@ -87,15 +89,19 @@ async function begun(service: Service, c: Context): Promise<Asked> {
 async function grant(
   service: Service,
   { provider, clientId, scope, name }: Asked,
-  accountId: string,
+  identity: Identity,
 ): Promise<string> {
+  const { id: accountId } = identity;
   const given = new provider.Grant({ accountId, clientId });
   given.addOIDCScope(scope);
   given.addResourceScope(endpointOf(service), SCOPE);
   const grant_id = await given.save();
   keepClient(service, clientId);
   const account = service.account(accountId);
-  await writeUnlocked(account, (tx) => addGrantedKey(tx, { name, client_id: clientId, grant_id }));
+  await writeUnlocked(account, (tx) => {
+    assertPasswordUnchanged(service, identity);
+    addGrantedKey(tx, { name, client_id: clientId, grant_id });
+  });
   return grant_id;
 }
 
