@@ -157,6 +157,29 @@ test("the phone is ready once an account is connected, and again once the networ
   await isReady();
 });
 
+test("Enter takes whom was typed, however fast, and nobody found for its first letter", async () => {
+  const named = (first_name: string, phone: string) => ({ id: first_name, first_name, phone });
+  const people = [named("Barbara", ADA), named("Bob", BOB)];
+  const { page, press, isReady } = await openPhone(
+    {},
+    {
+      contacts: {
+        findDuplicates: () => [],
+        pick: (text: string) => people.filter((one) => one.first_name.startsWith(text)),
+      },
+    },
+  );
+  await isReady();
+  await page.evaluate("location.hash = '#/phone'");
+  await press("New call");
+  const entry = page.getByLabel("Name or phone number");
+  await entry.fill("B");
+  await page.getByText("2 matches").waitFor();
+  await entry.fill("Bob");
+  await entry.press("Enter");
+  await expect.poll(() => entry.inputValue()).toBe("(416) 555-0122");
+});
+
 test("Call is pressed twice and calls once, and why nobody could talk is told", async () => {
   const { page, exchange, press, isReady } = await openPhone({
     async prepareCall(to: string, from: string) {

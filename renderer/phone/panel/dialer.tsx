@@ -93,6 +93,8 @@ function DialPad() {
   const { status, prefill, clearPrefill } = usePhoneStore();
   const [text, setText] = useState(prefill?.number ? formatPhone(prefill.number) : "");
   const [whom, setWhom] = useState<Whom>(prefill ?? NOBODY);
+  /** Enter takes the first whom the name fits. */
+  const [takesFirst, setTakesFirst] = useState(false);
   const [isPlacing, setPlacing] = useState(false);
   const numbers = useLoad(() => apiClient.twilio.numbers.list(), []);
   const own = numbers.state === "there" ? numbers.value : [];
@@ -108,10 +110,12 @@ function DialPad() {
   function type(next: string) {
     setText(next);
     setWhom(NOBODY);
+    setTakesFirst(false);
   }
   function pick({ number, contactId, contactName }: DialerPrefill) {
     setText(formatPhone(number));
     setWhom({ contactId, contactName });
+    setTakesFirst(false);
     entry.current?.focus();
   }
   async function call() {
@@ -129,8 +133,7 @@ function DialPad() {
     <form
       onSubmit={(event) => {
         event.preventDefault();
-        // With a name typed, Enter chooses the first whom it fits.
-        if (isName) event.currentTarget.querySelector<HTMLElement>("li button")?.click();
+        if (isName) setTakesFirst(true);
         else void call();
       }}
       className="flex flex-col gap-3"
@@ -167,7 +170,7 @@ function DialPad() {
         )}
       </div>
       {isName ? (
-        <ContactMatches text={text} onPick={pick} />
+        <ContactMatches text={text.trim()} takesFirst={takesFirst} onPick={pick} />
       ) : (
         <>
           <Keypad onKey={(key) => type(text + key)} />

@@ -1,5 +1,5 @@
 /** Whom the user may want to call: those whom a typed name fits, and the last calls. */
-import type { ReactNode } from "react";
+import { type ReactNode, useEffect } from "react";
 import { smsPhoneOf } from "../../../domain/phone.ts";
 import { apiClient } from "../../api/client.ts";
 import { callerName, callIcon, otherNumber } from "../../records/calls/call-words.ts";
@@ -18,17 +18,35 @@ interface PickingProps {
   onPick: (whom: DialerPrefill) => void;
 }
 
-export function ContactMatches({ text, onPick }: PickingProps & { text: string }) {
-  const wanted = useLater(text.trim());
-  const found = useLoad(() => apiClient.contacts.pick(wanted), [wanted], { keep: true });
-  const contacts = found.state === "there" ? found.value : [];
-  const reachable = contacts.filter(smsPhoneOf).slice(0, MOST);
-  const isKnown = found.state === "there" && !found.refreshing;
+interface MatchesProps extends PickingProps {
+  text: string;
+  /** Picks the first one as soon as those that fit the text are known. */
+  takesFirst: boolean;
+}
+
+export function ContactMatches({ text, takesFirst, onPick }: MatchesProps) {
+  const wanted = useLater(text);
+  const found = useLoad(
+    async () => ({ by: wanted, contacts: await apiClient.contacts.pick(wanted).catch(() => []) }),
+    [wanted],
+    { keep: true },
+  );
+  const { by, contacts } = found.state === "there" ? found.value : { by: null, contacts: [] };
+  const reachable = contacts.flatMap((contact) => {
+    const number = smsPhoneOf(contact);
+    return number ? { contact, number, name: contactFullName(contact) } : [];
+  });
+  const matches = reachable.slice(0, MOST);
+  const isKnown = by === text;
+  const pick = ({ contact, number, name }: (typeof matches)[number]) =>
+    onPick({ number, contactId: contact.id, contactName: name });
+  useEffect(() => {
+    if (takesFirst && isKnown && matches[0]) pick(matches[0]);
+  }, [takesFirst, isKnown]);
   return (
-    <Rows title={isKnown ? countOf(reachable.length, "match", "matches") : "Searching…"}>
-      {reachable.map((contact) => {
-        const number = smsPhoneOf(contact) ?? "";
-        const name = contactFullName(contact);
+    <Rows title={isKnown ? countOf(matches.length, "match", "matches") : "Searching…"}>
+      {matches.map((match) => {
+        const { contact, number, name } = match;
         return (
           <Row
             key={contact.id}
@@ -42,7 +60,7 @@ export function ContactMatches({ text, onPick }: PickingProps & { text: string }
             }
             name={name}
             about={formatPhone(number)}
-            onClick={() => onPick({ number, contactId: contact.id, contactName: name })}
+            onClick={() => pick(match)}
           />
         );
       })}
