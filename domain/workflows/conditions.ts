@@ -61,8 +61,9 @@ function compare(
     typeof typed === "number" ? typed : (readTypedNumber(textOf(typed), reading) ?? Number.NaN);
   /** As numbers or as times, whichever both are; NaN, of which nothing holds, for anything else. */
   const difference = () => {
-    // What started the run may be the answers of a form.
-    const isTyped = typeof found === "string" && path.startsWith("trigger.");
+    // Answers of forms are as people typed them, also in the account's own fields. Programs write no "10.000".
+    const isTyped =
+      typeof found === "string" && (path.startsWith("trigger.") || String(Number(found)) !== found);
     const asNumbers = (isTyped ? typedNumber(found) : numberOf(left)) - typedNumber(value);
     return Number.isNaN(asNumbers) ? timeOf(left) - timeOf(right) : asNumbers;
   };

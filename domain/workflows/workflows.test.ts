@@ -62,11 +62,12 @@ test.each([
   ["entity.amount", "greater_than", 49.125, true],
   ["trigger.answers.budget", "greater_or_equal", "1.500", true],
   ["cf.weight", "less_than", "12,5", true],
+  ["cf.mileage", "greater_than", "5.000", true],
 ] as const)("where fractions have a comma, %s %s %s: %s", (field, op, value, holds) => {
   const { trigger } = values;
   const told: RunValues = {
     ...values,
-    entity: { amount: "50.00", cf: { weight: "12.125" } },
+    entity: { amount: "50.00", cf: { weight: "12.125", mileage: "45.000" } },
     trigger: { ...trigger, payload: { answers: { budget: "1.500 €" } } },
   };
   const reading = { currency: "EUR", isPointThousands: true };
