@@ -7,7 +7,7 @@ import { insert, softDelete } from "../ground/store/account.ts";
 import { tablesWhere } from "../ground/store/tables.ts";
 import { type Client, testService } from "../testing.ts";
 import { contactById, createContact } from "./contacts.ts";
-import { readNumbers } from "./numbers.ts";
+import { dropDoubledCodes, readNumbers } from "./numbers.ts";
 
 async function add(client: Client, fields: object): Promise<string> {
   const { body } = await client.call<{ contact: ContactRecord }>("POST", "/contacts", fields);
@@ -315,6 +315,19 @@ test("numbers that were kept as typed are read by the account's country", async 
     { phone: "+491712345678", digits: "491712345678" },
     { phone: "+19055550172", digits: "19055550172" },
     { phone: "ask Ada", digits: null },
+  ]);
+});
+
+test("mobile numbers lose a country code that they were given twice", async () => {
+  const client = await testService().signUp();
+  const stored = ["+49491712345678", "+49491712345", "+6262812345678", "+38338343201234"];
+  for (const phone of stored) await add(client, { first_name: "Cy", phone });
+  client.account.write(dropDoubledCodes);
+  expect(client.account.all("SELECT phone, phone_digits AS digits FROM contacts")).toEqual([
+    { phone: "+491712345678", digits: "491712345678" },
+    { phone: "+49491712345", digits: "49491712345" },
+    { phone: "+62812345678", digits: "62812345678" },
+    { phone: "+38343201234", digits: "38343201234" },
   ]);
 });
 

@@ -20,3 +20,25 @@ export function readNumbers(db: Db): void {
     }
   }
 }
+
+/** How stored numbers begin that have their country's code twice. None that exists is as long. */
+const DOUBLED = [
+  ["+49", "+49491[567]*", 14],
+  ["+62", "+62628*", 14],
+  ["+383", "+3833834*", 15],
+] as const;
+
+/** Mobile numbers without a plus, such as 491712345678, were taken for landlines. A landed step stands on this. */
+export function dropDoubledCodes(db: Db): void {
+  for (const column of ["phone", "phone_secondary"]) {
+    for (const [code, beginning, length] of DOUBLED) {
+      db.run(
+        `UPDATE contacts SET ${column} = '+' || substr(${column}, ?1), ${column}_digits = substr(${column}, ?1)
+         WHERE ${column} GLOB ?2 AND length(${column}) >= ?3`,
+        code.length + 1,
+        beginning,
+        length,
+      );
+    }
+  }
+}

@@ -5,7 +5,7 @@ import { columnValues } from "../ground/records/bodies.ts";
 import { addressTable, recordTable, type Step } from "../ground/store/steps.ts";
 import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
 import { oneOf } from "../ground/store/values.ts";
-import { readNumbers } from "./numbers.ts";
+import { dropDoubledCodes, readNumbers } from "./numbers.ts";
 
 export const contactSteps: Step[] = [
   {
@@ -125,6 +125,7 @@ export const contactSteps: Step[] = [
       CREATE INDEX contacts_email ON contacts (lower(email), email, deleted_at) WHERE deleted_at IS NULL;
     `,
   },
+  { name: "contacts:doubled-codes", landed: "2027-01-01T18:47", run: dropDoubledCodes },
 ];
 
 export const contactTables: Tables = {
