@@ -249,6 +249,16 @@ test("who calls in vain gets one text in twelve hours, soon or not at all", asyn
   call({ from: "+14165550166" });
   await pass(MINUTE);
   expect(twilio.texts).toHaveLength(3);
+  // Customers get theirs all the same.
+  await client.call("POST", "/contacts", { first_name: "Ben", phone: "+14165550177" });
+  call({ from: "+14165550177" });
+  await pass(MINUTE);
+  expect(twilio.texts).toHaveLength(4);
+  // A text to a satellite phone costs many times more.
+  client.account.write((tx) => tx.run("DELETE FROM sending_counts"));
+  call({ from: "+881612345678" });
+  await pass(MINUTE);
+  expect(twilio.texts).toHaveLength(4);
 });
 
 test("nobody is told that their call was missed who is or was talked with", async () => {

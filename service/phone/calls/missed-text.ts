@@ -7,7 +7,8 @@ import type { App } from "../../ground/area.ts";
 import { readBody, text } from "../../ground/http/read.ts";
 import { listen } from "../../ground/jobs/events.ts";
 import { changing, withOthersChanges } from "../../ground/records/changes.ts";
-import { mayWriteToStranger } from "../../ground/sending/gate.ts";
+import { Refusal } from "../../ground/refusal.ts";
+import { isStranger } from "../../ground/sending/strangers.ts";
 import { isSuspended } from "../../ground/sending/suspended.ts";
 import { isStopped } from "../../ground/sending/unwanted.ts";
 import { readStored, store } from "../../ground/settings/stored.ts";
@@ -16,6 +17,7 @@ import type { Db } from "../../ground/store/sqlite.ts";
 import { timeAfter } from "../../ground/store/times.ts";
 import { writeText } from "../../texts/composing.ts";
 import { sendNow } from "../../texts/sending.ts";
+import { contactByPhone } from "../../texts/texts.ts";
 import { numbersOf } from "../numbers.ts";
 import { isReached } from "./reached.ts";
 
@@ -65,8 +67,13 @@ export const answeringMissed = listen(
     const ended = Date.parse(call.started_at) + call.duration_seconds * 1_000;
     if (account.now().getTime() - ended > LATEST) return;
     if (await isReached(service, account, call)) return;
-    const id = account.write((tx) => writeOnce(tx, call.from_number ?? "", call.to_number));
-    if (id) await sendNow(service, account, id).catch(tell);
+    try {
+      const id = account.write((tx) => writeOnce(tx, call.from_number ?? "", call.to_number));
+      if (id) await sendNow(service, account, id);
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error;
+      console.warn("[phone] A caller got no text:", error.message);
+    }
   },
   {
     wants: ({ payload: call }, db) =>
@@ -78,8 +85,7 @@ export const answeringMissed = listen(
   },
 );
 
-const tell = (error: Error) => console.warn("[phone] A caller got no text:", error.message);
-
+/** Refuses where a stranger would cost too much: anybody can call and show somebody else's number. */
 function writeOnce(tx: Tx, to: string, called: string | null): string | undefined {
   const phone_key = phoneKey(to);
   const since = timeAfter(tx.now, -ONCE_IN);
@@ -92,7 +98,6 @@ function writeOnce(tx: Tx, to: string, called: string | null): string | undefine
   if (wasTexted || isOwn || isStopped(tx, to) || isSuspended(tx, "text")) {
     return undefined;
   }
-  if (!mayWriteToStranger(tx, "text")) return undefined;
   tx.run("DELETE FROM missed_call_texts WHERE created_at <= ?", since);
   insert(tx, "missed_call_texts", { phone_key });
   const body = (settingsOf(tx).message ?? DEFAULT).replaceAll(
@@ -101,5 +106,7 @@ function writeOnce(tx: Tx, to: string, called: string | null): string | undefine
   );
   const from_number_id = numbersOf(tx).find(({ phone_number }) => phone_number === called)?.id;
   const by = { kind: "schedule", id: KEY, name: "Missed-call text" } as const;
-  return writeText({ ...tx, by }, { to, body, from_number_id });
+  const contact = contactByPhone(tx, to);
+  const isForStranger = !contact || isStranger(tx, contact.id, true);
+  return writeText({ ...tx, by, isForStranger }, { to, body, from_number_id });
 }
