@@ -23,7 +23,23 @@ async function visit(
     await page.getByLabel("Email").fill("aroha@example.test");
     await page.getByLabel("Phone").fill("+64 21 555 018");
   }
-  return { ...booked, page, press, fill };
+  /** Whether the shop gets what is sent next; the answer is lost, or comes when the test wants it. */
+  const next = (isTaken: boolean, answered?: Promise<void>) =>
+    page.route(
+      "**/site-visit",
+      async (route) => {
+        const request = route.request();
+        const headers = { "content-type": "application/json" };
+        const sent = { method: "POST", headers, body: request.postData() };
+        const reply =
+          isTaken && (await booked.service.service.fetch(new Request(request.url(), sent)));
+        await answered;
+        if (!answered || !reply) return route.abort();
+        await route.fulfill({ status: reply.status, body: await reply.text() });
+      },
+      { times: 1 },
+    );
+  return { ...booked, page, press, fill, next };
 }
 
 test("in the week when the clocks change, guest and shop read the same hour on their own clocks", async () => {
@@ -114,24 +130,9 @@ test("the calendar names the months that it shows, each in its year", async () =
 });
 
 test("whatever the line does, the page ends with what the shop has", async () => {
-  const { page, press, fill, book, meetings, service } = await visit("America/Toronto");
+  const { page, press, fill, book, meetings, next } = await visit("America/Toronto");
   const starts = () => meetings().map(({ due_at }) => due_at.slice(5, 13));
   const failed = page.getByText("That didn't get through.", { exact: false });
-  /** Whether the shop gets what is sent next; the answer is lost, or comes when the test wants it. */
-  const next = (isTaken: boolean, answered?: Promise<void>) =>
-    page.route(
-      "**/site-visit",
-      async (route) => {
-        const request = route.request();
-        const headers = { "content-type": "application/json" };
-        const sent = { method: "POST", headers, body: request.postData() };
-        const reply = isTaken && (await service.service.fetch(new Request(request.url(), sent)));
-        await answered;
-        if (!answered || !reply) return route.abort();
-        await route.fulfill({ status: reply.status, body: await reply.text() });
-      },
-      { times: 1 },
-    );
   await press("Monday, March 15");
   await press("9:00 AM");
   await fill();
@@ -166,6 +167,29 @@ test("whatever the line does, the page ends with what the shop has", async () =>
   await page.getByText("You're booked").waitFor();
   await page.getByText("Tuesday, March 16 at 9:00 AM").waitFor();
   expect(starts()).toEqual(["03-15T15", "03-16T13"]);
+});
+
+test("who books for somebody else after a lost answer keeps their own appointment, and may still move it", async () => {
+  const { page, press, fill, meetings, next } = await visit("America/Toronto");
+  const book = async (name: string, hour: number) => {
+    await press("Monday, March 15");
+    await press(`${hour}:00 AM`);
+    await fill();
+    await page.getByLabel("Name").fill(name);
+    await press(`Book Monday, March 15 at ${hour}:00 AM`);
+  };
+  await next(true);
+  await book("Mia Long", 9);
+  await page.getByText("That didn't get through.", { exact: false }).waitFor();
+  for (const [name, hour] of [["Tim Long", 10] as const, ["Mia Long", 11] as const]) {
+    await book(name, hour);
+    await page.getByText("You're booked").waitFor();
+    await page.goto("https://crm.test/book/maya/site-visit");
+  }
+  expect(meetings().map(({ title, due_at }) => [title.slice(-8), due_at.slice(11, 13)])).toEqual([
+    ["Tim Long", "14"],
+    ["Mia Long", "15"],
+  ]);
 });
 
 test("who goes back after a booking makes a second one", async () => {

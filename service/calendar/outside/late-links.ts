@@ -62,17 +62,20 @@ export function missingLinks(account: Account): Stopped[] {
     if (!kind) return [];
     const who = length === 1 ? "1 guest waits" : `${length} guests wait`;
     const what = `${who} for the link to a ${MEETING_LOCATIONS[kind].label} meeting`;
-    return [{ what, ...faultOf(account, kind) }];
+    const { fault, section } = faultOf(account, kind);
+    return [
+      { what, why: `${fault} Or enter a link at the appointment: its guest gets it.`, section },
+    ];
   });
 }
 
-function faultOf(db: Db, kind: LinkKind): Pick<Stopped, "why" | "section"> {
-  if (kind === "zoom") return { why: zoomFault(db), section: "booking" };
+function faultOf(db: Db, kind: LinkKind): { fault: string; section: string } {
+  if (kind === "zoom") return { fault: zoomFault(db), section: "booking" };
   const [provider, name] =
     kind === "teams" ? (["microsoft", "Microsoft"] as const) : (["google", "Google"] as const);
   const connection = connectionTo(db, provider);
-  const why = connection
-    ? (connection.last_sync_error ?? `Your ${name} calendar makes no link. Send one yourself.`)
-    : `Connect your ${name} calendar, or send a link yourself.`;
-  return { why, section: "googleCalendar" };
+  const fault = connection
+    ? (connection.last_sync_error ?? `Your ${name} calendar makes none.`)
+    : `Connect your ${name} calendar.`;
+  return { fault, section: "googleCalendar" };
 }

@@ -39,9 +39,7 @@ export function connectedZoom({ env, secrets }: Service, account: Account): Zoom
 /** Why there are no meetings at present. */
 export function zoomFault(db: Db): string {
   const keys = stored(db);
-  return keys
-    ? (keys.last_error ?? "Zoom did not answer.")
-    : "Connect Zoom, or send a link yourself.";
+  return keys ? (keys.last_error ?? "Zoom did not answer.") : "Connect Zoom.";
 }
 
 /** What Zoom said last, for its card. */
