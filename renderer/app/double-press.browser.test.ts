@@ -58,9 +58,10 @@ test("the second half of a double click doesn't press what has appeared since, o
   await pressTwice(page, page.getByText("Save"));
   expect(await done()).toBe(5);
   const field = page.getByRole("textbox");
-  await field.press("Enter");
-  await pass(page, 350);
-  await field.press("Enter");
+  for (const _ of "123") {
+    await field.press("Enter");
+    await pass(page, 350);
+  }
   expect(await done()).toBe(6);
   await pass(page, 0);
   await field.fill("two words");
@@ -68,4 +69,41 @@ test("the second half of a double click doesn't press what has appeared since, o
   expect(await done()).toBe(7);
   await field.dblclick();
   expect(await page.evaluate(() => String(getSelection()))).toMatch(/two|words/);
+});
+
+/** Presses one place, whatever stands there by then, and answers what counted. `between` runs after each press. */
+async function pressOn(page: Page, body: string, apart: readonly number[], between: string) {
+  await page.getByRole("heading", { name: /Good/ }).waitFor();
+  await page.evaluate(`
+    var now = 0;
+    Object.defineProperty(UIEvent.prototype, "timeStamp", { get: () => now });
+    var did = 0;
+    document.body.innerHTML = ${JSON.stringify(body)};
+  `);
+  const { x, y } = (await page.locator("button, input").first().boundingBox()) ?? expect.fail();
+  for (const [count, time] of [0, ...apart].entries()) {
+    await page.evaluate(`now += ${time}`);
+    await page.mouse.click(x + 5, y + 5);
+    await page.evaluate(`{ const count = ${count + 1}; ${between} }`);
+  }
+  return page.evaluate("did");
+}
+
+const RECORD = '<p><button onclick="did++; this.disabled = true">Record</button></p>';
+/** What was recorded has made the form anew, for what is still owed. */
+const MADE_ANEW = `document.body.innerHTML = ${JSON.stringify(RECORD)}`;
+
+test.for([
+  ["three", 2, 1],
+  ["six, with the answer after two seconds", 5, 4],
+] as const)("of quick presses one counts: %s", async ([, more, answered]) => {
+  const page = await openPage();
+  const answer = `if (count === ${answered}) ${MADE_ANEW}`;
+  expect(await pressOn(page, RECORD, Array(more).fill(500), answer)).toBe(1);
+});
+
+test("each row that moves up to the pointer can be ticked", async () => {
+  const row = '<li><input type="checkbox" onchange="did++; this.parentElement.remove()"></li>';
+  const page = await openPage();
+  expect(await pressOn(page, row.repeat(5), [450, 450, 450], "")).toBe(4);
 });

@@ -1,11 +1,15 @@
 /**
  * What has just appeared takes no press that was meant for what was there before. People double click everything, also
- * slowly: the second half counts only for the very thing that took the first, unless that has changed its words or
- * was busy in between. So it is with Enter, which acts once while it is held down.
+ * slowly, and press again and again where an answer takes its time: all quick presses at one place count only for the very
+ * thing that took the first, unless that has changed its words or was busy in between. So it is with Enter, which acts once
+ * while it is held down.
  */
 
 /** Milliseconds; a little more than computers wait for the second half of a double click. */
-const SECOND_HALF = 600;
+const SOON = 600;
+/** Whoever ticks or removes one row after the other does so where the next one has moved up. */
+const SOON_IN_ROWS = 300;
+const IN_ROWS = 'input[type="checkbox"], label:has(input[type="checkbox"]), [aria-label^="Remove"]';
 /** Pixels by which a hand moves meanwhile. */
 const SAME_PLACE = 6;
 const ACTS = 'a, button, label, select, summary, [role="option"], [role^="menuitem"]';
@@ -22,30 +26,36 @@ interface Press {
 }
 
 export function guardDoublePresses(): void {
+  /** The last one that counted; of those held back since, where and when they were. */
   let last: Press | undefined;
   let isAstray = false;
   const busy = new MutationObserver(() => {
     if (last) last.words = "";
   });
 
-  function note(press: Press): void {
+  function note(press: Press, isHeldBack: boolean): void {
+    if (last && isHeldBack) {
+      const { at, x, y } = press;
+      last = { ...last, at, x, y };
+      return;
+    }
     last = press;
     busy.disconnect();
     busy.observe(press.thing, { attributeFilter: ["disabled"] });
   }
   function judge(event: PointerEvent): void {
     const press = pressOf(event);
-    isAstray = last !== undefined && isSecondHalf(last, press) && !isSame(last, press);
-    note(press);
+    isAstray = last !== undefined && isSoon(last, press) && !isSame(last, press);
+    note(press, isAstray);
   }
   /** Whoever knows the next question answers it as fast as they like, but nobody means the same one twice. */
   function judgeEnter(event: KeyboardEvent): void {
     const press = enterOf(event);
     const isAgain =
-      last?.thing === press.thing && isSecondHalf(last, press) && last.words !== press.words;
+      last?.thing === press.thing && isSoon(last, press) && last.words !== press.words;
     if (event.repeat || isAgain) event.preventDefault();
     if (isAgain) event.stopImmediatePropagation();
-    note(press);
+    note(press, isAgain);
   }
 
   function stop(event: Event): void {
@@ -74,9 +84,14 @@ function pressOf({ target, timeStamp, clientX, clientY }: PointerEvent): Press {
 const wordsOf = (thing: Element) =>
   thing.matches(ACTS) ? `${thing.ariaLabel ?? ""}:${thing.textContent}` : "";
 
-const isSecondHalf = (first: Press, second: Press) =>
-  second.at - first.at < SECOND_HALF &&
-  Math.hypot(second.x - first.x, second.y - first.y) < SAME_PLACE;
+function isSoon(first: Press, second: Press): boolean {
+  const isNextRow =
+    first.thing !== second.thing && [first, second].every(({ thing }) => thing.matches(IN_ROWS));
+  return (
+    second.at - first.at < (isNextRow ? SOON_IN_ROWS : SOON) &&
+    Math.hypot(second.x - first.x, second.y - first.y) < SAME_PLACE
+  );
+}
 
 function isSame(first: Press, second: Press): boolean {
   // An open menu lets the press that closes it fall on nothing, and the next one is meant for what lies there.

@@ -6,6 +6,7 @@ import { changedMeanwhile, changedNote } from "../records/form/changed-meanwhile
 import { cleanErrorMessage } from "../ui/error-text.ts";
 import { FailureLine } from "../ui/failure-line.tsx";
 import { turns } from "../ui/turns.ts";
+import { useAhead } from "../ui/use-ahead.ts";
 import { useLoad } from "../ui/use-load.ts";
 
 interface ChangeOptions<Data, Reply> {
@@ -38,18 +39,14 @@ interface SettingsData<Data> {
 
 export function useSettingsData<Data>(read: () => Promise<Data>): SettingsData<Data> {
   const load = useLoad(read, []);
-  /** What shows already while it is on its way, over whatever is read meanwhile. */
-  const [ahead, setAhead] = useState<readonly ((data: Data) => Data)[]>([]);
+  const { value: data, showing } = useAhead(load);
   const [inTurn] = useState(turns);
-  const data = load.state === "there" ? ahead.reduce((shown, now) => now(shown), load.value) : null;
 
   const change: Change<Data> = async (work, options) => {
     const { done, deletes, failed, named, now, refused } = options;
-    if (now) setAhead((all) => [...all, now]);
     let stored = true;
     try {
-      const reply = await (now ? inTurn(work) : work());
-      if (now && load.state === "there") load.change(now);
+      const reply = await (now ? showing(now, () => inTurn(work)) : work());
       const words = typeof done === "function" ? done(reply) : done;
       if (words && deletes) tellDeleted(words, deletes, load.reload);
       else if (words) toast(words);
@@ -61,7 +58,6 @@ export function useSettingsData<Data>(read: () => Promise<Data>): SettingsData<D
         toast.error(failed, { description: named ? `“${named}”: ${reason}` : reason });
       }
     }
-    if (now) setAhead((all) => all.filter((one) => one !== now));
     load.reload();
     return stored;
   };

@@ -44,7 +44,7 @@ export function AgendaPage() {
   // What takes several days has a row on each.
   const selected = [...new Set(rows)].filter(({ id }) => selection.ids.has(id));
   const isSelecting = selected.length > 0;
-  const actions = useAgendaActions({ change: agenda.change, clearSelection: selection.clear });
+  const actions = useAgendaActions({ ...agenda, clearSelection: selection.clear });
   const { open, begin, dialogs } = useEntryDialogs(actions.remove);
   const { openMenu, menu } = useContextMenu();
   const scroller = useRef<HTMLDivElement>(null);

@@ -16,9 +16,11 @@ import { isWholeDay } from "../../ui/dates.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { tellWhile } from "../../ui/toast.tsx";
 import { useSeriesDelete } from "../use-series-delete.tsx";
+import type { useAgenda } from "./use-agenda.ts";
 
 interface AgendaActionsOptions {
   change: (id: string, fields: Partial<ShownTask>) => void;
+  showing: ReturnType<typeof useAgenda>["showing"];
   clearSelection: () => void;
 }
 
@@ -44,21 +46,22 @@ function tellAboutGoogle(deletion: TaskDeletion): void {
 }
 
 export function useAgendaActions(options: AgendaActionsOptions): AgendaActions {
-  const { change, clearSelection } = options;
+  const { change, showing, clearSelection } = options;
   const navigate = useNavigate();
   const series = useSeriesDelete(removePlain);
 
   async function toggle(task: ShownTask) {
-    const { id, is_done, completed_at } = task;
-    change(id, {
+    const { id, is_done } = task;
+    const ticked: Partial<ShownTask> = {
       is_done: is_done ? 0 : 1,
       completed_at: is_done ? null : new Date().toISOString(),
-    });
+    };
     try {
-      await apiClient.tasks.toggle((await materializeIfProjected(task)).id, !is_done);
+      await showing(id, ticked, async () =>
+        apiClient.tasks.toggle((await materializeIfProjected(task)).id, !is_done),
+      );
       refreshBadges();
     } catch {
-      change(id, { is_done, completed_at });
       toast.error("Could not update the task.");
     }
   }

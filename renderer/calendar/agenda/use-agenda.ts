@@ -5,6 +5,7 @@ import { apiClient } from "../../api/client.ts";
 import { loadOrFallback } from "../../records/partial-load.ts";
 import type { ShownTask } from "../../records/projected-task.ts";
 import { localDateKey } from "../../tasks/index.ts";
+import { useAhead } from "../../ui/use-ahead.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import { useFreshTasks } from "../use-calendar.ts";
 import { type AgendaChip, agendaWindow } from "./groups.ts";
@@ -30,7 +31,8 @@ export function useAgenda(chip: AgendaChip, now: Date) {
     keep: true,
   });
   useFreshTasks(load.reload);
-  const { tasks, counts, failed, ...loaded } = load.state === "there" ? load.value : NOTHING;
+  const { value, showing } = useAhead(load);
+  const { tasks, counts, failed, ...loaded } = value ?? NOTHING;
   const counted = useMemo(() => withProjected(counts, tasks), [counts, tasks]);
   return {
     tasks,
@@ -40,15 +42,21 @@ export function useAgenda(chip: AgendaChip, now: Date) {
     lacksDone: loaded.onlyOpen && !onlyOpen && load.state === "there" && !load.error,
     failed: load.state === "failed" || (load.state === "there" && load.error) ? ["tasks"] : failed,
     reload: load.reload,
-    /** Shows a change at once. */
     change(id: string, fields: Partial<ShownTask>) {
-      if (load.state !== "there") return;
-      const edit = (task: ShownTask) =>
-        task.id === id ? ({ ...task, ...fields } as ShownTask) : task;
-      load.change((value) => ({ ...value, tasks: value.tasks.map(edit) }));
+      if (load.state === "there") load.change(changed(id, fields));
     },
+    /** Shows a change while it is stored. */
+    showing: <Reply>(id: string, fields: Partial<ShownTask>, work: () => Promise<Reply>) =>
+      showing(changed(id, fields), work),
   };
 }
+
+const changed = (id: string, fields: Partial<ShownTask>) => (loaded: Loaded) => ({
+  ...loaded,
+  tasks: loaded.tasks.map((task) =>
+    task.id === id ? ({ ...task, ...fields } as ShownTask) : task,
+  ),
+});
 
 async function loadAgenda(onlyOpen: boolean, now: Date): Promise<Loaded> {
   const failed: string[] = [];
