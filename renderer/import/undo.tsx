@@ -13,7 +13,7 @@ import { useLoad } from "../ui/use-load.ts";
 export async function undoImport(id: string, name?: string): Promise<boolean> {
   const isSure = await confirm({
     title: name ? `Undo "${name}"?` : "Undo this import?",
-    body: "What it changed is put back where nobody has changed it since. What it brought is deleted, unless a later import has it, too; you can restore that from Settings → Recently deleted for 30 days.",
+    body: "What it changed is put back where nobody has changed it since. What it brought is deleted, and can be restored from Settings → Recently deleted for 30 days. What a later import has, too, stays.",
     confirmLabel: "Undo import",
   });
   if (!isSure) return false;

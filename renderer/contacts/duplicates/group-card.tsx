@@ -134,7 +134,12 @@ function Person(props: { contact: DuplicateContact; name: string; isDimmed: bool
   const { id, first_name, last_name, email, phone } = contact;
   return (
     <div className={classes("flex min-w-0 flex-1 items-center gap-3", isDimmed && "opacity-40")}>
-      <Avatar size="md" firstName={first_name || name} lastName={last_name} contactId={id} />
+      <Avatar
+        size="md"
+        firstName={first_name || (last_name ? "" : name)}
+        lastName={last_name}
+        contactId={id}
+      />
       <div className="min-w-0">
         <div className="truncate font-semibold">
           <Link to={`/contacts/${id}`}>{name}</Link>

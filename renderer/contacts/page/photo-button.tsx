@@ -42,7 +42,12 @@ export function ContactPhotoButton({ contact }: { contact: Contact }) {
       onClick={hasPhoto ? undefined : pick}
       className="group relative shrink-0 rounded-full"
     >
-      <Avatar size="lg" contactId={id} firstName={first_name || email} lastName={last_name} />
+      <Avatar
+        size="lg"
+        contactId={id}
+        firstName={first_name || (last_name ? "" : email)}
+        lastName={last_name}
+      />
       <span
         className={classes(
           "absolute inset-0 flex items-center justify-center rounded-full bg-black/45 text-white opacity-0 group-hover:opacity-100 group-focus-visible:opacity-100",

@@ -21,7 +21,12 @@ export function LinkedContact({ id }: { id: string }) {
         to={`/contacts/${id}`}
         className="flex items-center gap-3 rounded-md border border-edge px-3 py-2 hover:border-edge-strong hover:bg-quiet"
       >
-        <Avatar size={34} contactId={id} firstName={first_name || email} lastName={last_name} />
+        <Avatar
+          size={34}
+          contactId={id}
+          firstName={first_name || (last_name ? "" : email)}
+          lastName={last_name}
+        />
         <span className="min-w-0 flex-1">
           <span className="block truncate font-semibold">{contactFullName(contact)}</span>
           <span className="block truncate text-second text-small">

@@ -33,7 +33,12 @@ function PersonRow({ person }: { person: Contact }) {
   const details = [position, formatPhone(phone) || email].filter(Boolean).join(" · ");
   return (
     <ListRow to={`/contacts/${id}`}>
-      <Avatar size={34} contactId={id} firstName={first_name || email} lastName={last_name} />
+      <Avatar
+        size={34}
+        contactId={id}
+        firstName={first_name || (last_name ? "" : email)}
+        lastName={last_name}
+      />
       <span className="min-w-0 flex-1">
         <span className="block truncate font-medium">{contactFullName(person)}</span>
         {details && <span className="block truncate text-second text-small">{details}</span>}

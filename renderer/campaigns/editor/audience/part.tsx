@@ -117,7 +117,7 @@ function ReachInWords({ reach }: { reach: Reach }) {
             <Avatar
               key={nameOf(person)}
               size={24}
-              firstName={person.first_name || nameOf(person)}
+              firstName={person.first_name || (person.last_name ? "" : nameOf(person))}
               lastName={person.last_name}
             />
           ))}
