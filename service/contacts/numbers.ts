@@ -1,5 +1,6 @@
-/** Phone numbers that were kept as they were typed, when only American ones could be read without a country code. */
-import { typedPhone } from "../ground/settings/country.ts";
+/** Phone numbers that were kept as they were typed, when fewer of them could be read. */
+import { numberOfExtension } from "../../domain/phone.ts";
+import { accountCountry, typedPhone } from "../ground/settings/country.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 
 /** Reads them by the account's country, so that they can be texted and are known when they call. A landed step stands on this. */
@@ -38,6 +39,32 @@ export function dropDoubledCodes(db: Db): void {
         code.length + 1,
         beginning,
         length,
+      );
+    }
+  }
+}
+
+/**
+ * Imports used to store numbers with their extension, by which nobody was known. Now it stands in the notes. A landed step
+ * stands on this.
+ */
+export function noteExtensions(db: Db): void {
+  const country = accountCountry(db);
+  for (const column of ["phone", "phone_secondary"]) {
+    const typed = db.all<{ place: number; phone: string }>(
+      `SELECT rowid AS place, ${column} AS phone FROM contacts
+       WHERE length(${column}_digits) > 7 AND ${column} GLOB '*[^-0-9 ()+./]*'`,
+    );
+    for (const { place, phone } of typed) {
+      const number = numberOfExtension(phone, country);
+      if (!number) continue;
+      db.run(
+        `UPDATE contacts SET ${column} = ?1, ${column}_digits = ?2,
+           notes = concat_ws(char(10), nullif(notes, ''), ?3) WHERE rowid = ?4`,
+        number,
+        number.slice(1),
+        phone,
+        place,
       );
     }
   }

@@ -5,7 +5,7 @@ import { columnValues } from "../ground/records/bodies.ts";
 import { addressTable, recordTable, type Step } from "../ground/store/steps.ts";
 import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
 import { oneOf } from "../ground/store/values.ts";
-import { dropDoubledCodes, readNumbers } from "./numbers.ts";
+import { dropDoubledCodes, noteExtensions, readNumbers } from "./numbers.ts";
 
 export const contactSteps: Step[] = [
   {
@@ -126,6 +126,7 @@ export const contactSteps: Step[] = [
     `,
   },
   { name: "contacts:doubled-codes", landed: "2027-01-01T18:47", run: dropDoubledCodes },
+  { name: "contacts:extensions", landed: "2027-01-01T18:55", run: noteExtensions },
 ];
 
 export const contactTables: Tables = {

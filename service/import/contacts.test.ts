@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import type { ContactRecord } from "../../domain/api/contacts.ts";
 import type { ImportContactsReply, PreviewContactsReply } from "../../domain/api/import.ts";
+import { noteExtensions } from "../contacts/numbers.ts";
 import { type Client, testService } from "../testing.ts";
 
 type Row = Record<string, unknown>;
@@ -190,8 +191,14 @@ test("a number is stored without its extension, which is noted", async () => {
     },
     { first_name: "Di", phone: "ask at x12" },
   ];
-  for (const created of [4, 0]) {
+  // As former versions stored it.
+  const former = "phone = '212-555-0142 x12', phone_digits = '212555014212', notes = 'Tall'";
+  for (const created of [4, 0, 0]) {
     expect(await importRows(client, file)).toMatchObject({ created });
+    client.account.write((tx) => {
+      tx.run(`UPDATE contacts SET ${former} WHERE first_name = 'Ada'`);
+      noteExtensions(tx);
+    });
     expect(people(client)).toMatchObject([
       { phone: "+12125550142", notes: "Tall\n212-555-0142 x12" },
       { phone: "+12125550142", notes: "(212) 555-0142 ext. 13" },

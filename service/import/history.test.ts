@@ -44,7 +44,7 @@ test("calls, mails and texts stay when an import is undone, and go to who has th
       name,
     )?.id ?? "";
   const owners = () =>
-    ["sms_messages", "calls", "email_messages"].map((table) =>
+    ["sms_messages", "calls", "ai_calls", "email_messages"].map((table) =>
       account.all<{ id: string }>(
         `SELECT DISTINCT contact_id AS id FROM ${table} WHERE deleted_at IS NULL`,
       ),
@@ -75,9 +75,15 @@ test("calls, mails and texts stay when an import is undone, and go to who has th
     const planned = { ...text, thread_key: `c:${idOf("Wrong")}`, contact_id: idOf("Wrong") };
     insert(tx, "sms_messages", { ...planned, body: "Planned", status: "scheduled" });
   });
+  account.write((tx) =>
+    tx.run(
+      `INSERT INTO ai_calls (id, user_id, call_sid, direction, contact_id, started_at, status, created_at, updated_at)
+       SELECT id, user_id, call_sid, direction, contact_id, started_at, 'completed', created_at, updated_at FROM calls`,
+    ),
+  );
   await pass(1_000);
   await undo(1);
-  expect(owners()).toEqual([[{ id: null }], [{ id: null }], [{ id: null }]]);
+  expect(owners()).toEqual(Array(4).fill([{ id: null }]));
   expect(account.all("SELECT body FROM sms_messages WHERE deleted_at IS NOT NULL")).toEqual([
     { body: "Planned" },
   ]);
@@ -85,7 +91,7 @@ test("calls, mails and texts stay when an import is undone, and go to who has th
   await bring(batch(2), [{ first_name: "Ada", email: mail, phone: from }]);
   await pass(1_000);
   const ada = { id: idOf("Ada") };
-  expect(owners()).toEqual([[ada], [ada], [ada]]);
+  expect(owners()).toEqual(Array(4).fill([ada]));
   const told = `SELECT DISTINCT metadata ->> '$.contact_name' AS name FROM activity
     WHERE entity_type IN ('sms', 'call', 'email')`;
   expect(account.all(told)).toEqual([{ name: "Ada" }]);
@@ -96,5 +102,5 @@ test("calls, mails and texts stay when an import is undone, and go to who has th
   );
   await undo(2);
   await service.passDays(32);
-  expect(owners()).toEqual([[{ id: again.id }], [{ id: again.id }], [{ id: again.id }]]);
+  expect(owners()).toEqual(Array(4).fill([{ id: again.id }]));
 });
