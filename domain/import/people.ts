@@ -142,9 +142,10 @@ function withoutExtensions(row: ImportContactRow, home: CountryCode): ImportCont
     if (number) noted.push(written);
     return number || written;
   };
-  const phones = { phone: read(row.phone), phone_secondary: read(row.phone_secondary) };
+  const [phone, second] = [read(row.phone), read(row.phone_secondary)];
   if (noted.length === 1) return row;
-  return { ...row, ...phones, notes: noted.filter(Boolean).join("\n") };
+  const phone_secondary = phoneKey(second) === phoneKey(phone) ? null : second;
+  return { ...row, phone, phone_secondary, notes: noted.filter(Boolean).join("\n") };
 }
 
 type Told = "first_name" | "last_name" | "email" | "phone" | "phone_secondary";

@@ -183,7 +183,7 @@ test("a number is stored without its extension, which is noted", async () => {
   const client = await testService().signUp();
   const file = [
     { first_name: "Ada", phone: "212-555-0142 x12", notes: "Tall" },
-    { first_name: "Ben", phone: "(212) 555-0142 ext. 13" },
+    { first_name: "Ben", phone: "(212) 555-0142 ext. 13", phone_secondary: "212 555 0142" },
     {
       first_name: "Cy",
       phone: "030 1234567 ext 5",
@@ -201,7 +201,7 @@ test("a number is stored without its extension, which is noted", async () => {
     });
     expect(people(client)).toMatchObject([
       { phone: "+12125550142", notes: "Tall\n212-555-0142 x12" },
-      { phone: "+12125550142", notes: "(212) 555-0142 ext. 13" },
+      { phone: "+12125550142", phone_secondary: null, notes: "(212) 555-0142 ext. 13" },
       { phone: "+49301234567", notes: "030 1234567 ext 5" },
       { phone: "ask at x12", notes: null },
     ]);

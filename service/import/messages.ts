@@ -1,4 +1,4 @@
-/** Whose calls, mails and texts are when an import is taken back. They aren't the import's, so none of them goes with it. */
+/** Keeps calls, mails and texts when an import is taken back: whoever has the number or address next gets them. */
 import type { ContactRecord } from "../../domain/api/contacts.ts";
 import { findContact } from "../contacts/contacts.ts";
 import { contactWith, letGoOfMails } from "../email/partner.ts";
@@ -10,8 +10,8 @@ import { contactsByPhone, letGoOfTexts } from "../texts/texts.ts";
 const PHONES = ["phone", "phone_secondary"] as const;
 
 /**
- * Takes them from contacts that are about to go, and from those to whom the import had given a wrong number or address.
- * Returns a function for when these are gone: it finds the contacts who may have these messages now.
+ * Takes them from contacts that are about to be deleted, and from those to whom the import had given a wrong number or
+ * address. Returns a function to be called after that, which finds the contacts who may get them.
  */
 export function letGoOfMessages(
   tx: Tx,

@@ -34,13 +34,14 @@ export function undoBatch(loud: Tx, id: string): UndoneReply {
     else if (table === "comm_optout_contacts") unlist(tx, ids);
     else for (const one of ids) if (!isWithDeleted(tx, table, one)) softDelete(tx, table, one);
   }
-  tellImported(loud, adopt());
   for (const table of ["contacts", "companies"] as const) {
     const owners = ownersOf(tx, table, made);
     if (owners.length > 0) keepPrimary(tx, SEARCHED[table].addresses, owners);
     const ids = new Set([...changedIn(table), ...owners]);
     if (ids.size > 0) refreshSearch(tx, SEARCHED[table], [...ids]);
   }
+  // Who has a number is looked up in what was just refreshed.
+  tellImported(loud, adopt());
   return { more: isLeft, kept };
 }
 

@@ -3,6 +3,7 @@ import { expect, test, vi } from "vitest";
 import type { DashboardFigures } from "../../domain/api/dashboard.ts";
 import {
   type BulkSmsResult,
+  type OptOutsReply,
   type SentTextReply,
   type SmsMessage,
   type TextsReply,
@@ -204,6 +205,23 @@ test("what came while nobody asked is heeded in its order", async () => {
   for (const body of ["Stop", "Start"]) twilio.receive(ADA, body);
   await client.call("POST", "/sms-messages/poll-inbound");
   expect((await send(client, { body: "Sale" })).body.sent).toBe(true);
+});
+
+test("a STOP from somebody whom the user has listed is noted, and their START takes back no more", async () => {
+  const { client, twilio } = await shop();
+  const reasons = async () =>
+    (await client.call<OptOutsReply>("GET", "/sms-optouts")).body.optouts.map((one) => one.source);
+  await client.call("POST", "/sms-optouts", { phones: [ADA] });
+  for (const [said, source] of [
+    ["STOP", "stop_keyword"],
+    ["START", "manual"],
+  ] as const) {
+    twilio.receive(ADA, said);
+    await client.call("POST", "/sms-messages/poll-inbound");
+    expect(await reasons()).toEqual([source]);
+  }
+  await client.call("DELETE", `/sms-optouts/${encodeURIComponent(ADA)}`);
+  expect(await reasons()).toEqual([]);
 });
 
 test.each([

@@ -70,7 +70,10 @@ test("what is exported comes back into a new account row by row", async () => {
   await add("/contacts", { first_name: "Ned", email: "ned@x.test", city: "Rome" });
   await call("POST", "/sms-optouts", { phones: ["+14165550102"] });
   await call("POST", "/email-suppressions", { emails: ["fam@x.test"] });
-  account.write((tx) => suppress(tx, "ned@x.test", "bounced"));
+  account.write((tx) => {
+    for (const email of ["ned@x.test", "ada@x.test"]) suppress(tx, email, "bounced");
+    suppress(tx, "ada@x.test", "unsubscribed");
+  });
   const roof = await add("/deals", {
     title: "Roof",
     value_cents: 123450,
@@ -101,7 +104,7 @@ test("what is exported comes back into a new account row by row", async () => {
     ["first_name", "city", "opted_out"].map((name) => cells[before.contacts.header.indexOf(name)]),
   );
   expect(written).toEqual([
-    ["Ada", "Guelph", ""],
+    ["Ada", "Guelph", "email"],
     ["Ann", "", ""],
     ["Kai", "", "sms; email"],
     ["Mira", "", "email"],

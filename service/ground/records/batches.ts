@@ -110,10 +110,10 @@ export function recorded<T>(tx: Tx, { id, name }: Batch, run: (tx: Tx) => T): T 
   return result;
 }
 
-/** Stands in `was` of a row that a batch has found, whether it changed it or not. */
+/** Marks in `was` a row that a batch has found, whether it changed it or not. */
 const FOUND = "{}";
 
-/** What an import finds stays when an earlier one, which had made or changed it, is taken back. */
+/** Notes what an import has found, so that it stays when an earlier import that made or changed it is taken back. */
 export function noteFound(tx: Tx, table: string, ids: Iterable<string>): void {
   if (!tx.batch) return;
   tx.run(
@@ -126,8 +126,8 @@ export function noteFound(tx: Tx, table: string, ids: Iterable<string>): void {
 }
 
 /**
- * Of rows that say already what is to be noted, those that make a new row unnecessary. Rows that a batch has made may be
- * taken back with it, so only another batch can rely on them.
+ * Some rows say already what somebody wants to note. Returns those that make a new row unnecessary: what a batch has made may
+ * be taken back, so only another batch can rely on it.
  */
 export function reliable<Row extends { id: string }>(tx: Tx, table: string, rows: Row[]): Row[] {
   const ids = rows.map(({ id }) => id);
@@ -284,7 +284,7 @@ function leaveFound(tx: Tx, id: string, rows: Noted[]): TakenBack["kept"] | unde
   });
 }
 
-/** The next batch that has changed the row, too: it can put back only what this one has left there. */
+/** Finds the next batch that has changed the row, too. It can put back only what this one has left there. */
 function nextChanging(tx: Tx, id: string, { of, row_id, number, was }: Noted): string | undefined {
   if (was === FOUND || (!was && RECORDS.includes(of))) return undefined;
   return tx.get<{ batch_id: string }>(
@@ -296,7 +296,7 @@ function nextChanging(tx: Tx, id: string, { of, row_id, number, was }: Noted): s
   )?.batch_id;
 }
 
-/** What names a shared thing, besides the log. A company's own addresses and tags don't count. */
+/** Lists the columns that name a shared thing, besides the log. A company's own addresses and tags don't count. */
 const naming = (tx: Tx, table: string): LinkFrom[] =>
   linksTo(tx.tables, table).filter(
     ({ kind, deleted, once }) => !once?.length && (!kind || deleted === "goes"),
@@ -311,7 +311,7 @@ const isNamed = (tx: Tx, { of, row_id }: Noted): boolean =>
     ),
   );
 
-/** Another batch that has to do with what names a shared thing. */
+/** Finds another batch that made, changed or found a row that names a shared thing. */
 function nextNaming(tx: Tx, id: string, { of, row_id }: Noted): string | undefined {
   for (const { table, column } of naming(tx, of)) {
     const next = tx.get<{ batch_id: string }>(
