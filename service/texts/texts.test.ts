@@ -141,6 +141,16 @@ test("a bulk send that waits for its time is taken back as a whole, and nothing 
   expect(twilio.texts.map(({ body }) => body)).toEqual(["See you then"]);
 });
 
+test("one failed look at Twilio holds up what is planned for a few minutes", async () => {
+  const { client, twilio, pass } = await shop();
+  twilio.state = "away";
+  await pass(MINUTE);
+  twilio.state = "there";
+  await send(client, { body: "See you then", scheduled_send_at: "2027-03-01T17:01:30Z" });
+  for (let minute = 0; minute < 5; minute++) await pass(MINUTE);
+  expect(twilio.texts).toHaveLength(1);
+});
+
 test("what was planned and is hours late is sent only when the user says so", async () => {
   const { client, twilio, contact, pass } = await shop();
   const first = await contact({ first_name: "Ada", phone: ADA });
