@@ -20,14 +20,8 @@ export function hasAnswered(db: Db, recipient: Recipient, { skip }: Step): boole
     (skip.open && mail?.opened_at) ||
       (skip.click && mail?.clicked_at) ||
       // The campaign counts only replies to its own messages. Whoever has written about anything else has answered, too.
-      (skip.reply && (replied_at || hasWrittenSince(db, contact_id, firstSentTo(db, recipient)))) ||
+      (skip.reply && (replied_at || hasWrittenSince(db, contact_id, created_at))) ||
       (skip.status && (contact?.status_id ?? null) !== joined_in) ||
       (skip.meeting && hasMeetingSince(db, contact_id, created_at)),
   );
 }
-
-const firstSentTo = (db: Db, { id, created_at }: Recipient): string =>
-  db.get<{ at: string | null }>(
-    "SELECT min(sent_at) AS at FROM campaign_messages WHERE recipient_id = ?",
-    id,
-  )?.at ?? created_at;

@@ -1,0 +1,241 @@
+/**
+ * A shop whose computer sleeps at night, loses its network right before and after, and can't read one of its two mailboxes for
+ * a week. Much of what it sends waits for answers then: none of it may be lost, come twice or stay paused.
+ */
+import { expect, vi } from "vitest";
+import type { CampaignReply } from "../domain/api/campaigns/campaigns.ts";
+import type { DashboardFigures } from "../domain/api/dashboard.ts";
+import type { WorkflowSummary } from "../domain/api/workflows.ts";
+import { line } from "./billing/testing.ts";
+import { letter } from "./campaigns/testing.ts";
+import { inMailbox, mailServer, mailTest, rawMail } from "./email/testing.ts";
+import { cable } from "./ground/providers/cable-testing.ts";
+import { resendStandIn } from "./ground/providers/resend-testing.ts";
+import { fakeTwilio } from "./ground/providers/twilio-testing.ts";
+import { testService } from "./testing.ts";
+import { step, workflowsOf } from "./workflows/testing.ts";
+
+/** In the past, since the mail server dates no letter in the future. */
+const MONDAY = Temporal.PlainDate.from("2026-03-02");
+const DAYS = 42;
+const ZONE = "America/Toronto";
+const timeOf = (day: number, time: string) =>
+  MONDAY.add({ days: day }).toZonedDateTime({ timeZone: ZONE, plainTime: time }).toInstant();
+/** From the third Monday on, for a week. */
+const CUT_OFF = 14;
+const REGULARS = 6;
+
+interface Person {
+  id: string;
+  email: string;
+  phone: string;
+}
+
+async function shop() {
+  let now = () => new Date();
+  const twilio = await fakeTwilio(() => now());
+  const resend = await resendStandIn(() => now().getTime());
+  const wayTo = async (url: string) => {
+    const way = await cable(Number(new URL(url).port));
+    return { ...way, url: `http://127.0.0.1:${way.port}` };
+  };
+  const toTwilio = await wayTo(twilio.env.TWILIO_URL);
+  const toResend = await wayTo(resend.env.RESEND_API_URL);
+  const on = testService({ env: { TWILIO_URL: toTwilio.url, RESEND_API_URL: toResend.url } });
+  now = () => on.service.now();
+  on.setTime(`${timeOf(0, "08:00")}`);
+  const client = await on.signUp("maya@shop.test");
+  const put = async (method: string, path: string, body: object): Promise<string> => {
+    const reply = await client.call<Record<string, { id: string }>>(method, path, body);
+    expect(reply.status, `${path} ${JSON.stringify(reply.body)}`).toBeLessThan(300);
+    return Object.values(reply.body)[0]?.id ?? "";
+  };
+  await put("PATCH", "/me", { slug: "maya", company_name: "Maya's", timezone: ZONE });
+  await put("PATCH", "/invoice-settings", { business_name: "Maya", business_address: "1 Quay" });
+  const selected_sids = [...twilio.numbers.values()].map(({ sid }) => sid);
+  await put("POST", "/twilio-numbers/connect", { ...twilio.login, selected_sids });
+  const sender = { from_email: "hi@shop.example", from_name: "Maya" };
+  await put("POST", "/resend/connect", { api_key: `re_${"x".repeat(20)}`, ...sender });
+  const mailboxes = ["maya@shop.test", "office@shop.test"].map((one) => mailServer?.mailbox(one));
+  const toSmtp = await cable(mailboxes[0]?.smtp_port ?? 0);
+  const cables = [toTwilio, toResend, toSmtp];
+  for (const mailbox of mailboxes) {
+    const toImap = await cable(mailbox?.imap_port ?? 0);
+    const ports = { imap_port: toImap.port, smtp_port: toSmtp.port };
+    await put("POST", "/email-accounts", { ...mailbox, ...ports });
+    cables.push(toImap);
+  }
+  let reached = cables.length;
+  /** The last one leads to the second mailbox. */
+  async function reach(wanted: number) {
+    for (const one of cables.slice(reached, wanted)) await one.plug();
+    for (const one of cables.slice(wanted, reached)) one.pull();
+    reached = wanted;
+  }
+  const all = cables.length;
+  return { ...client, on, put, twilio, resend, reach, all, workflows: workflowsOf(client, on) };
+}
+
+mailTest(
+  "after six weeks in which answers could often not be fetched, everybody got what was due, once",
+  async () => {
+    for (const kind of ["error", "warn", "debug"] as const) {
+      vi.spyOn(console, kind).mockImplementation(() => {});
+    }
+    const { call, on, put, twilio, resend, reach, all, workflows } = await shop();
+
+    /** Its later steps are for who hasn't answered. */
+    async function series(channel: "sms" | "email", tag: string, steps: [string, number][]) {
+      await put("POST", "/tags", { name: tag });
+      const id = await put("POST", "/campaigns", {
+        ...{ name: channel, channel, send_mode: "drip", enrolment_mode: "ongoing" },
+        audience_filter: { any: [{ type: "tag", op: "has", value: tag }] },
+        steps: steps.map(([words, days]) => ({
+          delay_seconds: days * 86_400,
+          content_json: channel === "sms" ? { body: words } : letter(words, `<p>${words}</p>`),
+          exit_on: { reply: true },
+        })),
+      });
+      await put("POST", `/campaigns/${id}/send-now`, {});
+      return id;
+    }
+    const mails = await series("email", "New", [
+      ["Welcome", 0],
+      ["Any questions?", 2],
+      ["Last call", 5],
+    ]);
+    const texts = await series("sms", "VIP", [
+      ["Hello by text", 0],
+      ["Still there?", 3],
+    ]);
+    const regular = await put("POST", "/tags", { name: "Regular" });
+    const say = (body: string) => step("send_sms", { body });
+    await workflows.on(
+      "contact.created",
+      step("apply_tag", { tag_name: "New" }),
+      step("add_to_campaign", { campaign_id: texts }),
+    );
+    const dayBefore = { until_date: "{{entity.due_at}}", until_offset_days: -1 };
+    await workflows.on(
+      "task.created",
+      step("delay", { ...dayBefore, until_time: "10:00", stop_if: { optout: true } }),
+      say("See you tomorrow"),
+    );
+    const mondays = { recurrence: "weekly" as const, days_of_week: [1], time_of_day: "10:00" };
+    await workflows.create({
+      trigger_type: "scheduled",
+      trigger_config: { ...mondays, timezone: ZONE, audience: { tags: ["Regular"] } },
+      steps: [say("News of the week")],
+    });
+    // Two of the regulars get the news on the next day, and reminders for Monday go on Sunday.
+    await put("PUT", "/workflows/send-caps", { sms: REGULARS - 2 });
+    const window = { days: [1, 2, 3, 4, 5], start_hour: 9, end_hour: 17 };
+    await put("PUT", "/workflows/send-window", { window });
+
+    /** What people are to get, with the day where it matters. */
+    const due: string[] = [];
+    let people = 0;
+    async function join(): Promise<Person> {
+      const n = ++people;
+      const person = { email: `c${n}@home.test`, phone: `+1416555${1_000 + n}` };
+      due.push(`${person.email} Welcome`, `${person.phone} Hello by text`);
+      return { ...person, id: await put("POST", "/contacts", { first_name: `C${n}`, ...person }) };
+    }
+    const staysSilent = ({ email, phone }: Person) =>
+      due.push(`${email} Any questions?`, `${email} Last call`, `${phone} Still there?`);
+    const regulars: Person[] = [];
+    for (let n = 0; n < REGULARS; n++) {
+      const one = await join();
+      await put("PATCH", `/contacts/${one.id}/tags`, { add: [regular] });
+      staysSilent(one);
+      regulars.push(one);
+    }
+
+    await put("PUT", "/invoice-settings/reminders", { enabled: true, days: [3], before: [] });
+    const invoice = await put("POST", "/invoices", {
+      ...{ contact_id: regulars[0]?.id, company_id: null, currency: "USD", lines: [line()] },
+      ...{ issue_date: `${MONDAY}`, due_date: `${MONDAY.add({ days: 4 })}`, sync_time: true },
+      ...{ notes: null, terms: null, taxes: [], charges: [] },
+    });
+    await put("POST", `/invoices/${invoice}/issue`, {});
+    const weekly = { frequency: "weekly", next_run_date: `${MONDAY.add({ days: 7 })}` };
+    await put("PUT", `/invoices/${invoice}/recurring`, {
+      ...weekly,
+      end_date: null,
+      auto_send: true,
+    });
+    for (const n of [2, 3, 4, 5, 6]) due.push(`Invoice INV-000${n}`);
+    // The last one isn't late yet.
+    for (const n of [2, 3, 4, 5]) due.push(`Reminder: invoice INV-000${n}`);
+
+    /** Somebody answers while the computer sleeps: by a text, a STOP, or a letter about something else. */
+    async function answer({ email, phone }: Person, day: number, how: number) {
+      const at = new Date(timeOf(day, "23:00").epochMilliseconds);
+      on.setTime(at.toISOString());
+      if (how < 2) return twilio.receive(phone, how ? "STOP" : "Thanks");
+      const to = isCutOff(day) ? "maya@shop.test" : "office@shop.test";
+      const raw = rawMail({ From: email, Subject: "My dog", "Message-ID": `<${day}@home.test>` });
+      return inMailbox(to, (imap) => imap.append("INBOX", raw, [], at));
+    }
+    const isCutOff = (day: number) => day >= CUT_OFF && day < CUT_OFF + 7;
+    const stopped = async () =>
+      (await call<DashboardFigures>("GET", "/dashboard-figures?zone=UTC")).body.stopped;
+    const liveAt = (day: number, time: string, minutes = 0) => {
+      on.setTime(`${timeOf(day, time).add({ minutes })}`);
+      return on.service.tick();
+    };
+
+    for (let day = 0; day < DAYS; day++) {
+      const weekday = (day + 1) % 7;
+      await liveAt(day, "08:55");
+      await reach(isCutOff(day) ? all - 1 : all);
+      for (let minutes = 0; minutes < 8 * 60; minutes += 90) {
+        await liveAt(day, "09:01", minutes);
+        await liveAt(day, "09:05", minutes);
+      }
+      if (weekday === 1) due.push(...regulars.map(({ phone }) => `${phone} News of the week`));
+      if ([1, 4].includes(weekday) && day < DAYS - 7) {
+        const guest = regulars[day % REGULARS];
+        const due_at = `${timeOf(day + 7, "15:00")}`;
+        await put("POST", "/tasks", { title: "Visit", due_at, contact_id: guest?.id });
+        due.push(`${guest?.phone} See you tomorrow ${MONDAY.add({ days: day + 6 })}`);
+      }
+      const newcomer = day % 2 === 1 && day < 28 ? await join() : undefined;
+      await liveAt(day, "17:00");
+      await liveAt(day, "17:06");
+      if (day === CUT_OFF + 3) {
+        expect(await stopped()).toMatchObject([{ what: expect.stringContaining("office@") }]);
+      }
+      // The network is gone until some minutes after the computer has woken up.
+      if (day % 3 === 2) {
+        await reach(0);
+        await liveAt(day, "18:30");
+      }
+      if (newcomer && people % 2) staysSilent(newcomer);
+      else if (newcomer) await answer(newcomer, day, (people / 2) % 4);
+    }
+
+    const written = twilio.texts.flatMap(({ direction, to, body, date_created }) => {
+      const [words] = body.split("\n");
+      const sent = Temporal.Instant.fromEpochMilliseconds(Date.parse(date_created));
+      const day = sent.toZonedDateTimeISO(ZONE).toPlainDate();
+      if (direction === "inbound") return [];
+      return `${to} ${words}${words === "See you tomorrow" ? ` ${day}` : ""}`;
+    });
+    const letters = await inMailbox("world", async (imap) => {
+      await imap.mailboxOpen("INBOX");
+      const found = await imap.fetchAll("1:*", { envelope: true });
+      return found.map(({ envelope }) => /^.*?INV-\d+/.exec(envelope?.subject ?? "")?.[0]);
+    });
+    const campaigns = resend.mails.map(({ to, subject }) => `${to} ${subject}`);
+    expect([...written, ...letters, ...campaigns].sort()).toEqual(due.sort());
+
+    for (const id of [mails, texts]) {
+      const { campaign } = (await call<CampaignReply>("GET", `/campaigns/${id}`)).body;
+      expect(campaign).toMatchObject({ status: "sending", problem: null });
+    }
+    const { body } = await call<{ workflows: WorkflowSummary[] }>("GET", "/workflows");
+    expect(body.workflows.map(({ is_active }) => is_active)).toEqual([true, true, true]);
+  },
+  240_000,
+);
