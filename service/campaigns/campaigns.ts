@@ -27,6 +27,8 @@ interface Hidden {
   written_at: string | null;
   /** It was stopped, or has come to its end: only what is tried again still goes. */
   is_over: 0 | 1;
+  /** It stood still for half a day, and its user has resumed it. */
+  is_confirmed: 0 | 1;
 }
 
 interface Stored extends Omit<Campaign, Json | Counted>, Hidden {
@@ -52,7 +54,7 @@ export const ENROLMENT_MODE = "iif(is_over, 'once', enrolment_mode) AS enrolment
 
 const COLUMNS = `id, name, channel, status, send_mode, ${ENROLMENT_MODE}, content, steps, ab_test_config,
   audience_filter, sending_window, scheduled_at, send_started_at, updated_at, problem, enrolled_at, is_tracked, known_steps,
-  stands_since, written_at, is_over, audience_before`;
+  stands_since, written_at, is_over, is_confirmed, audience_before`;
 
 export function findCampaign(db: Db, id: string): SentCampaign | undefined {
   const row = db.get<Stored>(
@@ -83,7 +85,7 @@ export function campaignById(db: Db, id: string): SentCampaign {
 export function shownCampaign(db: Db, id: string): Campaign {
   const { enrolled_at, is_tracked, known_steps, stands_since, written_at, is_over, ...shown } =
     campaignById(db, id);
-  const { audience_before, ...campaign } = shown;
+  const { audience_before, is_confirmed, ...campaign } = shown;
   const goes_on_at = campaign.status === "sending" ? nextMessageAt(db, id) : null;
   return { ...campaign, totals: totalsOf(db, id), goes_on_at };
 }

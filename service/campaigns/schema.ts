@@ -188,6 +188,12 @@ export const campaignSteps: Step[] = [
     // By which its recipients were chosen, until they have followed a change.
     run: "ALTER TABLE campaigns ADD COLUMN audience_before TEXT",
   },
+  {
+    name: "campaigns:confirmed",
+    landed: "2027-01-01T18:55",
+    // It asked after half a day, and its user said that it is still wanted: no answers hold it up for long any more.
+    run: "ALTER TABLE campaigns ADD COLUMN is_confirmed INTEGER NOT NULL DEFAULT 0",
+  },
 ];
 
 const RECORDS = { clients: {}, reset: "emptied", backup: "replaced", purged: true } as const;

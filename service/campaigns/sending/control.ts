@@ -1,5 +1,6 @@
 /** Starting, planning, pausing and ending a campaign. Asked twice, each does it once. */
 import {
+  CAMPAIGN_STOOD,
   CAMPAIGN_TOO_LATE,
   type ResumeReply,
   type SendNowReply,
@@ -46,7 +47,12 @@ function begin(tx: Tx, id: string): void {
   if (campaign.status === "sending") return;
   assertOpen(campaign);
   unschedule(tx, START, id);
-  update(tx, "campaigns", id, { status: "sending", problem: null, stands_since: null });
+  update(tx, "campaigns", id, {
+    status: "sending",
+    problem: null,
+    stands_since: null,
+    ...(campaign.problem === CAMPAIGN_STOOD && { is_confirmed: 1 }),
+  });
   sendSoon(tx, id);
 }
 

@@ -43,7 +43,8 @@ export const sendJob: JobHandler<{ id: string }> = {
     if (isSending && hasStoodLong(account, account.now(), campaign)) {
       return (tx) => askFirst(tx, id);
     }
-    const unheard = isSending && (await whyNotHeard(account, listenedTo(service, campaign)));
+    const unheard =
+      isSending && (await whyNotHeard(account, campaign, listenedTo(service, campaign)));
     const textsWait = isSending && whyTextsWait(account, id);
     if (textsWait) return (tx) => standStill(tx, id, textsWait, { lookAgain: MINUTE });
     try {

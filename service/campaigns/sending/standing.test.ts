@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { CAMPAIGN_STOOD } from "../../../domain/api/campaigns/campaigns.ts";
 import { schedule } from "../../ground/jobs/jobs.ts";
 import { noteAsked } from "../../ground/sending/heard.ts";
 import { insert } from "../../ground/store/account.ts";
@@ -45,6 +46,24 @@ test.each([
   await pass(3, 60_000);
   expect((await shop.read(id)).status).toBe(status);
   expect(resend.mails).toHaveLength(status === "sent" ? 1 : 0);
+});
+
+test("a newsletter that was resumed after it had asked isn't held up for another day", async () => {
+  const shop = await shopWithMailbox();
+  const { on, pass, asked } = shop;
+  shop.addContacts(1);
+  asked(false);
+  const id = await shop.sending();
+  await pass(1);
+  await pass(1, 13 * 3_600_000);
+  expect(await shop.read(id)).toMatchObject({ status: "paused", problem: CAMPAIGN_STOOD });
+  await shop.call("POST", `/campaigns/${id}/resume`);
+  for (const minutes of [0, 20, 20]) {
+    on.setTime(minutes * 60_000);
+    asked(false);
+    await pass(1);
+  }
+  expect((await shop.read(id)).totals).toMatchObject({ sent: 1 });
 });
 
 test("while nobody is due, a mailbox that can't be read holds up no newsletter", async () => {

@@ -72,9 +72,13 @@ export function whyTextsWait(db: Db, id: string): string | undefined {
 }
 
 /** Why nobody may get anything yet: who has answered, or said STOP, isn't known. */
-export async function whyNotHeard(account: Account, from: Source[]): Promise<Refusal | undefined> {
+export async function whyNotHeard(
+  account: Account,
+  { is_confirmed }: SentCampaign,
+  from: Source[],
+): Promise<Refusal | undefined> {
   try {
-    await hasHeard(account, "a day", from);
+    await hasHeard(account, is_confirmed ? "half an hour" : "a day", from);
     return undefined;
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
