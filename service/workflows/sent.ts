@@ -5,6 +5,7 @@
 import type { StepResult } from "../../domain/api/workflows.ts";
 import type { About, Messages } from "../ground/sending/again.ts";
 import { type Tx, update } from "../ground/store/account.ts";
+import { lastMoment, TOO_LATE } from "./late.ts";
 import { findRun, type Run } from "./runs.ts";
 import type { Acting } from "./steps/acting.ts";
 import type { Whom } from "./steps/whom.ts";
@@ -39,14 +40,15 @@ export const workflowMessages: Messages = {
     // Of thousands of runs the old ones are forgotten, and their messages wait on.
     if (!run) return {};
     if (run.error === MERGED) return { leftOut: MERGED };
+    const written = messageOf(tx, run, step);
+    if (run.triggered_by === "schedule" && isDayOver(tx, written)) return { leftOut: TOO_LATE };
     if (run.entity_id && !recordOf(tx, run)) {
       return { leftOut: "Left out: the record that it was about was deleted." };
     }
     if (!isToContact) return {};
     const { contact } = valuesOf(tx, run);
     if (!contact.id) return { leftOut: "Left out: the contact was deleted." };
-    const written = writtenTo(tx, run, step);
-    if (written && written !== contact.id) {
+    if (written?.contact_id && written.contact_id !== contact.id) {
       return { leftOut: "Left out: the record that it was about has another contact by now." };
     }
     const email = String(contact.email ?? "").trim();
@@ -58,13 +60,22 @@ export const workflowMessages: Messages = {
   },
 };
 
-/** Whose name it has in it, or with whom they were merged since. */
-const writtenTo = (tx: Tx, { outputs }: Run, step: string): string | null | undefined =>
-  tx.get<{ contact_id: string | null }>(
-    `SELECT contact_id FROM sms_messages WHERE id = ?1
-     UNION ALL SELECT contact_id FROM email_messages WHERE id = ?1`,
+interface Written {
+  /** The person whose name the message has in it, or with whom they were merged since. */
+  contact_id: string | null;
+  scheduled_send_at: string | null;
+}
+
+const messageOf = (tx: Tx, { outputs }: Run, step: string): Written | undefined =>
+  tx.get<Written>(
+    `SELECT contact_id, scheduled_send_at FROM sms_messages WHERE id = ?1
+     UNION ALL SELECT contact_id, scheduled_send_at FROM email_messages WHERE id = ?1`,
     (outputs[step]?.output as { message_id?: string } | undefined)?.message_id,
-  )?.contact_id;
+  );
+
+/** Hours and limits may move what a schedule writes to a later day. Nothing else, such as a missing network, may. */
+const isDayOver = (tx: Tx, written: Written | undefined): boolean =>
+  Boolean(written?.scheduled_send_at && lastMoment(tx, written.scheduled_send_at, true) <= tx.now);
 
 /** The run went on, or is over, and only now it is known what became of one of its steps. */
 export function correct(tx: Tx, { id, results }: Run, step: string, now: Partial<StepResult>) {
