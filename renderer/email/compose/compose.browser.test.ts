@@ -105,6 +105,16 @@ test("a letter that can't be sent is kept, and calls its reader by nothing but t
   expect(await page.getByLabel("Message").inputValue()).toBe("");
 });
 
+test("by keyboard, copies lead to their field, and the subject to the message", async () => {
+  const page = await compose({});
+  await page.getByRole("button", { name: "+ Add Cc / Bcc" }).press("Enter");
+  await page.keyboard.type("ben@example.test");
+  expect(await page.getByLabel("Cc", { exact: true }).inputValue()).toBe("ben@example.test");
+  await page.getByLabel("Subject").press("Tab");
+  await page.keyboard.type("A table");
+  expect(await page.getByLabel("Message", { exact: true }).inputValue()).toBe("A table");
+});
+
 test("a letter to a contact found while typing is saved, and its draft goes once it is sent", async () => {
   const sent: EmailToSend[] = [];
   const drafts: EmailDraft[] = [];

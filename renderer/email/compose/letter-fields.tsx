@@ -20,6 +20,7 @@ export function LetterFields(props: LetterFieldsProps) {
   const { compose, initialTo, initialSubject, initialBody, inReplyTo } = props;
   const { letter, set, senders, linked, busy, template } = compose;
   const [hasCopies, setCopies] = useState(letter.cc !== "" || letter.bcc !== "");
+  const [isAsked, setAsked] = useState(false);
   const subject = useRef<HTMLInputElement>(null);
   const body = useRef<HTMLTextAreaElement>(null);
   const isSending = busy === "sending";
@@ -57,7 +58,10 @@ export function LetterFields(props: LetterFieldsProps) {
           {!hasCopies && (
             <button
               type="button"
-              onClick={() => setCopies(true)}
+              onClick={() => {
+                setCopies(true);
+                setAsked(true);
+              }}
               className="px-2 font-medium text-second hover:text-ink"
             >
               + Add Cc / Bcc
@@ -85,6 +89,7 @@ export function LetterFields(props: LetterFieldsProps) {
             <EmailRecipientInput
               label="Cc"
               value={letter.cc}
+              autoFocus={isAsked}
               onChange={(cc) => set({ cc })}
               placeholder="comma-separated emails"
             />
@@ -99,17 +104,30 @@ export function LetterFields(props: LetterFieldsProps) {
           </Row>
         </>
       )}
-      <Row label="Subject">
-        <div className="flex items-center gap-2">
-          <TextInput
-            ref={subject}
-            aria-label="Subject"
-            placeholder="Subject"
-            autoFocus={Boolean(initialTo) && !initialSubject}
-            readOnly={isSending}
-            value={letter.subject}
-            onChange={({ target }) => set({ subject: target.value })}
-          />
+      {/* Tab leads from the subject to the message, and only then to what helps to write. */}
+      <div className="grid grid-cols-[4rem_minmax(0,1fr)_auto] gap-y-2">
+        <Label>Subject</Label>
+        <TextInput
+          ref={subject}
+          aria-label="Subject"
+          placeholder="Subject"
+          autoFocus={Boolean(initialTo) && !initialSubject}
+          readOnly={isSending}
+          value={letter.subject}
+          onChange={({ target }) => set({ subject: target.value })}
+        />
+        <TextArea
+          ref={body}
+          rows={14}
+          aria-label="Message"
+          placeholder="Write your message…"
+          autoFocus={Boolean(initialTo && initialSubject)}
+          readOnly={isSending}
+          value={letter.body}
+          onChange={({ target }) => set({ body: target.value })}
+          className="col-span-full row-start-3"
+        />
+        <div className="col-start-3 row-start-1 ml-2 self-center empty:hidden">
           {!inReplyTo && (
             <TemplateButton
               onChoose={(chosen) =>
@@ -121,26 +139,18 @@ export function LetterFields(props: LetterFieldsProps) {
             />
           )}
         </div>
-      </Row>
-      <MergeFieldPicker
-        label="Merge fields"
-        subject={subject}
-        onSubject={(edit) => set({ subject: edit(letter.subject) })}
-        body={body}
-        onBody={(edit) => set({ body: edit(letter.body) })}
-      />
-      <TheirChanges form={compose} />
-      {template.filledForOther && <FilledForNote name={template.filledForOther} />}
-      <TextArea
-        ref={body}
-        rows={14}
-        aria-label="Message"
-        placeholder="Write your message…"
-        autoFocus={Boolean(initialTo && initialSubject)}
-        readOnly={isSending}
-        value={letter.body}
-        onChange={({ target }) => set({ body: target.value })}
-      />
+        <div className="col-span-full row-start-2 flex flex-col gap-2">
+          <MergeFieldPicker
+            label="Merge fields"
+            subject={subject}
+            onSubject={(edit) => set({ subject: edit(letter.subject) })}
+            body={body}
+            onBody={(edit) => set({ body: edit(letter.body) })}
+          />
+          <TheirChanges form={compose} />
+          {template.filledForOther && <FilledForNote name={template.filledForOther} />}
+        </div>
+      </div>
     </>
   );
 }
@@ -154,9 +164,13 @@ interface Named {
 const nameOf = ({ first_name, last_name, email }: Named) =>
   `${first_name ?? ""} ${last_name ?? ""}`.trim() || email;
 
+const Label = ({ children }: { children: string }) => (
+  <span className="w-16 shrink-0 pt-2 text-second text-small max-md:pt-3.5">{children}</span>
+);
+
 const Row = ({ label, children }: { label: string; children: ReactNode }) => (
-  <div className="flex items-start gap-2">
-    <span className="w-14 shrink-0 pt-2 text-second text-small max-md:pt-3.5">{label}</span>
+  <div className="flex items-start">
+    <Label>{label}</Label>
     <div className="min-w-0 flex-1">{children}</div>
   </div>
 );
