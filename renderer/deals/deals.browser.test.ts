@@ -194,8 +194,9 @@ test("Back closes a deal's drawer and leaves the board as it was", async () => {
   await page.goBack();
   await drawer.waitFor({ state: "hidden" });
   expect(await page.getByLabel("Search deals").inputValue()).toBe("ward");
-  // Closed by itself, it leaves nothing that Back would open again.
-  await card.click();
+  // Closed by itself, it leaves nothing that Back would open again, also where it was opened by keyboard.
+  await page.getByText("Table", { exact: true }).click();
+  await page.getByRole("link", { name: wardrobe.title }).press("Enter");
   await drawer.getByRole("button", { name: "Close" }).click();
   await drawer.waitFor({ state: "hidden" });
   await page.goBack();

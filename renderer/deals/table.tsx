@@ -1,5 +1,6 @@
 /** The same deals as a table. */
 import { useMemo, useState } from "react";
+import { Link, useLocation } from "react-router";
 import type { Deal } from "../../domain/api/deals.ts";
 import { TextCell } from "../records/list/cells.tsx";
 import { RecordTable, type TableColumn } from "../records/list/record-table.tsx";
@@ -8,6 +9,7 @@ import { longDate } from "../records/panels/dates.ts";
 import type { MenuItem } from "../ui/menu.tsx";
 import { formatCents } from "../ui/money.ts";
 import { ColourDot } from "../ui/pill.tsx";
+import { FROM_BOARD } from "./use-open-deal.ts";
 
 type Sorted = TableColumn<Deal> & {
   /** By what it sorts. */
@@ -89,7 +91,7 @@ export function DealsTable({ deals, onOpen, menu }: DealsTableProps) {
       rows={rows}
       columns={COLUMNS}
       nameWidth={320}
-      renderName={({ title }) => title}
+      renderName={nameCell}
       nameOf={({ title }) => title}
       sortKey={sort.key}
       sortDir={sort.dir}
@@ -101,6 +103,17 @@ export function DealsTable({ deals, onOpen, menu }: DealsTableProps) {
       onRowClick={onOpen}
       rowMenu={menu}
     />
+  );
+}
+
+const nameCell = (deal: Deal) => <DealLink {...deal} />;
+
+function DealLink({ id, title }: Deal) {
+  const { search } = useLocation();
+  return (
+    <Link to={`/deals/${id}${search}`} state={FROM_BOARD}>
+      {title}
+    </Link>
   );
 }
 

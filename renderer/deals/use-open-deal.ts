@@ -3,6 +3,9 @@ import { useCallback, useRef } from "react";
 import { useLocation, useNavigate, useParams } from "react-router";
 import type { Deal } from "../../domain/api/deals.ts";
 
+/** For links that lead from the list of deals into the drawer. */
+export const FROM_BOARD = { own: true, fromBoard: true };
+
 /** Of all pipelines: a link leads to its deal wherever that is, and a deal stays open while it goes to another one. */
 export function useOpenDeal(deals: readonly Deal[]) {
   const { id: openId } = useParams();
@@ -15,7 +18,7 @@ export function useOpenDeal(deals: readonly Deal[]) {
     ({ id }: Deal) => {
       const { search, openId } = latest.current;
       if (id === openId) return;
-      navigate(`/deals/${id}${search}`, { state: { own: true, fromBoard: true } });
+      navigate(`/deals/${id}${search}`, { state: FROM_BOARD });
     },
     [navigate],
   );
