@@ -10,6 +10,7 @@ import { useContactPhotoUrl } from "../stores/contact-photos.ts";
 import { setContactPhotos } from "../ui/contact-photo.ts";
 import { loadWhileIdle } from "../ui/on-demand.ts";
 import { guardDoublePresses } from "./double-press.ts";
+import { keepFocus } from "./kept-focus.ts";
 import { AppRoot } from "./root.tsx";
 import { findSession, signOut } from "./session.ts";
 
@@ -23,6 +24,7 @@ if (!window.api) (await import("./preview/index.ts")).installPreviewApi();
 void document.fonts.load("1em 'Hanken Grotesk Variable'");
 setContactPhotos(useContactPhotoUrl);
 guardDoublePresses();
+keepFocus();
 printInLight();
 tellArrivalsApart();
 initAnalytics();
