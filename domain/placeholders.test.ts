@@ -26,9 +26,13 @@ test.each([
   ["{{constructor}}{{cf.constructor}}{{cf.toString|x}}", "x"],
   ["{{first name}} {{}} {{city|{a}}}", "{{first name}} {{}} {{city|{a}}}"],
   ["{{city|}}{{status| }}", ""],
+  ["{{shop.name}}. {{shop.name}}.example", "Oak Ltd. Oak Ltd..example"],
 ])("%s becomes %s", (text, filled) => {
   expect(
-    fillTemplateVariables(text, maya, { my_name: "Sam", more: { "user.phone": "555 0100" } }),
+    fillTemplateVariables(text, maya, {
+      my_name: "Sam",
+      more: { "user.phone": "555 0100", "shop.name": "Oak Ltd." },
+    }),
   ).toBe(filled);
 });
 

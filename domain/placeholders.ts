@@ -86,6 +86,11 @@ const NAMED: Record<string, (contact: TemplateContact, options: TemplateOptions)
   my_name: (_, { my_name }) => my_name,
 };
 
+/** With the full stop after it, which a value such as "Oak Ltd." has already. */
+const withStop = ({ source }: RegExp) => new RegExp(`${source}(\\.(?![\\w.]))?`, "g");
+const FILLED = withStop(PLACEHOLDER);
+const FILLED_PATH = withStop(PATH_PLACEHOLDER);
+
 /** In letters. A text may name a long value thousands of times, which would fill the memory of everybody's service. */
 export const roomToFill = () => ({ left: 2_000_000 });
 
@@ -97,12 +102,13 @@ export function fillTemplateVariables(
 ): string {
   const { encode = (value) => value, read, room = roomToFill() } = options;
   return text.replace(
-    read ? PATH_PLACEHOLDER : PLACEHOLDER,
-    (_, name: string, fallback?: string) => {
-      if (room.left <= 0) return "";
+    read ? FILLED_PATH : FILLED,
+    (_, name: string, fallback?: string, stop = "") => {
+      if (room.left <= 0) return stop;
       const value = read?.(name.trim()) ?? fieldOf(name, contact, options);
       room.left -= value.length;
-      return encode(applyTemplateFallback(fallback, value));
+      const filled = applyTemplateFallback(fallback, value);
+      return encode(filled) + (filled.endsWith(".") ? "" : stop);
     },
   );
 }

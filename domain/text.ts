@@ -54,6 +54,9 @@ export function respelledWords(text: string | null): string | null {
 
 const RESPELLED = new RegExp(`[${SPELLED}]`, "iu");
 
+/** "Oak Ltd." has the full stop already that ends its sentence. */
+export const asSentence = (text: string): string => (text.endsWith(".") ? text : `${text}.`);
+
 const LONGEST_NAME = 100;
 
 /**

@@ -1,5 +1,6 @@
 /** What guests are told of their bookings, by mail and by text, in their own time. */
 
+import { asSentence } from "../../domain/text.ts";
 import { shopOf } from "../billing/shop.ts";
 import { reachOf } from "../ground/http/public-address.ts";
 import type { OwnMail } from "../ground/mail/mail.ts";
@@ -98,7 +99,7 @@ function message(
     mail: {
       to: booking.email ?? "",
       subject: `${title}: ${what}`,
-      text: [...lines, `Reply to this mail to reach ${shop.name}.`],
+      text: [...lines, asSentence(`Reply to this mail to reach ${shop.name}`)],
       link,
     },
     text: [...lines, ...(link ? [`${link.label}: ${link.url}`] : [])].join("\n"),

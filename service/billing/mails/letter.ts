@@ -1,6 +1,7 @@
 /** The mail that a document arrives in: what the user wrote, and under it what the paper says. */
 import { html } from "hono/html";
 import { type Paper, timesOf } from "../../../domain/paper.ts";
+import { asSentence } from "../../../domain/text.ts";
 
 interface Letter {
   message: string;
@@ -24,7 +25,7 @@ export async function letterOf({ message, paper, link }: Letter) {
   const left = lines.length - shown.length;
   const more = left > 0 ? `and ${left} more` : "";
   const notes = remarks.map(({ title, text }) => (title ? `${title}\n${text}` : text));
-  const foot = `A reply to this email reaches ${shop.name}.`;
+  const foot = asSentence(`A reply to this email reaches ${shop.name}`);
 
   const text = [
     message,

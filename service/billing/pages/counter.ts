@@ -1,6 +1,7 @@
 /** What a customer can do at the foot of an invoice or a quote. */
 import { html } from "hono/html";
 import { priced } from "../../../domain/papers.ts";
+import { asSentence } from "../../../domain/text.ts";
 import { ask } from "../../ground/guests/ask.ts";
 import { settled } from "../../ground/guests/paper-page.ts";
 import type { Account } from "../../ground/store/account.ts";
@@ -39,7 +40,7 @@ export function invoiceCounter(account: Account, id: string, address: string): C
     return { content: html`<p><strong>How to pay</strong>\n${how}</p>`, tellsHowToPay: true };
   }
   return {
-    content: html`<p>Your card payment goes straight to ${name}.</p>
+    content: html`<p>${asSentence(`Your card payment goes straight to ${name}`)}</p>
       <form method="post" action="${address}/pay"><button class="main">Pay ${priced(invoice, invoice.balance)}</button></form>`,
   };
 }
@@ -49,11 +50,11 @@ export function quoteCounter(account: Account, id: string, address: string): Cou
   const quote = quoteOf(account, row);
   const shop = businessIn(account, row);
   const { effective_status: status, valid_until, accepted_by_name, deposit_paid } = quote;
-  const by = accepted_by_name ? ` by ${accepted_by_name.replace(/\.$/, "")}` : "";
+  const accepted = asSentence(accepted_by_name ? `Accepted by ${accepted_by_name}` : "Accepted");
   const paid =
     deposit_paid.minor > 0 ? ` The deposit of ${priced(quote, deposit_paid)} has arrived.` : "";
   const closed = {
-    accepted: settled("good", `Accepted${by}.${paid} Thank you.`),
+    accepted: settled("good", `${accepted}${paid} Thank you.`),
     declined: settled("over", "This quote was declined."),
     void: settled("over", "This quote was withdrawn."),
     expired: settled(

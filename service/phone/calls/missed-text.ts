@@ -2,6 +2,7 @@
 import { z } from "zod";
 import type { MissedCallText } from "../../../domain/api/phone/calls.ts";
 import { phoneKey } from "../../../domain/phone.ts";
+import { asSentence } from "../../../domain/text.ts";
 import { businessOf } from "../../billing/settings.ts";
 import type { App } from "../../ground/area.ts";
 import { readBody, text } from "../../ground/http/read.ts";
@@ -100,10 +101,10 @@ function writeOnce(tx: Tx, to: string, called: string | null): string | undefine
   }
   tx.run("DELETE FROM missed_call_texts WHERE created_at <= ?", since);
   insert(tx, "missed_call_texts", { phone_key });
-  const body = (settingsOf(tx).message ?? DEFAULT).replaceAll(
-    "{{business_name}}",
-    () => businessOf(tx).name || "us",
-  );
+  const name = businessOf(tx).name || "us";
+  const body = (settingsOf(tx).message ?? DEFAULT)
+    .replaceAll("{{business_name}}.", () => asSentence(name))
+    .replaceAll("{{business_name}}", () => name);
   const from_number_id = numbersOf(tx).find(({ phone_number }) => phone_number === called)?.id;
   const by = { kind: "schedule", id: KEY, name: "Missed-call text" } as const;
   const contact = contactByPhone(tx, to);
