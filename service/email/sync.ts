@@ -162,6 +162,7 @@ export const syncJob: JobHandler<Payload> = {
     // The mails wait on their server, and the page says why.
     const full = service.sizes.whyFull(account);
     if (full) {
+      noteAsked(account, job, false);
       return (tx) => {
         update(tx, "email_accounts", id, { last_sync_error: full.message });
         next(EVERY)(tx);

@@ -8,7 +8,6 @@ import {
 } from "../../../domain/api/campaigns/campaigns.ts";
 import { type JobHandler, schedule, unschedule } from "../../ground/jobs/jobs.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
-import { isTooLate } from "../../ground/sending/late.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, type Tx, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
@@ -20,7 +19,7 @@ import { pauseBroughtBack, sendSoon } from "./queue.ts";
 import { assertReady } from "./ready.ts";
 import { dropWaiting } from "./recipients.ts";
 import { planAnew } from "./replanning.ts";
-import { PATIENCE } from "./standing.ts";
+import { isTooLateToGo } from "./standing.ts";
 import { firstChannel } from "./steps.ts";
 
 const START = "campaigns.start";
@@ -107,7 +106,9 @@ export const startJob: JobHandler<{ id: string }> = {
     const campaign = findCampaign(account, id);
     if (campaign?.status !== "scheduled") return;
     try {
-      if (isTooLate(account, job.due_at, PATIENCE)) throw refuse("CONFLICT", CAMPAIGN_TOO_LATE);
+      if (isTooLateToGo(campaign, account.now(), job.due_at)) {
+        throw refuse("CONFLICT", CAMPAIGN_TOO_LATE);
+      }
       if (isBeingWritten(account.now().toISOString(), campaign))
         return (tx) => waitForWriter(tx, id);
       await assertReady(service, account, campaign);

@@ -45,23 +45,26 @@ test("a planned campaign goes at its time, unless it was called off or can't go 
   expect([status, problem]).toEqual(["paused", expect.stringContaining("isn't verified")]);
 });
 
-test("one whose time passed while nothing ran waits for a person's word", async () => {
+test("of those whose time passed while nothing ran, a series begins, and a newsletter waits for a person's word", async () => {
   const shop = await campaignAccount();
   const { call, resend, pass, on } = shop;
   shop.addContacts(1);
   const id = await shop.campaign();
+  const steps = [{ delay_seconds: 0, content_json: letter("Welcome", "<p>Hi</p>") }];
+  const series = await shop.campaign({ send_mode: "drip", steps });
   const scheduled_at = Math.floor(on.service.now().getTime() / 1_000) + 3_600;
-  await call("POST", `/campaigns/${id}/schedule`, { scheduled_at });
+  for (const one of [id, series])
+    await call("POST", `/campaigns/${one}/schedule`, { scheduled_at });
   await pass(1, 48 * HOUR);
   await pass(3);
-  expect(resend.mails).toHaveLength(0);
+  expect(resend.mails).toMatchObject([{ subject: "Welcome" }]);
   expect((await call<CampaignReply>("GET", `/campaigns/${id}`)).body.campaign).toMatchObject({
     status: "paused",
     problem: expect.stringContaining("wasn't running"),
   });
   await call("POST", `/campaigns/${id}/resume`);
   await pass(3);
-  expect(resend.mails).toHaveLength(1);
+  expect(resend.mails).toHaveLength(2);
 });
 
 test("an ongoing campaign takes in who comes to match, until it is stopped or loses its way out", async () => {

@@ -19,7 +19,7 @@ import { halt, recipientById } from "./recipients.ts";
 
 const HOUR = 3_600_000;
 /** Many computers are off at night, and a newsletter may come some hours late. */
-export const PATIENCE = 12 * HOUR;
+const PATIENCE = 12 * HOUR;
 
 interface Stand {
   lookAgain: number;
@@ -43,14 +43,20 @@ export function standStill(
   sendSoon(tx, id, lookAgain);
 }
 
-/** Outside its hours a newsletter doesn't stand still: it was to go on the next day anyway. */
-export function hasStoodLong(
-  db: Db,
+/** Only of one message that is sent once: a series is as welcome a day later. */
+export const isTooLateToGo = (
+  { send_mode, enrolment_mode }: SentCampaign,
   now: Date,
-  { send_mode, enrolment_mode, sending_window, stands_since }: SentCampaign,
-): boolean {
-  const isNewsletter = send_mode !== "drip" && enrolment_mode === "once";
-  if (!isNewsletter || !isTooLate({ now: () => now }, stands_since, PATIENCE)) return false;
+  since: string | null,
+): boolean =>
+  send_mode !== "drip" &&
+  enrolment_mode === "once" &&
+  isTooLate({ now: () => now }, since, PATIENCE);
+
+/** Outside its hours a newsletter doesn't stand still: it was to go on the next day anyway. */
+export function hasStoodLong(db: Db, now: Date, campaign: SentCampaign): boolean {
+  const { sending_window, stands_since } = campaign;
+  if (!isTooLateToGo(campaign, now, stands_since)) return false;
   const zone = accountZone(db);
   for (let ago = 0; ago <= PATIENCE; ago += HOUR) {
     const time = now.getTime() - ago;
