@@ -36,8 +36,12 @@ export async function hasHeard(
   const giveUpAt = performance.now() + A_MOMENT;
   for (const source of from) {
     const kind = SOURCES[source];
-    while (isOverdue(account, kind) && performance.now() < giveUpAt) await pause(LOOK_AGAIN);
-    if (isOverdue(account, kind) || isMissing(account, kind, LONGEST[patience])) {
+    while (overdue(account, kind).length > 0 && performance.now() < giveUpAt) {
+      await pause(LOOK_AGAIN);
+    }
+    // A server that never comes to an end is asked in vain, too.
+    for (const job of overdue(account, kind)) noteAsked(account, job, false);
+    if (isMissing(account, kind, LONGEST[patience])) {
       // One name for each source and time: who waits for mails mustn't hold up who waits for texts.
       throw refuse("CONFLICT", NOT_HEARD, { unreached: `new ${source}s, for ${patience}` });
     }
@@ -46,12 +50,18 @@ export async function hasHeard(
 
 const NOT_HEARD = "It waits until new messages could be fetched, as somebody may have answered.";
 
-const isOverdue = (account: Account, kind: string): boolean =>
-  account.get(
-    "SELECT 1 FROM jobs WHERE kind = ? AND due_at < ? LIMIT 1",
+const overdue = (account: Account, kind: string): Asking[] =>
+  account.all(
+    "SELECT kind, key FROM jobs WHERE kind = ? AND due_at < ?",
     kind,
     timeAfter(account.now().toISOString(), -OVERDUE),
-  ) !== undefined;
+  );
+
+/** A job that fetches messages. */
+interface Asking {
+  kind: string;
+  key: string;
+}
 
 /** Holds when it was asked last, and for how many milliseconds nothing but that has happened. */
 const IN_VAIN = "not asked since: ";
@@ -74,11 +84,7 @@ function read(value: string): { last: number; waited: number } {
 const CLOSED = 2 * HOUR;
 
 /** By the job that asks. */
-export function noteAsked(
-  account: Account,
-  { kind, key }: { kind: string; key: string },
-  isReached: boolean,
-): void {
+export function noteAsked(account: Account, { kind, key }: Asking, isReached: boolean): void {
   const name = `${IN_VAIN}${kind} ${key}`;
   const known = account.get<{ value: string }>("SELECT value FROM meta WHERE key = ?", name);
   if (isReached && !known) return;
