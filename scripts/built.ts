@@ -9,6 +9,7 @@ import {
   renameSync,
   rmSync,
   statSync,
+  writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
@@ -22,6 +23,8 @@ const DAY = 24 * 60 * 60_000;
 const LONGEST_BUILD = 120_000;
 /** The folders that were answered first. */
 const began = new Map<string, string>();
+/** The locks by which this process keeps others from deleting what it uses. The system frees them when it ends. */
+const uses = new Map<string, DatabaseSync>();
 
 /** Names the state of the sources. To look at all of them takes long, so what this process began with says most of it. */
 export function versionOfSources(): string {
@@ -50,7 +53,7 @@ export function builtService(): string {
 function built(what: string, name: string, sources: string[], args: string[]): string {
   const folder = folderOf(name, sources);
   if (!began.has(name)) began.set(name, folder);
-  if (existsSync(folder)) return folder;
+  if (existsSync(folder)) return use(folder);
   try {
     mkdirSync(DIST, { recursive: true });
     accessSync(DIST, constants.W_OK);
@@ -66,10 +69,34 @@ function built(what: string, name: string, sources: string[], args: string[]): s
       if (!build(folder, args)) throw new Error(`Building ${what} failed.`);
       removeFormer(name);
     }
+    return use(folder);
   } finally {
     turn.close();
   }
+}
+
+const lockOf = (folder: string) => join(folder, "in-use");
+
+function use(folder: string): string {
+  // Former versions have built without that file.
+  if (uses.has(folder) || !existsSync(lockOf(folder))) return folder;
+  const lock = new DatabaseSync(lockOf(folder));
+  // Who reads shares the file with other readers, until the transaction ends.
+  lock.exec("BEGIN; SELECT * FROM sqlite_schema");
+  uses.set(folder, lock);
   return folder;
+}
+
+function isUsed(folder: string): boolean {
+  const lock = new DatabaseSync(lockOf(folder));
+  try {
+    lock.exec("BEGIN EXCLUSIVE");
+    return false;
+  } catch {
+    return true;
+  } finally {
+    lock.close();
+  }
 }
 
 const folderOf = (name: string, sources: string[]) => join(DIST, `${name}-${stateOf(sources)}`);
@@ -99,14 +126,17 @@ function build(folder: string, args: string[]): boolean {
       stdio: "inherit",
     },
   );
-  if (status === 0) renameSync(unfinished, folder);
-  return status === 0;
+  if (status !== 0) return false;
+  // Other users of this computer may only read here.
+  writeFileSync(lockOf(unfinished), "");
+  renameSync(unfinished, folder);
+  return true;
 }
 
 function removeFormer(name: string): void {
   for (const entry of readdirSync(DIST)) {
     const former = join(DIST, entry);
-    const isUnused = entry.startsWith(`${name}-`) && Date.now() - statSync(former).mtimeMs > DAY;
-    if (isUnused) rmSync(former, { recursive: true });
+    const isOld = entry.startsWith(`${name}-`) && Date.now() - statSync(former).mtimeMs > DAY;
+    if (isOld && !isUsed(former)) rmSync(former, { recursive: true });
   }
 }
