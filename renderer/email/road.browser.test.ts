@@ -77,4 +77,17 @@ mailTest("what is written, answered and forwarded reaches its reader", async () 
   const answer = await lastSent();
   expect(answer).toContain("In-Reply-To: <oak@far.test>");
   expect(answer).toContain("Subject: Re: Which oak?");
+
+  // It was sent before the answer, and comes after it.
+  const late = rawMail({ Subject: "Re: Which oak?", References: "<oak@far.test>" }, "Light!");
+  const earlier = new Date(Date.now() - 60_000);
+  await inMailbox("road@shop.test", (imap) => imap.append("INBOX", late, [], earlier));
+  await press("Check for new mail");
+  let x = 300;
+  const countSeen = async () => {
+    // Somebody is there.
+    await page.mouse.move(x++, 300);
+    return page.getByText("3 messages").count();
+  };
+  await expect.poll(countSeen).toBe(1);
 });
