@@ -9,7 +9,7 @@ import { contactWith, findAnswers } from "./partner.ts";
 import { sortAttachments } from "./pictures.ts";
 import { foundAt, type Place, putAt } from "./places.ts";
 import type { ReceivedAttachment, ReceivedMail } from "./read-mail.ts";
-import { threadOf } from "./threads.ts";
+import { threadOf, writerOf } from "./threads.ts";
 
 export interface Found {
   account_id: string;
@@ -46,13 +46,11 @@ export function fileMessage(tx: Tx, found: Found, files: (string | null)[] = [])
     mail.from?.email,
   );
   const thread_root = mail.references[0] ?? mail.headerId;
-  const partners = direction === "inbound" ? [mail.from].flatMap((one) => one ?? []) : mail.to;
+  const isInbound = direction === "inbound";
+  const partners = isInbound ? [writerOf(mail)].flatMap((one) => one ?? []) : mail.to;
   const { headerId: header_id, references } = mail;
   const people = [...mail.to, ...mail.cc];
-  // A form elsewhere writes from its own address, and names the customer as whom to answer.
-  const customer = direction === "inbound" ? mail.replyTo[0] : undefined;
-  const answered = customer ? [customer] : partners;
-  const thread = { account_id, header_id, references, partners: answered, people };
+  const thread = { account_id, header_id, references, partners, people };
   if (known) {
     // Whoever answers it names the one that it has by now.
     if (known.header_id !== mail.headerId) {
@@ -63,9 +61,10 @@ export function fileMessage(tx: Tx, found: Found, files: (string | null)[] = [])
     return null;
   }
 
-  const earlier = mail.inReplyTo ?? mail.references.at(-1);
+  const answered = mail.inReplyTo ?? mail.references.at(-1);
+  const sender = isInbound ? mail.from : mail.to[0];
   const contact_id =
-    contactWith(tx, partners[0]?.email, earlier) ?? contactWith(tx, customer?.email);
+    contactWith(tx, sender?.email, answered) ?? contactWith(tx, partners[0]?.email);
   const thread_id = threadOf(tx, thread);
   const attachments = sortAttachments(mail);
   const id = insert(tx, "email_messages", {

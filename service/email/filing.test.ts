@@ -137,18 +137,22 @@ mailTest(
 mailTest("a reference that isn't there joins only who have somebody in common", async () => {
   const { connect, receive, fetch, filed } = await shop();
   const References = "<ticket@made.up>";
+  const byGroup = { To: "info@shop.test", "Reply-To": "info@shop.test" };
   await receive(
     rawMail({ From: "ada@far.test", Subject: "One", References }),
     rawMail({ From: "eve@far.test", Subject: "Two", References }),
     rawMail({ From: "eve@far.test", Subject: "Three", References }),
     rawMail({ From: "ben@far.test", Cc: "ADA@far.test", Subject: "Four", References }),
+    rawMail({ ...byGroup, From: "cleo@far.test", Subject: "Five", References }),
+    rawMail({ ...byGroup, From: "dan@far.test", Subject: "Six", References }),
   );
   await connect();
   await fetch();
-  const { One, Two, Three, Four } = filed();
+  const { One, Two, Three, Four, Five, Six } = filed();
   expect(Two?.thread_id).toBe(Three?.thread_id);
   expect(One?.thread_id).toBe(Four?.thread_id);
   expect(One?.thread_id).not.toBe(Two?.thread_id);
+  expect(Five?.thread_id).not.toBe(Six?.thread_id);
 });
 
 mailTest("a conversation goes on when the answer leaves from another own mailbox", async () => {

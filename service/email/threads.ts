@@ -6,6 +6,8 @@
 import { randomUUIDv7 } from "node:crypto";
 import type { EmailAddress } from "../../domain/api/email.ts";
 import type { Tx } from "../ground/store/account.ts";
+import { sameAddress } from "./partner.ts";
+import type { ReceivedMail } from "./read-mail.ts";
 import { PARTNER, REPLY_TO } from "./schema.ts";
 
 export interface Place {
@@ -13,7 +15,7 @@ export interface Place {
   header_id: string | null;
   /** The messages that it follows, the first one first. */
   references: string[];
-  /** Whom an answer would go to, or whom the user wrote to. */
+  /** Who wrote it, or whom the user wrote to. */
   partners: EmailAddress[];
   /** All whom it reached, too, which may be other addresses of the shop. */
   people: EmailAddress[];
@@ -28,6 +30,16 @@ export function threadOf(tx: Tx, place: Place): string {
     tx.run("UPDATE email_messages SET thread_id = ? WHERE thread_id = ?", first, other);
   }
   return first;
+}
+
+/**
+ * A form elsewhere writes from one address for all who fill it in, and names each as whom to answer. A group that passes
+ * messages on may name itself there, and is among those who got them.
+ */
+export function writerOf({ from, replyTo, to, cc }: ReceivedMail): EmailAddress | null {
+  const [asked] = replyTo;
+  const isGroup = [...to, ...cc].some(({ email }) => asked && sameAddress(email, asked.email));
+  return asked && !isGroup ? asked : from;
 }
 
 interface Known {
@@ -45,8 +57,10 @@ const linked = (tx: Tx, { account_id, header_id, references }: Place): Known[] =
     header_id,
   );
 
-/** A form elsewhere writes for all who fill it in from one address: each of them has a conversation of their own. */
-const ANSWERED = `iif(direction = 'inbound', coalesce(${REPLY_TO}, ${PARTNER}), ${PARTNER})`;
+/** The same of a stored message (`writerOf`). */
+const WRITER = `iif(
+  direction = 'inbound' AND instr(lower(concat(to_json, cc_json)), concat('"', ${REPLY_TO}, '"')) = 0,
+  coalesce(${REPLY_TO}, ${PARTNER}), ${PARTNER})`;
 
 /** Some programs give thousands of mails the same first reference. */
 const MOST_SHARING = 200;
@@ -55,7 +69,7 @@ const MOST_SHARING = 200;
 const sharing = (tx: Tx, { account_id, references, partners, people }: Place): Known[] =>
   tx.all<Known>(
     `SELECT thread_id FROM (
-       SELECT thread_id, ${ANSWERED} AS partner, to_json, cc_json FROM email_messages
+       SELECT thread_id, ${WRITER} AS partner, to_json, cc_json FROM email_messages
        WHERE account_id = ? AND thread_root = ? ORDER BY rowid DESC LIMIT ${MOST_SHARING})
      WHERE partner IN (SELECT value FROM json_each(?)) OR EXISTS (
        SELECT lower(value ->> 'email') FROM json_each(to_json)
