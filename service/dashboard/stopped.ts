@@ -5,6 +5,7 @@ import { stripeOf } from "../billing/cards/connection.ts";
 import { countUnnumbered } from "../billing/daily/repeats.ts";
 import { numbering } from "../billing/numbers.ts";
 import { missingLinks } from "../calendar/outside/late-links.ts";
+import { storedAgent } from "../frontdesk/agent/account.ts";
 import { whyOff } from "../frontdesk/modes.ts";
 import type { Account } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -16,7 +17,6 @@ const HOUR = 3_600_000;
 
 export function stoppedFor(account: Account): Stopped[] {
   const now = account.now();
-  const off = whyOff(account, now);
   return [
     ...phone(account),
     ...mailboxes(account, timeAfter(now.toISOString(), -HOUR)),
@@ -24,8 +24,17 @@ export function stoppedFor(account: Account): Stopped[] {
     ...missingLinks(account),
     ...cards(account),
     ...invoiceNumbers(account),
-    ...(off ? [{ what: "Ilvy takes no calls", why: off, section: "frontdesk" }] : []),
+    ...receptionist(account, now),
   ];
+}
+
+function receptionist(db: Db, now: Date): Stopped[] {
+  const section = "frontdesk";
+  const off = whyOff(db, now);
+  if (off) return [{ what: "Ilvy takes no calls", why: off, section }];
+  // Workflows may have her call, also where she answers nobody.
+  const problem = storedAgent(db)?.problem;
+  return problem ? [{ what: "Ilvy can't call anybody", why: problem, section }] : [];
 }
 
 function phone(db: Db): Stopped[] {

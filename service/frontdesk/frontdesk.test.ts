@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { DashboardFigures } from "../../domain/api/dashboard.ts";
 import type { FrontdeskModeSettings } from "../../domain/api/frontdesk.ts";
 import type { CallsPage } from "../../domain/api/phone/calls.ts";
 import type { Task } from "../../domain/api/tasks.ts";
@@ -218,6 +219,12 @@ test("she calls a contact, and the log tells apart who talked, who didn't pick u
   expect(await machine.pickUp("machine_end_beep")).toContain("<Hangup/>");
   Object.assign(machine.leg, { status: "completed" });
   Object.assign((await call()).leg, { status: "no-answer", duration: "0" });
+  // ElevenLabs stops taking calls while it rings.
+  const cutShort = await call();
+  elevenLabs.state = "empty";
+  expect(await cutShort.pickUp("human")).toMatch(/<Say>Hello Ada.+ I'm sorry.+<Hangup/);
+  elevenLabs.state = "there";
+  Object.assign(cutShort.leg, { status: "completed", answered_by: "human" });
   const ended = await call();
   const path = `/ai-calls/${ended.leg.sid}/end`;
   expect((await client.call("POST", path)).body).toMatchObject({ ok: true });
@@ -226,6 +233,7 @@ test("she calls a contact, and the log tells apart who talked, who didn't pick u
   await pass(MINUTE);
   expect((await log()).map((one) => [one.terminal_status, one.summary_outcome])).toEqual([
     ["ended_by_user", "other"],
+    ["failed", "error"],
     ["no-answer", "no_answer"],
     ["voicemail", "voicemail"],
     ["completed", "confirmed"],
@@ -234,6 +242,51 @@ test("she calls a contact, and the log tells apart who talked, who didn't pick u
   client.account.write((tx) => suspend(tx, ["call"]));
   const refused = await client.call("POST", "/voice/outbound", { contact_id });
   expect(refused.body).toMatchObject({ error: "SUSPENDED" });
+});
+
+test("without credit at ElevenLabs no customer's phone rings, her calls ring the user, and Home says so until it is back", async () => {
+  const { client, twilio, elevenLabs, ring, pass } = await deskShop();
+  const made = await client.call("POST", "/contacts", { first_name: "Ada", phone: ADA });
+  const contact_id = (made.body.contact as { id: string }).id;
+  const stopped = async () =>
+    (await client.call<DashboardFigures>("GET", "/dashboard-figures?zone=UTC")).body.stopped;
+  elevenLabs.state = "empty";
+  await pass(15 * MINUTE);
+  expect(await stopped()).toMatchObject([
+    { what: "Ilvy takes no calls", why: expect.stringContaining("no credit left") },
+  ]);
+  expect((await ring()).instructions).toContain("<Client>");
+  const refused = await client.call("POST", "/voice/outbound", { contact_id });
+  expect(refused.body).toMatchObject({ error: "INSUFFICIENT_CREDIT" });
+  expect(twilio.calls.legs.filter(({ to }) => to === ADA)).toEqual([]);
+  const ready = async () => (await client.call("GET", "/ai-calls/preflight")).body;
+  expect(await ready()).toMatchObject({
+    ready: false,
+    missing: [expect.stringContaining("no credit left")],
+  });
+
+  elevenLabs.state = "there";
+  await pass(MINUTE);
+  expect(await stopped()).toEqual([]);
+  await pass(MINUTE);
+  expect((await ring()).instructions).toContain("<Connect>");
+  elevenLabs.state = "away";
+  expect(await ready()).toMatchObject({ missing: [expect.stringContaining("can't be reached")] });
+  elevenLabs.state = "there";
+  expect(await ready()).toEqual({ ready: true, missing: [] });
+  // Trying her out leaves nothing behind.
+  expect(elevenLabs.conversations).toHaveLength(1);
+});
+
+test("an agent that was deleted at ElevenLabs is made anew", async () => {
+  const { client, elevenLabs, ring, pass } = await deskShop();
+  elevenLabs.agents.clear();
+  await pass(15 * MINUTE);
+  await pass(MINUTE);
+  expect((await ring()).instructions).toContain("<Connect>");
+  elevenLabs.agents.clear();
+  const { body } = await client.call("GET", "/ai-calls/preflight");
+  expect([body.ready, elevenLabs.agents.size]).toEqual([true, 1]);
 });
 
 test("her own number is bought, rings the cell when she is off, and is given up at Twilio", async () => {

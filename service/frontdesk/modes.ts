@@ -12,6 +12,7 @@ import type { Db } from "../ground/store/sqlite.ts";
 import { type AnsweringHours, modeAt } from "../phone/answering/function.ts";
 import { answerAnew } from "../phone/answering/renewal.ts";
 import { numbersOf } from "../phone/numbers.ts";
+import { storedAgent } from "./agent/account.ts";
 import { isAnswering, missingFor, notReady } from "./agent/readiness.ts";
 import { SPENT, spentUntil } from "./calls/spending.ts";
 
@@ -74,6 +75,8 @@ function shownSettings(db: Db, now: Date): FrontdeskModeSettings {
 /** Null also where no number is hers to answer. */
 export function whyOff(db: Db, now: Date): string | null {
   if (!numbersOf(db).some((one) => one.voice_enabled && one.ilvy_answers_inbound)) return null;
+  const problem = storedAgent(db)?.problem;
+  if (problem) return problem;
   const [missing] = missingFor(db);
   if (missing) return notReady(missing);
   return spentUntil(db, now) ? `${SPENT} You can raise it in Settings → Frontdesk.` : null;

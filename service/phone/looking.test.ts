@@ -171,7 +171,9 @@ test("she takes no calls once she is off, also where Twilio refuses the login", 
     await pass(MINUTE);
     expect(await answers()).toBe(false);
     await pass(15 * MINUTE);
-    expect(elevenLabs.requests.filter((one) => one.startsWith("DELETE"))).toHaveLength(1);
+    expect(
+      elevenLabs.requests.filter((one) => one.startsWith("DELETE /v1/convai/agents")),
+    ).toHaveLength(1);
     twilio.state = "there";
     await on();
     await pass(15 * MINUTE);

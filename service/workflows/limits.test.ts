@@ -121,8 +121,8 @@ test("an address that never answers holds up no other workflow", async () => {
   );
 });
 
-test("the receptionist calls once Twilio can be reached again", async () => {
-  const { client, service: on, twilio, pass } = await deskShop();
+test("the receptionist calls once Twilio can be reached again, and ElevenLabs takes her calls", async () => {
+  const { client, service: on, twilio, elevenLabs, pass } = await deskShop();
   on.setTime("2027-03-01T16:00:00Z");
   const workflows = workflowsOf(client, on);
   const { id } = await workflows.on("contact.created", step("ilvy_call"));
@@ -137,4 +137,13 @@ test("the receptionist calls once Twilio can be reached again", async () => {
   await pass(5 * 60_000);
   await workflows.settle();
   expect([called(), (await workflows.runs(id))[0]?.status]).toEqual([1, "completed"]);
+
+  elevenLabs.state = "empty";
+  await client.call("POST", "/contacts", { first_name: "Ada's office", phone: ADA });
+  await workflows.settle();
+  expect([called(), (await workflows.runs(id))[0]?.status]).toEqual([1, "running"]);
+  elevenLabs.state = "there";
+  await pass(5 * 60_000);
+  await workflows.settle();
+  expect([called(), (await workflows.runs(id))[0]?.status]).toEqual([2, "completed"]);
 });

@@ -1,10 +1,11 @@
 /** The user's ElevenLabs account, and the agent in it. Its key lies sealed. */
 import { schedule } from "../../ground/jobs/jobs.ts";
-import { type ElevenLabs, elevenLabsOf } from "../../ground/providers/elevenlabs.ts";
-import { refuse } from "../../ground/refusal.ts";
+import { type ElevenLabs, elevenLabsOf, isGone } from "../../ground/providers/elevenlabs.ts";
+import { Refusal, refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
-import type { Account, Tx } from "../../ground/store/account.ts";
+import { type Account, type Tx, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
+import { answerAnew } from "../../phone/answering/renewal.ts";
 
 export interface StoredAgent {
   id: string;
@@ -42,6 +43,27 @@ export function elevenLabsFor(service: Service, account: Account): ElevenLabs {
   const elevenLabs = connectedElevenLabs(service, account);
   if (!elevenLabs) throw refuse("ELEVENLABS_NOT_CONNECTED", CONNECT);
   return elevenLabs;
+}
+
+const NO_CREDIT =
+  "Your ElevenLabs account has no credit left for Ilvy's calls. Add some there, and she goes on by herself.";
+
+/** Returns the words for what only the user can change. Everything else passes by itself. */
+function lastingProblem(failure: unknown): string | undefined {
+  if (!(failure instanceof Refusal) || isGone(failure)) return undefined;
+  if (failure.code === "INSUFFICIENT_CREDIT") return NO_CREDIT;
+  return failure.code === "ELEVENLABS_REFUSED" ? failure.message : undefined;
+}
+
+/** Stores what ElevenLabs refuses, or that it refuses nothing any more. Home shows it, and her calls ring the user. */
+export function noteAnswer(account: Account, failure?: unknown): void {
+  const agent = storedAgent(account);
+  const problem = failure ? lastingProblem(failure) : null;
+  if (!agent || problem === undefined || agent.problem === problem) return;
+  account.write((tx) => {
+    update(tx, "agent_accounts", agent.id, { problem });
+    answerAnew(tx);
+  });
 }
 
 /** After a change of what the agent has to know: she does with the next call. */

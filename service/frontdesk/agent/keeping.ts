@@ -4,17 +4,25 @@ import { businessOf } from "../../billing/settings.ts";
 import type { Leave } from "../../ground/area.ts";
 import { elevenLabsOf, isGone } from "../../ground/providers/elevenlabs.ts";
 import { type AgentSetup, agentsOf } from "../../ground/providers/elevenlabs-agents.ts";
-import { Refusal } from "../../ground/refusal.ts";
+import { Refusal, refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { accountZone } from "../../ground/settings/zone.ts";
 import { type Account, insert, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
+import { answerAnew } from "../../phone/answering/renewal.ts";
+import { numbersOf } from "../../phone/numbers.ts";
 import { savedBrief } from "../brief/brief.ts";
 import { briefTemplate } from "../brief/template.ts";
 import { hasAskedForConversations } from "../calls/asking.ts";
 import { playbooksOf, savedConfig } from "../scripts/stored.ts";
-import { connectedElevenLabs, type StoredAgent, storedAgent, tellAgent } from "./account.ts";
-import { FINDINGS, promptOf, type Script } from "./prompt.ts";
+import {
+  connectedElevenLabs,
+  elevenLabsFor,
+  noteAnswer,
+  storedAgent,
+  tellAgent,
+} from "./account.ts";
+import { CALL_VARIABLES, FINDINGS, promptOf, type Script } from "./prompt.ts";
 
 const LONGEST_CALL = 600;
 
@@ -46,13 +54,22 @@ function scriptsOf(db: Db): Script[] {
 /** By this name she is found again when the account has come from another computer. */
 const nameOf = ({ id }: Account) => `Ilvy, Halvery ${id.slice(0, 8)}`;
 
+/** Returns the id of the account's agent at ElevenLabs, which is made where there is none. */
+async function findOrAdd(
+  agents: ReturnType<typeof agentsOf>,
+  account: Account,
+  setup: AgentSetup,
+): Promise<string> {
+  const known = await agents.find(nameOf(account));
+  if (known) await agents.change(known, setup);
+  return known ?? (await agents.add(nameOf(account), setup));
+}
+
 /** Refuses a key that can't do what is needed, and then changes nothing. */
 export async function connectAgent(service: Service, account: Account, key: string): Promise<void> {
   const agents = agentsOf(elevenLabsOf(service.env, key));
   const setup = setupOf(account);
-  const known = await agents.find(nameOf(account));
-  if (known) await agents.change(known, setup);
-  const agent_id = known ?? (await agents.add(nameOf(account), setup));
+  const agent_id = await findOrAdd(agents, account, setup);
   if (storedAgent(account)?.agent_id !== agent_id) await removeAgent(service, account);
   account.write((tx) => {
     tx.run("DELETE FROM agent_accounts");
@@ -114,16 +131,50 @@ export async function keepAgent(service: Service, account: Account): Promise<voi
   const setup = setupOf(account);
   const told = inShort(setup);
   if (agent.told === told) return;
-  const agents = agentsOf(elevenLabs);
-  const note = (fields: Partial<StoredAgent>) =>
-    account.write((tx) => update(tx, "agent_accounts", agent.id, fields));
   try {
-    await agents.change(agent.agent_id, setup);
-    note({ told, problem: null });
+    await agentsOf(elevenLabs).change(agent.agent_id, setup);
+    account.write((tx) => update(tx, "agent_accounts", agent.id, { told }));
   } catch (error) {
     if (!isGone(error)) throw error;
-    // Somebody tidied up at ElevenLabs.
-    note({ agent_id: await agents.add(nameOf(account), setup), told, problem: null });
+    await bringBack(service, account);
+  }
+}
+
+/** Makes her anew after somebody has deleted her at ElevenLabs. */
+async function bringBack(service: Service, account: Account): Promise<void> {
+  // Her last talks are listed under her former id only.
+  await hasAskedForConversations(service, account);
+  const setup = setupOf(account);
+  const agent_id = await findOrAdd(agentsOf(elevenLabsFor(service, account)), account, setup);
+  account.write((tx) => {
+    tx.run("UPDATE agent_accounts SET agent_id = ?, told = ?", agent_id, inShort(setup));
+    answerAnew(tx);
+  });
+}
+
+/**
+ * Throws while ElevenLabs takes no calls of hers, as without credit. To be asked before a customer's phone rings. The refusal
+ * names ElevenLabs as unreached, so that jobs wait until it takes one again.
+ */
+export async function assertCanTalk(service: Service, account: Account): Promise<void> {
+  const agents = agentsOf(elevenLabsFor(service, account));
+  const ownNumber = numbersOf(account)[0]?.phone_number ?? "";
+  const tryCall = () =>
+    agents.tryCall(storedAgent(account)?.agent_id ?? "", ownNumber, CALL_VARIABLES);
+  try {
+    await keepAgent(service, account);
+    await tryCall().catch(async (error) => {
+      if (!isGone(error)) throw error;
+      await bringBack(service, account);
+      await tryCall();
+    });
+    noteAnswer(account);
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error;
+    noteAnswer(account, error);
+    // Too many calls at a time are no limit of ours.
+    const code = error.code === "RATE_LIMITED" ? "ELEVENLABS_FAILED" : error.code;
+    throw refuse(code, error.message, { ...error.details, unreached: "ElevenLabs" });
   }
 }
 

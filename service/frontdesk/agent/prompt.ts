@@ -16,6 +16,9 @@ export interface CallVariables {
   person: string;
 }
 
+/** All names that a call has values for (`phone/answering/function.ts`). */
+export const CALL_VARIABLES = ["greeting", "task", "person", "number", "call_sid"];
+
 export interface Script extends Partial<AgentScript> {
   key: string;
   goal: string;

@@ -11,7 +11,7 @@ import { briefSchema, saveBrief, savedBrief } from "../brief/brief.ts";
 import { briefTemplate } from "../brief/template.ts";
 import { saveConfig, savedConfig } from "../scripts/stored.ts";
 import { storedAgent, tellAgent } from "./account.ts";
-import { connectAgent, removeAgent } from "./keeping.ts";
+import { assertCanTalk, connectAgent, removeAgent } from "./keeping.ts";
 import { missingFor } from "./readiness.ts";
 
 const login = z.object({ key: text(500).trim().min(1, "is missing") });
@@ -24,6 +24,10 @@ export function agentRoutes(app: App, service: Service): void {
     const { account } = c.var;
     await connectAgent(service, account, key);
     account.write(answerAnew);
+    // The account may have no credit: the reply says it then.
+    await assertCanTalk(service, account).catch((error) =>
+      console.debug("[frontdesk] ElevenLabs:", error.message),
+    );
     return c.json(accountReply(account));
   });
 

@@ -1,14 +1,15 @@
 /** The agent calls a contact. She is on the line once they pick up; a voicemail gets the user's own message. */
 import { z } from "zod";
-import type { AiCallStatus, CallOutcome } from "../../../domain/api/frontdesk.ts";
+import type { AiCallPreflight, AiCallStatus, CallOutcome } from "../../../domain/api/frontdesk.ts";
 import type { CallStatus } from "../../../domain/api/phone/calls.ts";
 import { smsPhoneOf } from "../../../domain/phone.ts";
 import { contactName } from "../../../domain/rows/sql.ts";
 import type { App } from "../../ground/area.ts";
 import { readBody, text } from "../../ground/http/read.ts";
+import { unreachedBy } from "../../ground/jobs/attempt.ts";
 import { listen } from "../../ground/jobs/events.ts";
 import { callsOf } from "../../ground/providers/twilio-calls.ts";
-import { refuse } from "../../ground/refusal.ts";
+import { Refusal, refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, insert, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
@@ -20,9 +21,10 @@ import { soundPath } from "../../phone/answering/rules.ts";
 import { followCall } from "../../phone/calls/following.ts";
 import { callSettings } from "../../phone/calls/settings.ts";
 import { noteWhom } from "../../phone/calls/whom.ts";
-import { twilioFor } from "../../phone/connection.ts";
+import { twilioFor, twilioIfAny } from "../../phone/connection.ts";
 import { callerNumber, reachable } from "../../phone/live/placing.ts";
-import { elevenLabsFor } from "../agent/account.ts";
+import { storedAgent, tellAgent } from "../agent/account.ts";
+import { assertCanTalk } from "../agent/keeping.ts";
 import type { CallVariables } from "../agent/prompt.ts";
 import { assertReady, missingFor } from "../agent/readiness.ts";
 import { spokenName } from "../brief/brief.ts";
@@ -43,11 +45,23 @@ export function outgoingRoutes(app: App, service: Service): void {
     return c.json({ call_sid: await callContact(service, c.var.account, wanted) });
   });
 
-  app.get("/ai-calls/preflight", (c) => {
+  app.get("/ai-calls/preflight", async (c) => {
     const { account } = c.var;
-    const missing = [...missingFor(account), ...obstacles(service, account)];
-    return c.json({ ready: missing.length === 0, missing });
+    const passing = storedAgent(account) ? await whyNoTalk(service, account) : [];
+    const known = [...missingFor(account), ...obstacles(service, account)];
+    const missing = known.length > 0 ? known : passing;
+    return c.json({ ready: missing.length === 0, missing } satisfies AiCallPreflight);
   });
+}
+
+async function whyNoTalk(service: Service, account: Account): Promise<string[]> {
+  try {
+    await assertCanTalk(service, account);
+    return [];
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error;
+    return [error.message];
+  }
 }
 
 /** Answers Twilio's id of the call that now rings. */
@@ -56,7 +70,7 @@ export async function callContact(
   account: Account,
   { contact_id, playbook = null }: z.output<typeof wantedCall>,
 ): Promise<string> {
-  elevenLabsFor(service, account);
+  await assertCanTalk(service, account);
   const twilio = twilioFor(service, account);
   assertReady(account);
   const [obstacle] = obstacles(service, account);
@@ -162,33 +176,64 @@ const OPEN = "FROM ai_calls WHERE call_sid = ? AND conversation_id IS NULL AND s
 /** She called somebody, and didn't get to talk. */
 export const endingUnanswered = listen(
   ["call.completed"],
-  async ({ payload: { call_sid, status, duration_seconds, started_at } }, { service, account }) => {
+  async ({ payload: call }, { service, account }) => {
+    const { call_sid, duration_seconds, started_at } = call;
     if (!(await hasAskedForConversations(service, account))) {
       throw refuse("ELEVENLABS_FAILED", "Nobody knows yet whether she got to talk.");
     }
+    const isCutShort = call.status === "completed" && (await wasPerson(service, account, call_sid));
     return (tx) => {
       const open = tx.get<StoredCall>(`SELECT * ${OPEN}`, call_sid);
       if (!open) return;
-      const [said, outcome] = open.ended_at ? BY_USER : (UNANSWERED[status] ?? NOBODY);
+      const usual = isCutShort ? CUT_SHORT : (UNANSWERED[call.status] ?? NOBODY);
+      const { status, ...findings } = open.ended_at ? BY_USER : usual;
       update(tx, "ai_calls", open.id, {
-        status: said,
+        status,
         duration_seconds,
         ended_at: timeAfter(started_at, duration_seconds * 1_000),
       });
-      settle(tx, open.id, { outcome });
+      settle(tx, open.id, findings);
+      // ElevenLabs may have stopped taking calls since it was asked.
+      if (isCutShort) tellAgent(tx);
     };
   },
   { wants: ({ payload }, db) => payload.call_sid && db.get(`SELECT 1 ${OPEN}`, payload.call_sid) },
 );
 
-type End = [status: AiCallStatus, outcome: CallOutcome];
-const BY_USER: End = ["ended_by_user", "other"];
-const NOBODY: End = ["no-answer", "no_answer"];
+/** Returns whether Twilio heard a person pick up, and not a voicemail. */
+async function wasPerson(
+  service: Service,
+  account: Account,
+  callSid: string | null,
+): Promise<boolean> {
+  const twilio = twilioIfAny(service, account);
+  if (!twilio || !callSid) return false;
+  try {
+    return (await callsOf(twilio).leg(callSid)).answered_by.startsWith("human");
+  } catch (error) {
+    if (unreachedBy(error)) throw error;
+    return false;
+  }
+}
+
+interface End {
+  status: AiCallStatus;
+  outcome: CallOutcome;
+  summary?: string;
+}
+
+const BY_USER: End = { status: "ended_by_user", outcome: "other" };
+const NOBODY: End = { status: "no-answer", outcome: "no_answer" };
+const CUT_SHORT: End = {
+  status: "failed",
+  outcome: "error",
+  summary: "They picked up, but the call ended before Ilvy could talk with them.",
+};
 /** By how the call ended at Twilio. */
 const UNANSWERED: Partial<Record<CallStatus, End>> = {
   // Somebody picked up, but no person.
-  completed: ["voicemail", "voicemail"],
-  busy: ["busy", "no_answer"],
-  canceled: ["canceled", "no_answer"],
-  failed: ["failed", "error"],
+  completed: { status: "voicemail", outcome: "voicemail" },
+  busy: { status: "busy", outcome: "no_answer" },
+  canceled: { status: "canceled", outcome: "no_answer" },
+  failed: { status: "failed", outcome: "error" },
 };

@@ -3,6 +3,7 @@ import { z } from "zod";
 import type { ScheduledCall } from "../../../domain/api/frontdesk.ts";
 import type { App } from "../../ground/area.ts";
 import { readBody, text } from "../../ground/http/read.ts";
+import { unreachedBy } from "../../ground/jobs/attempt.ts";
 import { type JobHandler, schedule, unschedule } from "../../ground/jobs/jobs.ts";
 import { Refusal } from "../../ground/refusal.ts";
 import { admit } from "../../ground/sending/gate.ts";
@@ -62,20 +63,22 @@ const scheduledWhere = (db: Db, condition: string, ...args: string[]): Scheduled
   );
 
 export const placingScheduled: JobHandler<{ id: string }> = {
-  async run({ service, account, payload: { id }, handOver }) {
+  async run({ service, account, payload: { id }, job, handOver }) {
     const [call] = scheduledWhere(account, "id = ? AND status = 'scheduled'", id);
     if (!call) return;
     const failed = (error_message: string) => (tx: Tx) =>
       update(tx, "scheduled_calls", id, { status: "failed", error_message });
     if (account.now().getTime() - Date.parse(call.scheduled_at) > LATEST) {
-      return failed("Halvery wasn't running at that time.");
+      const { party } = job;
+      return failed(party ? `${party} took no calls.` : "Halvery wasn't running at that time.");
     }
     const { contact_id, playbook_key: playbook } = call;
     try {
       await handOver(() => callContact(service, account, { contact_id, playbook }));
       return (tx) => update(tx, "scheduled_calls", id, { status: "placed" });
     } catch (error) {
-      if (!(error instanceof Refusal) || error.code === "MAYBE_SENT") throw error;
+      const isOpen = !(error instanceof Refusal) || error.code === "MAYBE_SENT";
+      if (isOpen || unreachedBy(error)) throw error;
       return failed(error.message);
     }
   },

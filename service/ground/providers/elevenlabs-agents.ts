@@ -131,6 +131,27 @@ export function agentsOf({ ask, request }: ElevenLabs) {
         hasSound: found.has_audio,
       };
     },
+    /**
+     * Registers a call of the agent, as the function at Twilio does, and deletes it again. Only this tells whether ElevenLabs
+     * takes the agent's calls: without credit it refuses them, and nothing else.
+     */
+    async tryCall(agentId: string, ownNumber: string, variables: string[]): Promise<void> {
+      const reply = await request(`${ROOT}/twilio/register-call`, {
+        isRepeatable: true,
+        body: {
+          agent_id: agentId,
+          from_number: ownNumber,
+          to_number: ownNumber,
+          direction: "outbound",
+          conversation_initiation_client_data: {
+            dynamic_variables: Object.fromEntries(variables.map((name) => [name, "none"])),
+          },
+        },
+      });
+      const id = /name="conversation_id" value="([^"]+)"/.exec(await reply.text())?.[1];
+      // Nobody was on the line, so it costs nothing if it stays.
+      if (id) await this.forget(id).catch(() => {});
+    },
     /** With its sound. */
     async forget(id: string): Promise<void> {
       await request(`${ROOT}/conversations/${id}`, { method: "DELETE" });

@@ -37,8 +37,8 @@ export interface FakeElevenLabs {
   /** What was spoken. */
   heard: string[];
   requests: string[];
-  /** What becomes of all that is asked: "refused" when the user has deleted the key there. */
-  state: "there" | "refused" | "away";
+  /** What becomes of all that is asked: "refused" when the user has deleted the key there, "empty" when calls find no credit. */
+  state: "there" | "refused" | "away" | "empty";
   /** What the agent is told at the beginning of a call. */
   promptOf(conversation: FakeConversation): string;
 }
@@ -107,6 +107,7 @@ function serveAgents(app: Hono, fake: FakeElevenLabs, now: () => Date): void {
     return c.json({ agents: found, has_more: false });
   });
   let made = 0;
+  let registered = 0;
   app.post("/agents/create", async (c) => {
     const agent_id = `agent_${++made}`;
     agents.set(agent_id, await c.req.json());
@@ -125,11 +126,14 @@ function serveAgents(app: Hono, fake: FakeElevenLabs, now: () => Date): void {
   });
   app.post("/twilio/register-call", async (c) => {
     const call: Call = await c.req.json();
+    if (fake.state === "empty") {
+      return c.json({ detail: { status: "quota_exceeded", message: "0 credits" } }, 401);
+    }
     const agent = agents.get(call.agent_id);
     if (!agent) return c.json(nothing, 404);
     const { first_message, prompt } = agent.conversation_config.agent;
     filled(prompt.prompt, call);
-    const id = `conv_${conversations.length + 1}`;
+    const id = `conv_${++registered}`;
     conversations.unshift({
       id,
       call,
@@ -140,7 +144,7 @@ function serveAgents(app: Hono, fake: FakeElevenLabs, now: () => Date): void {
       started: Math.floor(now().getTime() / 1_000),
     });
     return c.text(
-      `<?xml version="1.0"?><Response><Connect><Stream url="${id}"/></Connect></Response>`,
+      `<?xml version="1.0"?><Response><Connect><Stream url="wss://x"><Parameter name="conversation_id" value="${id}"/></Stream></Connect></Response>`,
     );
   });
   app.get("/conversations", (c) => {

@@ -16,6 +16,8 @@ interface Question {
   method?: "POST" | "PATCH" | "DELETE";
   /** Sent as JSON, unless it is a form. */
   body?: object | FormData;
+  /** Asking twice does no harm, so a lost answer counts as a missing connection. */
+  isRepeatable?: boolean;
 }
 
 const voices = z.object({ voices: z.array(z.object({ voice_id: z.string() })) });
@@ -24,9 +26,11 @@ const transcript = z.object({ text: z.string() });
 export type ElevenLabs = ReturnType<typeof elevenLabsOf>;
 
 export function elevenLabsOf(env: Env, key: string) {
-  async function request(path: string, { body, method }: Question = {}): Promise<Response> {
+  async function request(path: string, question: Question = {}): Promise<Response> {
+    const { body, method } = question;
     const isForm = body instanceof FormData;
     const how = method ?? (body ? "POST" : "GET");
+    const mayBeDone = how === "POST" && !question.isRepeatable;
     let response: Response;
     try {
       response = await fetch(elevenLabsUrl(env) + path, {
@@ -39,10 +43,10 @@ export function elevenLabsOf(env: Env, key: string) {
         signal: AbortSignal.timeout(PATIENCE),
       });
     } catch (error) {
-      throw how === "POST" && !isSurelyNotSent(error) ? open() : unreachable();
+      throw mayBeDone && !isSurelyNotSent(error) ? open() : unreachable();
     }
     if (response.ok) return response;
-    if (response.status >= 500) throw how === "POST" ? open() : unreachable();
+    if (response.status >= 500) throw mayBeDone ? open() : unreachable();
     throw refusalOf(response.status, await response.json().catch(() => null));
   }
 

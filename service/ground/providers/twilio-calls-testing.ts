@@ -14,6 +14,7 @@ export interface FakeLeg {
   duration: string;
   /** Where it asks for instructions. */
   url?: string;
+  answered_by?: string;
 }
 
 export interface FakeCalls {

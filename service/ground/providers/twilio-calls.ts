@@ -13,6 +13,8 @@ const leg = z.object({
   start_time: text,
   date_created: text,
   duration: text,
+  /** "human" or a kind of machine, where `placeThrough` had Twilio find that out. */
+  answered_by: text,
 });
 export type Leg = z.output<typeof leg>;
 

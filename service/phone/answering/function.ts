@@ -64,6 +64,8 @@ const MOBILE_RINGS = 25;
 const RINGS_BEFORE_HER = 25;
 const LONGEST_MESSAGE = 180;
 export const LONGEST_HOLD = 30 * 60;
+/** For somebody whom the agent has called, when she can't talk after all. */
+const EXCUSE = "I'm sorry, but I can't go on with this call. Goodbye.";
 const DEFAULT_GREETING =
   "Sorry, we couldn't reach the recipient. Please leave a message after the tone.";
 
@@ -122,7 +124,8 @@ async function spokenFor(variables: Variables, told: Told): Promise<string> {
     return told.sound ? tag("Play", told.sound) : "<Hangup/>";
   }
   const receptionist = rulesIn<ReceptionistRules>(variables, "RECEPTIONIST");
-  return (receptionist && (await handOver(receptionist, told, "outbound"))) || "<Hangup/>";
+  const handedOver = receptionist && (await handOver(receptionist, told, "outbound"));
+  return handedOver || say(`${told.greeting ?? ""} ${EXCUSE}`.trim());
 }
 
 /** A call from the app. */

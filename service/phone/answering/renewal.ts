@@ -10,7 +10,7 @@ export function answerAnew(tx: Tx): void {
 }
 
 /** The next round of what is done every so often, unless it is wanted sooner since this one began. */
-export function scheduleNext(tx: Tx, kind: string, wait: number): void {
+export function scheduleNext(tx: Tx, kind: string, wait: number, payload = {}): void {
   if (tx.get("SELECT id FROM jobs WHERE kind = ?", kind)) return;
-  schedule(tx, { kind, key: "account", dueAt: wait });
+  schedule(tx, { kind, key: "account", dueAt: wait, payload });
 }
