@@ -3,7 +3,7 @@
  * port; tests call `fetch` directly.
  */
 import { join } from "node:path";
-import { Hono } from "hono";
+import { Hono, type HonoRequest } from "hono";
 import { keepFailures } from "./admin/failures.ts";
 import { noteFigures, noteTrouble } from "./admin/figures.ts";
 import { areas } from "./areas.ts";
@@ -24,7 +24,7 @@ import type { Clock } from "./ground/store/account.ts";
 import { dropDrafts } from "./ground/store/copies.ts";
 import { opened } from "./ground/store/opened.ts";
 import { openSecrets } from "./ground/store/secrets.ts";
-import { accountSizes, NO_LIMITS } from "./ground/store/sizes.ts";
+import { accountSizes, NO_LIMITS, type Use } from "./ground/store/sizes.ts";
 import { unlocked } from "./ground/store/unlocked.ts";
 import { startUpdates } from "./ground/updates.ts";
 import { startWorkshop } from "./ground/workshop/workshop.ts";
@@ -144,8 +144,13 @@ export function createService(options: ServiceOptions): Service {
   return service;
 }
 
-/** Also of an account that is full: it mustn't keep anybody from leaving, paying or being left alone. */
-const TAKEN_ALWAYS = /^\/(logout|me\/|sms-optouts|email-suppressions)|\/payments$/;
+/** A full account mustn't keep anybody from leaving, paying or being left alone. By SQL, desktops only set marks. */
+const SMALL = /^\/(logout|me\/|sms-optouts|email-suppressions|internal\/)|\/payments$/;
+
+function useOf({ method, path }: HonoRequest): Use {
+  if (method === "DELETE") return "deleting";
+  return SMALL.test(path) ? "small" : "usual";
+}
 
 function serveAreas(app: Hono, service: Service, areas: Area[]): void {
   app.onError(replyToFailure);
@@ -158,8 +163,7 @@ function serveAreas(app: Hono, service: Service, areas: Area[]): void {
     const account = service.account(session.userId);
     c.set("session", session);
     c.set("assertSignedIn", () => assertLasts(service, session));
-    const isFree = c.req.method === "DELETE" || TAKEN_ALWAYS.test(c.req.path);
-    c.set("account", isFree ? account : service.sizes.within(account));
+    c.set("account", service.sizes.within(account, useOf(c.req)));
     const { helpers } = service;
     if (helpers && isHeavy(c.req.raw)) {
       const passed = await helpers.pass(account, c.req.raw);

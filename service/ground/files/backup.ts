@@ -47,9 +47,8 @@ export async function takeFiles(account: Account, rows: Iterable<[string, string
       utimesSync(pathOf(account, first.id), new Date(), new Date());
       for await (const _ of content);
     } else {
-      await place(account, first.id, (path) =>
-        writeFile(path, content, { mode: 0o600, flush: true }),
-      );
+      const write = (path: string) => writeFile(path, content, { mode: 0o600, flush: true });
+      await place(account, first.id, write, first.size);
     }
   }
 }

@@ -42,27 +42,35 @@ export async function storeFile<T>(
 /** Answers its id once it is safely on the disk. Without a row that names it, it is gone after a day. */
 export async function saveFile(account: Account, content: Uint8Array): Promise<string> {
   const id = randomUUID();
-  await place(account, id, (path) => writeFile(path, content, { mode: 0o600, flush: true }));
+  const write = (path: string) => writeFile(path, content, { mode: 0o600, flush: true });
+  await place(account, id, write, content.length);
   return id;
 }
+
+/** Bytes of all files that are being written. Each would else find the room that the others are about to take. */
+let beingWritten = 0;
 
 /** Puts a file that is written elsewhere first into its place, whole or not at all. */
 export async function place(
   account: Account,
   id: string,
   write: (path: string) => Promise<void>,
+  bytes = 0,
 ): Promise<void> {
-  account.assertRoom();
+  account.assertRoom(beingWritten + bytes);
+  beingWritten += bytes;
   const path = pathOf(account, id);
-  mkdirSync(folderOf(account), { recursive: true, mode: 0o700 });
   const draft = `${path}.${randomUUID()}`;
   try {
+    mkdirSync(folderOf(account), { recursive: true, mode: 0o700 });
     await write(draft);
     noteFile(account.path, draft);
     await rename(draft, path);
   } catch (error) {
     await rm(draft, { force: true });
     throw error;
+  } finally {
+    beingWritten -= bytes;
   }
   // Windows can't, and need not.
   if (process.platform === "win32") return;

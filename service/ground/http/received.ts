@@ -7,6 +7,7 @@ import { open, rm, statfs } from "node:fs/promises";
 import { join } from "node:path";
 import { Readable } from "node:stream";
 import { refuse } from "../refusal.ts";
+import { KEPT_FREE } from "../store/disk.ts";
 import { largestBackup } from "../store/sizes.ts";
 import { streamOf } from "../stream.ts";
 
@@ -16,7 +17,8 @@ const GIGABYTE = 1024 ** 3;
 const LARGEST = largestBackup(process.env);
 /** Several large ones at once may not take the room in which all others save. */
 const LEFT_FREE = 2 * GIGABYTE;
-const LOOK_EVERY = GIGABYTE / 16;
+const LARGE = GIGABYTE / 16;
+const LOOK_EVERY = LARGE / 16;
 
 export async function received(source: ReadableStream<Uint8Array>, folder: string): Promise<Bytes> {
   const path = join(folder, `passing-${randomUUID()}`);
@@ -25,11 +27,11 @@ export async function received(source: ReadableStream<Uint8Array>, folder: strin
     // Without a name it goes when it is closed, however that comes about.
     await rm(path);
     let size = 0;
-    let nextLook = LOOK_EVERY;
+    let nextLook = 0;
     for await (const piece of source) {
       size += piece.length;
       if (size >= nextLook) {
-        await assertRoom(folder);
+        await assertRoom(folder, size < LARGE ? KEPT_FREE : LEFT_FREE);
         nextLook += LOOK_EVERY;
       }
       if (size > LARGEST) {
@@ -65,8 +67,8 @@ export async function begun(
   return { bytes, body: streamOf(all()) };
 }
 
-async function assertRoom(folder: string): Promise<void> {
+async function assertRoom(folder: string, leftFree: number): Promise<void> {
   const { bavail, bsize } = await statfs(folder);
-  if (bavail * bsize >= LEFT_FREE) return;
+  if (bavail * bsize >= leftFree) return;
   throw refuse("STORAGE_FULL", "The service's disk is nearly full, so it can't take this now.");
 }

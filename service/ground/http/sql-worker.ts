@@ -4,14 +4,14 @@
  */
 import { readSync, statSync, writeSync } from "node:fs";
 import { guardSql, type SqlProxy, type TableAccess } from "../store/guard.ts";
-import { mostPages } from "../store/sizes.ts";
-import { openSqlite } from "../store/sqlite.ts";
+import { type Connection, openSqlite } from "../store/sqlite.ts";
 import { startWatchdog } from "../store/watchdog.ts";
 import { refusalFor } from "./failure.ts";
 import { frame } from "./sql-frames.ts";
 import { answerSql } from "./sql-request.ts";
 
 interface OpenFile {
+  connection: Connection;
   proxy: SqlProxy;
   /** Another one means that the file was put back or replaced. */
   inode: number;
@@ -28,16 +28,19 @@ const files = new Map<string, OpenFile>();
 startWatchdog();
 for (;;) {
   const path = readFrame()?.toString();
+  const mostPages = readFrame()?.toString();
   const body = readFrame();
-  if (path === undefined || body === undefined) break;
-  write(frame(1, Buffer.from(JSON.stringify(answer(path, body)))));
+  if (path === undefined || mostPages === undefined || body === undefined) break;
+  write(frame(1, Buffer.from(JSON.stringify(answer(path, mostPages, body)))));
 }
 process.exit();
 
 /** Answers what went wrong, or null. */
-function answer(path: string, body: Buffer): object | null {
+function answer(path: string, mostPages: string, body: Buffer): object | null {
   try {
-    for (const piece of answerSql(proxyOf(path), body)) write(frame(0, piece));
+    const { connection, proxy } = fileAt(path);
+    connection.raw.exec(`PRAGMA max_page_count = ${mostPages}`);
+    for (const piece of answerSql(proxy, body)) write(frame(0, piece));
     return null;
   } catch (error) {
     const { code, message } = refusalFor(error);
@@ -45,7 +48,7 @@ function answer(path: string, body: Buffer): object | null {
   }
 }
 
-function proxyOf(path: string): SqlProxy {
+function fileAt(path: string): OpenFile {
   const inode = statSync(path).ino;
   let file = files.get(path);
   files.delete(path);
@@ -59,18 +62,17 @@ function proxyOf(path: string): SqlProxy {
     files.delete(other);
     close();
   }
-  return file.proxy;
+  return file;
 }
 
 function openFile(path: string, inode: number): OpenFile {
   const connection = openSqlite(path, { patience: 5_000 });
-  connection.raw.exec(`PRAGMA max_page_count = ${mostPages(process.env)}`);
   const proxy = guardSql(path, connection, access);
   const close = () => {
     proxy.close();
     connection.close();
   };
-  return { proxy, inode, close };
+  return { connection, proxy, inode, close };
 }
 
 function readFrame(): Buffer | undefined {

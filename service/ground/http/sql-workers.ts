@@ -30,6 +30,7 @@ const MOST = Math.max(2, Math.min(8, ROOM_FOR));
 interface Query {
   account: string;
   path: string;
+  mostPages: number;
   body: Buffer;
   reply: Reply;
 }
@@ -60,7 +61,8 @@ export function startSqlWorkers(): SqlWorkers {
       // Opens the file, which brings it up to date or tells what is wrong with it.
       account.connection;
       access ||= JSON.stringify(clientAccess(account.tables));
-      const query = { account: account.id, path: account.path, body, reply: openReply() };
+      const { id, path, mostPages } = account;
+      const query = { account: id, path, mostPages, body, reply: openReply() };
       waiting.add(query);
       signal.addEventListener("abort", () => {
         crew.drop(query);
@@ -101,7 +103,8 @@ function hire(access: string, onMuch: () => void, done: () => void): Worker<Quer
     process: child,
     begin(query) {
       reply = query.reply;
-      pipe.write(Buffer.concat([frame(0, Buffer.from(query.path)), frame(0, query.body)]));
+      const parts = [Buffer.from(query.path), Buffer.from(`${query.mostPages}`), query.body];
+      pipe.write(Buffer.concat(parts.map((part) => frame(0, part))));
     },
     dismiss: () => pipe.end(),
   };

@@ -18,8 +18,10 @@ export interface Account extends Db {
   /** The account's id, which is its user's id and the `user_id` of every row. */
   readonly id: string;
   readonly now: Clock;
-  /** Refuses where nothing more goes into it (`sizes.ts`). To be called before something is put beside its file. */
-  assertRoom(): void;
+  /** Refuses where nothing more goes into it (`sizes.ts`). Call it before a file of so many bytes is put beside it. */
+  assertRoom(bytes?: number): void;
+  /** How many pages its file may have after the next write, for another process that writes in it. */
+  readonly mostPages: number;
   /** One transaction; the function must not await. What it wrote is on disk when this returns. */
   write<T>(body: (tx: Tx) => T): T;
   /** Runs a statement that a client sent, as far as the areas have opened their tables to it. */
@@ -74,6 +76,9 @@ export interface Tx extends Db {
   /** The batch under which its changes are noted, so that they can be taken back (`records/batches.ts`). */
   readonly batch?: string;
 }
+
+/** SQLite's own limit. */
+export const MOST_PAGES = 4_294_967_294;
 
 export const timeIn = ({ now }: Account | Tx): string =>
   typeof now === "string" ? now : now().toISOString();
@@ -147,6 +152,7 @@ export function openAccount(options: AccountOptions): Account {
     all: (sql, ...args) => told(() => file().connection.all(sql, ...args)),
     get: (sql, ...args) => told(() => file().connection.get(sql, ...args)),
     assertRoom() {},
+    mostPages: MOST_PAGES,
     run: () => {
       throw new Error("Accounts are changed through write().");
     },

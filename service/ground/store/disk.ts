@@ -6,6 +6,8 @@ const MEGABYTE = 1024 * 1024;
 
 /** Whatever can be done without leaves this much for saving. */
 export const KEPT_FREE = 200 * MEGABYTE;
+/** What the service itself needs to go on. */
+export const FLOOR = 100 * MEGABYTE;
 
 /** On the disk that holds the file. */
 export function freeBytes(path: string): number {

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { testService, writeBeside } from "../../testing.ts";
 import { refuse } from "../refusal.ts";
 import { doneOnce } from "./done-once.ts";
@@ -23,6 +23,21 @@ test("what was refused while an import is under way can be asked for again", asy
   });
   await expect(refused).rejects.toThrow("Get a number first.");
   expect(await doneOnce(account, "a text", {}, async () => ({ sent: 1 }))).toEqual({ sent: 1 });
+});
+
+test("what was done is answered also where the disk is full by then", async () => {
+  const { account } = await testService().signUp();
+  const log = vi.spyOn(console, "error").mockReturnValue();
+  const run = async () => {
+    vi.spyOn(account, "write").mockImplementationOnce(() => {
+      throw refuse("STORAGE_FULL", "The disk is full.");
+    });
+    return { sent: 1 };
+  };
+  expect(await doneOnce(account, "a text", {}, run)).toEqual({ sent: 1 });
+  expect(log).toHaveBeenCalled();
+  await expect(doneOnce(account, "a text", {}, run)).rejects.toThrow("nobody knows");
+  log.mockRestore();
 });
 
 test("an id that is used again after a day asks for something new", async () => {

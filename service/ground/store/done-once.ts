@@ -31,7 +31,15 @@ export async function doneOnce(
     // What was done must not seem to have failed because an import is under way.
     .finally(() => unlocked(account))
     .then(
-      (reply) => account.write((tx) => once(tx, `${id} done`, () => reply)),
+      (reply) => {
+        try {
+          return account.write((tx) => once(tx, `${id} done`, () => reply));
+        } catch (error) {
+          // It was done, though a full disk keeps it from being noted.
+          console.error("[service]", error);
+          return reply;
+        }
+      },
       (error) => {
         // A refusal says that nothing was done, so it can be asked for again once what was wrong is put right.
         if (error instanceof Refusal && error.code !== "MAYBE_SENT") {

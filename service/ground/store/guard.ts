@@ -50,6 +50,8 @@ const LONGEST_LIST = 256 * MEGABYTE;
 /** Seconds. While a client writes, nobody else can save in the account. */
 const LONGEST_READING = 20;
 const LONGEST_WRITING = 5;
+/** Milliseconds that a statement waits for another process. */
+const PATIENCE = 5_000;
 /** Kilobytes. Whom the rows of a list name stand all over the file. */
 const CACHE = 16 * 1024;
 /** Bytes of a long list that go out at once. */
@@ -80,7 +82,7 @@ export function guardSql(path: string, connection: Connection, access: TableAcce
     const rows: Result["rows"] = [];
     let size = 0;
     const seconds = writes ? LONGEST_WRITING : LONGEST_READING;
-    answered(`${path}: ${request.sql}`, seconds, () => {
+    const collect = () => {
       const found = iterate(statement, request);
       try {
         for (const row of found) {
@@ -92,7 +94,11 @@ export function guardSql(path: string, connection: Connection, access: TableAcce
         // One that another process's lock has stopped would keep the connection at the state of that moment.
         found.return?.();
       }
-    });
+    };
+    answered(`${path}: ${request.sql}`, seconds, () =>
+      // In a transaction also when it is a single statement, because that has the journal shortened afterwards.
+      writes && !raw.isTransaction ? connection.transaction(collect, PATIENCE) : collect(),
+    );
     return { columns, rows };
   }
 

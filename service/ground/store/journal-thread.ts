@@ -1,7 +1,7 @@
 import { DatabaseSync } from "node:sqlite";
 import { pathToFileURL } from "node:url";
 import { parentPort } from "node:worker_threads";
-import { Stage, type Task } from "./journal.ts";
+import { Stage, type Task, TOO_LONG } from "./journal.ts";
 
 parentPort?.on("message", ({ path, state }: Task) => {
   if (Atomics.compareExchange(state, 0, Stage.waiting, Stage.begun) === Stage.waiting) {
@@ -22,7 +22,9 @@ function shorten(path: string): void {
   url.searchParams.set("mode", "rw");
   const db = new DatabaseSync(url);
   try {
-    db.exec("PRAGMA wal_checkpoint(PASSIVE)");
+    const { log } = db.prepare("PRAGMA wal_checkpoint(PASSIVE)").get() as { log: number };
+    // Whoever writes next would make it shorter, but that may take long, and others need the room.
+    if (log > TOO_LONG) db.exec("PRAGMA wal_checkpoint(TRUNCATE)");
   } finally {
     db.close();
   }

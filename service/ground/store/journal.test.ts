@@ -1,17 +1,24 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, mkdtempSync, rmSync } from "node:fs";
+import { existsSync, mkdtempSync, rmSync, statSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { DatabaseSync } from "node:sqlite";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { shortened } from "./journal.ts";
 import { openSqlite } from "./sqlite.ts";
 
 const MEGABYTE = 1024 * 1024;
 
-function openFile() {
+const disk = vi.hoisted(() => ({ megabytes: 10_000 }));
+vi.mock("node:fs", async (original) => ({
+  ...(await original<typeof import("node:fs")>()),
+  statfsSync: () => ({ bavail: disk.megabytes, bsize: 2 ** 20 }),
+}));
+
+function openFile(options = {}) {
   const folder = mkdtempSync(join(tmpdir(), "halvery-journal-"));
   const path = join(folder, "a.db");
-  const db = openSqlite(path);
+  const db = openSqlite(path, options);
   onTestFinished(() => {
     db.close();
     rmSync(folder, { recursive: true });
@@ -67,4 +74,33 @@ test("a file that is closed right after much was written is whole without a jour
   write();
   db.close();
   expect(existsSync(`${path}-wal`)).toBe(false);
+});
+
+test("on a disk that is nearly full, a reading that doesn't end stops what is written beside it", async () => {
+  const { db, path, write } = openFile();
+  const save = () => db.transaction(write);
+  db.run("INSERT INTO notes VALUES ('')");
+  const reader = new DatabaseSync(path, { readOnly: true });
+  reader.exec("BEGIN; SELECT * FROM notes");
+  for (let times = 0; times < 4; times++) {
+    save();
+    await shortened(path);
+  }
+  disk.megabytes = 90;
+  expect(save).toThrow("can't be shortened");
+  reader.close();
+  save();
+  disk.megabytes = 10_000;
+});
+
+test("what the disk had no room for takes none of it afterwards", () => {
+  const { db, path } = openFile({ cacheMegabytes: 1 });
+  const fail = () =>
+    db.transaction(() => {
+      for (let i = 0; i < 30; i++) db.run("INSERT INTO notes VALUES (zeroblob(?))", MEGABYTE);
+      expect(statSync(`${path}-wal`).size).toBeGreaterThan(20 * MEGABYTE);
+      throw Object.assign(new Error("No room."), { code: "ENOSPC" });
+    });
+  expect(fail).toThrow("No room.");
+  expect(statSync(`${path}-wal`).size).toBe(0);
 });

@@ -1,3 +1,4 @@
+import { statSync } from "node:fs";
 import { expect, test, vi } from "vitest";
 import { backupOf, password, restore } from "../../data/testing.ts";
 import { testService } from "../../testing.ts";
@@ -43,5 +44,38 @@ test.each([
   const program = { client_name: "Helper", redirect_uris: ["https://helper.test/back"] };
   const introduced = await tests.call("POST", "/oauth/register", program);
   expect(introduced.status).toBe(error === "STORAGE_FULL" ? 507 : 201);
+  disk.megabytes = 10_000;
+});
+
+test("what has to go on in a full account can't fill the disk, however often it is done", async () => {
+  const tests = testService({ ownComputer: false });
+  const client = await tests.signUp();
+  const { account } = client;
+  const { id } = (
+    await client.call<{ contact: { id: string } }>("POST", "/contacts", { first_name: "Ada" })
+  ).body.contact;
+  const { token } = (await client.call<{ token: string }>("POST", "/mcp-keys", { name: "Key" }))
+    .body;
+  disk.megabytes = 90;
+  let count = 0;
+  const emails = () => Array.from({ length: 20_000 }, () => `${++count}.${"x".repeat(60)}@x.test`);
+  const sql =
+    "INSERT INTO settings (id, user_id, key, value, created_at, updated_at) VALUES (?, ?, ?, ?, '', '')";
+  const args = () => [`${++count}`, account.id, `${count}`, "x".repeat(1_000_000)];
+  const note = { contact_id: id, body: "x".repeat(20_000) };
+  const ways = [
+    () => client.call("POST", "/email-suppressions", { emails: emails() }),
+    () => client.call("POST", "/internal/desktop-sql", { sql, args: args() }),
+    () => tests.as(token)("POST", "/tools/create_note", note),
+  ];
+  const before = statSync(account.path).size;
+  for (const way of ways) {
+    let { status } = await way();
+    for (let times = 0; times < 50 && status < 300; times++) ({ status } = await way());
+    expect(status).toBe(507);
+  }
+  account.connection.raw.exec("PRAGMA wal_checkpoint(TRUNCATE)");
+  expect(statSync(account.path).size - before).toBeLessThan(10 * 2 ** 20);
+  expect((await client.call("DELETE", `/contacts/${id}`)).status).toBe(200);
   disk.megabytes = 10_000;
 });

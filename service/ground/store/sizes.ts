@@ -1,15 +1,15 @@
 /**
  * On a shared service no account takes the room of all others. One that has reached its size, and every one on a disk that is
- * nearly full, is read, exported and deleted from as ever, but what would make it larger is refused. What customers do, such
- * as paying, signing and opting out, is little, and always taken.
+ * nearly full, is read, exported and deleted from as ever, but what would make it larger is refused. Only what has to go on
+ * may do so by a little: a payment or an opt-out, and deleting, because nobody could make room otherwise.
  */
 import { statSync } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { isDiskFull } from "../../../domain/storage-faults.ts";
 import { type Refusal, refuse } from "../refusal.ts";
-import type { Account } from "./account.ts";
-import { freeBytes } from "./disk.ts";
+import { type Account, MOST_PAGES } from "./account.ts";
+import { FLOOR, freeBytes } from "./disk.ts";
 import type { Db } from "./sqlite.ts";
 
 export interface Sizes {
@@ -17,15 +17,20 @@ export interface Sizes {
   assertDisk(folder: string): void;
   /** Why nothing more goes into the account, if that is so. */
   whyFull(account: Account): Refusal | undefined;
-  /** The account as its user may use it. */
-  within(account: Account): Account;
+  /** The account as its user may use it. A full one may still grow by what is spared for this use. */
+  within(account: Account, use?: Use): Account;
 }
 
+export type Use = keyof typeof SPARED;
+
+const MEGABYTE = 1024 ** 2;
 const GIGABYTE = 1024 ** 3;
 /** In gigabytes. A shop with all its mail of ten years has less. */
 const USUAL = 20;
-/** What the service itself needs to go on. */
-const FLOOR = 100 * 1024 ** 2;
+/** Bytes by which a full account may still grow in all. */
+const SPARED = { usual: 0, small: 5 * MEGABYTE, deleting: 15 * MEGABYTE };
+/** What accounts leave for signing in, however many of them have used what is spared. */
+const LAST = 25 * MEGABYTE;
 const DISK_FULL =
   "The disk of your Halvery service is nearly full. Nothing was saved. Turn to whoever runs it.";
 
@@ -42,79 +47,103 @@ const gigabytes = ({ HALVERY_ACCOUNT_GB }: Env): number => Number(HALVERY_ACCOUN
 /** The largest account as a backup, which names every field and writes files out in letters. */
 export const largestBackup = (env: Env): number => 2 * gigabytes(env) * GIGABYTE;
 
-/** For a connection that writes what clients send, without asking for room. */
-export const mostPages = (env: Env): number => Math.ceil((gigabytes(env) * GIGABYTE) / PAGE);
+/** Bytes by which the account may grow. */
+interface Room {
+  inAccount: number;
+  onDisk: number;
+}
 
 /** `HALVERY_ACCOUNT_GB` sets another size. */
 export function accountSizes(env: Env): Sizes {
   const most = gigabytes(env);
+  /** The size that each account had when the disk was first found nearly full, by its path. */
+  const formerSizes = new Map<string, number>();
 
-  function whyFull(account: Account): Refusal | undefined {
-    if (freeBytes(account.path) < FLOOR) return refuse("STORAGE_FULL", DISK_FULL);
-    if (pagesIn(account) * PAGE + filesOf(account.path) < most * GIGABYTE) return undefined;
-    return refuse(
+  function roomIn(account: Account, use: Use): Room {
+    const spared = SPARED[use];
+    const { file, unused } = pagesOf(account);
+    const size = (file - unused) * PAGE + filesOf(account.path);
+    const inAccount = most * GIGABYTE + spared - size;
+    return { inAccount, onDisk: roomOnDisk(account.path, size, spared) };
+  }
+
+  function roomOnDisk(path: string, size: number, spared: number): number {
+    const free = freeBytes(path);
+    if (free >= FLOOR) {
+      formerSizes.delete(path);
+      return free - FLOOR + spared;
+    }
+    const former = formerSizes.get(path) ?? size;
+    formerSizes.set(path, former);
+    // What was deleted since may be used again.
+    return Math.min(former + spared - size, free - LAST);
+  }
+
+  const accountFull = () =>
+    refuse(
       "ACCOUNT_FULL",
       `Your account has reached its size of ${most} GB. Nothing was saved. Delete files that you no longer need, or turn to whoever runs your Halvery service.`,
     );
+
+  function whyFull({ inAccount, onDisk }: Room, bytes = 0): Refusal | undefined {
+    if (onDisk <= bytes) return diskFull();
+    return inAccount <= 0 ? accountFull() : undefined;
   }
 
   return {
     assertDisk(folder) {
-      if (freeBytes(join(folder, "new")) < FLOOR) throw refuse("STORAGE_FULL", DISK_FULL);
+      if (freeBytes(join(folder, "new")) < FLOOR) throw diskFull();
     },
-    whyFull,
-    within(account) {
-      const assertRoom = () => {
-        const refusal = whyFull(account);
-        if (refusal) throw refusal;
-      };
+    whyFull: (account) => whyFull(roomIn(account, "usual")),
+    within(account, use = "usual") {
+      const mostPages = (room: Room) => pagesOf(account).file + newPages(room);
       return Object.create(account, {
-        assertRoom: { value: assertRoom },
+        assertRoom: {
+          value(bytes?: number) {
+            const refusal = whyFull(roomIn(account, use), bytes);
+            if (refusal) throw refusal;
+          },
+        },
+        mostPages: { get: () => mostPages(roomIn(account, use)) },
         write: {
-          value: <T>(body: Parameters<typeof account.write<T>>[0]) =>
-            withoutFilling(account, () =>
-              account.write((tx) => {
-                const before = pagesIn(tx);
-                const result = body(tx);
-                if (pagesIn(tx) > before) assertRoom();
-                return result;
-              }),
-            ),
+          value<T>(body: Parameters<typeof account.write<T>>[0]) {
+            const { raw } = account.connection;
+            const room = roomIn(account, use);
+            raw.exec(`PRAGMA max_page_count = ${mostPages(room)}`);
+            try {
+              return account.write(body);
+            } catch (error) {
+              if (!isDiskFull(error)) throw error;
+              throw room.inAccount < room.onDisk ? accountFull() : diskFull();
+            } finally {
+              if (raw.isOpen) raw.exec(`PRAGMA max_page_count = ${MOST_PAGES}`);
+            }
+          },
         },
       });
     },
   };
 }
 
-/** One large restore could else take all that is free before it is undone. What is written stands on the disk twice at first. */
-function withoutFilling<T>(account: Account, write: () => T): T {
-  const { raw } = account.connection;
-  const free = Math.max(0, freeBytes(account.path) - FLOOR);
-  const { page_count } = raw.prepare("PRAGMA page_count").get() as { page_count: number };
-  raw.exec(`PRAGMA max_page_count = ${page_count + Math.floor(free / PAGE / 2)}`);
-  try {
-    return write();
-  } catch (error) {
-    if (isDiskFull(error)) throw refuse("STORAGE_FULL", DISK_FULL);
-    throw error;
-  } finally {
-    if (raw.isOpen) raw.exec(`PRAGMA max_page_count = ${MOST_PAGES}`);
-  }
-}
+const diskFull = () => refuse("STORAGE_FULL", DISK_FULL);
 
-/** SQLite's own limit. */
-const MOST_PAGES = 4_294_967_294;
+/** What is written stands on the disk twice at first. */
+const newPages = ({ inAccount, onDisk }: Room): number =>
+  Math.floor(Math.max(0, Math.min(inAccount, onDisk / 2)) / PAGE);
 
 /** SQLite's own, which no account changes. */
 const PAGE = 4096;
 
-/** Those in use: what was deleted leaves free ones in the file. */
-function pagesIn(db: Pick<Db, "get">): number {
-  const { n } = db.get<{ n: number }>(
-    "SELECT page_count - freelist_count AS n FROM pragma_page_count, pragma_freelist_count",
-  ) as { n: number };
-  return n;
+interface Pages {
+  file: number;
+  /** What was deleted leaves them, and what is written next takes them first. */
+  unused: number;
 }
+
+const pagesOf = (db: Pick<Db, "get">): Pages =>
+  db.get<Pages>(
+    "SELECT page_count AS file, freelist_count AS unused FROM pragma_page_count, pragma_freelist_count",
+  ) as Pages;
 
 interface Counted {
   bytes: number;

@@ -1,7 +1,7 @@
 /** SQLite as the service uses it: one connection a file, prepared statements kept, plain rows out. */
 
 import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite";
-import { isBusy } from "../../../domain/storage-faults.ts";
+import { isBusy, isDiskFull } from "../../../domain/storage-faults.ts";
 import { foldText, respelledWords } from "../../../domain/text.ts";
 import { openJournal } from "./journal.ts";
 
@@ -70,13 +70,14 @@ export function openSqlite(
   };
 
   let impatientUntil = 0;
-  function begin(wait: number): void {
+  function patiently(wait: number, sql: string): void {
     try {
-      raw.exec(`PRAGMA busy_timeout = ${wait}; BEGIN IMMEDIATE`);
+      raw.exec(`PRAGMA busy_timeout = ${wait}; ${sql}`);
     } finally {
       raw.exec(`PRAGMA busy_timeout = ${TIMEOUT}`);
     }
   }
+  const begin = (wait: number) => patiently(wait, "BEGIN IMMEDIATE");
 
   return {
     raw,
@@ -99,6 +100,7 @@ export function openSqlite(
       }
     },
     transaction(body, wait = performance.now() < impatientUntil ? 0 : patience) {
+      journal.assertRoom();
       try {
         begin(wait);
       } catch (error) {
@@ -111,6 +113,7 @@ export function openSqlite(
         raw.exec("COMMIT");
       } catch (error) {
         if (raw.isTransaction) raw.exec("ROLLBACK");
+        if (isDiskFull(error) && journal.isLarge()) patiently(0, "PRAGMA wal_checkpoint(TRUNCATE)");
         throw error;
       }
       journal.grown();
