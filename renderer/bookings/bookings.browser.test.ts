@@ -183,8 +183,7 @@ test("without a name of one's own there is no link to give away, and what can't 
     slug: null,
     site: { reach: "this computer", sends_mail: false },
   });
-  await page.getByText("These links work on this computer only").waitFor();
-  await page.getByText("No emails are sent").waitFor();
+  await page.getByText("These links work on this computer only, and no emails are sent").waitFor();
   expect(await button("Embed").count()).toBe(0);
   await button("Copy").click();
   await page.getByText("Set your public slug above first.").waitFor();

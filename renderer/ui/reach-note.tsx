@@ -16,20 +16,22 @@ interface ReachNoteProps {
 export const reachWords = (reach: Reach): string =>
   reach === "this computer" ? "on this computer" : "in this network";
 
-export const ReachNote = ({ reach, what, others = "others" }: ReachNoteProps) =>
+export const ReachNote = ({ reach, what, others }: ReachNoteProps) =>
   reach === "everybody" ? null : (
     <Callout
       icon={Globe}
       title={`${what} ${reachWords(reach)} only`}
-      body={
-        reach === "this computer" ? (
-          <>
-            For links that {others} can open, Halvery has to run on a machine with a public address.{" "}
-            <HelpLink article="desktop-app">How that works</HelpLink>
-          </>
-        ) : (
-          `For links that ${others} can open, whoever runs your Halvery service gives it a public address.`
-        )
-      }
+      body={<ReachAdvice reach={reach} others={others} />}
     />
+  );
+
+/** What has to be done about it. */
+export const ReachAdvice = ({ reach, others = "others" }: Omit<ReachNoteProps, "what">) =>
+  reach === "this computer" ? (
+    <>
+      For links that {others} can open, Halvery has to run on a machine with a public address.{" "}
+      <HelpLink article="desktop-app">How that works</HelpLink>
+    </>
+  ) : (
+    `For links that ${others} can open, whoever runs your Halvery service gives it a public address.`
   );
