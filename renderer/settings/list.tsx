@@ -7,7 +7,7 @@ import { maySignOut } from "../stores/drafts.ts";
 import { type ListedSection, visibleSettingsGroups } from "../stores/settings-sections.ts";
 import { classes } from "../ui/classes.ts";
 import { SearchInput } from "../ui/input.tsx";
-import { NavTile } from "../ui/nav-tile.tsx";
+import { bringIntoSight, NavTile } from "../ui/nav-tile.tsx";
 
 interface SettingsListProps {
   active?: string;
@@ -69,10 +69,6 @@ export function SettingsList({ active, isAdmin }: SettingsListProps) {
     </nav>
   );
 }
-
-/** Whoever came by the search may find the end of the list chosen. */
-const bringIntoSight = (link: HTMLElement | null): void =>
-  link?.scrollIntoView({ block: "nearest" });
 
 const SectionLink = ({ section, active }: { section: ListedSection; active: boolean }) => (
   <Link

@@ -25,3 +25,7 @@ function tileStyle(tile: TileColour, active: boolean): CSSProperties {
     background: `color-mix(in srgb, ${tone} ${active ? 12 : 7}%, transparent)`,
   };
 }
+
+/** As the `ref` of the row whose page shows: in a low window it may lie below the others. */
+export const bringIntoSight = (row: HTMLElement | null): void =>
+  row?.scrollIntoView({ block: "nearest" });

@@ -3,10 +3,10 @@ import type { ComponentProps, ReactNode } from "react";
 import { Link } from "react-router";
 import type { NavItem } from "../../stores/nav-items.ts";
 import { classes } from "../../ui/classes.ts";
-import { NavTile } from "../../ui/nav-tile.tsx";
+import { bringIntoSight, NavTile } from "../../ui/nav-tile.tsx";
 
 export const NAV_ROW_CLASS =
-  "relative flex min-h-9.5 w-full shrink-0 items-center gap-2.5 rounded-md px-2 text-left font-medium text-second transition-colors hover:bg-pressed/70 active:bg-pressed";
+  "relative flex min-h-9.5 w-full scroll-my-7 shrink-0 items-center gap-2.5 rounded-md px-2 text-left font-medium text-second transition-colors hover:bg-pressed/70 active:bg-pressed";
 
 interface NavLinkProps extends Pick<NavItem, "to" | "label" | "icon"> {
   /** Without one the icon stands by itself. */
@@ -19,6 +19,7 @@ interface NavLinkProps extends Pick<NavItem, "to" | "label" | "icon"> {
 export function NavLink({ to, label, icon, tile, active, trailing }: NavLinkProps) {
   return (
     <Link
+      ref={active ? bringIntoSight : undefined}
       to={to}
       title={label}
       aria-current={active ? "page" : undefined}

@@ -54,14 +54,14 @@ export const FieldTools = ({ who, armed, onArm, onPlace }: FieldToolsProps) => (
               else onArm(isArmed ? null : type);
             }}
             className={classes(
-              "flex h-7 items-center gap-2 rounded-md border px-2.5 font-medium transition-colors",
+              "flex min-h-7 items-center gap-1.5 rounded-md border px-2 py-0.5 text-left font-medium leading-4 transition-colors",
               isArmed
                 ? "border-ink bg-ink text-sheet"
                 : "border-edge bg-sheet hover:border-edge-strong hover:bg-quiet",
             )}
           >
-            <Icon size={14} className={isArmed ? undefined : "text-second"} />
-            <span className="truncate">{SIGNING_FIELDS[type].label}</span>
+            <Icon size={14} className={classes("shrink-0", !isArmed && "text-second")} />
+            {SIGNING_FIELDS[type].label}
           </button>
         );
       })}

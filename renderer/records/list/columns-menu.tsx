@@ -38,9 +38,9 @@ export function ColumnsMenu({ layout, lockedLabel = "Name" }: ColumnsMenuProps) 
       label="Columns & order"
     >
       <h2 className="px-2 py-1.5 font-medium text-second text-small">Columns &amp; order</h2>
-      <div className="flex h-8 items-center gap-2 px-2 pl-16 opacity-60">
+      <div className="flex h-8 items-center gap-2 px-2 pl-16 text-muted">
         <Checkbox checked disabled onChange={() => {}} label={lockedLabel} className="flex-1" />
-        <span className="text-muted text-small">Locked</span>
+        <span className="text-small">Locked</span>
       </div>
       <ul className="max-h-80 overflow-y-auto">
         {all.map(({ key, label, custom }, index) => (

@@ -28,7 +28,10 @@ export function ThreadTabs({ threads, scheduled, tab, onTab, search, onSearch }:
         value={search}
         onChange={(event) => onSearch(event.target.value)}
       />
-      <ThreadTabList label="Conversation filter" className="flex-wrap [--gap:0.125rem]">
+      <ThreadTabList
+        label="Conversation filter"
+        className="[--beyond:var(--shade)] [--gap:0.125rem]"
+      >
         <Tab {...own("conversations")} count={countIn(threads, "conversations")}>
           Conversations
         </Tab>
@@ -38,7 +41,7 @@ export function ThreadTabs({ threads, scheduled, tab, onTab, search, onSearch }:
         <Tab {...own("all")} count={countIn(threads, "all")}>
           All
         </Tab>
-        <span className="ml-auto flex gap-0.5">
+        <span className="ml-auto flex shrink-0 gap-0.5">
           <Tab
             {...own("mass")}
             label="Campaign and Bulk texts"
