@@ -59,7 +59,7 @@ mailTest("after two months everybody got what was due, once", async () => {
   await workflows.create({
     trigger_type: "scheduled",
     trigger_config: { ...mondays, timezone: hours.timezone, audience: { tags: ["Regular"] } },
-    steps: [step("send_sms", { body: "News of the week" })],
+    steps: [step("send_sms", { body: "Open late today" })],
   });
   const people = await Promise.all(
     [1, 2, 3].map(async (n) => {
@@ -108,7 +108,7 @@ mailTest("after two months everybody got what was due, once", async () => {
   /** What people are to get, by its words. */
   const due = {
     "Welcome P": people.length,
-    "News of the week": 0,
+    "Open late today": 0,
     "is booked.": 0,
     "Confirmed: Site visit": 0,
     "is coming up.": 0,
@@ -134,8 +134,7 @@ mailTest("after two months everybody got what was due, once", async () => {
       on.setTime(dayAfter(day).replace("00:00", time));
       await on.service.tick();
     }
-    // Without a network they wait until there is one.
-    if (weekday === 1) due["News of the week"] += people.length;
+    if (weekday === 1 && !isOffline) due["Open late today"] += people.length;
     if (weekday === 2 && !isOffline) {
       const start_at = dayAfter(day, 2).replace("00:00", "15:00");
       const guest = { name: ben.first_name, email: ben.email, phone: ben.phone };
