@@ -346,6 +346,32 @@ test("above a cap calls ring the user until the next day, also while no computer
   expect(elevenLabs.agents.size).toBe(1);
 });
 
+test("a cap also holds for a night and a month in which the computer is off", async () => {
+  const { client, service, elevenLabs, ring, hangUp, pass } = await deskShop();
+  await client.call("PUT", "/frontdesk-spending", {
+    daily_spend_cap_cents: 1_000,
+    monthly_spend_cap_cents: 1_500,
+  });
+  await pass(0);
+  /** Returns how many calls of half an hour she takes one after another. */
+  const taken = async () => {
+    for (let count = 0; ; count++) {
+      if (!(await ring()).instructions.includes("<Connect>")) return count;
+      hangUp({});
+      Object.assign(elevenLabs.conversations[0] ?? {}, { seconds: 1_800 });
+      service.setTime(30 * MINUTE);
+    }
+  };
+  // At 12 cents a minute, until one of them costs more than is left.
+  expect(await taken()).toBe(3);
+  service.setTime(24 * 60 * MINUTE);
+  expect(await taken()).toBe(2);
+  service.setTime(24 * 60 * MINUTE);
+  expect(await taken()).toBe(0);
+  service.setTime(30 * 24 * 60 * MINUTE);
+  expect(await taken()).toBe(3);
+});
+
 test("without accounts nothing is called, and each refusal says what to connect", async () => {
   const service = testService();
   const { call } = await service.signUp();

@@ -7,6 +7,8 @@ import { readBody } from "../../ground/http/read.ts";
 import { changing, withOthersChanges } from "../../ground/records/changes.ts";
 import { accountZone } from "../../ground/settings/zone.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
+import { timeAfter } from "../../ground/store/times.ts";
+import type { TimeLeft } from "../../phone/answering/function.ts";
 import { answerAnew } from "../../phone/answering/renewal.ts";
 import { cents, configSchema, saveConfig, savedConfig } from "../scripts/stored.ts";
 
@@ -33,17 +35,22 @@ function capsOf(db: Db): SpendingCaps {
   return { daily_spend_cap_cents, monthly_spend_cap_cents };
 }
 
-function spendingOf(db: Db, now: Date): FrontdeskSpending {
+/** The day and the month of the account, and when a day begins there. */
+function periodsOf(db: Db, now: Date) {
   const zone = accountZone(db);
   const today = Temporal.PlainDate.from(dateKeyInZone(now.getTime(), zone));
   const timeOf = (day: Temporal.PlainDate) =>
     new Date(zonedTimeToInstant(day.toString(), "00:00", zone)).toISOString();
+  return { today, month: today.with({ day: 1 }), timeOf };
+}
+
+function spendingOf(db: Db, now: Date): FrontdeskSpending {
+  const { today, month, timeOf } = periodsOf(db, now);
   const since = (day: Temporal.PlainDate) =>
     db.get<{ cents: number }>(
       "SELECT coalesce(sum(cost_cents), 0) AS cents FROM ai_calls WHERE started_at >= ?",
       timeOf(day),
     )?.cents ?? 0;
-  const month = today.with({ day: 1 });
   const spending = { ...capsOf(db), today_cents: since(today), month_cents: since(month) };
   const isOver = (name: "daily" | "monthly", spent: number) =>
     spent >= spending[`${name}_spend_cap_cents`];
@@ -57,3 +64,38 @@ function spendingOf(db: Db, now: Date): FrontdeskSpending {
 export const spentUntil = (db: Db, now: Date): string | null => spendingOf(db, now).off_until;
 
 export const SPENT = "The spending cap for Ilvy's calls is reached.";
+
+/** ElevenLabs charges about so much. It counts until there are calls that tell the price. */
+const USUAL_CENTS_A_SECOND = 12 / 60;
+/** Where calls cost next to nothing, a cap still comes to a number. */
+const LEAST_CENTS_A_SECOND = 0.01;
+const ENOUGH_SECONDS = 60;
+
+/** Turns the caps into time to talk, for the function at Twilio, which goes on while this computer is off. */
+export function timeLeft(db: Db, now: Date): TimeLeft {
+  const { today, month, timeOf } = periodsOf(db, now);
+  const talks = db.all<{ started_at: string; cents: number | null; seconds: number }>(
+    `SELECT started_at, cost_cents AS cents, duration_seconds AS seconds FROM ai_calls
+     WHERE started_at >= ? AND conversation_id IS NOT NULL ORDER BY started_at`,
+    timeOf(month),
+  );
+  // From the first one whose price isn't known yet, the function takes off the time itself.
+  const open = talks.findIndex(({ cents }) => cents === null);
+  const priced = open < 0 ? talks : talks.slice(0, open);
+  const last = priced.at(-1)?.started_at;
+  const centsSince = (time: string) =>
+    priced.reduce((sum, { started_at, cents }) => sum + (started_at < time ? 0 : (cents ?? 0)), 0);
+  const spent = centsSince(timeOf(month));
+  const seconds = priced.reduce((sum, talk) => sum + talk.seconds, 0);
+  const price = seconds < ENOUGH_SECONDS ? USUAL_CENTS_A_SECOND : spent / seconds;
+  const timeFor = (cents: number) => Math.floor(cents / Math.max(price, LEAST_CENTS_A_SECOND));
+  const { daily_spend_cap_cents: daily, monthly_spend_cap_cents: monthly } = capsOf(db);
+  return {
+    since: talks[open]?.started_at ?? (last ? timeAfter(last, 1_000) : timeOf(month)),
+    day: today.toString(),
+    today: timeFor(daily - centsSince(timeOf(today))),
+    month: timeFor(monthly - spent),
+    daily: timeFor(daily),
+    monthly: timeFor(monthly),
+  };
+}

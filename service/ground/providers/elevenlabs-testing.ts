@@ -153,7 +153,12 @@ function serveAgents(app: Hono, fake: FakeElevenLabs, now: () => Date): void {
       ({ call, started }) => call.agent_id === agent_id && started >= Number(call_start_after_unix),
     );
     return c.json({
-      conversations: found.map(({ id, status }) => ({ conversation_id: id, status })),
+      conversations: found.map(({ id, status, started, seconds }) => ({
+        conversation_id: id,
+        status,
+        start_time_unix_secs: started,
+        call_duration_secs: seconds,
+      })),
       has_more: false,
     });
   });

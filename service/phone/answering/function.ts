@@ -45,6 +45,19 @@ export interface ReceptionistRules extends AnsweringHours {
 /** By the last ten digits of their numbers, in the file /people.json: names, and what else is known of them. */
 export type KnownPeople = Record<string, [name: string, details: string]>;
 
+/** For how many seconds the receptionist may still talk, in the variable TIME_LEFT. */
+export interface TimeLeft {
+  /** The talks from then on are still to be taken off. */
+  since: string;
+  /** The day, such as "2027-03-01", for which `today` and `month` were worked out. */
+  day: string;
+  today: number;
+  month: number;
+  /** What she may talk on each later day, and in each later month. */
+  daily: number;
+  monthly: number;
+}
+
 export interface AnsweringHours {
   /** What the user chose until a time, or until they choose otherwise. */
   override?: { mode: AnsweringMode; until: string | null } | null;
@@ -103,7 +116,7 @@ export async function answer(variables: Variables, told: Told, now: Date): Promi
   const receptionist = receptionistFor(variables, number, now);
   const mode = receptionist && modeAt(receptionist, now);
   if (receptionist && mode === "ilvy") {
-    const handedOver = await handOver(receptionist, told);
+    const handedOver = await takenBy(receptionist, variables, told, now);
     if (handedOver) return handedOver;
   }
   if (number.isHers) {
@@ -148,7 +161,7 @@ async function unanswered(
 ): Promise<string> {
   const receptionist = receptionistFor(variables, number, now);
   if (receptionist && modeAt(receptionist, now) !== "ring_then_voicemail") {
-    const handedOver = await handOver(receptionist, told);
+    const handedOver = await takenBy(receptionist, variables, told, now);
     if (handedOver) return handedOver;
   }
   const greeting = number?.sound
@@ -186,11 +199,68 @@ function receptionistFor(variables: Variables, number: NumberRules | undefined, 
   return isOff ? undefined : rules;
 }
 
-/** Nothing when she can't take it: the call then goes its way without her. */
+/** Returns nothing when she can't take the call, which then goes its way without her. */
+async function takenBy(
+  receptionist: ReceptionistRules,
+  variables: Variables,
+  told: Told,
+  now: Date,
+): Promise<string | undefined> {
+  const left = rulesIn<TimeLeft>(variables, "TIME_LEFT");
+  if (left && (await isUsedUp(left, receptionist, now))) return undefined;
+  return handOver(receptionist, told, "inbound");
+}
+
+/**
+ * The user's computer may be off, and this function keeps nothing from call to call. So it asks ElevenLabs how long she has
+ * talked since. Without an answer she takes the call: a customer is waiting.
+ */
+async function isUsedUp(
+  left: TimeLeft,
+  { url, key, agent, zone }: ReceptionistRules,
+  now: Date,
+): Promise<boolean> {
+  // Swedes write days as 2027-03-01.
+  const calendar = new Intl.DateTimeFormat("sv", { timeZone: zone });
+  const today = calendar.format(now);
+  const month = today.slice(0, 7);
+  let ofToday = left.day === today ? left.today : left.daily;
+  let ofMonth = left.day.startsWith(month) ? left.month : left.monthly;
+  const query = new URLSearchParams({
+    agent_id: agent,
+    call_start_after_unix: String(Math.floor(Date.parse(left.since) / 1_000)),
+    page_size: "100",
+  });
+  const signal = AbortSignal.timeout(2_500);
+  try {
+    for (;;) {
+      const address = `${url}/v1/convai/conversations?${query}`;
+      const reply = await fetch(address, { headers: { "xi-api-key": key }, signal });
+      const { conversations, has_more, next_cursor } = (await reply.json()) as TalksPage;
+      for (const { start_time_unix_secs, call_duration_secs } of conversations) {
+        const day = calendar.format(new Date(start_time_unix_secs * 1_000));
+        if (day === today) ofToday -= call_duration_secs;
+        if (day.startsWith(month)) ofMonth -= call_duration_secs;
+      }
+      if (ofToday <= 0 || ofMonth <= 0) return true;
+      if (!has_more || !next_cursor) return false;
+      query.set("cursor", next_cursor);
+    }
+  } catch {
+    return false;
+  }
+}
+
+interface TalksPage {
+  conversations: { start_time_unix_secs: number; call_duration_secs: number }[];
+  has_more: boolean;
+  next_cursor?: string | null;
+}
+
 async function handOver(
   receptionist: ReceptionistRules,
   told: Told,
-  direction: "inbound" | "outbound" = "inbound",
+  direction: "inbound" | "outbound",
 ): Promise<string | undefined> {
   const { url, key, agent, variables } = receptionist;
   try {

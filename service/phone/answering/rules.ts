@@ -2,6 +2,7 @@
 import type { CallSettings } from "../../../domain/api/phone/calls.ts";
 import { receptionistRules } from "../../frontdesk/answering.ts";
 import { fallbackPhone } from "../../frontdesk/brief/brief.ts";
+import { timeLeft } from "../../frontdesk/calls/spending.ts";
 import { isSuspended } from "../../ground/sending/suspended.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Account } from "../../ground/store/account.ts";
@@ -29,7 +30,11 @@ export function rulesFor(service: Service, account: Account): Rules {
   const receptionist = receptionistRules(service, account);
   const variables = {
     ...pieces("ACCOUNT", accountRules(account, callSettings(account))),
-    ...(receptionist && pieces("RECEPTIONIST", receptionist)),
+    ...(receptionist && {
+      ...pieces("RECEPTIONIST", receptionist),
+      // Apart from the others, since it changes with each call.
+      ...pieces("TIME_LEFT", timeLeft(account, account.now())),
+    }),
   };
   const inFile: Record<string, NumberRules> = {};
   for (const number of numbersOf(account)) {
