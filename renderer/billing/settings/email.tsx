@@ -10,7 +10,7 @@ import { SettingsSection } from "../../ui/page.tsx";
 import type { TabProps } from "./page.tsx";
 import { PaymentReminders } from "./reminders.tsx";
 
-export const EmailTab = ({ form: { values, set } }: TabProps) => (
+export const EmailTab = ({ form: { values, set }, reach }: TabProps) => (
   <>
     <SettingsSection
       title="The email your invoice arrives in"
@@ -45,6 +45,6 @@ export const EmailTab = ({ form: { values, set } }: TabProps) => (
         </FormNotice>
       </div>
     </SettingsSection>
-    <PaymentReminders />
+    <PaymentReminders reach={reach} />
   </>
 );

@@ -2,10 +2,11 @@
 
 import { TextArea } from "../../ui/input.tsx";
 import { SettingsSection } from "../../ui/page.tsx";
+import { ReachNote } from "../../ui/reach-note.tsx";
 import type { TabProps } from "./page.tsx";
 import { StripeCard } from "./stripe-card.tsx";
 
-export const PaidTab = ({ form: { values, set } }: TabProps) => (
+export const PaidTab = ({ form: { values, set }, reach }: TabProps) => (
   <>
     <SettingsSection
       title="How to pay"
@@ -25,6 +26,9 @@ export const PaidTab = ({ form: { values, set } }: TabProps) => (
         printed empty.
       </p>
     </SettingsSection>
-    <StripeCard />
+    <StripeCard reach={reach} />
+    <div className="mt-3 empty:hidden">
+      <ReachNote reach={reach} what="Links to your invoices open" others="customers" />
+    </div>
   </>
 );

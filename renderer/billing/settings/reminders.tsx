@@ -2,6 +2,7 @@
 import { useState } from "react";
 import { toast } from "sonner";
 import type { PaymentReminderPatch } from "../../../domain/api/billing/settings.ts";
+import type { Reach } from "../../../domain/api/calendar.ts";
 import { apiClient } from "../../api/client.ts";
 import { useChange } from "../../records/form/use-change.ts";
 import { ToggleRow } from "../../ui/choice.tsx";
@@ -10,9 +11,10 @@ import { FailureLine } from "../../ui/failure-line.tsx";
 import { FieldGrid, FormField } from "../../ui/form.tsx";
 import { TextInput } from "../../ui/input.tsx";
 import { SettingsSection } from "../../ui/page.tsx";
+import { ReachNote } from "../../ui/reach-note.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 
-export function PaymentReminders() {
+export function PaymentReminders({ reach }: { reach: Reach }) {
   const load = useLoad(() => apiClient.invoiceSettings.remindersGet(), []);
   const known = load.state === "there" ? load.value : null;
   const change = useChange({ ...known, days_before: known?.before });
@@ -44,6 +46,9 @@ export function PaymentReminders() {
       title="Payment reminders"
       sub="When an invoice you emailed is still unpaid, Halvery sends the customer a reminder from your email, with the same link and pay button: after the due date, and if you like a few days before it too. One reminder per step, never more than one a day. It reminds only invoices that fall due from the day you turn it on; ones already overdue then are left alone."
     >
+      <div className="mb-4 empty:hidden">
+        <ReachNote reach={reach} what="Links to your invoices open" others="customers" />
+      </div>
       <ToggleRow
         label="Send payment reminders automatically"
         checked={stored.enabled}

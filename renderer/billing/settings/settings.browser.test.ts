@@ -66,6 +66,7 @@ const DOT =
 
 test("all tabs are saved together, but no number that an invoice has taken meanwhile", async () => {
   const { page, api, account } = await openSection("invoicing");
+  await page.getByText("Links to your invoices open on this computer only").waitFor();
   await page.getByRole("textbox", { name: "How to pay" }).fill("By transfer");
   await page.getByRole("link", { name: "Currencies" }).click();
   await page.getByRole("button", { name: "Add a currency" }).click();

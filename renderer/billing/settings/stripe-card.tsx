@@ -2,6 +2,7 @@
 import { CreditCard } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
+import type { Reach } from "../../../domain/api/calendar.ts";
 import { apiClient } from "../../api/client.ts";
 import { useArrivals } from "../../stores/arrivals.ts";
 import { DangerLinkButton, PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
@@ -14,7 +15,7 @@ import { useLoad } from "../../ui/use-load.ts";
 
 const COUNTRIES = "https://stripe.com/global";
 
-export function StripeCard() {
+export function StripeCard({ reach }: { reach: Reach }) {
   const load = useLoad(() => apiClient.stripeConnect.status(), []);
   const [isOpening, setOpening] = useState(false);
   const { reload } = load;
@@ -53,6 +54,7 @@ export function StripeCard() {
   }
   if (status?.connected) {
     const name = status.business_name || status.email;
+    const isReady = status.charges_enabled && reach === "everybody";
     return (
       <Card
         className="mt-8"
@@ -60,12 +62,8 @@ export function StripeCard() {
         tile="purple"
         title={`Stripe connected${name ? ` — ${name}` : ""}`}
         action={
-          <StatusPill tone={status.charges_enabled && status.livemode ? "success" : "warning"}>
-            {!status.charges_enabled
-              ? "Not ready yet"
-              : status.livemode
-                ? "Connected"
-                : "Test mode"}
+          <StatusPill tone={isReady && status.livemode ? "success" : "warning"}>
+            {!isReady ? "Not ready yet" : status.livemode ? "Connected" : "Test mode"}
           </StatusPill>
         }
       >

@@ -185,11 +185,18 @@ test("a saved view tells of matches only where they were counted", async () => {
   await view("Oak buyers", { query: "", tagName: "Oak", conditions: [] });
   await view("All of Leeds", { query: "Leeds", conditions: [] });
   await view("Everybody", { query: "", conditions: [] });
-  const { row } = await open();
+  const { page, row } = await open();
 
   await row("Oak buyers").getByText("0 matches").waitFor();
   expect(await row("All of Leeds").textContent()).toBe("All of LeedsContacts");
   expect(await row("Everybody").textContent()).toBe("EverybodyContacts(no filter)");
+
+  await row("Everybody").getByRole("button", { name: "Edit" }).click();
+  await page.getByLabel("View name").fill("All people");
+  await page.getByRole("button", { name: "Save changes" }).click();
+  await row("All people").waitFor();
+  const views = await api.savedViews.list();
+  expect(views.find(({ name }) => name === "All people")?.color).toBe("#B91C1C");
 });
 
 test("deleting a field tells what stops with it, and can be taken back where nobody was asked", async () => {
