@@ -10,6 +10,7 @@ import { areas } from "./areas.ts";
 import { openAccounts } from "./ground/accounts.ts";
 import type { App, Area } from "./ground/area.ts";
 import { prepareFolder } from "./ground/data-folder.ts";
+import { openNamed } from "./ground/guests/private-links.ts";
 import { replyToFailure } from "./ground/http/failure.ts";
 import { isHeavy, startHelpers } from "./ground/http/helpers.ts";
 import { answerRepeated } from "./ground/http/repeated.ts";
@@ -155,6 +156,11 @@ function useOf({ method, path }: HonoRequest): Use {
 function serveAreas(app: Hono, service: Service, areas: Area[]): void {
   app.onError(replyToFailure);
   app.notFound((c) => replyToFailure(refuse("NOT_FOUND", `There is nothing at ${c.req.path}.`)));
+  app.use(async (c, next) => {
+    // Whoever is signed in is known by a header, and has their account opened below.
+    if (!c.req.header("authorization")) await openNamed(service, c.req.path);
+    await next();
+  });
   for (const area of areas) area.publicRoutes?.(app, service);
 
   const signedIn: App = new Hono();

@@ -7,6 +7,7 @@ import { testService } from "../testing.ts";
 import type { Account } from "./store/account.ts";
 import { openSqlite } from "./store/sqlite.ts";
 import { isUpToDate } from "./store/steps.ts";
+import type { Updates } from "./updates.ts";
 
 const steps = areas.flatMap((area) => area.steps ?? []);
 const old = gunzipSync(readFileSync(join(import.meta.dirname, "store/first-account.db.gz")));
@@ -44,6 +45,34 @@ test("accounts get their tables before they are asked for, and whoever comes fir
     copy.close();
   }
 });
+
+const login = { email: "ana@shop.test", password: "correct horse" };
+
+test.each([
+  ["a guest's page", (id: string) => `/twilio/${id}/pictures/gone`, undefined, 404],
+  ["a page by its name", () => "/book/ana/call", undefined, 404],
+  ["a sign-in", () => "/login", login, 200],
+])(
+  "%s has an account updated beside the process that answers everybody",
+  async (_, path, body, status) => {
+    const { tests, clients } = await oldAccounts(1);
+    const { directory, updates } = tests.service;
+    directory.run("UPDATE identities SET slug = 'ana', email = ?", login.email);
+    const id = clients[0]?.account.id ?? "";
+    let isDone = false;
+    vi.spyOn(updates as Updates, "finished").mockImplementation(async (account) => {
+      expect(account).toMatchObject({ id, isOpen: false });
+      isDone = true;
+    });
+    const request = new Request(`http://service${path(id)}`, {
+      method: body ? "POST" : "GET",
+      headers: { "content-type": "application/json" },
+      body: body && JSON.stringify(body),
+    });
+    expect((await tests.service.fetch(request)).status).toBe(status);
+    expect(isDone).toBe(true);
+  },
+);
 
 test("an update that was cut off leaves the account whole, and one that fails is told", async () => {
   const log = vi.spyOn(console, "error").mockImplementation(() => {});

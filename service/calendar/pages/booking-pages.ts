@@ -16,6 +16,7 @@ import type { Service } from "../../ground/service.ts";
 import { typedPhone } from "../../ground/settings/country.ts";
 import { accountCalled } from "../../ground/settings/page-names.ts";
 import type { Account } from "../../ground/store/account.ts";
+import { opened } from "../../ground/store/opened.ts";
 import { unlocked } from "../../ground/store/unlocked.ts";
 import { type Answered, answer, assertOpen, book } from "../bookings.ts";
 import { manageAddress } from "../manage-address.ts";
@@ -60,7 +61,7 @@ const booking = z.object({
 
 export function serveBookingPages(app: Hono, service: Service): void {
   app.get("/book/:user/:type", async (c) => {
-    const found = bookable(service, c);
+    const found = await bookable(service, c);
     if (!found) return notHere();
     const { account, type } = found;
     const shop = shopOf(service, account);
@@ -82,11 +83,11 @@ export function serveBookingPages(app: Hono, service: Service): void {
   });
 
   app.post("/book/:user/:type", async (c) => {
-    const shop = bookableNow(service, c).account;
+    const { account: shop } = await bookableNow(service, c);
     countTry(service, `book ${shop.id}:${callerOf(c)}`, MOST_BOOKINGS);
     const body = await readBody(c, booking);
     const { start_at, timezone, request_id, instead_of, answers, answered, ...guest } = body;
-    const { account, type } = bookableNow(service, c);
+    const { account, type } = await bookableNow(service, c);
     const questions = type.intake_questions;
     const given = questions.map(({ label }, i) => ({ question: label, answer: answers[i] ?? "" }));
     const read = readAnswers(questions, answered ?? given);
@@ -144,18 +145,20 @@ export async function openMinutes(
   return (await offeredTimes(account, type, days, moved)).map((start) => start / MINUTE);
 }
 
-function bookable(
+async function bookable(
   service: Service,
   c: Context<object, "/book/:user/:type">,
-): { account: Account; type: MeetingType } | undefined {
+): Promise<{ account: Account; type: MeetingType } | undefined> {
   const owner = accountCalled(service, c.req.param("user"));
-  const account = owner && service.account(owner);
-  const type = account ? openMeetingType(account, c.req.param("type")) : undefined;
-  return account && type ? { account, type } : undefined;
+  if (!owner) return undefined;
+  const account = service.account(owner);
+  await opened(account, service.updates);
+  const type = openMeetingType(account, c.req.param("type"));
+  return type && { account, type };
 }
 
-function bookableNow(...asked: Parameters<typeof bookable>) {
-  const found = bookable(...asked);
+async function bookableNow(...asked: Parameters<typeof bookable>) {
+  const found = await bookable(...asked);
   if (found) return found;
   throw refuse("NOT_FOUND", "This can no longer be booked.");
 }

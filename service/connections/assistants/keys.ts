@@ -97,11 +97,14 @@ export interface Assistant {
 /** Who comes with a bearer token. Nothing for one that was never given out, has run out or was revoked. */
 export async function assistantWith(service: Service, header = ""): Promise<Assistant | undefined> {
   const token = /^Bearer (\S+)$/i.exec(header)?.[1] ?? "";
-  const found = token.startsWith(SIGN)
-    ? keyWith(service, token.slice(SIGN.length))
-    : keyOfGrant(service, token);
-  if (!found?.key || found.key.revoked_at) return undefined;
-  const { account, key } = found;
+  const named = token.startsWith(SIGN)
+    ? namedByKey(service, token.slice(SIGN.length))
+    : namedByGrant(service, token);
+  if (!named) return undefined;
+  const { account, column, value } = named;
+  await opened(account, service.updates);
+  const key = account.get<Key>(`SELECT * FROM assistant_keys WHERE ${column} = ?`, value);
+  if (!key || key.revoked_at) return undefined;
   const { id, name } = key;
   await noteUse(account, key);
   const by: Actor = { kind: "assistant", id, name };
@@ -116,25 +119,21 @@ const actingAs = (account: Account, by: Actor): Account =>
     },
   });
 
-interface Found {
+/** Where the key of a token stands. */
+interface Named {
   account: Account;
-  key: Key | undefined;
+  column: "key_hash" | "grant_id";
+  value: string;
 }
 
-function keyWith(service: Service, token: string): Found | undefined {
-  const opened = openPrivateToken(service, "assistant key", reversed(token));
-  if (!opened) return undefined;
-  const { account, id: secret } = opened;
-  const sql = "SELECT * FROM assistant_keys WHERE key_hash = ?";
-  return { account, key: account.get<Key>(sql, hashToken(secret)) };
+function namedByKey(service: Service, token: string): Named | undefined {
+  const known = openPrivateToken(service, "assistant key", reversed(token));
+  return known && { account: known.account, column: "key_hash", value: hashToken(known.id) };
 }
 
-function keyOfGrant(service: Service, token: string): Found | undefined {
+function namedByGrant(service: Service, token: string): Named | undefined {
   const grant = grantOfToken(service, token);
-  if (!grant) return undefined;
-  const account = service.account(grant.userId);
-  const sql = "SELECT * FROM assistant_keys WHERE grant_id = ?";
-  return { account, key: account.get<Key>(sql, grant.id) };
+  return grant && { account: service.account(grant.userId), column: "grant_id", value: grant.id };
 }
 
 async function noteUse(account: Account, { id, last_used_at }: Key): Promise<void> {

@@ -8,6 +8,7 @@
 import { createHmac, randomUUID, timingSafeEqual } from "node:crypto";
 import type { Service } from "../service.ts";
 import type { Account } from "../store/account.ts";
+import { opened } from "../store/opened.ts";
 
 type Purpose =
   | "booking"
@@ -26,6 +27,7 @@ export const newKey = (): string => randomUUID();
 
 const PROOF = 18;
 const ID = 16;
+const UUID = 36;
 
 /** What is `said` with it outlives the record: whoever has the token can read it, and nobody can change it. */
 export function privateToken(
@@ -53,6 +55,19 @@ export function openPrivateToken(
   const account = accountNamed(service, uuid(body.subarray(0, ID)));
   const said = body.subarray(2 * ID).toString();
   return account && { account, id: uuid(body.subarray(ID, 2 * ID)), said };
+}
+
+/**
+ * Opens the files of the accounts that a public address names, by id or by token. The first use after an update may take
+ * minutes, and this lets others be served meanwhile.
+ */
+export async function openNamed(service: Service, path: string): Promise<void> {
+  for (const part of path.split("/")) {
+    const token = Buffer.from(part, "base64url");
+    const id = token.length < 2 * ID + PROOF ? part : uuid(token.subarray(0, ID));
+    const account = id.length === UUID ? accountNamed(service, id) : undefined;
+    if (account) await opened(account, service.updates);
+  }
 }
 
 /** The account in a public address; nothing once it was closed. */

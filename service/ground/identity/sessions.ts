@@ -5,6 +5,7 @@ import { jwtVerify, SignJWT } from "jose";
 import type { SignedInSession } from "../../../domain/api/identity.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
+import { opened } from "../store/opened.ts";
 import type { Directory, Identity } from "./directory.ts";
 import { noteHappening } from "./happenings.ts";
 import { assertPasswordUnchanged } from "./proof.ts";
@@ -32,6 +33,7 @@ export async function startSession(
 ): Promise<string> {
   const { directory, now } = service;
   const { id: userId } = identity;
+  await opened(service.account(userId), service.updates);
   countTry(service, `session:${userId}`, MOST_SIGN_INS);
   const device = deviceName(userAgent);
   const id = randomUUID();

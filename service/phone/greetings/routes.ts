@@ -11,6 +11,7 @@ import { changing, withOthersChanges } from "../../ground/records/changes.ts";
 import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { update } from "../../ground/store/account.ts";
+import { opened } from "../../ground/store/opened.ts";
 import { answerAnew } from "../answering/renewal.ts";
 import { numberById } from "../numbers.ts";
 import { soundField, soundReply } from "../sounds/files.ts";
@@ -68,13 +69,14 @@ export function greetingRoutes(app: App, service: Service): void {
 
 /** Whoever calls the number hears it, too. */
 export function publicGreetingRoutes(app: Hono, service: Service): void {
-  app.get("/voicemail-greeting/:file", (c) => {
+  app.get("/voicemail-greeting/:file", async (c) => {
     const id = c.req.param("file").replace(/\.mp3$/, "");
     const owner = service.directory.get<{ user_id: string }>(
       "SELECT user_id FROM phone_numbers WHERE number_id = ?",
       id,
     );
     const account = owner && service.account(owner.user_id);
+    if (account) await opened(account, service.updates);
     const file = account && greetingFile(account, id);
     if (!file) throw refuse("NOT_FOUND", "This number has no recorded greeting.");
     return soundReply(account, file);

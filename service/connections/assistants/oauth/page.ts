@@ -11,6 +11,7 @@ import { assertPasswordUnchanged } from "../../../ground/identity/proof.ts";
 import { emailAddress, identityOf } from "../../../ground/identity/sign-in.ts";
 import { Refusal, refuse } from "../../../ground/refusal.ts";
 import type { Service } from "../../../ground/service.ts";
+import { opened } from "../../../ground/store/opened.ts";
 import { writeUnlocked } from "../../../ground/store/unlocked.ts";
 import { addGrantedKey } from "../keys.ts";
 import { asNode } from "./as-node.ts";
@@ -98,6 +99,7 @@ async function grant(
   const grant_id = await given.save();
   keepClient(service, clientId);
   const account = service.account(accountId);
+  await opened(account, service.updates);
   await writeUnlocked(account, (tx) => {
     assertPasswordUnchanged(service, identity);
     addGrantedKey(tx, { name, client_id: clientId, grant_id });
