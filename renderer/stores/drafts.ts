@@ -27,6 +27,13 @@ export function writeDraft(name: string, draft: unknown): void {
   }
 }
 
+/** Gives it another name, unless something was typed under that one. */
+export function renameDraft(from: string, to: string): void {
+  if (from === to) return;
+  writeDraft(to, readDraft(to) ?? readDraft(from));
+  writeDraft(from, null);
+}
+
 export interface Draft<Value> {
   value: Value;
   /** What it began from, by which a save finds what others have changed since. */

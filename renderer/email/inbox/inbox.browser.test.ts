@@ -165,8 +165,15 @@ test("what is half-written stays with its letter, and comes up in no other", asy
   await dialog.getByLabel("Message").fill("It was paid");
   await cancel();
   letters.push(messageOf(thread("Ada"), { id: "second", message_id: "<second@example.test>" }));
+  // As it was kept before an update.
+  await page.evaluate(() => {
+    const begun = { to: "Eve@example.test", cc: "", bcc: "", subject: "Re: Invoice", body: "" };
+    const name = "hv.draft email <Eve@example.test> Eve@example.test Re: Invoice";
+    const draft = { letter: { ...begun, body: "Which one?" }, from: begun };
+    localStorage.setItem(name, JSON.stringify(draft));
+  });
   await begin("About Eve", "Reply");
-  expect(await dialog.getByLabel("Message").inputValue()).toBe("");
+  expect(await dialog.getByLabel("Message").inputValue()).toBe("Which one?");
   await cancel();
   await begin("About Ada", "Reply");
   expect(await dialog.getByLabel("Message").inputValue()).toBe("It was paid");

@@ -2,6 +2,7 @@
 import { useState } from "react";
 import { toast } from "sonner";
 import type { EmailMessage, EmailThread } from "../../../bridge/contract/email.ts";
+import { renameDraft } from "../../stores/drafts.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { BulkEmailWizard } from "../bulk/wizard.tsx";
 import { ComposeEmailDialog } from "../compose/dialog.tsx";
@@ -15,6 +16,10 @@ interface WritingOptions {
   onMissing: () => void;
 }
 
+/** Answers that were begun before an update are kept by the email that they answer. */
+const formerName = ({ inReplyTo, initialTo, initialCc, initialSubject }: Letter) =>
+  ["email", inReplyTo, initialTo, initialCc, initialSubject].filter(Boolean).join(" ");
+
 export function useWriting({ own, onSent, onMissing }: WritingOptions) {
   const [letter, setLetter] = useState<Letter | "to many" | null>(null);
   const dialog = { open: true, onClose: () => setLetter(null), onSent };
@@ -22,7 +27,11 @@ export function useWriting({ own, onSent, onMissing }: WritingOptions) {
     startNew: (mailbox: string) => setLetter({ keptAs: "email", accountId: mailbox || undefined }),
     startBulk: () => setLetter("to many"),
     async answer(message: EmailMessage, mode: ReplyMode) {
-      if (mode !== "forward") return setLetter(replyTo(message, mode === "replyAll", own));
+      if (mode !== "forward") {
+        const answer = replyTo(message, mode === "replyAll", own);
+        renameDraft(formerName(answer), answer.keptAs);
+        return setLetter(answer);
+      }
       try {
         setLetter(await forward(message));
       } catch (failure) {

@@ -9,7 +9,7 @@ import { mergeValuesOf } from "../../records/messages/merge-fields.ts";
 import { usePhoneNumbers } from "../../records/messages/sms-status.ts";
 import { TextLength } from "../../records/messages/text-length.tsx";
 import { useAppStore } from "../../stores/app.ts";
-import { readDraft, writeDraft } from "../../stores/drafts.ts";
+import { readDraft, renameDraft, writeDraft } from "../../stores/drafts.ts";
 import { PrimaryButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
 import { FIELD_CLASS } from "../../ui/input.tsx";
@@ -188,14 +188,9 @@ function WriteBox({ thread, version, ownId, autoFocus, onSent }: WriteBoxProps) 
 function useTextDraft(thread: SmsThread) {
   const name = draftName(thread);
   const [text, setText] = useState(() => {
-    const begun = draftName({ thread_key: `p:${thread.phone}` });
-    const text = readDraft<string>(name) ?? readDraft<string>(begun) ?? "";
-    // They have become a contact since.
-    if (begun !== name) {
-      writeDraft(begun, null);
-      writeDraft(name, text || null);
-    }
-    return text;
+    // They may have become a contact since it was begun.
+    renameDraft(draftName({ thread_key: `p:${thread.phone}` }), name);
+    return readDraft<string>(name) ?? "";
   });
   const isShown = useRef(true);
   useEffect(() => {
