@@ -27,7 +27,7 @@ interface Hidden {
   written_at: string | null;
   /** It was stopped, or has come to its end: only what is tried again still goes. */
   is_over: 0 | 1;
-  /** It stood still for half a day, and its user has resumed it. */
+  /** The user has resumed the campaign after it stood still for half a day. */
   is_confirmed: 0 | 1;
 }
 

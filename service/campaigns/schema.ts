@@ -191,7 +191,7 @@ export const campaignSteps: Step[] = [
   {
     name: "campaigns:confirmed",
     landed: "2027-01-01T18:55",
-    // It asked after half a day, and its user said that it is still wanted: no answers hold it up for long any more.
+    // The user has resumed the campaign after it stood still for half a day, so it waits no second day for answers.
     run: "ALTER TABLE campaigns ADD COLUMN is_confirmed INTEGER NOT NULL DEFAULT 0",
   },
 ];

@@ -35,7 +35,7 @@ function waitsForDate(db: Db, id: string): boolean {
   return Boolean(steps?.some((step) => step.id === waited?.id && isMovable(step.config)));
 }
 
-/** Of a workflow in which the contact who stays is, too, they get what follows once. */
+/** Ends the runs of a merged double in workflows in which the contact who stays waits, too: nobody gets a message twice. */
 export const joiningMerged = listen(
   ["contact.deleted"],
   ({ entity_id: gone, payload }) =>

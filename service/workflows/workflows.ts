@@ -79,8 +79,8 @@ export function deleteWorkflow(tx: Tx, id: string): void {
 }
 
 /**
- * A backup was put in place of everything. Runs that had begun by then go on, so that appointments which come back with it
- * keep their reminders. What the others are about isn't there any more.
+ * Deletes runs that are newer than the backup which has replaced everything, because their records are gone. Older runs go on,
+ * so that appointments which come back keep their reminders.
  */
 export function keepOlderRuns(tx: Tx, madeAt = ""): void {
   tx.run(

@@ -24,7 +24,7 @@ export function needsEnrolling(
 ): boolean {
   if (is_over) return false;
   if (!enrolled_at) return true;
-  // A time to come was noted while the clock was ahead.
+  // `enrolled_at` lies in the future if it was written while the clock was ahead.
   return enrolment_mode === "ongoing" && Math.abs(now - Date.parse(enrolled_at)) >= FRESH;
 }
 

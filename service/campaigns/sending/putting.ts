@@ -35,7 +35,7 @@ export interface Taking {
   room: Map<string, number>;
   /** The campaign's hours or the day's limit keep mails back until then. */
   mailsFrom?: string;
-  /** What to throw once somebody would get a message: who has answered isn't known. */
+  /** Thrown when somebody would get a message although new answers couldn't be fetched. */
   unheard?: Refusal;
   templates: Map<string, ReturnType<typeof templateOf>>;
 }

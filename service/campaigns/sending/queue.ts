@@ -28,7 +28,7 @@ export const pauseBroughtBack = (tx: Tx, { id }: { id: string }): void => {
   );
 };
 
-/** The clock was ahead when people got their last message, and the next one would come as much later. */
+/** Corrects when people get their next message, where they got the last one while the clock was ahead. */
 export function planAfterSetBack(tx: Tx, { id }: { id: string }): void {
   const from = "coalesce(last_at, created_at)";
   tx.run(

@@ -19,7 +19,7 @@ export function hasAnswered(db: Db, recipient: Recipient, { skip }: Step): boole
   return Boolean(
     (skip.open && mail?.opened_at) ||
       (skip.click && mail?.clicked_at) ||
-      // The campaign counts only replies to its own messages. Whoever has written about anything else has answered, too.
+      // `replied_at` counts only replies to the campaign. A letter or text about anything else is an answer, too.
       (skip.reply && (replied_at || hasWrittenSince(db, contact_id, created_at))) ||
       (skip.status && (contact?.status_id ?? null) !== joined_in) ||
       (skip.meeting && hasMeetingSince(db, contact_id, created_at)),

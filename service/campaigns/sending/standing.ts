@@ -43,7 +43,7 @@ export function standStill(
   sendSoon(tx, id, lookAgain);
 }
 
-/** Only of one message that is sent once: a series is as welcome a day later. */
+/** Returns true only for a newsletter, one message that is sent once. A series is as welcome a day later. */
 export const isTooLateToGo = (
   { send_mode, enrolment_mode }: SentCampaign,
   now: Date,
@@ -53,7 +53,7 @@ export const isTooLateToGo = (
   enrolment_mode === "once" &&
   isTooLate({ now: () => now }, since, PATIENCE);
 
-/** Outside its hours a newsletter doesn't stand still: it was to go on the next day anyway. */
+/** Returns false if the newsletter's hours were over meanwhile, because it was to go on the next day anyway. */
 export function hasStoodLong(db: Db, now: Date, campaign: SentCampaign): boolean {
   const { sending_window, stands_since } = campaign;
   if (!isTooLateToGo(campaign, now, stands_since)) return false;
@@ -77,7 +77,7 @@ export function whyTextsWait(db: Db, id: string): string | undefined {
   return waits && (mainAccount(db)?.problem ?? "Twilio can't be reached.");
 }
 
-/** Why nobody may get anything yet: who has answered, or said STOP, isn't known. */
+/** Returns why nobody may get anything yet, if new answers and opt-outs couldn't be fetched. */
 export async function whyNotHeard(
   account: Account,
   { is_confirmed }: SentCampaign,

@@ -19,7 +19,7 @@ const MAILS = 20;
 const MAILS_WITH_PICTURES = 4;
 const TEXTS = 1;
 
-/** Answers when somebody is next, where the mails are kept back. With `unheard`, refuses if anybody would get something. */
+/** Returns when somebody is next, where the mails are kept back. Throws `unheard` if anybody would get something now. */
 export function takeSome(
   service: Service,
   account: Account,

@@ -71,7 +71,7 @@ function awaitParty(tx: Tx, job: Job, party: string, reason: unknown): boolean {
   const hasAsked = job.party === party;
   const since = (hasAsked && job.unreached_since) || tx.now;
   if (timeAfter(since, GIVEN_UP) <= tx.now) return false;
-  // Thousands may find out one after another: each joins those who wait, and moves none of them.
+  // Keep the time at which the others ask, because thousands may join one after another.
   const planned = hasAsked ? undefined : tx.get<{ due_at: string }>(NEXT_ASKED, party, tx.now);
   const dueAt = planned?.due_at ?? timeAfter(tx.now, ASKED_EVERY);
   tx.run(

@@ -11,8 +11,8 @@ export const hasMeetingSince = (db: Db, contactId: string | null, since: string)
   ) !== undefined;
 
 /**
- * By a text or a letter, whatever it is about, unless a program sent it by itself. The time at which they wrote counts, since
- * it may be fetched much later. Of several contacts with one number or address, it is filed with one, and answers for all.
+ * Finds any text or letter from the contact, except automatic replies. Uses the time at which it was written, because it may
+ * be fetched much later. A message from a number or address that several contacts share counts for all of them.
  */
 export const hasWrittenSince = (db: Db, contactId: string | null, since: string): boolean =>
   [TEXTED, MAILED].some((written) => db.get(written, contactId, since) !== undefined);

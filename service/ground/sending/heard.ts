@@ -1,12 +1,12 @@
 /**
- * After a night with the program closed, mails and texts are still to be fetched while what waits is due already. Whatever
- * depends on an answer, or on a STOP, asks first:
+ * After a night with the program closed, messages fall due before new mails and texts are fetched. Jobs that depend on an
+ * answer, or on a STOP, ask first:
  *
  *   await hasHeard(account, "a day");
  *
- * Refuses while some can't be fetched, so that the job waits, and one asks for all that do (`jobs/attempt.ts`). What belongs
- * to a day or an hour, such as a reminder, waits half an hour for them, everything else a day. Only the time counts in which
- * the program ran and asked in vain. Then messages go by what is known, until that mailbox can be read again.
+ * Refuses while a mailbox or Twilio can't be read. The job waits then, and one job asks for all that wait (`jobs/attempt.ts`).
+ * What belongs to a day or an hour, such as a reminder, waits half an hour, everything else a day. Only time in which the
+ * program ran and asked in vain counts. After that messages go by what is known, until the mailbox can be read again.
  */
 import { setTimeout as pause } from "node:timers/promises";
 import { refuse } from "../refusal.ts";
@@ -14,7 +14,7 @@ import type { Account } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import { timeAfter } from "../store/times.ts";
 
-/** The jobs that fetch them. */
+/** The kinds of jobs that fetch messages. */
 const SOURCES = { text: "texts.ask", email: "email.sync" };
 export type Source = keyof typeof SOURCES;
 
@@ -34,15 +34,18 @@ export async function hasHeard(
   from: Source[] = ["text", "email"],
 ): Promise<void> {
   const giveUpAt = performance.now() + A_MOMENT;
+  const now = account.now().getTime();
   for (const source of from) {
     const kind = SOURCES[source];
-    while (overdue(account, kind).length > 0 && performance.now() < giveUpAt) {
+    // Thousands of jobs may be due at once: only the first ones wait here.
+    const hasJustFailed = () => unread(account, kind).some(({ last }) => now - last < MINUTE);
+    while (overdue(account, kind).length > 0 && !hasJustFailed() && performance.now() < giveUpAt) {
       await pause(LOOK_AGAIN);
     }
-    // A server that never comes to an end is asked in vain, too.
+    // Count a server that never finishes as one that can't be read, or everything would wait for it for good.
     for (const job of overdue(account, kind)) noteAsked(account, job, false);
-    if (isMissing(account, kind, LONGEST[patience])) {
-      // One name for each source and time: who waits for mails mustn't hold up who waits for texts.
+    if (unread(account, kind).some(({ waited }) => waited < LONGEST[patience])) {
+      // Use a name for each source and time, so that jobs that wait for mails hold up none that wait for texts.
       throw refuse("CONFLICT", NOT_HEARD, { unreached: `new ${source}s, for ${patience}` });
     }
   }
@@ -63,37 +66,45 @@ interface Asking {
   key: string;
 }
 
-/** Holds when it was asked last, and for how many milliseconds nothing but that has happened. */
+/** Begins the key of a source that can't be read. The value is the time of the last try, and the milliseconds waited so far. */
 const IN_VAIN = "not asked since: ";
 
-function isMissing(db: Db, kind: string, longest: number): boolean {
-  const failing = db.all<{ value: string }>(
-    `SELECT value FROM meta
-     WHERE key IN (SELECT concat('${IN_VAIN}', kind, ' ', key) FROM jobs WHERE kind = ?)`,
-    kind,
-  );
-  return failing.some(({ value }) => read(value).waited < longest);
+interface Unread {
+  last: number;
+  waited: number;
 }
 
-function read(value: string): { last: number; waited: number } {
+const unread = (db: Db, kind: string): Unread[] =>
+  db
+    .all<{ value: string }>(
+      `SELECT value FROM meta
+       WHERE key IN (SELECT concat('${IN_VAIN}', kind, ' ', key) FROM jobs WHERE kind = ?)`,
+      kind,
+    )
+    .map(({ value }) => read(value));
+
+function read(value: string): Unread {
   const [last = "", waited = "0"] = value.split(" ");
   return { last: Date.parse(last), waited: Number(waited) };
 }
 
-/** They are asked at least every 40 minutes, also where a password is wrong. After a longer time the program was closed. */
+/** Every source is tried at least every 40 minutes. After a longer pause the program was closed. */
 const CLOSED = 2 * HOUR;
 
-/** By the job that asks. */
+/** Notes whether a source could be read, by the job that fetches its messages. */
 export function noteAsked(account: Account, { kind, key }: Asking, isReached: boolean): void {
   const name = `${IN_VAIN}${kind} ${key}`;
   const known = account.get<{ value: string }>("SELECT value FROM meta WHERE key = ?", name);
-  if (isReached && !known) return;
-  account.write((tx) => {
-    tx.run("DELETE FROM meta WHERE key = ?", name);
-    if (isReached) return;
-    const { last, waited } = read(known?.value ?? tx.now);
-    const since = Date.parse(tx.now) - last;
-    const more = since > 0 && since < CLOSED ? since : 0;
-    tx.run("INSERT INTO meta VALUES (?, ?)", name, `${tx.now} ${waited + more}`);
-  });
+  if (isReached) {
+    if (known) account.write((tx) => tx.run("DELETE FROM meta WHERE key = ?", name));
+    return;
+  }
+  const now = account.now().toISOString();
+  const { last, waited } = read(known?.value ?? now);
+  const since = Date.parse(now) - last;
+  if (known && since >= 0 && since < MINUTE) return;
+  const more = since > 0 && since < CLOSED ? since : 0;
+  account.write((tx) =>
+    tx.run("INSERT OR REPLACE INTO meta VALUES (?, ?)", name, `${now} ${waited + more}`),
+  );
 }

@@ -79,7 +79,7 @@ export const addToCampaign: Act = (acting) => {
     ) !== undefined;
   if (isIn()) return skipped(`They are in "${name}" already.`);
   addByName(tx, id, [contact_id]);
-  // One that has just begun takes in all of its people together, in a moment.
+  // A campaign that has just begun enrols all of its people together, in a moment.
   if (!enrolled_at || isIn()) return done(`"${name}"`);
   return skipped(`"${name}" can't reach them, or they opted out.`);
 };
