@@ -41,6 +41,7 @@ export type BriefHint =
   | "booking_allowed"
   | "booking_needs_owner"
   | "urgent_what"
+  | "urgent_action"
   | "callers_new"
   | "callers_existing"
   | "others";

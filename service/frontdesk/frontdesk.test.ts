@@ -1,3 +1,5 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { DashboardFigures } from "../../domain/api/dashboard.ts";
 import type { FrontdeskModeSettings } from "../../domain/api/frontdesk.ts";
@@ -189,6 +191,38 @@ test("a call of hers is seen while it goes on, logged like any other, and follow
   expect(await log()).toHaveLength(1);
   expect((await calls()).calls[0]).toMatchObject({ status: "missed", answered_by: null });
 });
+
+test.each([
+  ["on a company's service", false, "calls back within the hour"],
+  ["on a computer that may be off", true, "don't promise when"],
+])(
+  "the owner hears of an urgent call by mail and on their cell, and callers are promised what can be kept, %s",
+  async (_, ownComputer, promise) => {
+    const shop = await deskShop({ ownComputer });
+    const { client, service, twilio, elevenLabs, brief, ring, hangUp, pass } = shop;
+    await client.call("POST", "/contacts", { first_name: "Ada", phone: ADA });
+    await client.call("PUT", "/frontdesk-brief", {
+      brief: { ...brief, fallback_phone: "416 555 0122" },
+    });
+    await pass(0);
+    await ring();
+    expect(elevenLabs.promptOf(elevenLabs.conversations[0] as FakeConversation)).toContain(promise);
+    hangUp({ outcome: "message_taken", next_steps: "Shut the valve", urgent: true });
+    await pass(MINUTE);
+    await pass(MINUTE);
+    expect(twilio.texts).toMatchObject([
+      {
+        to: "+14165550122",
+        body: expect.stringMatching(
+          /^Urgent call from Ada, \(416\) 555-0111, Monday.+Shut the valve/,
+        ),
+      },
+    ]);
+    const outbox = join(service.service.dataDir, "outbox");
+    const mails = readdirSync(outbox).map((name) => readFileSync(join(outbox, name), "utf8"));
+    expect(mails.join()).toContain("Subject: Urgent call from Ada");
+  },
+);
 
 test("she calls a contact, and the log tells apart who talked, who didn't pick up and whose voicemail it was", async () => {
   const { client, twilio, elevenLabs, hangUp, pass, log } = await deskShop();

@@ -3,10 +3,10 @@ import type { AiCall, FrontdeskBriefReply } from "../../domain/api/frontdesk.ts"
 import { ELEVENLABS_KEY, fakeElevenLabs } from "../ground/providers/elevenlabs-testing.ts";
 import { ADA, callShop, OWN } from "../phone/testing.ts";
 
-export async function deskShop() {
+export async function deskShop({ ownComputer = true } = {}) {
   const holder: { now: () => Date } = { now: () => new Date() };
   const elevenLabs = await fakeElevenLabs(() => holder.now());
-  const shop = await callShop({ env: elevenLabs.env });
+  const shop = await callShop({ env: elevenLabs.env, ownComputer });
   const { client, service, twilio, number, leg, pass } = shop;
   holder.now = () => service.service.now();
   await client.call("PUT", "/frontdesk-account", { key: ELEVENLABS_KEY });

@@ -10,14 +10,18 @@ import { clientName } from "./answering/rules.ts";
 export const OWN = "+14165550100";
 export const ADA = "+14165550111";
 
-export async function callShop({ publicUrl = "", env = {} } = {}) {
+export async function callShop({ publicUrl = "", env = {}, ownComputer = true } = {}) {
   for (const kind of ["error", "warn"] as const) {
     vi.spyOn(console, kind).mockImplementation(() => {});
   }
   const holder: { service?: ReturnType<typeof testService> } = {};
   const now = () => holder.service?.service.now() ?? new Date();
   const twilio = await fakeTwilio(now);
-  const service = testService({ env: { ...twilio.env, ...env }, publicUrl: () => publicUrl });
+  const service = testService({
+    env: { ...twilio.env, ...env },
+    publicUrl: () => publicUrl,
+    ownComputer,
+  });
   holder.service = service;
   const client = await service.signUp();
   const selected_sids = [...twilio.numbers.values()].map(({ sid }) => sid);

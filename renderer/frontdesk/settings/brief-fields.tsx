@@ -98,7 +98,7 @@ export function BriefFields({ brief, hints, set }: BriefProps) {
         {area("What counts as urgent", hints.urgent_what, urgent.what, (what) =>
           set({ urgent: { ...urgent, what } }),
         )}
-        <FormField label="When it is urgent">
+        <FormField label="When it is urgent" hint={hints.urgent_action}>
           <SelectInput
             value={urgent.action}
             onChange={({ target }) =>

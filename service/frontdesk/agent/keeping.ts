@@ -14,6 +14,7 @@ import { numbersOf } from "../../phone/numbers.ts";
 import { savedBrief } from "../brief/brief.ts";
 import { briefTemplate } from "../brief/template.ts";
 import { hasAskedForConversations } from "../calls/asking.ts";
+import { isOwnerReached } from "../calls/urgent.ts";
 import { playbooksOf, savedConfig } from "../scripts/stored.ts";
 import {
   connectedElevenLabs,
@@ -26,11 +27,16 @@ import { CALL_VARIABLES, FINDINGS, promptOf, type Script } from "./prompt.ts";
 
 const LONGEST_CALL = 600;
 
-function setupOf(db: Db): AgentSetup {
+function setupOf(service: Service, db: Db): AgentSetup {
   const brief = savedBrief(db) ?? briefTemplate(db).brief;
   const config = savedConfig(db);
   return {
-    prompt: promptOf({ brief, business: businessOf(db), scripts: scriptsOf(db) }),
+    prompt: promptOf({
+      brief,
+      business: businessOf(db),
+      isOwnerReached: isOwnerReached(service, db),
+      scripts: scriptsOf(db),
+    }),
     firstMessage: "{{greeting}}",
     zone: accountZone(db),
     longestSeconds: config?.max_call_duration_sec ?? LONGEST_CALL,
@@ -68,7 +74,7 @@ async function findOrAdd(
 /** Refuses a key that can't do what is needed, and then changes nothing. */
 export async function connectAgent(service: Service, account: Account, key: string): Promise<void> {
   const agents = agentsOf(elevenLabsOf(service.env, key));
-  const setup = setupOf(account);
+  const setup = setupOf(service, account);
   const agent_id = await findOrAdd(agents, account, setup);
   if (storedAgent(account)?.agent_id !== agent_id) await removeAgent(service, account);
   account.write((tx) => {
@@ -128,7 +134,7 @@ export async function keepAgent(service: Service, account: Account): Promise<voi
   const agent = storedAgent(account);
   const elevenLabs = connectedElevenLabs(service, account);
   if (!agent || !elevenLabs) return;
-  const setup = setupOf(account);
+  const setup = setupOf(service, account);
   const told = inShort(setup);
   if (agent.told === told) return;
   try {
@@ -144,7 +150,7 @@ export async function keepAgent(service: Service, account: Account): Promise<voi
 async function bringBack(service: Service, account: Account): Promise<void> {
   // Her last talks are listed under her former id only.
   await hasAskedForConversations(service, account);
-  const setup = setupOf(account);
+  const setup = setupOf(service, account);
   const agent_id = await findOrAdd(agentsOf(elevenLabsFor(service, account)), account, setup);
   account.write((tx) => {
     tx.run("UPDATE agent_accounts SET agent_id = ?, told = ?", agent_id, inShort(setup));

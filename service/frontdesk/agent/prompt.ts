@@ -28,6 +28,8 @@ export interface Script extends Partial<AgentScript> {
 export interface Knowledge {
   brief: FrontdeskBrief;
   business: Business;
+  /** Whether callers can be promised a call back within the hour. */
+  isOwnerReached: boolean;
   /** For calls that she makes. */
   scripts: Script[];
 }
@@ -35,7 +37,7 @@ export interface Knowledge {
 /** Values of names that stand in the user's own words would be asked of each call. */
 const withoutNames = (text: string) => text.replaceAll("{{", "{ {").replaceAll("}}", "} }");
 
-export function promptOf({ brief, business, scripts }: Knowledge): string {
+export function promptOf({ brief, business, isOwnerReached, scripts }: Knowledge): string {
   const { pricing, booking, urgent, callers } = brief;
   const parts: Part[] = [
     [
@@ -67,9 +69,11 @@ export function promptOf({ brief, business, scripts }: Knowledge): string {
     [
       "Urgent calls",
       told("Urgent is", urgent.what || "only what is a danger to people or things"),
-      urgent.action === "handoff"
-        ? "Say that somebody calls back within the hour."
-        : "Take a message, and say that it is marked as urgent.",
+      urgent.action === "message"
+        ? "Take a message, and say that it is marked as urgent."
+        : isOwnerReached
+          ? "Say that somebody calls back within the hour."
+          : "Say that you pass it on as urgent, but don't promise when somebody calls back.",
     ],
     [
       "Who calls",

@@ -9,6 +9,7 @@ import type { Db } from "../../ground/store/sqlite.ts";
 import { answerAnew } from "../../phone/answering/renewal.ts";
 import { briefSchema, saveBrief, savedBrief } from "../brief/brief.ts";
 import { briefTemplate } from "../brief/template.ts";
+import { urgentHint } from "../calls/urgent.ts";
 import { saveConfig, savedConfig } from "../scripts/stored.ts";
 import { storedAgent, tellAgent } from "./account.ts";
 import { assertCanTalk, connectAgent, removeAgent } from "./keeping.ts";
@@ -38,7 +39,7 @@ export function agentRoutes(app: App, service: Service): void {
     return c.json(accountReply(account));
   });
 
-  app.get("/frontdesk-brief", (c) => c.json(briefReply(c.var.account)));
+  app.get("/frontdesk-brief", (c) => c.json(briefReply(service, c.var.account)));
 
   app.put("/frontdesk-brief", async (c) => {
     const body = await readBody(c, changing(z.object({ brief: briefSchema })));
@@ -52,7 +53,7 @@ export function agentRoutes(app: App, service: Service): void {
       tellAgent(tx);
       answerAnew(tx);
     });
-    return c.json(briefReply(account));
+    return c.json(briefReply(service, account));
   });
 }
 
@@ -61,11 +62,12 @@ function accountReply(db: Db): AgentAccount {
   return { connected: agent !== undefined, problem: agent?.problem ?? null };
 }
 
-function briefReply(db: Db): FrontdeskBriefReply {
+function briefReply(service: Service, db: Db): FrontdeskBriefReply {
   const missing = missingFor(db);
+  const { hints, ...template } = briefTemplate(db);
   return {
     brief: savedBrief(db),
-    template: briefTemplate(db),
+    template: { ...template, hints: { ...hints, urgent_action: urgentHint(service, db) } },
     readiness: { ready: missing.length === 0, missing },
   };
 }

@@ -71,7 +71,7 @@ export function followUp(tx: Tx, call: StoredCall, isUrgent: boolean): void {
   for (const { id, action_body, delay_hours } of rules) {
     addTask(tx, id, call, action_body.trim() || "Follow up on this call", delay_hours);
   }
-  // The caller was promised this.
+  // Callers are promised this, where the owner hears of it in time (`urgent.ts`).
   if (isUrgent) addTask(tx, "urgent", call, "Urgent: call back within the hour", 1);
 }
 

@@ -7,10 +7,12 @@ import { isGone } from "../../ground/providers/elevenlabs.ts";
 import { agentsOf } from "../../ground/providers/elevenlabs-agents.ts";
 import { Refusal } from "../../ground/refusal.ts";
 import { softDelete, type Tx, update } from "../../ground/store/account.ts";
+import { tellingOf } from "../../ground/store/restored.ts";
 import { connectedElevenLabs } from "../agent/account.ts";
 import { savedBrief } from "../brief/brief.ts";
 import { followUp } from "./followups.ts";
 import { callBySid, callsWhere, storedCall, turnsOf } from "./rows.ts";
+import { tellOfUrgentCall } from "./urgent.ts";
 
 const MOST_TRIES = 6;
 
@@ -36,6 +38,8 @@ export function settle(
   const isHandedOff = isUrgent && savedBrief(tx)?.urgent.action === "handoff";
   const call = storedCall(tx, id);
   followUp(tx, call, isHandedOff);
+  // After an older copy of the records was brought back, the owner has heard of it already.
+  if (isHandedOff && !tellingOf(tx, call.started_at).quiet) tellOfUrgentCall(tx, call);
   completeLog(tx, call.call_sid);
   if (isRecorded) {
     schedule(tx, { kind: "frontdesk.recording", key: id, dueAt: tx.now, payload: { id } });

@@ -1,0 +1,72 @@
+/** Tells the owner of an urgent call at once, by mail and as a text to their cell: they may be away from the desk. */
+import { formatPhone } from "../../../domain/phone.ts";
+import { ownServer } from "../../ground/mail/mail.ts";
+import { writeToOwner } from "../../ground/mail/owner-mail.ts";
+import { Refusal } from "../../ground/refusal.ts";
+import { count } from "../../ground/sending/counts.ts";
+import type { Service } from "../../ground/service.ts";
+import { accountZone } from "../../ground/settings/zone.ts";
+import type { Tx } from "../../ground/store/account.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
+import { callSettings } from "../../phone/calls/settings.ts";
+import { senderProblem, writeText } from "../../texts/composing.ts";
+import { fallbackPhone } from "../brief/brief.ts";
+import { callsWhere, type StoredCall } from "./rows.ts";
+
+/** The number that gets a text; undefined where none is set, or no text could go out. */
+const cellOf = (db: Db): string | undefined =>
+  senderProblem(db) === null
+    ? (fallbackPhone(db) ?? callSettings(db).mobile_fallback_number ?? undefined)
+    : undefined;
+
+/** Whether callers can be promised a call back within the hour. A computer of one's own may be off. */
+export const isOwnerReached = (service: Service, db: Db): boolean =>
+  !service.ownComputer && (ownServer(service) !== undefined || cellOf(db) !== undefined);
+
+/** Says in the settings how the user hears of urgent calls, and what callers are promised. */
+export function urgentHint(service: Service, db: Db): string {
+  const ways = [...(ownServer(service) ? ["a mail"] : []), ...(cellOf(db) ? ["a text"] : [])];
+  const way =
+    ways.length > 0
+      ? `You get ${ways.join(" and ")} at once.`
+      : "Add your cell below to get a text.";
+  if (isOwnerReached(service, db)) return way;
+  return service.ownComputer
+    ? `${way} She promises callers no time, since this computer may be off.`
+    : `${way} Until then she promises callers no time.`;
+}
+
+/** Anybody can call again and again, and say that it is urgent. */
+const MOST_AN_HOUR = 10;
+
+export function tellOfUrgentCall(tx: Tx, { id }: StoredCall): void {
+  const [call] = callsWhere(tx, "a.id = ?", id);
+  if (!call || count(tx, "urgent call", tx.now.slice(0, 13)) > MOST_AN_HOUR) return;
+  const number = call.to_e164 ? formatPhone(call.to_e164) : "a hidden number";
+  const who = call.contact_name ? `${call.contact_name}, ${number}` : number;
+  const time = new Intl.DateTimeFormat("en-US", {
+    weekday: "long",
+    hour: "numeric",
+    minute: "2-digit",
+    timeZone: accountZone(tx),
+  }).format(new Date(call.started_at));
+  const about = [call.summary_text, call.summary_next_steps].filter((text) => text !== null);
+  writeToOwner(tx, {
+    subject: `Urgent call from ${who}`,
+    text: [`Ilvy took an urgent call from ${who} on ${time}. Please call back.`, ...about],
+  });
+  const to = cellOf(tx);
+  if (!to) return;
+  const by = { kind: "schedule", id: "urgent", name: "Frontdesk" } as const;
+  const body = `Urgent call from ${who}, ${time}. Please call back. ${about.join(" ")}`;
+  try {
+    writeText({ ...tx, by }, { to, body: body.slice(0, LONGEST).trim() }, tx.now);
+  } catch (error) {
+    // Whoever has answered STOP still gets the mail.
+    if (!(error instanceof Refusal)) throw error;
+    console.warn("[frontdesk] No text about an urgent call:", error.message);
+  }
+}
+
+/** Three texts' worth. */
+const LONGEST = 450;
