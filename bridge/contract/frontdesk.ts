@@ -27,7 +27,7 @@ import type {
   SpendingCaps,
   TranscriptTurn,
 } from "../../domain/api/frontdesk.ts";
-import type { TwilioNumber } from "../../domain/api/phone.ts";
+import type { NumberReply, TwilioNumber } from "../../domain/api/phone.ts";
 import type { Change } from "../../domain/changes.ts";
 import { group, passed, request } from "../operation.ts";
 import type { IpcResult } from "../result.ts";
@@ -123,7 +123,7 @@ export const frontdesk = group("frontdesk", {
   /** The user's numbers that the receptionist could take. */
   numbers: passed<() => { numbers: TwilioNumber[] }>("GET /twilio-numbers"),
   /** Whether she answers calls to that number. */
-  answer: passed<(numberId: string, on: boolean) => unknown>(
+  answer: passed<(numberId: string, on: boolean) => NumberReply>(
     "PATCH /twilio-numbers/:id {ilvy_answers_inbound}",
   ),
 });

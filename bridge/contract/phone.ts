@@ -21,6 +21,7 @@ import type {
   DisconnectedAccount,
   ImportPreview,
   NumberOffers,
+  NumberReply,
   NumberSearch,
   PromotedNumber,
   ReleasedNumber,
@@ -166,7 +167,7 @@ export const voice = group("voice", {
   ),
   /** Clears the default when the number takes no calls. */
   setVoiceDefault: passed<(numberId: string) => unknown>("POST /voice/numbers/:id/default"),
-  setIlvyAnswersInbound: passed<(numberId: string, on: boolean) => unknown>(
+  setIlvyAnswersInbound: passed<(numberId: string, on: boolean) => NumberReply>(
     "PATCH /twilio-numbers/:id {ilvy_answers_inbound}",
   ),
   setIlvyDefaultVoicemailDrop: passed<(dropId: string | null) => unknown>(

@@ -96,6 +96,8 @@ export interface FrontdeskModeSettings {
   ilvy_enabled: boolean;
   /** Why she takes no calls though she should, in words. */
   off_because: string | null;
+  /** Why the last change has no effect yet, in words. Older services don't tell. */
+  waiting_because?: string | null;
   /** When calls ring the user first. Null while none are set: she then takes them all. */
   hours: FrontdeskHours | null;
   timezone: string;

@@ -28,6 +28,8 @@ export interface NumbersReply {
 
 export interface NumberReply {
   number: TwilioNumber;
+  /** Why a change of who answers has no effect yet, in words. */
+  waiting_because?: string | null;
 }
 
 export interface ImportableNumber {

@@ -10,6 +10,7 @@ import { CardAction } from "../ui/card.tsx";
 import { classes } from "../ui/classes.ts";
 import { dateInWords } from "../ui/dates.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
+import { FormNotice } from "../ui/form.tsx";
 import { HoursEditor, HoursSummary } from "./hours.tsx";
 
 const MODES: Record<FrontdeskMode, [title: string, about: string]> = {
@@ -77,6 +78,11 @@ export function ModeCard({ settings, onChanged }: ModeCardProps) {
           <p className="text-second text-small">{reason ?? about}</p>
         </div>
       </header>
+      {settings.waiting_because && (
+        <div className="mt-3">
+          <FormNotice tone="warn">{settings.waiting_because}</FormNotice>
+        </div>
+      )}
       {override && (
         <p className="mt-2 flex items-center gap-1.5 text-second text-small">
           <Clock size={12} />

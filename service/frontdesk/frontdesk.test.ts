@@ -122,6 +122,29 @@ test("callers hear of a moved appointment within a quarter of an hour, and each 
   expect(known()).toBe("{}");
 });
 
+test("who switches her off without a network is told that she goes on until there is one", async () => {
+  const { client, twilio, number, ring, pass } = await deskShop();
+  const turn = async (ilvy_answers_inbound: boolean) =>
+    (await client.call("PATCH", `/twilio-numbers/${number}`, { ilvy_answers_inbound })).body;
+  const waiting = async () =>
+    (await client.call("GET", "/frontdesk-settings")).body.waiting_because;
+  expect((await turn(true)).waiting_because).toBe(null);
+  twilio.state = "away";
+  expect((await turn(false)).waiting_because).toContain("once there is a network");
+  const until = "2027-03-01T13:00:00Z";
+  const chosen = { override: { mode: "me", until } };
+  expect((await client.call("PATCH", "/frontdesk-settings", chosen)).body).toMatchObject({
+    waiting_because: expect.stringContaining("as before"),
+  });
+  await pass(0);
+  expect(await waiting()).toContain("once there is a network");
+  expect((await ring()).instructions).toContain("<Connect>");
+  twilio.state = "there";
+  await pass(5 * MINUTE);
+  expect(await waiting()).toBe(null);
+  expect((await ring()).instructions).toContain("<Client>");
+});
+
 test("a call of hers is seen while it goes on, logged like any other, and followed up once", async () => {
   const { client, service, elevenLabs, ring, hangUp, pass, log, calls } = await deskShop();
   const made = await client.call("POST", "/contacts", { first_name: "Ada", phone: ADA });

@@ -14,7 +14,7 @@ import { aiCallRoutes } from "./calls/routes.ts";
 import { completingLog, fetchingRecording, forgettingTalk } from "./calls/settling.ts";
 import { spendingRoutes } from "./calls/spending.ts";
 import { looking } from "./looking.ts";
-import { modeRoutes } from "./modes.ts";
+import { modeRoutes } from "./mode-routes.ts";
 import { frontdeskNumberRoutes } from "./number.ts";
 import { frontdeskSteps, frontdeskTables } from "./schema.ts";
 import { draftRoutes } from "./scripts/drafts.ts";
@@ -26,7 +26,7 @@ export const frontdesk: Area = {
   tables: frontdeskTables,
   routes(app, service) {
     agentRoutes(app, service);
-    modeRoutes(app);
+    modeRoutes(app, service);
     frontdeskNumberRoutes(app, service);
     outgoingRoutes(app, service);
     aiCallRoutes(app, service);

@@ -1,10 +1,7 @@
 /** Who answers when: the user's hours, and what they chose until a time. */
 import { z } from "zod";
 import type { FrontdeskModeSettings } from "../../domain/api/frontdesk.ts";
-import type { App } from "../ground/area.ts";
-import { readBody } from "../ground/http/read.ts";
-import { changing, withOthersChanges } from "../ground/records/changes.ts";
-import { refuse } from "../ground/refusal.ts";
+import { withOthersChanges } from "../ground/records/changes.ts";
 import { forget, readStored, store } from "../ground/settings/stored.ts";
 import { accountZone } from "../ground/settings/zone.ts";
 import type { Tx } from "../ground/store/account.ts";
@@ -25,39 +22,29 @@ const override = z.object({
   mode: z.enum(["ilvy", "me"]),
   until: z.iso.datetime({ offset: true, error: "is no time" }),
 });
-const changes = z.object({ override: override.nullish(), hours: hours.nullish() });
+export const modeChanges = z.object({ override: override.nullish(), hours: hours.nullish() });
 
-const DAYS = ["Sunday", "Monday", "Tuesday", "Wednesday", "Thursday", "Friday", "Saturday"];
 const HOURS = "frontdesk_hours";
 const OVERRIDE = "frontdesk_override";
 
-export function modeRoutes(app: App): void {
-  app.get("/frontdesk-settings", (c) => c.json(shownSettings(c.var.account, c.var.account.now())));
-
-  app.patch("/frontdesk-settings", async (c) => {
-    const { before, ...patch } = await readBody(c, changing(changes));
-    const { account } = c.var;
-    for (const [day, ranges] of Object.entries(patch.hours?.days ?? {})) {
-      if (ranges.every(([start, end]) => start !== end)) continue;
-      throw refuse("INVALID_BODY", `On ${DAYS[Number(day)]}, the hours end when they begin.`);
-    }
-    account.write((tx) => {
-      const { hours } = shownSettings(tx, account.now());
-      const next = withOthersChanges({ hours }, { hours: patch.hours, before });
-      change(tx, HOURS, next.hours);
-      change(tx, OVERRIDE, patch.override);
-      answerAnew(tx);
-    });
-    return c.json(shownSettings(account, account.now()));
-  });
+/** Before is what the user's page showed, so that somebody else's change of other hours stays. */
+export function saveModes(
+  tx: Tx,
+  { before, ...patch }: z.output<typeof modeChanges> & { before?: object },
+): void {
+  const { hours } = shownSettings(tx, new Date(tx.now));
+  const next = withOthersChanges({ hours }, { hours: patch.hours, before });
+  storeOrForget(tx, HOURS, next.hours);
+  storeOrForget(tx, OVERRIDE, patch.override);
+  answerAnew(tx);
 }
 
-function change(tx: Tx, key: string, value: object | null | undefined): void {
+function storeOrForget(tx: Tx, key: string, value: object | null | undefined): void {
   if (value) store(tx, key, value);
   else if (value === null) forget(tx, key);
 }
 
-function shownSettings(db: Db, now: Date): FrontdeskModeSettings {
+export function shownSettings(db: Db, now: Date): FrontdeskModeSettings {
   const chosen = readStored(db, OVERRIDE, override);
   const ilvy_enabled = isAnswering(db);
   const off_because = whyOff(db, now);

@@ -13,21 +13,27 @@ import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { Callout, SettingsSection } from "../../ui/page.tsx";
 import { formatPhone } from "../../ui/phone.ts";
 import { useLoad } from "../../ui/use-load.ts";
+import { usePoll } from "../../ui/use-poll.ts";
 import { tellFrontdeskChanged, useFrontdeskChanged } from "./changed.ts";
 import { FindNumber } from "./find-number.tsx";
 
 async function readNumbers() {
-  const [frontdesk, all] = await Promise.all([
+  const [frontdesk, all, { waiting_because: waiting }] = await Promise.all([
     apiClient.frontdesk.numberGet(),
     apiClient.frontdesk.numbers(),
+    apiClient.frontdeskSettings.get(),
   ]);
   const own = all.filter((one) => one.voice_enabled === 1 && one.frontdesk_managed !== 1);
-  return { frontdesk, own };
+  return { frontdesk, own, waiting };
 }
+
+const POLL_MS = 15_000;
 
 export function FrontdeskNumberCard() {
   const load = useLoad(readNumbers, []);
   useFrontdeskChanged(load.reload);
+  const isWaiting = load.state === "there" && Boolean(load.value.waiting);
+  usePoll(() => isWaiting && load.reload(), POLL_MS);
   if (load.state === "loading") return null;
   if (load.state === "failed") {
     return (
@@ -41,12 +47,13 @@ export function FrontdeskNumberCard() {
       </SettingsSection>
     );
   }
-  const { frontdesk, own } = load.value;
+  const { frontdesk, own, waiting } = load.value;
   async function answer(number: Pick<TwilioNumber, "id" | "phone_number">, on: boolean) {
     const name = formatPhone(number.phone_number);
     try {
-      await apiClient.frontdesk.answer(number.id, on);
-      toast(on ? `Ilvy answers ${name}.` : `Ilvy no longer answers ${name}.`);
+      const { waiting_because } = await apiClient.frontdesk.answer(number.id, on);
+      // The note below the switches says why.
+      if (!waiting_because) toast(on ? `Ilvy answers ${name}.` : `Ilvy no longer answers ${name}.`);
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Could not change that."));
     }
@@ -54,6 +61,11 @@ export function FrontdeskNumberCard() {
   }
   return (
     <SettingsSection title="Your Frontdesk number">
+      {waiting && (
+        <div className="mb-3">
+          <Callout title="Not in effect yet" body={waiting} />
+        </div>
+      )}
       {frontdesk.number ? (
         <Held frontdesk={frontdesk} number={frontdesk.number} onAnswer={answer} />
       ) : frontdesk.can_provision ? (

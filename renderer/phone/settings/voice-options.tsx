@@ -78,9 +78,11 @@ export function VoiceOptions({ number, isCaller, change }: VoiceOptionsProps) {
             checked={number.ilvy_answers_inbound === 1}
             onChange={(on) =>
               change(() => apiClient.voice.setIlvyAnswersInbound(id, on), {
-                done: on
-                  ? "Frontdesk will now answer calls to this number."
-                  : "Frontdesk will no longer answer this number — calls ring through normally.",
+                done: ({ waiting_because }) =>
+                  waiting_because ??
+                  (on
+                    ? "Frontdesk will now answer calls to this number."
+                    : "Frontdesk will no longer answer this number — calls ring through normally."),
                 failed: "Failed to update Frontdesk setting.",
                 ...set({ ilvy_answers_inbound: on ? 1 : 0 }),
               })

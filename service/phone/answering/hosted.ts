@@ -3,7 +3,7 @@ import { createHash } from "node:crypto";
 import type { Twilio } from "../../ground/providers/twilio.ts";
 import type { Account } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
-import { clientName } from "./rules.ts";
+import { clientName, type Rules } from "./rules.ts";
 
 export interface Hosted {
   id: string;
@@ -46,3 +46,11 @@ export const isOfHalvery = (address: string): boolean => address.includes(`//${N
 /** By which it is known whether something is still as it was put there. */
 export const inShort = (text: string) =>
   createHash("sha256").update(text).digest("hex").slice(0, 16);
+
+/** Whether the function goes by these. How long the receptionist may talk doesn't count: it changes with each of her calls. */
+export function isUpToDate({ variables }: Hosted, wanted: Rules): boolean {
+  const set: Record<string, string> = JSON.parse(variables);
+  const names = new Set([...Object.keys(set), ...Object.keys(wanted.variables)]);
+  names.delete("TIME_LEFT");
+  return [...names].every((name) => set[name] === inShort(wanted.variables[name] ?? ""));
+}

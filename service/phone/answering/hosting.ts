@@ -19,7 +19,14 @@ import type { Service } from "../../ground/service.ts";
 import { type Account, insert } from "../../ground/store/account.ts";
 import { isGone, isLoginRefused, twilioFor, twilioIfAny } from "../connection.ts";
 import { renewFiles } from "./files.ts";
-import { forgetHosted, type Hosted, hostedFor, inShort, serviceName } from "./hosted.ts";
+import {
+  forgetHosted,
+  type Hosted,
+  hostedFor,
+  inShort,
+  isUpToDate,
+  serviceName,
+} from "./hosted.ts";
 import { addLogin, loginRemovals } from "./login.ts";
 import { ANSWER, scheduleNext } from "./renewal.ts";
 import { type Rules, rulesFor } from "./rules.ts";
@@ -110,11 +117,11 @@ export const answering: JobHandler = {
  * user's cost.
  */
 async function silenceReceptionist(service: Service, account: Account): Promise<void> {
-  const set: Record<string, string> = JSON.parse(hostedFor(account)?.variables ?? "{}");
+  const hosted = hostedFor(account);
+  const set: Record<string, string> = JSON.parse(hosted?.variables ?? "{}");
   const hers = receptionistRules(service, account);
-  const wanted = Object.entries(rulesFor(service, account).variables);
-  const isTold = wanted.every(([name, value]) => set[name] === inShort(value));
-  if (!set.RECEPTIONIST || (hers && (!hers.offUntil || isTold))) return;
+  const knowsIt = hosted && isUpToDate(hosted, rulesFor(service, account));
+  if (!set.RECEPTIONIST || (hers && (!hers.offUntil || knowsIt))) return;
   if (!(await replaceAgent(service, account))) return;
   // What lies there is still to be taken away.
   const variables = JSON.stringify({ ...set, RECEPTIONIST: "" });

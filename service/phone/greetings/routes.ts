@@ -13,6 +13,7 @@ import type { Service } from "../../ground/service.ts";
 import { update } from "../../ground/store/account.ts";
 import { opened } from "../../ground/store/opened.ts";
 import { answerAnew } from "../answering/renewal.ts";
+import { applyNow } from "../answering/waiting.ts";
 import { numberById } from "../numbers.ts";
 import { soundField, soundReply } from "../sounds/files.ts";
 import { callToRecord } from "../sounds/spoken.ts";
@@ -38,7 +39,9 @@ export function greetingRoutes(app: App, service: Service): void {
       answerAnew(tx);
       return numberById(tx, id);
     });
-    return c.json({ number } satisfies NumberReply);
+    const isSwitched = body.ilvy_answers_inbound !== undefined;
+    const waiting_because = isSwitched ? await applyNow(service, c.var.account) : null;
+    return c.json({ number, waiting_because } satisfies NumberReply);
   });
 
   app.post("/twilio-numbers/:id/voicemail-greeting-audio", async (c) => {

@@ -1,0 +1,33 @@
+/** The endpoints of the user's hours, and of what they choose until a time. */
+import type { FrontdeskModeSettings } from "../../domain/api/frontdesk.ts";
+import type { App } from "../ground/area.ts";
+import { readBody } from "../ground/http/read.ts";
+import { changing } from "../ground/records/changes.ts";
+import { refuse } from "../ground/refusal.ts";
+import type { Service } from "../ground/service.ts";
+import { applyNow, whyWaiting } from "../phone/answering/waiting.ts";
+import { modeChanges, saveModes, shownSettings } from "./modes.ts";
+
+const DAYS = ["Sunday", "Monday", "Tuesday", "Wednesday", "Thursday", "Friday", "Saturday"];
+
+export function modeRoutes(app: App, service: Service): void {
+  app.get("/frontdesk-settings", (c) => {
+    const { account } = c.var;
+    const waiting_because = whyWaiting(service, account);
+    const settings = { ...shownSettings(account, account.now()), waiting_because };
+    return c.json(settings satisfies FrontdeskModeSettings);
+  });
+
+  app.patch("/frontdesk-settings", async (c) => {
+    const patch = await readBody(c, changing(modeChanges));
+    const { account } = c.var;
+    for (const [day, ranges] of Object.entries(patch.hours?.days ?? {})) {
+      if (ranges.every(([start, end]) => start !== end)) continue;
+      throw refuse("INVALID_BODY", `On ${DAYS[Number(day)]}, the hours end when they begin.`);
+    }
+    account.write((tx) => saveModes(tx, patch));
+    const waiting_because = await applyNow(service, account);
+    const settings = { ...shownSettings(account, account.now()), waiting_because };
+    return c.json(settings satisfies FrontdeskModeSettings);
+  });
+}
