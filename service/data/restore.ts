@@ -47,6 +47,7 @@ export function replaceWithBackup(tx: Tx, tables: string[], backup: BackupConten
   // The backup may be older than the day on which the currency of its amounts was settled.
   if (settled_currency) settleCurrency(tx, settled_currency);
   noteRestored(tx);
+  fetchSince(tx, backup.madeAt);
   if (!hasNumbers && givesNumbers(tx)) noteNumbersSetBack(tx);
   settle(tx);
   recallPayments(tx, backup.madeAt);
@@ -55,6 +56,13 @@ export function replaceWithBackup(tx: Tx, tables: string[], backup: BackupConten
     tx.get(`SELECT id FROM ${table} WHERE deleted_at IS NULL LIMIT 1`) !== undefined;
   const kept_tables = tables.filter((table) => !held.includes(table) && isInUse(table));
   return { ...reply, kept_tables, ...takeCarried(tx, backup) };
+}
+
+/** The texts, calls and talks since the backup was made went with the records that it replaced. They are fetched again. */
+function fetchSince(tx: Tx, madeAt = ""): void {
+  for (const table of ["twilio_lines", "twilio_functions", "agent_accounts"]) {
+    tx.run(`UPDATE ${table} SET asked_at = ? WHERE asked_at > ?`, madeAt || null, madeAt);
+  }
 }
 
 export function mergeBackup(tx: Tx, tables: string[], backup: BackupContent): RestoreReply {

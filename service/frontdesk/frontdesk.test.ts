@@ -547,6 +547,58 @@ test("a talk of which ElevenLabs tells only after its call was deleted is delete
   expect(elevenLabs.conversations).toEqual([]);
 });
 
+test("after a backup is back, so are the talks, calls and texts since it was made, and nobody hears of them twice", async () => {
+  const { client, twilio, brief, ring, hangUp, pass, log, call, calls } = await deskShop();
+  await client.call("PUT", "/frontdesk-brief", {
+    brief: { ...brief, fallback_phone: "416 555 0122" },
+  });
+  const data = (await client.call("GET", "/backup/export")).body;
+  await pass(8 * 60 * MINUTE);
+  await ring();
+  hangUp({ outcome: "message_taken", next_steps: "Call Ada", urgent: true });
+  call({ status: "completed", from: "+14165550144" });
+  twilio.receive(ADA, "Are you open?");
+  const there = async () => ({
+    talks: (await log()).map(({ summary_next_steps }) => summary_next_steps),
+    calls: (await calls()).calls.map(({ answered_by, transcription_text: text }) => [
+      answered_by,
+      text?.slice(0, 12),
+    ]),
+    texts: client.account.all("SELECT body FROM sms_messages WHERE direction = 'inbound'"),
+    tasks: client.account.all("SELECT title FROM tasks WHERE deleted_at IS NULL"),
+  });
+  for (let n = 0; n < 3; n++) await pass(MINUTE);
+  const before = await there();
+  expect(before).toMatchObject({
+    talks: ["Call Ada"],
+    texts: [{ body: "Are you open?" }],
+    tasks: [{ title: expect.stringContaining("Urgent: call back") }],
+  });
+  expect(before.calls.toSorted()).toEqual([
+    [null, undefined],
+    ["receptionist", "Ilvy: Hello,"],
+  ]);
+
+  await pass(20 * 60 * MINUTE);
+  const request = { data, mode: "replace", password: "correct horse" };
+  expect((await client.call("POST", "/backup/restore", request)).status).toBe(200);
+  for (let n = 0; n < 3; n++) await pass(MINUTE);
+  expect(await there()).toEqual(before);
+  expect(twilio.texts.filter(({ to }) => to === "+14165550122")).toHaveLength(1);
+});
+
+test("a talk that ElevenLabs sums up only the next day is followed up all the same", async () => {
+  const { elevenLabs, ring, hangUp, pass, log } = await deskShop();
+  await ring();
+  hangUp({ outcome: "callback" }, "processing");
+  await pass(MINUTE);
+  await pass(20 * 60 * MINUTE);
+  expect(await log()).toMatchObject([{ summary_outcome: null }]);
+  Object.assign(elevenLabs.conversations[0] ?? {}, { status: "done" });
+  await pass(MINUTE);
+  expect(await log()).toMatchObject([{ summary_outcome: "callback" }]);
+});
+
 test("a call of hers is with whom the contact has become by its end", async () => {
   const { client, twilio, pass, calls } = await deskShop();
   const add = async (phone: string) =>

@@ -2,12 +2,14 @@
 import { type AiCallStatus, CALL_OUTCOMES } from "../../../domain/api/frontdesk.ts";
 import { isHiddenCaller } from "../../../domain/phone.ts";
 import { foldText } from "../../../domain/text.ts";
+import { isGone } from "../../ground/providers/elevenlabs.ts";
 import { agentsOf, type Conversation } from "../../ground/providers/elevenlabs-agents.ts";
 import { Refusal } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, insert, type Tx, update } from "../../ground/store/account.ts";
+import { tellingOf } from "../../ground/store/restored.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
-import { timeAfter } from "../../ground/store/times.ts";
+import { askedSince, timeAfter } from "../../ground/store/times.ts";
 import { contactsByPhone } from "../../texts/texts.ts";
 import { connectedElevenLabs, storedAgent } from "../agent/account.ts";
 import { callBySid, type StoredCall } from "./rows.ts";
@@ -18,6 +20,9 @@ const FRESH = 3_000;
 /** Longer than calls last: they are listed by their beginning. */
 const MARGIN = 3 * 3_600_000;
 
+/** For how long ElevenLabs may take to sum up a talk. */
+const LONGEST_OPEN = 7 * 24 * 3_600_000;
+
 /** Talks that were none on the phone, such as tries on ElevenLabs' own page. */
 const notCalls = new Set<string>();
 
@@ -26,21 +31,54 @@ export async function askForConversations(service: Service, account: Account): P
   const elevenLabs = connectedElevenLabs(service, account);
   if (!agent || !elevenLabs) return;
   const now = account.now();
-  const last = Date.parse(agent.asked_at ?? agent.created_at);
-  if (agent.asked_at && Math.abs(now.getTime() - last) < FRESH) return;
+  const sinceLast = now.getTime() - Date.parse(agent.asked_at ?? "1970");
+  if (Math.abs(sinceLast) < FRESH) return;
   const agents = agentsOf(elevenLabs);
-  const found = await agents.conversations(agent.agent_id, new Date(last - MARGIN));
-  const open = found.filter(
-    ({ conversation_id: id }) => !notCalls.has(id) && !isSettled(account, id),
-  );
-  for (const { conversation_id } of open) {
-    const conversation = await agents.conversation(conversation_id);
-    // Whoever hung up before she was on the line didn't talk with her.
-    if (conversation.status === "initiated") continue;
-    if (conversation.call) account.write((tx) => keep(tx, conversation));
-    else if (isOver(conversation)) notCalls.add(conversation_id);
+  const since = askedSince(agent.asked_at, agent.created_at, now) - MARGIN;
+  const found = await agents.conversations(agent.agent_id, new Date(since));
+  // Whoever hung up before she was on the line didn't talk with her.
+  const listed = found.filter(({ status }) => status !== "initiated");
+  const ids = new Set([
+    ...openTalks(account, now),
+    ...listed.map(({ conversation_id }) => conversation_id),
+  ]);
+  for (const id of ids) {
+    if (notCalls.has(id) || isSettled(account, id)) continue;
+    const conversation = await agents.conversation(id).catch(unlessGone);
+    if (!conversation) account.write((tx) => settleGone(tx, id));
+    else if (conversation.call) account.write((tx) => keep(tx, conversation));
+    else if (isOver(conversation)) notCalls.add(id);
   }
   account.write((tx) => update(tx, "agent_accounts", agent.id, { asked_at: now.toISOString() }));
+}
+
+/** They may have begun before the time from which the list is asked for. */
+const openTalks = (db: Db, now: Date): string[] =>
+  db
+    .all<{ id: string }>(
+      `SELECT conversation_id AS id FROM ai_calls
+       WHERE conversation_id IS NOT NULL AND settled_at IS NULL AND started_at > ?`,
+      timeAfter(now.toISOString(), -LONGEST_OPEN),
+    )
+    .map(({ id }) => id);
+
+function unlessGone(error: unknown): undefined {
+  if (!isGone(error)) throw error;
+}
+
+/** Somebody has deleted the talk at ElevenLabs, so nothing more is heard of it. */
+function settleGone(tx: Tx, conversation: string): void {
+  const call = tx.get<StoredCall>(
+    "SELECT * FROM ai_calls WHERE conversation_id = ? AND settled_at IS NULL",
+    conversation,
+  );
+  if (!call) return;
+  const { started_at, duration_seconds } = call;
+  if (!call.ended_at) {
+    const ended_at = timeAfter(started_at, duration_seconds * 1_000);
+    update(tx, "ai_calls", call.id, { ended_at, status: "completed" });
+  }
+  settle(tx, call.id, { outcome: "other" });
 }
 
 /** Answers whether all is known that there is: by a key that is refused she takes no calls, and makes none. */
@@ -69,7 +107,8 @@ const wasDeleted = (db: Db, callSid: string): boolean =>
 
 const isOver = ({ status }: Conversation) => status !== "in-progress";
 
-function keep(tx: Tx, conversation: Conversation): void {
+function keep(loud: Tx, conversation: Conversation): void {
+  const tx = tellingOf(loud, conversation.startedAt);
   const { call, startedAt, seconds, status, findings } = conversation;
   const known = call && callBySid(tx, call.call_sid);
   if (!call || known?.settled_at) return;

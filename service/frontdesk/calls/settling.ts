@@ -7,7 +7,6 @@ import { isGone } from "../../ground/providers/elevenlabs.ts";
 import { agentsOf } from "../../ground/providers/elevenlabs-agents.ts";
 import { Refusal } from "../../ground/refusal.ts";
 import { softDelete, type Tx, update } from "../../ground/store/account.ts";
-import { tellingOf } from "../../ground/store/restored.ts";
 import { connectedElevenLabs } from "../agent/account.ts";
 import { savedBrief } from "../brief/brief.ts";
 import { followUp } from "./followups.ts";
@@ -38,8 +37,7 @@ export function settle(
   const isHandedOff = isUrgent && savedBrief(tx)?.urgent.action === "handoff";
   const call = storedCall(tx, id);
   followUp(tx, call, isHandedOff);
-  // After an older copy of the records was brought back, the owner has heard of it already.
-  if (isHandedOff && !tellingOf(tx, call.started_at).quiet) tellOfUrgentCall(tx, call);
+  if (isHandedOff && !tx.quiet) tellOfUrgentCall(tx, call);
   completeLog(tx, call.call_sid);
   if (isRecorded) {
     schedule(tx, { kind: "frontdesk.recording", key: id, dueAt: tx.now, payload: { id } });
@@ -72,7 +70,10 @@ export const completingLog = listen(
   ({ payload }) =>
     (tx) =>
       completeLog(tx, payload.call_sid as string),
-  { wants: ({ payload }) => payload.answered_by === "receptionist" && payload.call_sid },
+  {
+    wants: ({ payload }) => payload.answered_by === "receptionist" && payload.call_sid,
+    hearsAgain: true,
+  },
 );
 
 /** Her side of a call that the user deletes, here and at ElevenLabs. Answers the file that is then free. */
