@@ -57,24 +57,28 @@ const COLUMNS = `id, name, channel, status, send_mode, ${ENROLMENT_MODE}, conten
   stands_since, written_at, is_over, is_confirmed, audience_before`;
 
 export function findCampaign(db: Db, id: string): SentCampaign | undefined {
-  const row = db.get<Stored>(
-    `SELECT ${COLUMNS} FROM campaigns WHERE id = ? AND deleted_at IS NULL`,
+  const found = db.get<Stored & { user_id: string }>(
+    `SELECT user_id, ${COLUMNS} FROM campaigns WHERE id = ? AND deleted_at IS NULL`,
     id,
   );
-  const read = (json: string | null) => json && JSON.parse(json);
-  return (
-    row && {
-      ...row,
-      content: read(row.content),
-      steps: read(row.steps),
-      ab_test_config: read(row.ab_test_config),
-      audience_filter: read(row.audience_filter),
-      sending_window: read(row.sending_window),
-      known_steps: read(row.known_steps),
-      audience_before: read(row.audience_before),
-    }
-  );
+  if (!found) return undefined;
+  const { user_id, ...row } = found;
+  const read = (json: string | null) =>
+    json && JSON.parse(json.replace(PICTURE, `/images/${user_id}/`));
+  return {
+    ...row,
+    content: read(row.content),
+    steps: read(row.steps),
+    ab_test_config: read(row.ab_test_config),
+    audience_filter: read(row.audience_filter),
+    sending_window: read(row.sending_window),
+    known_steps: read(row.known_steps),
+    audience_before: read(row.audience_before),
+  };
 }
+
+/** Finds the account in the addresses of pictures. A campaign that came with a backup names its former account there. */
+const PICTURE = /(?<=")\/images\/[\w-]+\/(?=[\w-]+\\*")/g;
 
 export function campaignById(db: Db, id: string): SentCampaign {
   const campaign = findCampaign(db, id);

@@ -1,5 +1,8 @@
 import { expect, test } from "vitest";
+import type { CampaignReply } from "../../../domain/api/campaigns/campaigns.ts";
 import { createContact } from "../../contacts/contacts.ts";
+import { backupOf, restore } from "../../data/testing.ts";
+import { testService } from "../../testing.ts";
 import { campaignAccount, letter } from "../testing.ts";
 
 test("links with filled-in fields lead to the same place in both parts of a mail", async () => {
@@ -11,4 +14,37 @@ test("links with filled-in fields lead to the same place in both parts of a mail
   const [mail] = shop.resend.mails;
   expect(mail?.html).toContain('href="https://shop.example/?for=Mary%20Ann&amp;x=1"');
   expect(mail?.text).toContain("Your page (https://shop.example/?for=Mary%20Ann&x=1)");
+});
+
+test("customers see the pictures of a campaign that has moved here from another account", async () => {
+  const former = await testService().signUp();
+  const picture = {
+    data_b64: Buffer.from("\x89PNG\r\n\x1a\n", "latin1").toString("base64"),
+    mime: "image/png",
+  };
+  const { body } = await former.call<{ url: string }>("POST", "/campaigns/upload-image", picture);
+  const blocks = [{ type: "image", props: { src: body.url } }];
+  const content = { subject: "Sale", blocks };
+  const ab_test_config = {
+    enabled: true,
+    variants: ["a", "b"].map((id) => ({ id, name: id, content_json: JSON.stringify(content) })),
+  };
+  const audience_filter = { all: [{ type: "all_contacts" }] };
+  const sale = { name: "Sale", content, ab_test_config, audience_filter };
+  const made = await former.call<CampaignReply>("POST", "/campaigns", sale);
+  const shop = await campaignAccount();
+  const data = await backupOf(former);
+  expect((await restore(shop, { data, mode: "merge" })).body).toMatchObject({ errors: [] });
+  shop.addContacts(2);
+  const { id } = made.body.campaign;
+  expect(await shop.read(id)).toMatchObject({
+    content: { blocks: [{ props: { src: body.url.replace(former.account.id, shop.account.id) } }] },
+  });
+  expect((await shop.call("POST", `/campaigns/${id}/send-now`)).status).toBe(200);
+  await shop.pass(3);
+  expect(shop.resend.mails).toHaveLength(2);
+  for (const { html = "" } of shop.resend.mails) {
+    const [, address = ""] = /<img[^>]* src="([^"]+)"/.exec(html) ?? [];
+    expect((await shop.on.service.fetch(new Request(address))).status, address).toBe(200);
+  }
 });
