@@ -185,3 +185,26 @@ test("the stages that a new account began with give way to a backup's, with the 
   const still = await used.call<{ user: object }>("GET", "/me");
   expect(still.body.user).toMatchObject({ company_name: "Own Ltd" });
 });
+
+test("workflows and campaigns of a merged backup ask for the statuses and stages that are here", async () => {
+  const { tests, client } = await accountWithRecords();
+  const other = await tests.signUp();
+  const idsIn = ({ account }: Client) =>
+    ["contact_statuses", "deal_stages"].map(
+      (table) => account.get<{ id: string }>(`SELECT id FROM ${table} ORDER BY position`)?.id ?? "",
+    );
+  const [[status = "", stage = ""], here] = [idsIn(client), idsIn(other)];
+  const steps = [
+    { type: "set_status", config: { status } },
+    { type: "create_deal", config: { title: "Roof", stage_id: stage } },
+  ];
+  await client.call("POST", "/workflows", { name: "W", trigger_type: "manual", steps });
+  const audience_filter = { all: [{ type: "status", op: "is", value: [status] }] };
+  await client.call("POST", "/campaigns", { name: "News", audience_filter });
+  await restore(other, { data: await backupOf(client), mode: "merge" });
+  const asked = other.account.get(
+    `SELECT json_array(w.steps ->> '$[0].config.status', w.steps ->> '$[1].config.stage_id') AS steps,
+       audience_filter ->> '$.all[0].value[0]' AS audience FROM workflows w, campaigns`,
+  );
+  expect(asked).toEqual({ steps: JSON.stringify(here), audience: here[0] });
+});

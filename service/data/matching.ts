@@ -13,13 +13,21 @@ export function matching(tx: Tx, tables: string[]): Translate {
   const empty = new Set(tables.filter((table) => !tx.get(`SELECT 1 FROM ${table} LIMIT 1`)));
   return (table, row) => {
     const fields = { ...row };
-    const { links, same } = tx.tables[table] as TableChoice;
+    const { links, same, names } = tx.tables[table] as TableChoice;
     let isOwn = true;
     for (const column of Object.keys(links)) {
       const id = here.get(fields[column]);
       if (!id) continue;
       fields[column] = id;
       isOwn = false;
+    }
+    // Filters, steps and the like hold ids within their texts.
+    for (const column of Object.keys(names?.columns ?? {})) {
+      const text = fields[column];
+      if (here.size === 0 || typeof text !== "string") continue;
+      fields[column] = text.replace(/"([\w-]{36,100})"/g, (quoted, id) =>
+        here.has(id) ? `"${here.get(id)}"` : quoted,
+      );
     }
     if (!tables.includes(table)) return fields;
     // Nothing is like it where there was nothing, unless two things of the backup are one here.
