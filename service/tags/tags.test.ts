@@ -79,6 +79,35 @@ test("who comes back while others lose a tag loses it, too, and all have it agai
   expect(tagged()).toBe(50);
 });
 
+test("who was deleted with a tag has it again once both are back, in whatever order", async () => {
+  const client = await testService().signUp();
+  const { call, account } = client;
+  const { tag } = (await call<TagReply>("POST", "/tags", { name: "No newsletter" })).body;
+  const [ada, bo] = [await contact(client), await contact(client)];
+  await call("POST", `/tags/${tag.id}/bulk-add`, { contact_ids: [ada, bo] });
+  const tagged = () =>
+    account
+      .all<{ id: string }>("SELECT contact_id AS id FROM contact_tags WHERE deleted_at IS NULL")
+      .map(({ id }) => id);
+  const undo = () => call("POST", "/undo", { kind: "tags", ids: [tag.id] });
+  const restore = (id: string) => call("POST", "/contacts/restore", { ids: [id] });
+  for (const id of [ada, bo]) await call("DELETE", `/contacts/${id}`);
+  await call("DELETE", `/tags/${tag.id}`);
+  await restore(ada);
+  expect(tagged()).toEqual([]);
+  await undo();
+  expect(tagged()).toEqual([ada]);
+  await restore(bo);
+  expect(tagged().sort()).toEqual([ada, bo].sort());
+
+  await call("DELETE", `/tags/${tag.id}`);
+  await call("DELETE", `/contacts/${bo}`);
+  await undo();
+  expect(tagged()).toEqual([ada]);
+  await restore(bo);
+  expect(tagged().sort()).toEqual([ada, bo].sort());
+});
+
 test.each([
   ["/tags", "tag", "tags"],
   ["/contact-statuses", "status", "status_name"],

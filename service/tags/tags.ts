@@ -10,7 +10,7 @@ import { changing, withOthersChanges } from "../ground/records/changes.ts";
 import { carryName } from "../ground/records/naming.ts";
 import { deleteWidespread } from "../ground/records/widespread.ts";
 import { refuse } from "../ground/refusal.ts";
-import { type Account, deletionStamp, insert, type Tx, update } from "../ground/store/account.ts";
+import { deletionStamp, insert, type Tx, update } from "../ground/store/account.ts";
 import { change } from "../ground/store/change.ts";
 import { inParts } from "../ground/store/parts.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -71,7 +71,7 @@ export function tagRoutes(app: App): void {
   });
 
   app.delete("/tags/:id", async (c) => {
-    await deleteTag(c.var.account, c.req.param("id"));
+    await deleteWidespread(c.var.account, "tags", c.req.param("id"));
     return c.json({ ok: true });
   });
 
@@ -134,31 +134,6 @@ function updateTag(
   if (patch.name) carryName(tx, "tags", id, patch.name);
   update(tx, "tags", id, patch);
   return tagById(tx, id);
-}
-
-/** Its links go even where their record is deleted: restored, that must not carry a tag that is gone. */
-async function deleteTag(account: Account, id: string): Promise<void> {
-  await deleteWidespread(account, "tags", id);
-  account.write((tx) => {
-    const { gone } = tx.get<{ gone: string | null }>(
-      "SELECT deleted_at AS gone FROM tags WHERE id = ?",
-      id,
-    ) ?? { gone: null };
-    // Somebody may have wanted it back meanwhile.
-    if (!gone) return;
-    const stamp = deletionStamp(tx);
-    for (const { links } of Object.values(TAG_OWNERS)) {
-      // Those that live came back with their record while others lost it.
-      tx.run(
-        `UPDATE ${links} SET deleted_at = iif(deleted_at IS NULL, ?1, ?2), updated_at = ?3
-         WHERE tag_id = ?4 AND deleted_at IS NOT ?1`,
-        gone,
-        stamp,
-        tx.now,
-        id,
-      );
-    }
-  });
 }
 
 function changeTags(

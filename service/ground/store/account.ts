@@ -10,7 +10,7 @@
 import { randomUUIDv7 } from "node:crypto";
 import { guardSql, type SqlProxy } from "./guard.ts";
 import type { Connection, Db, Value } from "./sqlite.ts";
-import { clientAccess, partsOf, type Tables } from "./tables.ts";
+import { clientAccess, joinedBy, partsOf, type Tables } from "./tables.ts";
 
 export type Clock = () => Date;
 
@@ -228,7 +228,7 @@ export function restamp(
 ): boolean {
   // By what they belong to: an index may hold the living only, and thousands may have the same stamp.
   const rows = tx.all<{ id: string }>(
-    `UPDATE ${table} SET deleted_at = ?1 WHERE ${column} IN (SELECT value FROM json_each(?2))
+    `UPDATE ${table} SET deleted_at = ${stamp.to ? "?1" : deletedWithOther(tx.tables, table)} WHERE ${column} IN (SELECT value FROM json_each(?2))
        AND ${stamp.from ? "+deleted_at = ?3" : "deleted_at IS NULL"} ${stamp.to ? `AND NOT (${spared})` : ""} RETURNING id`,
     stamp.to,
     JSON.stringify(values),
@@ -240,6 +240,18 @@ export function restamp(
     restamp(tx, part.table, part.column, ids, stamp, part.spared);
   }
   return true;
+}
+
+/**
+ * Returns the `deleted_at` of a row that comes back, as SQL. It is null, unless the row joins two things, such as a contact and a
+ * tag, and the other one was deleted by itself: then the row comes back with that one.
+ */
+function deletedWithOther(tables: Tables, table: string): string {
+  const other = joinedBy(tables, table).map(
+    ({ column, to }) =>
+      `(SELECT deleted_at FROM ${to} WHERE id = ${table}.${column} AND deleted_at <> ?3)`,
+  );
+  return `coalesce(?1, ${[...other, "NULL"].join(", ")})`;
 }
 
 /**

@@ -125,6 +125,17 @@ export function partsOf(tables: Tables, table: string): LinkFrom[] {
   return linksTo(tables, table).filter((link) => link.deleted === "goes");
 }
 
+/** Returns the columns of the two things that a row joins, such as a contact and a tag; nothing for other rows. */
+export function joinedBy(tables: Tables, table: string): { column: string; to: string }[] {
+  const { links = {} } = tables[table] ?? {};
+  const joins = Object.entries(links).flatMap(([column, { once = [] }]) =>
+    once.filter((other) => links[other]?.deleted === "goes").flatMap((other) => [column, other]),
+  );
+  return [...new Set(joins)].flatMap((column) =>
+    (links[column]?.to ?? []).map((to) => ({ column, to })),
+  );
+}
+
 /** The kind of record that a table holds, as a column of several kinds names it: "company" for "companies". */
 export const entityOf = (table: string) => table.replace(/ies$/, "y").replace(/s$/, "");
 
