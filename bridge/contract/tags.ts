@@ -7,6 +7,7 @@ import type {
   TagRecord,
 } from "../../domain/api/tags.ts";
 import type { Change } from "../../domain/changes.ts";
+import type { RenamedChoice } from "../../domain/choices.ts";
 import { group, passed, request } from "../operation.ts";
 
 /** A colour is #RRGGBB or one of the names green, amber, blue, accent and neutral. */
@@ -124,13 +125,13 @@ export const customFields = group("custom-fields", {
   list: request<(entity: string) => CustomField[]>(),
   listAll: request<() => CustomField[]>(),
   create: request<(fields: NewCustomField) => CustomField>(),
-  /** With `follows`, records that hold the old word of a choice get its new one. */
+  /** Records that hold the old word of a choice get its new one, where `follows` names it. */
   update:
     request<
       (
         id: string,
         patch: Change<{ label?: string; options?: string[] }>,
-        follows?: { from: string; to: string },
+        follows?: RenamedChoice[],
       ) => CustomField | null
     >(),
   /** How many records have it. */

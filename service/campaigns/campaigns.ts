@@ -8,7 +8,7 @@ import type {
 } from "../../domain/api/campaigns/campaigns.ts";
 import { EDITABLE_STATUSES } from "../../domain/api/campaigns/campaigns.ts";
 import { keepOthersChanges } from "../ground/records/changes.ts";
-import { carryName, isLoss, loseThing } from "../ground/records/naming.ts";
+import { carryName, loseThing, withoutLosses } from "../ground/records/naming.ts";
 import { refuse } from "../ground/refusal.ts";
 import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -124,12 +124,13 @@ export function updateCampaign(
   }
   keepOthersChanges(campaign, body, began);
   if (body.name) carryName(tx, "campaigns", id, body.name);
-  const isMended = body.audience_filter && isLoss(campaign.problem);
   // Versions are given out with the audience.
   const isForOthers = body.audience_filter !== undefined || body.channel !== undefined;
   update(tx, "campaigns", id, {
     ...columnsOf(body),
-    ...(isMended && { problem: null }),
+    // Changed since it stopped, the campaign goes on only when its user says so.
+    stopped_in: null,
+    ...(body.audience_filter && { problem: withoutLosses(campaign.problem) }),
     ...(status === "scheduled" && isMessage(body) && { written_at: tx.now }),
     ...(status !== "draft" &&
       isForOthers && {

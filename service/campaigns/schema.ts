@@ -194,6 +194,12 @@ export const campaignSteps: Step[] = [
     // The user has resumed the campaign after it stood still for half a day, so it waits no second day for answers.
     run: "ALTER TABLE campaigns ADD COLUMN is_confirmed INTEGER NOT NULL DEFAULT 0",
   },
+  {
+    name: "campaigns:stopped-in",
+    landed: "2027-01-01T18:59",
+    // The status that it had when something that it asks for was deleted, and gets again once that is back.
+    run: "ALTER TABLE campaigns ADD COLUMN stopped_in TEXT",
+  },
 ];
 
 const RECORDS = { clients: {}, reset: "emptied", backup: "replaced", purged: true } as const;

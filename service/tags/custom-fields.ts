@@ -8,11 +8,14 @@ import {
   FIELD_TYPES,
   type FieldEntity,
 } from "../../domain/api/tags.ts";
+import { type RenamedChoice, renamedChoices } from "../../domain/choices.ts";
 import { foldText } from "../../domain/text.ts";
 import { readAs, writesDayFirst } from "../../domain/typed.ts";
 import type { App } from "../ground/area.ts";
 import { name, readBody, readQuery } from "../ground/http/read.ts";
+import { renameNoted } from "../ground/records/batches.ts";
 import { changing, withOthersChanges } from "../ground/records/changes.ts";
+import { carryChoice } from "../ground/records/naming.ts";
 import { deleteWidespread } from "../ground/records/widespread.ts";
 import { refuse } from "../ground/refusal.ts";
 import { accountCountry } from "../ground/settings/country.ts";
@@ -32,10 +35,11 @@ const newField = patch.extend({
   type: z.enum(FIELD_TYPES),
 });
 
-/** Records that hold the old word of a choice get its new one. */
+/** Records that hold the old word of a choice get its new one. Older desktops name one alone. */
 const renamedChoice = z.object({ from: name(), to: name() });
+const follows = z.union([z.array(renamedChoice), renamedChoice.transform((one) => [one])]);
 type Patch = z.output<typeof patch>;
-type FieldChanges = Patch & { before?: Patch; follows?: z.output<typeof renamedChoice> };
+type FieldChanges = Patch & { before?: Patch; follows?: RenamedChoice[] };
 
 export function customFieldRoutes(app: App): void {
   app.get("/custom-fields", (c) => {
@@ -51,10 +55,7 @@ export function customFieldRoutes(app: App): void {
   });
 
   app.patch("/custom-fields/:id", async (c) => {
-    const changes = await readBody(
-      c,
-      changing(patch.extend({ follows: renamedChoice.optional() })),
-    );
+    const changes = await readBody(c, changing(patch.extend({ follows: follows.optional() })));
     const custom_field = c.var.account.write((tx) =>
       updateCustomField(tx, c.req.param("id"), changes),
     );
@@ -100,24 +101,33 @@ function createCustomField(
 function updateCustomField(
   tx: Tx,
   id: string,
-  { follows, ...body }: FieldChanges,
+  { follows = [], ...body }: FieldChanges,
 ): CustomFieldRecord {
-  const { options, ...changes } = withOthersChanges(customFieldById(tx, id), body);
-  if (follows) {
-    tx.run(
-      `UPDATE custom_field_values SET value = ?, updated_at = ?
-       WHERE custom_field_id = ? AND value = ?`,
-      follows.to,
-      tx.now,
-      id,
-      follows.from,
-    );
-  }
+  const field = customFieldById(tx, id);
+  const { options, ...changes } = withOthersChanges(field, body);
+  // The window asks only about choices that records have. The others follow without a question.
+  const unheld = renamedChoices(field.options ?? [], options ?? []).filter(
+    ({ from }) => countHolding(tx, id, from) === 0,
+  );
+  for (const renamed of [...follows, ...unheld]) renameChoice(tx, field, renamed);
   update(tx, "custom_fields", id, {
     ...changes,
     ...(options === undefined ? {} : { options: options && JSON.stringify(options) }),
   });
   return customFieldById(tx, id);
+}
+
+/** Changes the word in records, in notes for an undo, and in filters, steps and the like that name it. */
+function renameChoice(tx: Tx, field: CustomFieldRecord, { from, to }: RenamedChoice): void {
+  carryChoice(tx, field, from, to);
+  renameNoted(tx, field.id, from, to);
+  tx.run(
+    `UPDATE custom_field_values SET value = ?, updated_at = ? WHERE custom_field_id = ? AND value = ?`,
+    to,
+    tx.now,
+    field.id,
+    from,
+  );
 }
 
 /** The records whose value it is. */

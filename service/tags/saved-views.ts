@@ -11,7 +11,7 @@ import { FIRST_VIEWS } from "../../domain/first-records.ts";
 import type { App } from "../ground/area.ts";
 import { color, name, readBody, readQuery, text } from "../ground/http/read.ts";
 import { changing, withOthersChanges } from "../ground/records/changes.ts";
-import type { Names } from "../ground/records/naming.ts";
+import type { Mention, Names } from "../ground/records/naming.ts";
 import { refuse } from "../ground/refusal.ts";
 import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -84,29 +84,43 @@ const FIELDS: Record<string, string> = {
   deal_stages: "stage_name",
 };
 
-/** Filters name tags, statuses and stages as people do. Without one of these a view would show everybody that it kept out. */
+interface Condition {
+  fieldKey: string;
+  operator?: string;
+  value?: unknown;
+}
+
+/** Filters name tags, statuses, stages and choices as people do. Without one of these a view would show everybody that it kept out. */
 export const viewNames: Names = {
   columns: {
-    filter_json: ({ thing, asked }, { entity_type }) =>
-      function (key, value) {
-        if (thing.table === "custom_fields") {
-          const isIt = key === "fieldKey" && value === `custom__${thing.name}`;
-          if (isIt && entity_type === thing.entity) asked.name(thing.name);
-          return value;
-        }
-        const field = key === "tagName" ? "tags" : key === "value" && this.fieldKey;
-        if (!field || FIELDS[thing.table] !== field) return value;
-        return Array.isArray(value) ? value.map(asked.name) : asked.name(value);
-      },
+    filter_json: (mention, { entity_type }) => {
+      const { thing, asked } = mention;
+      return (key, value) => {
+        if (thing.entity && thing.entity !== entity_type) return value;
+        if (key === "tagName" && thing.table === "tags") return asked.name(value);
+        if (key !== "conditions" || !Array.isArray(value)) return value;
+        return value.map((condition: Condition) => inCondition(mention, condition));
+      };
+    },
   },
   beside: ["entity_type"],
-  without: {
-    told: ({ name }) => `The view “${name}” shows nothing until its filter is changed.`,
-    lose: (tx, id, problem) => void update(tx, "saved_views", id, { problem }),
-    find: (tx, problem) =>
-      void tx.run("UPDATE saved_views SET problem = NULL WHERE problem = ?", problem),
-  },
+  without: { told: ({ name }) => `The view “${name}” shows nothing until its filter is changed.` },
 };
+
+function inCondition(mention: Mention, condition: Condition): Condition {
+  const { thing, asked, offered, isThere } = mention;
+  const { fieldKey, operator = "", value } = condition;
+  if (thing.table === "custom_fields") {
+    if (fieldKey === `custom__${thing.name}`) asked.name(thing.name);
+    return condition;
+  }
+  if (fieldKey !== (thing.field ? `custom__${thing.field}` : FIELDS[thing.table])) return condition;
+  // These compare no value, though the condition may hold an old one.
+  if (operator === "empty" || operator === "not_empty") return condition;
+  if (!Array.isArray(value)) return { ...condition, value: asked.name(value) };
+  const isOneOfSeveral = operator === "in" && value.some(isThere);
+  return { ...condition, value: value.map((isOneOfSeveral ? offered : asked).name) };
+}
 
 function savedViewById(db: Db, id: string): SavedViewRecord {
   const found = savedViews(db).find((known) => known.id === id);

@@ -2,7 +2,9 @@ import { setImmediate } from "node:timers/promises";
 import { expect, test } from "vitest";
 import type { CustomFieldReply, TagReply } from "../../domain/api/tags.ts";
 import { contactKind, createContact } from "../contacts/contacts.ts";
+import { recorded } from "../ground/records/batches.ts";
 import { deleteRecords, restoreRecords } from "../ground/records/lifecycle.ts";
+import type { Tx } from "../ground/store/account.ts";
 import { type Client, testService } from "../testing.ts";
 import { customFieldValuesOf, setCustomFieldValues } from "./custom-fields.ts";
 
@@ -106,6 +108,21 @@ test("who was deleted with a tag has it again once both are back, in whatever or
   expect(tagged()).toEqual([ada]);
   await restore(bo);
   expect(tagged().sort()).toEqual([ada, bo].sort());
+});
+
+test("a bulk edit that is undone brings back no word that a choice has no more", async () => {
+  const client = await testService().signUp();
+  const id = await contact(client);
+  const field = { entity_type: "contact", name: "Mail", type: "select", options: ["Yes", "No"] };
+  const { custom_field } = (await client.call<CustomFieldReply>("POST", "/custom-fields", field))
+    .body;
+  const set = (tx: Tx, mail: string) => setCustomFieldValues(tx, "contact", id, { mail });
+  client.account.write((tx) => set(tx, "No"));
+  const batch = { id: "0190d5a0-0000-7000-8000-000000000002", name: "Edit" };
+  client.account.write((tx) => recorded(tx, batch, (noted) => set(noted, "Yes")));
+  await client.call("PATCH", `/custom-fields/${custom_field.id}`, { options: ["Yes", "Never"] });
+  await client.call("POST", `/batches/${batch.id}/undo`);
+  expect(customFieldValuesOf(client.account, id)).toMatchObject([{ value: "Never" }]);
 });
 
 test.each([

@@ -121,3 +121,77 @@ test("workflows go on by a stage, a status and a form with new names", async () 
   await client.call("PATCH", `/forms/${form}`, { name: "Ask us" });
   expect((await workflows.get(byForm.id)).condition?.any?.[0]?.value).toBe("Ask us");
 });
+
+test("a choice of a custom field is known by its new word wherever it was called by the old one", async () => {
+  const { client, workflows, make } = await shop();
+  const { account, call } = client;
+  const field = { name: "Mail", type: "select", options: ["Yes", "No mail", "Later"] };
+  const id = await make("/custom-fields", { ...field, entity_type: "contact" });
+  await make("/custom-fields", { ...field, entity_type: "deal" });
+  const notAsked = { op: "not_equals", value: "no mail" } as const;
+  const condition = { all: [{ field: "cf.mail", ...notAsked }] };
+  const steps = [step("create_task", { title: "Write to {{first_name}}" })];
+  const writing = await workflows.create({ trigger_event: "contact.updated", condition, steps });
+  const ofDeals = { all: [{ field: "entity.cf.mail", ...notAsked }] };
+  const deals = await workflows.create({
+    trigger_event: "deal.created",
+    condition: ofDeals,
+    steps,
+  });
+  const config = { field_key: "mail", value: "No mail" };
+  const setting = await workflows.on("contact.created", step("set_custom_field", config));
+  const conditions = [{ id: "1", fieldKey: "custom__mail", operator: "ne", value: "No mail" }];
+  const filter_json = JSON.stringify({ conditions });
+  for (const entity_type of ["contact", "deal"]) {
+    await make("/saved-views", { entity_type, name: "Mail", filter_json });
+  }
+  const [ada, bo] = [
+    await make("/contacts", { first_name: "Ada" }),
+    await make("/contacts", { first_name: "Bo" }),
+  ];
+  await workflows.settle();
+  const rename = (options: string[], ...follows: object[]) =>
+    call("PATCH", `/custom-fields/${id}`, { options, follows });
+
+  // The user lets records keep the old word.
+  await rename(["Yes", "Never", "Later"]);
+  expect((await workflows.get(writing.id)).condition).toEqual(condition);
+  await rename(field.options);
+  await rename(["Yes", "Never write", "Later"], { from: "No mail", to: "Never write" });
+  await call("PATCH", `/contacts/${ada}`, { custom_fields: { mail: "Yes" } });
+  await call("PATCH", `/contacts/${bo}`, { city: "Oslo" });
+  await workflows.settle();
+  expect(account.all("SELECT title FROM tasks")).toEqual([{ title: "Write to Ada" }]);
+  expect((await workflows.get(setting.id)).steps[0]?.config.value).toBe("Never write");
+  expect((await workflows.get(deals.id)).condition).toEqual(ofDeals);
+  const views = "SELECT filter_json AS f FROM saved_views WHERE name = 'Mail' ORDER BY entity_type";
+  const renamed = filter_json.replace("No mail", "Never write");
+  expect(account.all(views)).toEqual([{ f: renamed }, { f: filter_json }]);
+
+  // Nobody is asked where no record has it.
+  await call("PATCH", `/contacts/${bo}`, { custom_fields: { mail: null } });
+  await rename(["Yes", "Not now", "Later"]);
+  expect((await workflows.get(writing.id)).condition?.all?.[0]?.value).toBe("Not now");
+});
+
+test("a run that waits while its tag is renamed goes on as if it wasn't", async () => {
+  const { on, client, workflows, make, rename } = await shop();
+  const tag = await make("/tags", { name: "VIP" });
+  const isVip = { field: "trigger.payload.tag_name", op: "equals", value: "VIP" } as const;
+  await workflows.on(
+    "tag.applied",
+    step("delay", { delay_seconds: 120 }),
+    step("branch", {
+      condition: { all: [isVip] },
+      else: [step("create_note", { body: "Another tag" })],
+    }),
+  );
+  const id = await make("/contacts", { first_name: "Ada" });
+  await client.call("PATCH", `/contacts/${id}/tags`, { add: [tag] });
+  await workflows.settle();
+  await rename(`/tags/${tag}`, "Gold");
+  on.setTime(3 * 60_000);
+  await workflows.settle();
+  expect(client.account.all("SELECT status FROM workflow_runs")).toEqual([{ status: "completed" }]);
+  expect(client.account.all("SELECT body FROM notes")).toEqual([]);
+});

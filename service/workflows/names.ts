@@ -1,9 +1,11 @@
 /** How workflows call things: conditions and schedules by their names, steps mostly by their ids. */
+import { FIELD_ENTITIES } from "../../domain/api/tags.ts";
 import type { ActionType, StepConfig, WorkflowCondition } from "../../domain/api/workflows.ts";
-import type { Mention, Mentions, Names } from "../ground/records/naming.ts";
-import { update } from "../ground/store/account.ts";
-import type { Workflow } from "./rows.ts";
+import { needsValue } from "../../domain/workflows/conditions.ts";
+import type { Mention, Names, Thing } from "../ground/records/naming.ts";
+import { workflowById } from "./rows.ts";
 import { goOnWithHeld } from "./runs.ts";
+import { planFiring } from "./schedule.ts";
 
 /** What conditions read the names from. */
 const FIELDS: Record<string, RegExp> = {
@@ -54,25 +56,34 @@ const STEPS: Partial<Record<ActionType, Named>> = {
     by: "id",
     words: "campaign_name",
   },
+  set_custom_field: { table: "choices", field: "value", as: "given" },
   ilvy_call: { table: "contacts", field: "contact_id", as: "needed", by: "id" },
 };
 
+/** The workflow that holds the text. */
+type Row = Readonly<Record<string, unknown>>;
+
 const calledIn =
-  ({ isStart = false } = {}): Mentions =>
-  (mention) =>
-    function (key, value) {
-      const { thing, asked, offered, given } = mention;
+  ({ isStart = false } = {}) =>
+  (mention: Mention, row: Row) =>
+    function (this: Row, key: string, value: unknown): unknown {
+      const { thing, asked, offered, given, isThere } = mention;
       if ((key === "all" || key === "any") && Array.isArray(value)) {
+        const conditions: WorkflowCondition[] = value;
+        const goesOn = conditions.some((one) => {
+          const called = calledBy(one, thing, row);
+          return called === undefined || isThere(called);
+        });
         // Whom a branch doesn't find goes the other way.
-        const isOneOfSeveral = isStart && key === "any" && value.length > 1;
-        return value.map((one: WorkflowCondition) => inCondition(mention, one, isOneOfSeveral));
+        const isOneOfSeveral = isStart && key === "any" && goesOn;
+        return conditions.map((one) => inCondition(mention, one, row, isOneOfSeveral));
       }
       if (key === "config" && this.type) {
-        return inStep(mention, STEPS[this.type as ActionType], value as StepConfig);
+        return inStep(mention, STEPS[this.type as ActionType], value as StepConfig, row);
       }
       // Those that a schedule runs for.
       if (thing.table === "tags" && key === "tags" && Array.isArray(value)) {
-        return value.map(value.length > 1 ? offered.name : asked.name);
+        return value.map((value.some(isThere) ? offered : asked).name);
       }
       // Stages stand behind the name of their pipeline.
       if (thing.table === "pipelines" && key === "stage_name") {
@@ -86,25 +97,63 @@ const calledIn =
 const KEEPS_OUT = /^(not_|is_empty)/;
 
 function inCondition(
-  { thing, asked, offered }: Mention,
+  { thing, asked, offered, given }: Mention,
   condition: WorkflowCondition,
+  row: Row,
   isOneOfSeveral: boolean,
 ): WorkflowCondition {
-  const { table, name, entity } = thing;
-  const { op, field, value } = condition;
-  const calls = isOneOfSeveral && !KEEPS_OUT.test(op) ? offered : asked;
-  if (table === "custom_fields") {
-    const [, root = "entity", named] = /^(?:(\w+)\.)?cf\.(\w+)$/.exec(field.trim()) ?? [];
-    if (named === name && (root === "entity" || root === entity)) calls.name(name);
+  const called = calledBy(condition, thing, row);
+  if (called === undefined) return condition;
+  const calls = isOneOfSeveral && !KEEPS_OUT.test(condition.op) ? offered : asked;
+  if (thing.table === "custom_fields") {
+    calls.name(called);
     return condition;
   }
-  const isName = op === "includes_tag" && table === "tags";
-  if (!isName && !FIELDS[table]?.test(field.trim())) return condition;
-  return { ...condition, value: calls.name(value) as WorkflowCondition["value"] };
+  // The editor keeps a value also while nothing is compared with it.
+  const { name, id } = needsValue(condition.op) ? calls : given;
+  return { ...condition, value: id(name(called)) as WorkflowCondition["value"] };
 }
 
-function inStep(mention: Mention, named: Named | undefined, config: StepConfig): StepConfig {
-  if (named?.table !== mention.thing.table) return config;
+/** The records of these events have a status of their own. */
+const PAPER = /^(invoice|payment|quote|document)\./;
+
+/** Returns the name or id by which a condition asks for such a thing; undefined if it asks for something else. */
+function calledBy({ op, field, value }: WorkflowCondition, thing: Thing, row: Row): unknown {
+  const { table, id, entity } = thing;
+  const path = field.trim();
+  if (entity) {
+    const [, root, key] = /^(?:(entity|contact)\.)?cf\.(\w+)$/.exec(path) ?? [];
+    // On a deal, `cf` alone reads the fields of its contact, too.
+    const isOfContact = root === "contact" || (!root && entity === "contact");
+    if (!key || !(isOfContact ? entity === "contact" : isAbout(entity, row))) return undefined;
+    return table === "custom_fields" ? key : key === thing.field ? value : undefined;
+  }
+  // An id is the same wherever it stands.
+  if (value === id) return value;
+  if (table === "contact_statuses" && !path.startsWith("contact.") && isPaper(row))
+    return undefined;
+  const isNamed = FIELDS[table]?.test(path) || (op === "includes_tag" && table === "tags");
+  return isNamed ? value : undefined;
+}
+
+const isPaper = ({ trigger_event }: Row) => PAPER.test(`${trigger_event}`);
+
+/** Returns whether the workflow may run for such records. Messages are about contacts, and tags are on all three kinds. */
+function isAbout(entity: string, { trigger_event }: Row): boolean {
+  const [kind = ""] = `${trigger_event}`.split(".");
+  const others: string[] = FIELD_ENTITIES.filter((one) => one !== "contact");
+  return kind === "tag" || entity === (others.includes(kind) ? kind : "contact");
+}
+
+function inStep(
+  mention: Mention,
+  named: Named | undefined,
+  config: StepConfig,
+  row: Row,
+): StepConfig {
+  const { thing } = mention;
+  if (named?.table !== thing.table) return config;
+  if (thing.field && !isSetting(config, thing, row)) return config;
   const { field, as, by = "name", words } = named;
   const next = { ...config, [field]: mention[as][by](config[field]) };
   return words && config[words]
@@ -112,33 +161,40 @@ function inStep(mention: Mention, named: Named | undefined, config: StepConfig):
     : next;
 }
 
+/** Returns whether the step writes to the field that a choice belongs to. */
+const isSetting = (
+  { entity_type, field_key }: StepConfig,
+  { entity = "", field }: Thing,
+  row: Row,
+): boolean =>
+  field_key?.trim().replace(/^cf\./, "") === field &&
+  (entity_type ? entity_type === entity : isAbout(entity, row));
+
 export const workflowNames: Names = {
   columns: {
     trigger_config: calledIn(),
     condition: calledIn({ isStart: true }),
     steps: calledIn(),
   },
-  beside: ["is_active"],
+  beside: ["is_active", "trigger_event"],
   without: {
     told: ({ name, is_active }) => (is_active ? `The workflow “${name}” pauses.` : undefined),
     // Whoever resumes one that was paused before has to know, too.
-    lose: (tx, id, problem) =>
+    stop: (tx, id, isStopped) =>
       void tx.run(
-        `UPDATE workflows SET problem = ?, updated_at = ?,
+        `UPDATE workflows SET resumes = is_active OR (? AND resumes),
            last_status = iif(is_active, 'auto_paused', last_status), is_active = 0 WHERE id = ?`,
-        problem,
-        tx.now,
+        isStopped ? 1n : 0n,
         id,
       ),
-    find(tx, problem) {
-      const found =
-        "SELECT id, last_status FROM workflows WHERE problem = ? AND deleted_at IS NULL";
-      for (const { id, last_status } of tx.all<Workflow>(found, problem)) {
-        update(tx, "workflows", id, { problem: null });
-        if (last_status !== "auto_paused") continue;
-        update(tx, "workflows", id, { is_active: 1, last_status: null });
-        goOnWithHeld(tx, id);
-      }
+    goOn(tx, id) {
+      const resumed = tx.run(
+        "UPDATE workflows SET is_active = 1, resumes = 0, last_status = NULL WHERE id = ? AND resumes",
+        id,
+      );
+      if (!resumed) return;
+      goOnWithHeld(tx, id);
+      planFiring(tx, workflowById(tx, id));
     },
   },
 };

@@ -87,6 +87,15 @@ export const workflowSteps: Step[] = [
       UPDATE workflow_runs SET began_for = entity_id;
     `,
   },
+  {
+    name: "workflows:resumes",
+    landed: "2027-01-01T18:59",
+    run: `
+      -- 1 if it was paused because something that it asks for was deleted: it goes on once that is back.
+      ALTER TABLE workflows ADD COLUMN resumes INTEGER NOT NULL DEFAULT 0;
+      UPDATE workflows SET resumes = 1 WHERE problem IS NOT NULL AND last_status = 'auto_paused' AND consecutive_failures < 20;
+    `,
+  },
 ];
 
 const OWN = { clients: "hidden", reset: "emptied", purged: true } as const;

@@ -34,7 +34,7 @@ type Source = Account | Tx;
 export function valuesOf(db: Source, subject: Subject): RunValues {
   const { entity_type, entity_id, event, outputs: steps } = subject;
   const entity = recordOf(db, subject) ?? {};
-  const payload = asMoved(payloadOf(db, subject), entity);
+  const payload = asMoved(asNamed(db, event, payloadOf(db, subject)), entity);
   const contactId = contactIdOf(subject, entity);
   const contact =
     entity_type === "contact" ? entity : (contactId && read(db, "contact", contactId)) || {};
@@ -47,6 +47,29 @@ export const isMet = (
   condition: WorkflowConditionGroup | null | undefined,
   subject: Subject,
 ): boolean => conditionHolds(condition, valuesOf(tx, subject), Date.parse(tx.now), ownReading(tx));
+
+/** The names that events tell beside an id. */
+const NAMED = [
+  ["tag_id", "tag_name", "tags"],
+  ["to_stage_id", "to_stage_name", "deal_stages"],
+  ["to_stage_id", "to_stage", "deal_stages"],
+  ["from_stage_id", "from_stage_name", "deal_stages"],
+  ["form_id", "form_name", "lead_forms"],
+  ["meeting_type_id", "meeting_type_name", "meeting_types"],
+  ["source_campaign_id", "source_campaign_name", "campaigns"],
+] as const;
+
+/** Puts in present names: a run may have waited while a tag was renamed, and its conditions ask for the new name. */
+function asNamed(db: Db, event: string | null, told: Values | null): Values | null {
+  // What other programs post has names of its own.
+  if (!event || !told) return told;
+  const names = NAMED.flatMap(([id, name, table]) => {
+    if (typeof told[id] !== "string") return [];
+    const thing = db.get<{ name: string }>(`SELECT name FROM ${table} WHERE id = ?`, told[id]);
+    return thing ? [[name, thing.name]] : [];
+  });
+  return { ...told, ...Object.fromEntries(names) };
+}
 
 /** A booked meeting tells its time by a name that its record doesn't have. */
 const asMoved = (told: Values | null, { due_at }: Values): Values | null =>

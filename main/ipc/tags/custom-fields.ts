@@ -66,7 +66,7 @@ export function registerCustomFieldsHandlers(endpoint: Endpoint): void {
       });
       return shown(reply.custom_field);
     },
-    async update(id, { label, options, before }, follows) {
+    async update(id, { label, options, before }, follows = []) {
       const body = {
         ...(typeof label === "string" ? { name: labelOf(label) } : {}),
         ...(Array.isArray(options) ? { options } : {}),
@@ -76,7 +76,11 @@ export function registerCustomFieldsHandlers(endpoint: Endpoint): void {
       }
       const reply = await workerApi<CustomFieldReply>(fieldPath(id), {
         method: "PATCH",
-        body: { ...body, before: { name: before.label, options: before.options }, follows },
+        body: {
+          ...body,
+          before: { name: before.label, options: before.options },
+          ...(follows.length > 0 && { follows }),
+        },
       }).catch(refusedByLabel);
       return shown(reply.custom_field);
     },

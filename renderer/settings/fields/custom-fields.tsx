@@ -3,6 +3,7 @@ import { Building2, Handshake, UsersRound } from "lucide-react";
 import { useState } from "react";
 import type { CustomField } from "../../../bridge/contract/tags.ts";
 import type { FieldEntity } from "../../../domain/api/tags.ts";
+import { renamedChoices } from "../../../domain/choices.ts";
 import { apiClient } from "../../api/client.ts";
 import { confirmDelete } from "../../records/confirm-delete.ts";
 import { fieldOptions } from "../../records/filter/model.ts";
@@ -10,7 +11,7 @@ import type { IconType } from "../../ui/icon.tsx";
 import { SettingsSection } from "../../ui/page.tsx";
 import { inOrder, SortableList } from "../sortable-list.tsx";
 import { type Change, useSettingsData } from "../use-settings-data.tsx";
-import { askToFollow, renamedIn } from "./choices.ts";
+import { askToFollow } from "./choices.ts";
 import { CustomFieldRow } from "./custom-field-row.tsx";
 import { NewCustomFieldForm } from "./new-custom-field-form.tsx";
 
@@ -116,7 +117,7 @@ function CustomFieldGroup(props: CustomFieldGroupProps) {
                 onClose={() => onEdit(null)}
                 onDelete={() => remove(field)}
                 onSave={async (save, options) => {
-                  const renamed = renamedIn(fieldOptions(field), options);
+                  const renamed = renamedChoices(fieldOptions(field), options);
                   const follows = await askToFollow(field, renamed);
                   return change(
                     () =>

@@ -6,7 +6,7 @@ import {
   type SendNowReply,
   type StopReply,
 } from "../../../domain/api/campaigns/campaigns.ts";
-import { type JobHandler, schedule, unschedule } from "../../ground/jobs/jobs.ts";
+import { type JobHandler, unschedule } from "../../ground/jobs/jobs.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, type Tx, update } from "../../ground/store/account.ts";
@@ -15,14 +15,12 @@ import { timeAfter } from "../../ground/store/times.ts";
 import { previewAudience } from "../audience/reach.ts";
 import { campaignById, findCampaign, type SentCampaign } from "../campaigns.ts";
 import { everybody } from "./everybody.ts";
-import { pauseBroughtBack, sendSoon } from "./queue.ts";
+import { pauseBroughtBack, sendSoon, startAt } from "./queue.ts";
 import { assertReady } from "./ready.ts";
 import { dropWaiting } from "./recipients.ts";
 import { planAnew } from "./replanning.ts";
 import { isTooLateToGo } from "./standing.ts";
 import { firstChannel } from "./steps.ts";
-
-const START = "campaigns.start";
 
 export async function sendNow(
   service: Service,
@@ -45,7 +43,7 @@ function begin(tx: Tx, id: string): void {
   const campaign = campaignById(tx, id);
   if (campaign.status === "sending") return;
   assertOpen(campaign);
-  unschedule(tx, START, id);
+  unschedule(tx, "campaigns.start", id);
   update(tx, "campaigns", id, {
     status: "sending",
     problem: null,
@@ -96,7 +94,7 @@ export async function plan(
       problem: null,
       written_at: null,
     });
-    schedule(tx, { kind: START, key: id, dueAt: scheduled_at, payload: { id } });
+    startAt(tx, id, scheduled_at);
   });
 }
 
@@ -138,8 +136,7 @@ const isBeingWritten = (now: string, { written_at }: SentCampaign): boolean =>
 
 function waitForWriter(tx: Tx, id: string): void {
   tx.run("UPDATE campaigns SET problem = ? WHERE id = ?", BEING_WRITTEN, id);
-  const dueAt = timeAfter(campaignById(tx, id).written_at ?? tx.now, UNTIL_WRITTEN);
-  schedule(tx, { kind: START, key: id, dueAt, payload: { id } });
+  startAt(tx, id, timeAfter(campaignById(tx, id).written_at ?? tx.now, UNTIL_WRITTEN));
 }
 
 export function pause(tx: Tx, id: string): void {
@@ -166,8 +163,7 @@ export async function resume(service: Service, account: Account, id: string): Pr
   const sends_immediately = scheduled_at <= account.now().toISOString();
   account.write((tx) => {
     update(tx, "campaigns", id, { status: "scheduled", problem: null });
-    const dueAt = sends_immediately ? tx.now : scheduled_at;
-    schedule(tx, { kind: START, key: id, dueAt, payload: { id } });
+    startAt(tx, id, sends_immediately ? tx.now : scheduled_at);
   });
   return { status: "scheduled", sends_immediately, scheduled_at };
 }

@@ -6,6 +6,10 @@ import { MAY_BE_DONE } from "../../ground/store/restored.ts";
 export const sendSoon = (tx: Tx, id: string, dueAt: string | number = tx.now): void =>
   schedule(tx, { kind: "campaigns.send", key: id, dueAt, payload: { id } });
 
+/** When a campaign begins that was planned for a time. */
+export const startAt = (tx: Tx, id: string, dueAt: string): void =>
+  schedule(tx, { kind: "campaigns.start", key: id, dueAt, payload: { id } });
+
 /**
  * What came back with a backup sends nothing by itself: it may have gone on since the backup was made, or go on at the
  * computer that it was made on. One that was at work here goes on, and who got what is still known (`campaignTables`).
@@ -17,7 +21,7 @@ export function pauseRestored(tx: Tx): void {
          AND kind = iif(campaigns.status = 'sending', 'campaigns.send', 'campaigns.start'))`,
     "This campaign came back with a backup. Resume it if it is still to go out.",
   );
-  tx.run("UPDATE campaigns SET totals = NULL");
+  tx.run("UPDATE campaigns SET totals = NULL, stopped_in = NULL");
 }
 
 export const pauseBroughtBack = (tx: Tx, { id }: { id: string }): void => {

@@ -1,16 +1,17 @@
-/** What a mapping gives to who comes in by it: tags by their names, a stage or a pipeline by its id. */
+/** What a mapping gives to who comes in by it: tags and choices by their names, everything else by its id. */
 import type { Names } from "../../ground/records/naming.ts";
 
 export const mappingNames: Names = {
   columns: {
-    mapping_json:
-      ({ thing: { table }, given }) =>
-      (key, value) => {
+    mapping_json: ({ thing, given }) =>
+      function (key, value) {
         if (key !== "static") return value;
-        const fixed = { ...(value as Record<string, unknown>) };
-        if (table === "deal_stages") return changed(fixed, "stage_id", given.id);
-        if (table === "pipelines") return changed(fixed, "pipeline_id", given.id);
-        if (table !== "tags") return value;
+        const fixed = mapped(value as Fixed, given.id);
+        if (thing.field && `${this.event}`.startsWith(`${thing.entity}.`)) {
+          const own = Object(fixed.custom_fields) as Fixed;
+          return changed(fixed, "custom_fields", () => changed(own, thing.field, given.name));
+        }
+        if (thing.table !== "tags") return fixed;
         const names = typeof fixed.tags === "string" ? fixed.tags.split(",") : fixed.tags;
         const next = Array.isArray(names) ? names.map(given.name) : [];
         // A name may hold a comma, which a text of several can't.
@@ -20,8 +21,10 @@ export const mappingNames: Names = {
   },
 };
 
-const changed = (
-  fixed: Record<string, unknown>,
-  key: string,
-  next: (read: unknown) => unknown,
-): Record<string, unknown> => (key in fixed ? { ...fixed, [key]: next(fixed[key]) } : fixed);
+type Fixed = Record<string, unknown>;
+
+const mapped = (fixed: Fixed, next: (read: unknown) => unknown): Fixed =>
+  Object.fromEntries(Object.entries(fixed).map(([key, read]) => [key, next(read)]));
+
+const changed = (fixed: Fixed, key = "", next: (read: unknown) => unknown): Fixed =>
+  key in fixed ? { ...fixed, [key]: next(fixed[key]) } : fixed;

@@ -13,6 +13,7 @@ import { deletionStamp, type Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import type { Step } from "../store/steps.ts";
 import { type LinkFrom, linksTo, outlives, partsOf, type Tables } from "../store/tables.ts";
+import { isMentioned } from "./naming.ts";
 
 export const batchSteps: Step[] = [
   {
@@ -88,7 +89,7 @@ const RECORDED = [
   "comm_optout_contacts",
   "email_suppressions",
 ];
-/** They stay for as long as anything names them. */
+/** They stay for as long as anything names them, such as a workflow that was made since. */
 const SHARED = ["companies", "tags"];
 const RECORDS = ["contacts", "companies", "deals"];
 /** What follows from the rest, or goes on changing. */
@@ -185,6 +186,19 @@ export function keepMerged(tx: Tx, keptId: string, otherId: string): void {
   );
   const found = `UPDATE batch_changes SET row_id = ? WHERE row_id = ? AND was = '${FOUND}'`;
   tx.run(found, keptId, otherId);
+}
+
+/** Renames a choice of a custom field in the notes, so that taking a batch back doesn't bring back the old word. */
+export function renameNoted(tx: Tx, fieldId: string, from: string, to: string): void {
+  const [was, is] = ["was ->> '$.value[0]'", "was ->> '$.value[1]'"];
+  tx.run(
+    `UPDATE batch_changes SET was = json_replace(was,
+       '$.value[0]', iif(${was} = ?1, ?2, ${was}), '$.value[1]', iif(${is} = ?1, ?2, ${is}))
+     WHERE row_id IN (SELECT id FROM custom_field_values WHERE custom_field_id = ?3) AND ?1 IN (${was}, ${is})`,
+    from,
+    to,
+    fieldId,
+  );
 }
 
 export interface TakenBack {
@@ -304,12 +318,13 @@ const naming = (tx: Tx, table: string): LinkFrom[] =>
 
 const isNamed = (tx: Tx, { of, row_id }: Noted): boolean =>
   SHARED.includes(of) &&
-  naming(tx, of).some((link) =>
+  (naming(tx, of).some((link) =>
     tx.get(
       `SELECT 1 FROM ${link.table} WHERE ${link.column} = ? AND deleted_at IS NULL LIMIT 1`,
       row_id,
     ),
-  );
+  ) ||
+    (of === "tags" && isMentioned(tx, of, row_id)));
 
 /** Finds another batch that made, changed or found a row that names a shared thing. */
 function nextNaming(tx: Tx, id: string, { of, row_id }: Noted): string | undefined {

@@ -5,6 +5,7 @@ import type { Tables } from "../store/tables.ts";
 
 /** What others may name. */
 export interface Thing {
+  /** "choices" for a choice of a custom field, which has no row of its own. */
   table: string;
   id: string;
   /** As they call it: a tag's name, but the key of a custom field. */
@@ -13,6 +14,8 @@ export interface Thing {
   label?: string;
   /** The kind of record that it is for. */
   entity?: string;
+  /** The key of the custom field that a choice belongs to. */
+  field?: string;
 }
 
 /** What was read comes back, or what the thing is called from now on. */
@@ -25,12 +28,14 @@ export interface Mention {
   thing: Thing;
   /** By conditions and audiences. They ask for this one alone, and mean nothing without it. */
   asked: Calls;
-  /** By one of several conditions of which any will do: the others go on without it. */
+  /** By one of several of which any will do, while another one is there (`isThere`): that one goes on without it. */
   offered: Calls;
   /** By what can't be done without it, but as well with what takes its place. */
   needed: Calls;
   /** By what puts it on others, and goes on without it. */
   given: Calls;
+  /** Returns false for the name or id of the thing itself, and of others of its kind that are deleted already. */
+  isThere(called: unknown): boolean;
   /** Words that stand beside its id, to be read. */
   words(id: unknown, words: unknown): unknown;
 }
@@ -45,14 +50,14 @@ export interface Names {
   columns: Record<string, Mentions>;
   /** Other columns that these have to know. */
   beside?: string[];
-  /** What becomes of a row that asks for what is gone, or needs it. */
+  /** What becomes of a row that asks for what is gone, or needs it. The reason is stored in its column `problem`. */
   without?: {
     /** For the question that comes before. */
     told(row: Readonly<Row>): string | undefined;
-    /** The reason ends up where people look at the row. */
-    lose(tx: Tx, id: string, reason: string): void;
-    /** It is back, as after an undo. */
-    find?(tx: Tx, reason: string): void;
+    /** Stops what the row does. `isStopped` is true if it lacks something else already. */
+    stop?(tx: Tx, id: string, isStopped: boolean): void;
+    /** Starts again what `stop` has stopped: all that was missing is back, as after an undo. */
+    goOn?(tx: Tx, id: string): void;
   };
 }
 
@@ -77,12 +82,12 @@ interface Found {
 
 /** The rows that name it, and what their columns hold once it is called otherwise. */
 export function mentionsOf(db: Db & TablesOf, thing: Thing, next: Next): Found[] {
-  const isShared = !thing.name || hasNamesake(db, thing);
+  const others = othersBeside(db, thing);
   return Object.entries(db.tables).flatMap(([table, { names }]) => {
     if (!names) return [];
-    const { columns, beside = [] } = names;
+    const { columns, beside = [], without } = names;
     const texts = Object.keys(columns);
-    const read = ["id", "name", ...texts, ...beside];
+    const read = ["id", "name", ...texts, ...beside, ...(without ? ["problem"] : [])];
     // People and deals are called by their ids alone, which few texts hold.
     const isCalled = thing.name ? "1" : texts.map((text) => `instr(${text}, ?1)`).join(" OR ");
     const rows = db.all<Row>(
@@ -90,7 +95,7 @@ export function mentionsOf(db: Db & TablesOf, thing: Thing, next: Next): Found[]
       ...(thing.name ? [] : [thing.id]),
     );
     return rows.flatMap((row) => {
-      const { mention, roles } = lookingFor(thing, next, isShared);
+      const { mention, roles } = lookingFor(thing, next, others);
       const changes = changesIn(row, columns, mention);
       const isFound = roles.size > 0 || Object.keys(changes).length > 0;
       return isFound ? [{ table, row, roles, changes }] : [];
@@ -110,13 +115,14 @@ function changesIn(row: Row, columns: Names["columns"], mention: Mention): Found
   return changes;
 }
 
-/** `roles` fills as a row is read. Where the name is `isShared`, only the id tells. */
+/** `roles` fills as a row is read. Another pipeline may have a stage of the same name: then only the id tells. */
 function lookingFor(
   thing: Thing,
   { asked, needed = asked }: Next,
-  isShared: boolean,
+  others: Others,
 ): { mention: Mention; roles: Set<Role> } {
   const roles = new Set<Role>();
+  const isShared = !thing.name || others.living.has(plain(thing.name));
   const calls = (role: Role, next: Thing | undefined): Calls => {
     const see = (isIt: boolean, read: unknown, now: unknown) => {
       if (isIt) roles.add(role);
@@ -133,6 +139,11 @@ function lookingFor(
     offered: calls("offered", asked),
     needed: calls("needed", needed),
     given: calls("given", needed),
+    isThere(called) {
+      const name = plain(`${called}`);
+      if (others.living.has(name)) return true;
+      return called !== thing.id && name !== plain(thing.name) && !others.gone.has(name);
+    },
     words: (id, words) =>
       needed && (id === thing.id || id === needed.id)
         ? replaceEnd(`${words}`, thing.name, needed.name)
@@ -141,14 +152,34 @@ function lookingFor(
   return { mention, roles };
 }
 
-const isNamed = ({ name }: Thing, read: unknown): boolean =>
-  typeof read === "string" && read.trim().toLowerCase() === name.toLowerCase();
+const plain = (name: string): string => name.trim().normalize().toLowerCase();
 
-/** Another pipeline, for one, may have a stage of the same name. Then a name alone may mean that one. */
-const hasNamesake = (db: Db, { table, id, name }: Thing): boolean =>
-  table !== "custom_fields" &&
-  db.get(`SELECT 1 FROM ${table} WHERE name = ? AND id <> ? AND deleted_at IS NULL`, name, id) !==
-    undefined;
+const isNamed = ({ name }: Thing, read: unknown): boolean =>
+  typeof read === "string" && plain(read) === plain(name);
+
+/** The names and ids of other things of the same kind. */
+interface Others {
+  living: Set<string>;
+  gone: Set<string>;
+}
+
+/** Reads nothing for people and deals, which are called by their ids alone, or for choices, which have no rows. */
+function othersBeside(db: Db, { table, id, name, entity, field }: Thing): Others {
+  const [column, isAlike] =
+    table === "custom_fields" ? ["field_key", "entity_type = ?2"] : ["name", "?2 IS NULL"];
+  const rows =
+    name && !field
+      ? db.all<{ id: string; name: string; is_gone: 0 | 1 }>(
+          `SELECT id, ${column} AS name, deleted_at IS NOT NULL AS is_gone FROM ${table}
+           WHERE id <> ?1 AND ${isAlike}`,
+          id,
+          entity,
+        )
+      : [];
+  const called = (isGone: 0 | 1) =>
+    new Set(rows.flatMap((row) => (row.is_gone === isGone ? [row.id, plain(row.name)] : [])));
+  return { living: called(0), gone: called(1) };
+}
 
 /** Stages stand behind the name of their pipeline. */
 const replaceEnd = (words: string, end: string, next: string): string =>

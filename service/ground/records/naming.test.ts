@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { UndoneReply } from "../../../domain/api/import.ts";
 import type { ConsequencesReply, Deleting } from "../../../domain/api/records.ts";
 import type { SavedViewsReply } from "../../../domain/api/tags.ts";
 import type { WorkflowDefinition } from "../../../domain/api/workflows.ts";
@@ -22,6 +23,20 @@ async function shop() {
     workflows: workflowsOf(on, on.on),
     asks: async (deleting: Deleting) =>
       (await call<ConsequencesReply>("POST", "/consequences", deleting)).body.consequences,
+    remove: (tag: string) => call("DELETE", `/tags/${tag}`),
+    undo: (tag: string) => call("POST", "/undo", { kind: "tags", ids: [tag] }),
+    /** Of each view that the test has made, what it lacks. */
+    async views() {
+      const { saved_views } = (await call<SavedViewsReply>("GET", "/saved-views")).body;
+      const own = saved_views.filter(({ filter_json }) => filter_json.includes("own"));
+      return Object.fromEntries(own.map(({ name, problem }) => [name, problem]));
+    },
+    view: (name: string, condition: object, entity_type = "contact") =>
+      make("/saved-views", {
+        name,
+        entity_type,
+        filter_json: JSON.stringify({ conditions: [{ id: "own", ...condition }] }),
+      }),
     campaignNow: async (id: string) =>
       (await call<{ campaign: { status: string; problem: string } }>("GET", `/campaigns/${id}`))
         .body.campaign,
@@ -187,4 +202,147 @@ test("steps and series go on with the status and the stage that others went to",
   expect(account.get("SELECT stage_id FROM deals WHERE title = 'Roof'")).toEqual({
     stage_id: stages[1],
   });
+});
+
+const gone = (...tags: string[]) =>
+  tags.map((tag) => `The tag “${tag}” that it asks for was deleted.`).join(" ");
+
+test("what asks for any of several tags goes on with the others, until the last one is deleted", async () => {
+  const { make, workflows, campaign, campaignNow, remove, undo, view, views } = await shop();
+  const names = ["Lead", "Hot"];
+  const [lead = "", hot = ""] = [
+    await make("/tags", { name: "Lead" }),
+    await make("/tags", { name: "Hot" }),
+  ];
+  await view("Any", { fieldKey: "tags", operator: "in", value: names });
+  await view("None", { fieldKey: "tags", operator: "not_in", value: names });
+  const any = names.map((value) => ({ type: "tag", op: "has", value }));
+  const sale = await campaign({ audience_filter: { any } });
+  const { id: daily } = await workflows.create({
+    trigger_type: "scheduled",
+    trigger_config: { recurrence: "daily", time_of_day: "10:00", audience: { tags: names } },
+    steps: [step("create_note", { body: "Hi" })],
+  });
+  const lacking = async () => ({
+    ...(await views()),
+    sale: (await campaignNow(sale)).problem,
+    daily: (await workflows.get(daily)).problem,
+  });
+  await remove(hot);
+  expect(await lacking()).toEqual({ Any: null, None: gone("Hot"), sale: null, daily: null });
+  await remove(lead);
+  const last = gone("Lead");
+  expect(await lacking()).toEqual({
+    Any: last,
+    None: gone("Hot", "Lead"),
+    sale: last,
+    daily: last,
+  });
+  await undo(lead);
+  expect(await lacking()).toEqual({ Any: null, None: gone("Hot"), sale: null, daily: null });
+});
+
+test("after an undo all goes on that stood still for want of the tag, and nothing else", async () => {
+  const on = await shop();
+  const { call, make, workflows, account, campaign, campaignNow, remove, undo } = on;
+  on.addContacts(1);
+  const [vip, gold] = [await make("/tags", { name: "VIP" }), await make("/tags", { name: "Gold" })];
+  const out = (value: string) => ({ type: "tag", op: "has_not", value });
+  const campaigns: Record<string, string> = {};
+  for (const name of ["planned", "paused", "sending", "sent"]) {
+    const enrolment_mode = name === "sending" ? "ongoing" : "once";
+    const audience_filter = { all: [out("VIP")] };
+    campaigns[name] = await campaign({ name, audience_filter, enrolment_mode });
+    const isPlanned = name.startsWith("p");
+    const [path, body] = isPlanned ? ["schedule", { scheduled_at: LATER }] : ["send-now"];
+    expect((await call("POST", `/campaigns/${campaigns[name]}/${path}`, body)).status).toBe(200);
+  }
+  await call("POST", `/campaigns/${campaigns.paused}/pause`);
+  await on.pass(20);
+  const unless = async (name: string, ...tags: string[]) =>
+    workflows.create({
+      name,
+      trigger_event: "contact.created",
+      condition: {
+        all: tags.map((value) => ({ field: "entity.tags", op: "not_contains", value })),
+      },
+      steps: [step("create_note", { body: "Hi" })],
+    });
+  const [one, both, failing] = [
+    await unless("One", "VIP"),
+    await unless("Both", "VIP", "Gold"),
+    await unless("Failing", "VIP"),
+  ];
+  account.write((tx) =>
+    tx.run(
+      "UPDATE workflows SET is_active = 0, last_status = 'auto_paused', consecutive_failures = 20 WHERE id = ?",
+      failing.id,
+    ),
+  );
+  const states = async () => {
+    const all = Object.entries(campaigns).map(async ([name, id]) => {
+      const { status, problem } = await campaignNow(id);
+      return [name, problem ?? status];
+    });
+    const active = [one, both, failing].map(async ({ id, name }) => {
+      const { is_active, problem } = await workflows.get(id);
+      return [name, problem ?? is_active];
+    });
+    return Object.fromEntries(await Promise.all([...all, ...active]));
+  };
+  const before = await states();
+  expect(before).toMatchObject({ planned: "scheduled", sending: "sending", sent: "sent" });
+  // Nobody needs to hear of what has gone out.
+  expect((await on.asks({ kind: "tags", ids: [vip] })).join()).not.toContain("“sent”");
+
+  await remove(gold);
+  await remove(vip);
+  const stopped = gone("VIP");
+  expect(await states()).toEqual({
+    ...{ planned: stopped, paused: stopped, sending: stopped, sent: "sent" },
+    ...{ One: stopped, Both: gone("Gold", "VIP"), Failing: stopped },
+  });
+  await undo(vip);
+  expect(await states()).toEqual({ ...before, Both: gone("Gold") });
+  await undo(gold);
+  expect(await states()).toEqual(before);
+  await make("/contacts", { first_name: "Ada", email: "ada@x.example" });
+  await on.pass(400);
+  expect(on.resend.mails.map(({ to }) => to)).toContainEqual(["ada@x.example"]);
+});
+
+test("a workflow asks for a status by its id, too, and a paper's status is none of a contact's", async () => {
+  const { call, make, workflows, asks } = await shop();
+  const [sent, other] = [
+    await make("/contact-statuses", { name: "Sent" }),
+    await make("/contact-statuses", { name: "Other" }),
+  ];
+  const when = (trigger_event: string, field: string, value: string) =>
+    workflows.create({
+      trigger_event,
+      condition: { all: [{ field, op: "equals", value }] },
+      steps: [step("create_note", { body: "Hi" })],
+    });
+  const becoming = await when("contact.status_changed", "trigger.payload.to_status_id", sent);
+  const paper = await when("quote.issued", "entity.status", "sent");
+  await call("PATCH", `/contact-statuses/${sent}`, { name: "Mailed" });
+  expect((await workflows.get(paper.id)).condition?.all?.[0]?.value).toBe("sent");
+  expect(await asks({ kind: "contact_statuses", ids: [sent], next: other })).toEqual([
+    "The workflow “W” pauses.",
+  ]);
+  await call("DELETE", `/contact-statuses/${sent}?move_to=${other}`);
+  expect((await workflows.get(becoming.id)).is_active).toBe(false);
+});
+
+test("an import that is undone leaves its tag where a workflow asks for it", async () => {
+  const { call, account, workflows } = await shop();
+  const batch_id = "0190d5a0-0000-7000-8000-000000000001";
+  const rows = [{ first_name: "Bo", email: "bo@x.example", tags: ["Fair", "Other"] }];
+  const body = { rows, batch_id, custom_name: "Fair", extra_tags: [] };
+  expect((await call("POST", "/import/contacts", body)).status).toBe(200);
+  await workflows.on("contact.created", step("remove_tag", { tag_name: "fair" }));
+  const undo = () => call<UndoneReply>("POST", `/batches/${batch_id}/undo`);
+  while ((await undo()).body.more);
+  const tags = "SELECT name FROM tags WHERE deleted_at IS NULL";
+  expect(account.all(tags)).toEqual([{ name: "Fair" }]);
 });

@@ -6,7 +6,7 @@
  *     …
  *     names: {
  *       columns: { steps: namesInWorkflows },
- *       without: { told: ({ name }) => `The workflow “${name}” pauses.`, lose: pauseWithout, find: goOnWith },
+ *       without: { told: ({ name }) => `The workflow “${name}” pauses.`, stop: pause, goOn: resume },
  *     },
  *   }
  *
@@ -16,12 +16,24 @@ import { type Tx, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import { mentionsOf, type Next, type TablesOf, type Thing } from "./mentions.ts";
 
-export type { Mention, Mentions, Names } from "./mentions.ts";
+export type { Mention, Names, Thing } from "./mentions.ts";
 
 /** Before it has its new name. */
 export function carryName(tx: Tx, table: string, id: string, name: string): void {
   const thing = thingOf(tx, table, id);
   if (thing && thing.name !== name) rewrite(tx, thing, { asked: { ...thing, name } });
+}
+
+/** The same for a choice of a custom field, which is called by its word. */
+export function carryChoice(
+  tx: Tx,
+  field: { id: string; entity_type: string; field_key: string },
+  from: string,
+  to: string,
+): void {
+  const { id, entity_type: entity, field_key } = field;
+  const choice = { table: "choices", id, name: from, entity, field: field_key };
+  rewrite(tx, choice, { asked: { ...choice, name: to } });
 }
 
 /** It is one with another now, which goes by its id. */
@@ -34,18 +46,40 @@ export function carryOver(tx: Tx, table: string, id: string, into: string): void
 export function loseThing(tx: Tx, table: string, id: string, next?: string | null): void {
   const thing = thingOf(tx, table, id);
   if (!thing) return;
-  for (const { row, without } of stoppingWithout(tx, thing, next)) {
-    without.lose(tx, row.id as string, reasonOf(thing));
+  const reason = reasonOf(thing);
+  for (const { of, row, without } of stoppingWithout(tx, thing, next)) {
+    const [id, problem] = [row.id as string, row.problem as string | null];
+    without.stop?.(tx, id, isLoss(problem));
+    if (problem?.includes(reason)) continue;
+    update(tx, of, id, { problem: problem ? `${problem} ${reason}` : reason });
   }
   const instead = next && thingOf(tx, table, next);
   if (instead) rewrite(tx, thing, { needed: instead });
 }
 
-/** After it was restored. */
+/** After it was restored. What also asks for something else that was deleted stays stopped until that is back, too. */
 export function findThing(tx: Tx, table: string, id: string): void {
   const thing = thingOf(tx, table, id);
   if (!thing) return;
-  for (const { names } of Object.values(tx.tables)) names?.without?.find?.(tx, reasonOf(thing));
+  const reason = reasonOf(thing);
+  for (const [of, { names }] of Object.entries(tx.tables)) {
+    if (!names?.without) continue;
+    const stopped = tx.all<{ id: string; problem: string }>(
+      `SELECT id, problem FROM ${of} WHERE instr(problem, ?) AND deleted_at IS NULL`,
+      reason,
+    );
+    for (const row of stopped) {
+      const problem = without(row.problem, RegExp.escape(reason));
+      update(tx, of, row.id, { problem });
+      if (!isLoss(problem)) names.without.goOn?.(tx, row.id);
+    }
+  }
+}
+
+/** Returns whether a filter, a step or the like calls the thing by its name or id. */
+export function isMentioned(db: Db & TablesOf, table: string, id: string): boolean {
+  const thing = thingOf(db, table, id);
+  return thing !== undefined && mentionsOf(db, thing, {}).length > 0;
 }
 
 /** What will stop, in sentences. */
@@ -55,19 +89,26 @@ export function toldOfLoss(tx: Db & TablesOf, table: string, id: string, next?: 
   return stoppingWithout(tx, thing, next).flatMap(({ row, without }) => without.told(row) ?? []);
 }
 
+// Don't reword it: an undo finds what has stopped by this sentence in the column `problem`.
 const ASKED_FOR = "that it asks for was deleted.";
 
 const reasonOf = ({ table, name, label = name }: Thing): string =>
   `The ${WORDS[table] ?? "record"} “${label}” ${ASKED_FOR}`;
 
-/** Whether a row's problem is such a reason. It is over once the row asks for something else. */
-export const isLoss = (problem: string | null): boolean => problem?.endsWith(ASKED_FOR) ?? false;
+const isLoss = (problem: string | null): boolean => problem?.endsWith(ASKED_FOR) ?? false;
+
+/** Returns what is left of a row's problem once the row asks for something else. */
+export const withoutLosses = (problem: string | null): string | null =>
+  without(problem, `The \\w+ “[^“]*” ${RegExp.escape(ASKED_FOR)}`);
+
+const without = (problem: string | null, reason: string): string | null =>
+  problem?.replace(new RegExp(` ?${reason}`, "g"), "").trim() || null;
 
 function stoppingWithout(db: Db & TablesOf, thing: Thing, next?: string | null) {
   return mentionsOf(db, thing, {}).flatMap(({ table, row, roles }) => {
     const without = db.tables[table]?.names?.without;
     const isLost = roles.has("asked") || (roles.has("needed") && !next);
-    return isLost && without ? [{ row, without }] : [];
+    return isLost && without ? [{ of: table, row, without }] : [];
   });
 }
 
