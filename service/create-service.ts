@@ -106,17 +106,18 @@ export function createService(options: ServiceOptions): Service {
     get lastTick() {
       return lastTick;
     },
-    async startJobs() {
+    startJobs: ({ id }) => accounts.rounds.startOf(service, id),
+    async startAllJobs() {
       lastTick = now();
       const ids = directory.all<{ id: string }>("SELECT id FROM identities");
-      await accounts.startJobs(
+      await accounts.rounds.startAll(
         service,
         ids.map(({ id }) => id),
       );
       void goOnLeaving();
     },
     async tick() {
-      await service.startJobs();
+      await service.startAllJobs();
       await accounts.idle();
       await goOnLeaving();
     },

@@ -125,7 +125,7 @@ async function run(): Promise<void> {
   }
   const isSteady = watchClock();
   const work = () => {
-    if (isSteady()) service.startJobs().catch((error) => console.error("[jobs]", error));
+    if (isSteady()) service.startAllJobs().catch((error) => console.error("[jobs]", error));
   };
   work();
   const ticking = setInterval(work, TICK);

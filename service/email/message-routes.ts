@@ -50,7 +50,7 @@ export function messageRoutes(app: App, service: Service): void {
   app.post("/email-messages/bulk", async (c) => {
     const body = await readBody(c, bulk, { limit: 8 * MEGABYTE });
     const result = await sendBulk(c.var.account, body);
-    await service.startJobs();
+    await service.startJobs(c.var.account);
     return c.json(result);
   });
 

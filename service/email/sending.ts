@@ -226,7 +226,7 @@ export async function whyNotSent(
   account: Account,
   id: string,
 ): Promise<string | null> {
-  await service.startJobs();
+  await service.startJobs(account);
   for (;;) {
     const job = account.get<Pick<Job, "state" | "tries" | "party"> & { last_error: string }>(
       "SELECT state, tries, party, last_error FROM jobs WHERE kind = 'email.send' AND key = ?",

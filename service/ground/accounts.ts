@@ -12,7 +12,7 @@ import { type Listeners, listenerJobs } from "./jobs/events.ts";
 import { type JobHandlers, nextDue } from "./jobs/jobs.ts";
 import { hasLastMessages } from "./jobs/last-messages.ts";
 import { openRoom } from "./jobs/room.ts";
-import { afterTrouble, jobRounds, type Watch, type Working } from "./jobs/rounds.ts";
+import { afterTrouble, jobRounds, type Rounds, type Watch, type Working } from "./jobs/rounds.ts";
 import { jobRunner } from "./jobs/runner.ts";
 import type { Refusal } from "./refusal.ts";
 import type { Service } from "./service.ts";
@@ -31,8 +31,7 @@ export interface Accounts {
   create(id: string): void;
   /** Deletes the account's files. */
   remove(id: string): void;
-  /** Starts the jobs that are due. */
-  startJobs(service: Service, ids: string[]): Promise<void>;
+  rounds: Rounds;
   /** Resolves when no job is under way. */
   idle(): Promise<void>;
   /** Sends what would otherwise wait for the next start, as far as that takes no longer than the milliseconds given. */
@@ -172,7 +171,7 @@ export function openAccounts(options: AccountsOptions): Accounts {
     while (busy().next().value) await Promise.all(busy().map(({ jobs }) => jobs.idle()));
   }
 
-  const startJobs = jobRounds({ find, open, closeUnused, dueTimes, listeners, room, now, watch });
+  const rounds = jobRounds({ find, open, closeUnused, dueTimes, listeners, room, now, watch });
 
   return {
     steps,
@@ -204,14 +203,14 @@ export function openAccounts(options: AccountsOptions): Accounts {
       dueTimes.forget(id);
       files.remove(id);
     },
-    startJobs,
+    rounds,
     idle,
     async sendLastMessages(service, patience) {
       const giveUpAt = performance.now() + patience;
       const sending = () =>
         [...open.values()].filter(({ account }) => hasLastMessages(account, handlers, listeners));
       while (performance.now() < giveUpAt && sending().length > 0) {
-        await startJobs(service, []);
+        await rounds.startAll(service, []);
         await pause(LOOK_AGAIN);
       }
     },

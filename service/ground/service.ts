@@ -42,8 +42,10 @@ export interface Service {
   removeAccount(id: string): void;
   /** `caller` is the address that it came from, where it came over a port. */
   fetch(request: Request, caller?: string): Promise<Response>;
-  /** Starts the jobs that are due. */
-  startJobs(): Promise<void>;
+  /** Starts the jobs that are due in an account, for whoever waits for them there. */
+  startJobs(account: Account): Promise<void>;
+  /** Starts those of all accounts. After an update of the program, this takes as long as opening them all. */
+  startAllJobs(): Promise<void>;
   /** When they were last looked for; the service begins without. */
   readonly lastTick: Date | undefined;
   /** Starts them, and resolves when none is under way. */

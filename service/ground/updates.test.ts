@@ -4,6 +4,7 @@ import { gunzipSync } from "node:zlib";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { areas } from "../areas.ts";
 import { testService } from "../testing.ts";
+import { schedule } from "./jobs/jobs.ts";
 import type { Account } from "./store/account.ts";
 import { openSqlite } from "./store/sqlite.ts";
 import { isUpToDate } from "./store/steps.ts";
@@ -31,7 +32,7 @@ test("accounts get their tables before they are asked for, and whoever comes fir
   const { tests, clients, paths } = await oldAccounts(3);
   const [ana, ben] = clients;
   expect(paths.map((path) => isUpToDate(path, steps))).toEqual([false, false, false]);
-  const all = tests.service.startJobs();
+  const all = tests.service.startAllJobs();
   expect((await ana?.call("GET", PATH))?.status).toBe(200);
   // As a guest's page does, which doesn't ask whether another process is at it.
   expect(ben?.account.all(FIRST)).toEqual(DEALS);
@@ -73,6 +74,18 @@ test.each([
     expect(isDone).toBe(true);
   },
 );
+
+test("what a user sends goes out while all other accounts are still being updated", async () => {
+  const { tests, clients } = await oldAccounts(2);
+  const own = await tests.signUp();
+  vi.spyOn(tests.service.updates as Updates, "finished").mockReturnValue(new Promise(() => {}));
+  void tests.service.startAllJobs();
+  own.account.write((tx) => schedule(tx, { kind: "unknown", key: "", dueAt: tx.now }));
+  await tests.service.startJobs(own.account);
+  const tries = () => own.account.get("SELECT tries FROM jobs WHERE kind = 'unknown'");
+  await expect.poll(tries).toEqual({ tries: 1 });
+  expect(clients.map(({ account }) => account.isOpen)).toEqual([false, false]);
+});
 
 test("an update that was cut off leaves the account whole, and one that fails is told", async () => {
   const log = vi.spyOn(console, "error").mockImplementation(() => {});

@@ -57,7 +57,7 @@ function conversationRoutes(app: App, service: Service): void {
   app.post("/sms-messages/:id/send", async (c) => {
     const { whole_send } = await readBody(c, z.object({ whole_send: z.boolean().nullish() }));
     c.var.account.write((tx) => sendLate(tx, c.req.param("id"), whole_send ?? false));
-    await service.startJobs();
+    await service.startJobs(c.var.account);
     return c.json({ ok: true });
   });
 

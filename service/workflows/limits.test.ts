@@ -112,7 +112,7 @@ test("an address that never answers holds up no other workflow", async () => {
   await expect
     .poll(async () => {
       on.setTime(1_000);
-      await on.service.startJobs();
+      await on.service.startAllJobs();
       return tasks();
     })
     .toEqual({ count: 12 });

@@ -100,7 +100,7 @@ export async function outcomeOf(
   run_id: string,
 ): Promise<RunOutcome> {
   const giveUpAt = performance.now() + PATIENCE;
-  await service.startJobs();
+  await service.startJobs(account);
   for (;;) {
     const { status = "failed", error = "It was deleted." } = findRun(account, run_id) ?? {};
     if (status !== "running" || performance.now() > giveUpAt) return { run_id, status, error };

@@ -127,7 +127,7 @@ export function serveSigningPages(app: Hono, service: Service): void {
       // Whoever sends slowly may have lost their link meanwhile.
       const { account, signer } = stillOpen(service, c);
       account.write((tx) => run(tx, signer, body, addressOf(c)));
-      await service.startJobs();
+      await service.startJobs(account);
       return c.json({ ok: true });
     });
   press("seen", z.object({}), (tx, signer, _, ip) => noteSeen(tx, signer, ip));

@@ -127,7 +127,7 @@ test("an area hears of what was saved before the service ended", async () => {
   });
   onTestFinished(accounts.close);
   for (let i = 0; i < 3; i++) {
-    await accounts.startJobs(service, [account.id]);
+    await accounts.rounds.startAll(service, [account.id]);
     await accounts.idle();
     setTime(60_000);
   }

@@ -277,8 +277,8 @@ test("thousands of events in one account hold up no job of another", async () =>
   });
   account.write((tx) => schedule(tx, { kind: "unknown", key: "", dueAt: tx.now }));
 
-  const first = tests.service.startJobs();
-  await tests.service.startJobs();
+  const first = tests.service.startAllJobs();
+  await tests.service.startAllJobs();
   expect(account.get("SELECT tries FROM jobs WHERE kind = 'unknown'")).toEqual({ tries: 1 });
   expect(busy.all("SELECT id FROM events").length).toBeGreaterThan(1_000);
   await first;

@@ -49,7 +49,14 @@ const SHARE_OF_OTHERS = 4;
 /** Helpers of the service write, too. */
 const LOOK_AGAIN = 10_000;
 
-export function jobRounds(options: Options): (service: Service, ids: string[]) => Promise<void> {
+export interface Rounds {
+  /** Starts what is due in all accounts. After an update of the program, this waits until each was opened. */
+  startAll(service: Service, ids: string[]): Promise<void>;
+  /** Starts what is due in one account, for a request that has just planned something there. */
+  startOf(service: Service, id: string): Promise<void>;
+}
+
+export function jobRounds(options: Options): Rounds {
   const { find, open, closeUnused, dueTimes, listeners, room, now, watch } = options;
   /** A round begins each second. Thousands of events in one account take longer, and hold up no other. */
   const atWork = new Set<string>();
@@ -63,7 +70,7 @@ export function jobRounds(options: Options): (service: Service, ids: string[]) =
     return !isDue && performance.now() < look.again;
   }
 
-  async function startJobsOf(service: Service, id: string): Promise<void> {
+  async function startOf(service: Service, id: string): Promise<void> {
     if (atWork.has(id)) return;
     atWork.add(id);
     const working = find(id);
@@ -102,7 +109,7 @@ export function jobRounds(options: Options): (service: Service, ids: string[]) =
       if (open.has(id) || dueTimes.rests(id)) continue;
       await service.updates?.finished(find(id).account);
       const start = performance.now();
-      await startJobsOf(service, id);
+      await startOf(service, id);
       // After an update of the program all are opened. Most of the time is for those who are at work.
       await pause(SHARE_OF_OTHERS * (performance.now() - start));
     }
@@ -111,17 +118,20 @@ export function jobRounds(options: Options): (service: Service, ids: string[]) =
     dueTimes.save();
   }
 
-  return async (service, ids) => {
-    for (const [id, working] of [...open]) {
-      if (room.isClosed) return;
-      if (rests(working)) continue;
-      await startJobsOf(service, id);
-      await setImmediate();
-    }
-    opening ??= openDue(service, ids).finally(() => {
-      opening = undefined;
-    });
-    await opening;
+  return {
+    startOf,
+    async startAll(service, ids) {
+      for (const [id, working] of [...open]) {
+        if (room.isClosed) return;
+        if (rests(working)) continue;
+        await startOf(service, id);
+        await setImmediate();
+      }
+      opening ??= openDue(service, ids).finally(() => {
+        opening = undefined;
+      });
+      await opening;
+    },
   };
 }
 
