@@ -13,3 +13,13 @@ test("however many sign in at once, files are read meanwhile", async () => {
   expect(checked).toBeLessThan(20);
   await all;
 });
+
+test("whom an account knows doesn't wait behind strangers' guesses", async () => {
+  let checked = 0;
+  const guesses = Array.from({ length: 60 }, () =>
+    isPassword("a guess", NOBODYS_PASSWORD, "stranger").then(() => checked++),
+  );
+  await isPassword("mine", NOBODYS_PASSWORD, "known");
+  expect(checked).toBeLessThan(10);
+  await Promise.all(guesses);
+});

@@ -5,18 +5,21 @@ import { z } from "zod";
 
 const PARAMETERS = { parallelism: 1, tagLength: 32, memory: 19_456, passes: 2 };
 
+/** A stranger may be one of thousands who guess, so those whom an account knows don't wait behind them. */
+export type Who = "known" | "stranger";
+
 /** Of the four threads that also read everybody's files. */
 const AT_ONCE = 2;
-const waiting: (() => void)[] = [];
+const waiting: Record<Who, (() => void)[]> = { known: [], stranger: [] };
 let underWay = 0;
 
-async function derive(...asked: Parameters<typeof deriveAtOnce>): Promise<Buffer> {
+async function derive(who: Who, ...asked: Parameters<typeof deriveAtOnce>): Promise<Buffer> {
   if (underWay < AT_ONCE) underWay++;
-  else await new Promise<void>((resolve) => waiting.push(resolve));
+  else await new Promise<void>((resolve) => waiting[who].push(resolve));
   return deriveAtOnce(...asked).finally(() =>
     // What follows from it may take a moment, as a new account does, and then it is the turn of others.
     setImmediate(() => {
-      const next = waiting.shift();
+      const next = waiting.known.shift() ?? waiting.stranger.shift();
       if (next) next();
       else underWay--;
     }),
@@ -30,9 +33,9 @@ export const newPassword = z
   .min(8, "is shorter than 8 characters")
   .max(1_000, "is longer than 1,000 characters");
 
-export async function hashPassword(password: string): Promise<string> {
+export async function hashPassword(password: string, who: Who = "known"): Promise<string> {
   const nonce = randomBytes(16);
-  return stored(nonce, await derive("argon2id", { message: password, nonce, ...PARAMETERS }));
+  return stored(nonce, await derive(who, "argon2id", { message: password, nonce, ...PARAMETERS }));
 }
 
 function stored(nonce: Buffer, hash: Buffer): string {
@@ -43,10 +46,14 @@ function stored(nonce: Buffer, hash: Buffer): string {
 /** No password comes to this hash, but to find that out takes as long as with any other. */
 export const NOBODYS_PASSWORD = stored(randomBytes(16), randomBytes(PARAMETERS.tagLength));
 
-export async function isPassword(password: string, stored: string): Promise<boolean> {
+export async function isPassword(
+  password: string,
+  stored: string,
+  who: Who = "known",
+): Promise<boolean> {
   const [, memory, passes, parallelism, nonce = "", hash = ""] = stored.split("$");
   const expected = Buffer.from(hash, "base64");
-  const actual = await derive("argon2id", {
+  const actual = await derive(who, "argon2id", {
     message: password,
     nonce: Buffer.from(nonce, "base64"),
     memory: Number(memory),

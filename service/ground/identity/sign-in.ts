@@ -59,7 +59,7 @@ export function serveSignIn(app: Hono, service: Service): void {
     const { email, password, display_name } = await readBody(c, signUp, SHORT);
     const signed_up_from = service.ownComputer ? undefined : callerOf(c);
     if (signed_up_from !== undefined) await slowDown(service, `signup:${signed_up_from}`);
-    const passwordHash = await hashPassword(password);
+    const passwordHash = await hashPassword(password, "stranger");
     const given = { passwordHash, signed_up_from, display_name: display_name || undefined };
     const known = identityByEmail(service.directory, email);
     const user =
@@ -160,16 +160,17 @@ export async function identityOf(
   computer?: Pick<KnownComputer, "id" | "users">,
 ): Promise<Identity> {
   const known = identityByEmail(service.directory, email);
+  const isKnownHere = known && computer?.users.includes(known.id);
   const check = async () => {
-    const isRight = await isPassword(password, known?.password_hash ?? NOBODYS_PASSWORD);
+    const stored = known?.password_hash ?? NOBODYS_PASSWORD;
+    const isRight = await isPassword(password, stored, isKnownHere ? "known" : "stranger");
     if (!known?.password_hash || !isRight) throw wrongLogin();
     await checkSecondFactor(service, known, code);
     return known;
   };
-  const identity =
-    known && computer?.users.includes(known.id)
-      ? await limitTries(service, `login:${email}:${computer.id}`, check)
-      : await limitGuesses(service, caller, email, check);
+  const identity = isKnownHere
+    ? await limitTries(service, `login:${email}:${computer?.id}`, check)
+    : await limitGuesses(service, caller, email, check);
   if (!identity.email_verified_at) {
     throw refuse("EMAIL_NOT_VERIFIED", "Confirm your email address before you sign in.");
   }
