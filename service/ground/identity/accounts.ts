@@ -111,6 +111,10 @@ function forgetUnconfirmed(service: Service): void {
   for (const { id } of outdated) deleteAccount(service, id);
 }
 
+/** Whether nobody has ever worked in the account, because its address was never confirmed. */
+export const isUnused = ({ email_verified_at, last_login_at }: Identity): boolean =>
+  !email_verified_at && !last_login_at;
+
 /** For one that somebody has worked in. Answers what they have to know of what is left at others. */
 export async function closeAccount(service: Service, id: string): Promise<string | null> {
   const { told, kept } = await service.leaveOthers(service.account(id));
@@ -131,7 +135,7 @@ function assertFewWait({ directory }: Service, caller: string | undefined): void
 }
 
 /** All that signs in to the account ends at once; its file goes now, or at the next start. */
-function deleteAccount(service: Service, id: string, kept: Uint8Array | null = null): void {
+export function deleteAccount(service: Service, id: string, kept: Uint8Array | null = null): void {
   const { directory } = service;
   const { email } = identityById(directory, id);
   directory.transaction(() => {

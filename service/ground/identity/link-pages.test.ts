@@ -173,6 +173,25 @@ test("the login moves to a new address when its link is followed within a day", 
   expect(notices).toHaveLength(1);
 });
 
+test("a sign-up that nobody confirmed gives way to who moves their login to its address", async () => {
+  const service = sharedService();
+  const maya = await service.signUp(email);
+  const address = "new@shop.test";
+  await service.call("POST", "/signup", { email: address, password: "a stranger's" });
+  const [confirming = ""] = service.linksTo(address);
+  const change = { new_email: address, password };
+  expect((await maya.call("POST", "/me/email-change", change)).status).toBe(200);
+  const [changing = ""] = service.linksTo(address).filter((link) => link !== confirming);
+  expect((await service.press(changing, { password })).status).toBe(200);
+  expect((await service.signIn(password, address)).status).toBe(200);
+  expect((await service.press(confirming, { password: "a stranger's" })).status).toBe(410);
+  expect(service.service.directory.all("SELECT email FROM identities")).toEqual([
+    { email: address },
+  ]);
+  const other = await service.signUp("joel@shop.test");
+  expect((await other.call("POST", "/me/email-change", change)).body.error).toBe("EMAIL_TAKEN");
+});
+
 test("an account has only so many strangers written to, and who guesses behind such a link loses it", async () => {
   const service = sharedService();
   const { call, token } = await service.signUp(email);

@@ -3,6 +3,7 @@
 import { sendOwnMail } from "../mail/mail.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
+import { deleteAccount, isUnused } from "./accounts.ts";
 import { type Identity, identityByEmail } from "./directory.ts";
 import { makeLink, voidLinks } from "./links.ts";
 import { countTry } from "./tries.ts";
@@ -47,15 +48,16 @@ export async function sendPasswordReset(service: Service, email: string): Promis
   });
 }
 
+const taken = () => refuse("EMAIL_TAKEN", "There is an account with this address already.");
+
 /** Answers the address that now waits for its link to be followed, or null when the login has changed already. */
 export async function startEmailChange(
   service: Service,
   identity: Identity,
   email: string,
 ): Promise<string | null> {
-  if (identityByEmail(service.directory, email)) {
-    throw refuse("EMAIL_TAKEN", "There is an account with this address already.");
-  }
+  const holder = identityByEmail(service.directory, email);
+  if (holder && !isUnused(holder)) throw taken();
   if (service.ownComputer) {
     await changeEmail(service, identity, email);
     return null;
@@ -89,13 +91,16 @@ export async function changeEmail(
   { id, email: old, google_id }: Identity,
   email: string,
 ): Promise<void> {
+  const holder = identityByEmail(service.directory, email);
+  // Anybody may have signed up with the address. Only its owner could follow the link.
+  if (holder && isUnused(holder)) deleteAccount(service, holder.id);
   const changed = service.directory.run(
     "UPDATE OR IGNORE identities SET email = ?, email_verified_at = ?, google_id = NULL WHERE id = ?",
     email,
     service.now().toISOString(),
     id,
   );
-  if (!changed) throw refuse("EMAIL_TAKEN", "There is an account with this address already.");
+  if (!changed) throw taken();
   // The change stands, whether or not the notice gets out; the log tells of the failure.
   await sendOwnMail(service, {
     to: old,
