@@ -37,9 +37,12 @@ const restore = z.object({
 });
 
 export function backupRoutes(app: App, service: Service): void {
-  app.get("/backup/export", (c) =>
-    c.body(backupStream(c.var.account), 200, { "content-type": "application/json" }),
-  );
+  app.get("/backup/export", (c) => {
+    const { account } = c.var;
+    // Opened here, because a reply that has begun can't tell any more what is wrong with the file.
+    account.connection;
+    return c.body(backupStream(account), 200, { "content-type": "application/json" });
+  });
 
   app.post("/backup/restore", async (c) => {
     const { account, session } = c.var;

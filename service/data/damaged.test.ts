@@ -1,9 +1,7 @@
-import { readFileSync, writeFileSync } from "node:fs";
-import { DatabaseSync } from "node:sqlite";
 import { expect, test } from "vitest";
 import { visit } from "../calendar/testing.ts";
 import { insert } from "../ground/store/account.ts";
-import { accountWithRecords, backupOf, restore } from "./testing.ts";
+import { accountWithRecords, backupOf, damagePage, restore } from "./testing.ts";
 
 const DAMAGES: [table: string, column: string, value: unknown, fault: string][] = [
   ["custom_fields", "options", '["S", "M"', "a list of texts"],
@@ -26,21 +24,6 @@ const DAMAGES: [table: string, column: string, value: unknown, fault: string][] 
   ["email_messages", "to_json", "7", "a list of addresses"],
   ["sms_messages", "media_json", "{}", "a list of pictures"],
 ];
-
-/** Damages the page on which the table has this text. Indexes have it too. */
-function damagePage(path: string, table: string, text: string, damage: (page: Buffer) => void) {
-  const db = new DatabaseSync(path);
-  const ofTable = "SELECT pgoffset, pgsize FROM dbstat WHERE name = ? AND pagetype = 'leaf'";
-  const pages = db.prepare(ofTable).all(table) as { pgoffset: number; pgsize: number }[];
-  db.close();
-  const content = readFileSync(path);
-  const page = pages.find(({ pgoffset, pgsize }) =>
-    content.subarray(pgoffset, pgoffset + pgsize).includes(text),
-  );
-  if (!page) throw new Error(`No page of ${table} has "${text}".`);
-  damage(content.subarray(page.pgoffset));
-  writeFileSync(path, content);
-}
 
 test.each<[string, (page: Buffer) => void]>([
   ["can't be read", (page) => page.writeUInt8(0x77)],

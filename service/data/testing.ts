@@ -1,4 +1,6 @@
 /** An account with a few records, and its way into a backup and back. */
+import { readFileSync, writeFileSync } from "node:fs";
+import { DatabaseSync } from "node:sqlite";
 import type { Backup, RestoreReply } from "../../domain/api/data.ts";
 import { type Client, testService } from "../testing.ts";
 
@@ -25,4 +27,24 @@ export async function accountWithRecords(options = {}) {
   });
   await client.call("POST", "/deals", { title: "Roof", contact_id: body.contact.id });
   return { tests, client, ada: body.contact.id };
+}
+
+/** Damages the page on which the table has this text. Indexes have it too. */
+export function damagePage(
+  path: string,
+  table: string,
+  text: string,
+  damage: (page: Buffer) => void,
+): void {
+  const db = new DatabaseSync(path);
+  const ofTable = "SELECT pgoffset, pgsize FROM dbstat WHERE name = ? AND pagetype = 'leaf'";
+  const pages = db.prepare(ofTable).all(table) as { pgoffset: number; pgsize: number }[];
+  db.close();
+  const content = readFileSync(path);
+  const page = pages.find(({ pgoffset, pgsize }) =>
+    content.subarray(pgoffset, pgoffset + pgsize).includes(text),
+  );
+  if (!page) throw new Error(`No page of ${table} has "${text}".`);
+  damage(content.subarray(page.pgoffset));
+  writeFileSync(path, content);
 }

@@ -77,11 +77,20 @@ export function accountFiles(options: Options): AccountFiles {
 
   /** Why the file stays closed; undefined for what may pass by itself. */
   function whyClosed(id: string, error: unknown): Refusal | undefined {
+    const isInStep = Object(error).step !== undefined;
+    if (isInStep && isDamaged(error)) {
+      return unavailable(
+        "The file with your records is damaged, so this version of Halvery could not bring it up to date, and left it as it was",
+        id,
+        "Start the version that you had before, export a backup there, and restore it in a new account here.",
+        error,
+      );
+    }
     if (isDamaged(error)) {
       const what = "The file with your records is damaged and can't be opened";
       return unavailable(what, id, `To go on, ${wayBack(pathOf(id))}`, error);
     }
-    if (Object(error).step === undefined || isDiskFull(error)) return undefined;
+    if (!isInStep || isDiskFull(error)) return undefined;
     return unavailable(
       "This version of Halvery could not open your records, and left them as they were",
       id,

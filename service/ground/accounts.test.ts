@@ -21,6 +21,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { areas } from "../areas.ts";
 import { createContact } from "../contacts/contacts.ts";
+import { damagePage } from "../data/testing.ts";
 import { type Client, testService } from "../testing.ts";
 import { type AccountsOptions, openAccounts } from "./accounts.ts";
 import { openDirectory } from "./identity/directory.ts";
@@ -177,6 +178,40 @@ test("an update that fails names itself and the account, changes nothing and hol
   const again = manyAccounts({ folder });
   expect(again.get("ana").all("SELECT first_name FROM contacts")).toHaveLength(1);
 });
+
+test.each([
+  ["leaves the damaged table alone", "CREATE TABLE more (name TEXT)", undefined],
+  [
+    "changes the damaged table",
+    "UPDATE contacts SET city = 'Porto'",
+    /version that you had before/,
+  ],
+])(
+  "an account with a damaged page is opened by an update that %s, or said how to go on",
+  (_, run, told) => {
+    for (const way of ["warn", "error"] as const) {
+      const log = vi.spyOn(console, way).mockImplementation(() => {});
+      onTestFinished(() => log.mockRestore());
+    }
+    const folder = mkdtempSync(join(tmpdir(), "halvery-accounts-"));
+    const before = manyAccounts({ folder });
+    before.create("ana");
+    const { path } = before.get("ana");
+    before.get("ana").write((tx) => {
+      for (let i = 0; i < 500; i++) createContact(tx, { first_name: `Person ${i}` });
+    });
+    before.close();
+    damagePage(path, "contacts", "Person 250", (page) => page.fill(0x77, 0, 4_096));
+
+    const update = { steps: [{ name: "next:1", landed: "2999-01-01", run }] };
+    const after = manyAccounts({ folder, areas: [...areas, update] });
+    const look = () => after.get("ana").all("SELECT first_name FROM contacts LIMIT 1");
+    if (!told) return expect(look()).toHaveLength(1);
+    expect(look).toThrow(told);
+    const again = manyAccounts({ folder });
+    expect(again.get("ana").all("SELECT first_name FROM contacts LIMIT 1")).toHaveLength(1);
+  },
+);
 
 test("damage in one account is nothing to those who need its place", () => {
   const log = vi.spyOn(console, "error").mockImplementation(() => {});

@@ -16,7 +16,7 @@ import {
 import { readdir, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { backup, DatabaseSync } from "node:sqlite";
-import { isDiskFull } from "../../../domain/storage-faults.ts";
+import { isDamaged, isDiskFull } from "../../../domain/storage-faults.ts";
 import { isRunning } from "../lock.ts";
 import { freeBytes, inMegabytes, KEPT_FREE } from "./disk.ts";
 import { markAsCopy } from "./restored.ts";
@@ -73,7 +73,7 @@ export function copyWithin(path: string, copy: string): void {
 
 /**
  * Made in the middle of an update's transaction, which another connection doesn't see. People have to get at their records,
- * so without room for it the update goes on.
+ * so the update goes on without a copy where the disk has no room, or a part of the file can't be read.
  */
 export function copyBeforeUpdate(path: string): { keep(): void; discard(): void } | undefined {
   const [newest, older] = UPDATE_COPIES.map((end) => path + end) as [string, string];
@@ -90,8 +90,9 @@ export function copyBeforeUpdate(path: string): { keep(): void; discard(): void 
     vacuumInto(path, draft);
   } catch (error) {
     rmSync(draft, { force: true });
-    if (!isDiskFull(error)) throw error;
-    console.warn(`[service] The disk was too full for a copy from before the update: ${path}`);
+    if (!isDiskFull(error) && !isDamaged(error)) throw error;
+    const reason = isDamaged(error) ? "The file is damaged" : "The disk was too full";
+    console.warn(`[service] ${reason}, so there is no copy from before the update: ${path}`);
     return undefined;
   }
   return {
