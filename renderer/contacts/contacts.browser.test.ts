@@ -118,6 +118,38 @@ test("a view counts whom it would show, also while others are left out, and show
   await page.getByText("Showing 11 of 300 contacts").waitFor();
 });
 
+test("a view that is returned to knows a tag by its new name, and keeps what was added to its filter", async () => {
+  let name = "Lead";
+  const { page } = await openContacts({
+    contacts: {
+      list: () => [{ ...person("ada", "Ada"), tags: [{ id: "t", name }] }, ...everyone],
+    },
+    savedViews: {
+      list() {
+        const tagged = { id: "c", fieldKey: "tags", operator: "in", value: [name] };
+        const filter_json = JSON.stringify({ query: "", conditions: [tagged] });
+        return [{ id: "a", name: "Leads", filter_json }];
+      },
+    },
+  });
+  await page.getByRole("button", { name: "Leads 1" }).click();
+  const found = page.getByText("Showing 1 of 301 contacts");
+  await found.waitFor();
+  const renameElsewhere = async (next: string) => {
+    await page.evaluate("location.hash = '#/settings/tags'");
+    await found.waitFor({ state: "detached" });
+    name = next;
+    await page.goBack();
+    await page.getByRole("button", { name: "Leads 1" }).waitFor();
+  };
+  await renameElsewhere("Prospect");
+  await found.waitFor();
+  await page.getByRole("button", { name: "Remove condition" }).click();
+  await page.getByText("301 contacts", { exact: true }).waitFor();
+  await renameElsewhere("Client");
+  await page.getByText("301 contacts", { exact: true }).waitFor();
+});
+
 test("who was deleted elsewhere is selected no longer", async () => {
   let rows = everyone.slice(0, 3);
   const { page } = await openContacts({

@@ -29,6 +29,8 @@ interface Filtering<F> {
   filter: F;
   /** The view that the filter was taken from. */
   applied: string | null;
+  /** The text of the filter as that view held it. */
+  taken?: string;
 }
 
 const BLANK: ViewFilter = { query: "" };
@@ -41,7 +43,7 @@ export function useViewInRoute<F extends RecordFilter>(options: ViewInRouteOptio
   const [query, setQuery] = useSearchParams();
   const location = useLocation();
   const { views, reload } = useSavedViews(entity);
-  const [{ filter, applied }, set] = useKeptState<Filtering<F>>("filter", () => ({
+  const [{ filter, applied, taken }, set] = useKeptState<Filtering<F>>("filter", () => ({
     filter: { ...read(BLANK), ...fromRoute(query) },
     applied: null,
   }));
@@ -54,8 +56,13 @@ export function useViewInRoute<F extends RecordFilter>(options: ViewInRouteOptio
     const isOutside = !shownKeys.current.has(location.key) && location.state?.own !== true;
     shownKeys.current.add(location.key);
     if (activeId) {
-      const view = activeId === applied ? undefined : views.find(({ id }) => id === activeId);
-      if (view) set({ filter: read(parseViewFilter(view)), applied: activeId });
+      const view = views.find(({ id }) => id === activeId);
+      if (!view) return;
+      const held = read(parseViewFilter(view));
+      const text = textOf(held);
+      // A tag that the view asks for may have been renamed since. What the user has changed in the filter stays.
+      const isOutdated = text !== taken && textOf(filter) === taken;
+      if (activeId !== applied || isOutdated) set({ filter: held, applied: activeId, taken: text });
     } else if (applied) {
       set({ filter: { ...read(BLANK), ...fromRoute(query) }, applied: null });
     } else if (isOutside) {
@@ -89,7 +96,7 @@ export function useViewInRoute<F extends RecordFilter>(options: ViewInRouteOptio
       });
       reload();
       toast(`Saved view "${name}".`);
-      set((old) => ({ ...old, applied: view.id }));
+      set((old) => ({ ...old, applied: view.id, taken: textOf(filter) }));
       go({ view: view.id });
     },
     reload,
