@@ -1,4 +1,5 @@
 /** Saved views: named filters of the lists. */
+import { randomUUID } from "node:crypto";
 import { z } from "zod";
 import {
   type SavedViewRecord,
@@ -85,6 +86,7 @@ const FIELDS: Record<string, string> = {
 };
 
 interface Condition {
+  id?: string;
   fieldKey: string;
   operator?: string;
   value?: unknown;
@@ -99,7 +101,7 @@ export const viewNames: Names = {
         if (thing.entity && thing.entity !== entity_type) return value;
         if (key === "tagName" && thing.table === "tags") return asked.name(value);
         if (key !== "conditions" || !Array.isArray(value)) return value;
-        return value.map((condition: Condition) => inCondition(mention, condition));
+        return value.flatMap((condition: Condition) => inCondition(mention, condition));
       };
     },
   },
@@ -107,8 +109,8 @@ export const viewNames: Names = {
   without: { told: ({ name }) => `The view “${name}” shows nothing until its filter is changed.` },
 };
 
-function inCondition(mention: Mention, condition: Condition): Condition {
-  const { thing, asked, offered, isThere } = mention;
+function inCondition(mention: Mention, condition: Condition): Condition | Condition[] {
+  const { thing, asked, offered, isThere, also } = mention;
   const { fieldKey, operator = "", value } = condition;
   if (thing.table === "custom_fields") {
     if (fieldKey === `custom__${thing.name}`) asked.name(thing.name);
@@ -117,6 +119,8 @@ function inCondition(mention: Mention, condition: Condition): Condition {
   if (fieldKey !== (thing.field ? `custom__${thing.field}` : FIELDS[thing.table])) return condition;
   // These compare no value, though the condition may hold an old one.
   if (operator === "empty" || operator === "not_empty") return condition;
+  const other = operator === "ne" && also(value);
+  if (other) return [condition, { ...condition, id: randomUUID(), value: other }];
   if (!Array.isArray(value)) return { ...condition, value: asked.name(value) };
   const isOneOfSeveral = operator === "in" && value.some(isThere);
   return { ...condition, value: value.map((isOneOfSeveral ? offered : asked).name) };

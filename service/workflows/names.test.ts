@@ -195,3 +195,33 @@ test("a run that waits while its tag is renamed goes on as if it wasn't", async 
   expect(client.account.all("SELECT status FROM workflow_runs")).toEqual([{ status: "completed" }]);
   expect(client.account.all("SELECT body FROM notes")).toEqual([]);
 });
+
+test("a stage that shares its name with another pipeline's is kept out by its new one, too", async () => {
+  const { client, workflows, make, rename } = await shop();
+  const { account } = client;
+  const pipeline_id = await make("/pipelines", { name: "Repairs" });
+  const [lost] = account.all<{ id: string; name: string }>(
+    "SELECT id, name FROM deal_stages WHERE is_lost AND pipeline_id = ?",
+    pipeline_id,
+  );
+  const [field, value] = ["trigger.payload.to_stage_name", lost?.name ?? ""];
+  const all = [{ field, op: "not_equals", value } as const];
+  const steps = [step("create_task", { title: "Go on with {{entity.title}}" })];
+  const { id } = await workflows.create({
+    trigger_event: "deal.stage_changed",
+    condition: { all },
+    steps,
+  });
+  const conditions = [{ id: "1", fieldKey: "stage_name", operator: "ne", value }];
+  const filter_json = JSON.stringify({ conditions });
+  await make("/saved-views", { entity_type: "deal", name: "Going on", filter_json });
+  await rename(`/deal-stages/${lost?.id}`, "No repair");
+  const added = { value: "No repair" };
+  expect((await workflows.get(id)).condition).toEqual({ all: [...all, { ...all[0], ...added }] });
+  const view = account.get<{ f: string }>(
+    "SELECT filter_json AS f FROM saved_views WHERE name = 'Going on'",
+  );
+  expect(JSON.parse(view?.f ?? "")).toMatchObject({
+    conditions: [...conditions, { fieldKey: "stage_name", operator: "ne", ...added }],
+  });
+});

@@ -67,7 +67,7 @@ const calledIn =
   ({ isStart = false } = {}) =>
   (mention: Mention, row: Row) =>
     function (this: Row, key: string, value: unknown): unknown {
-      const { thing, asked, offered, given, isThere } = mention;
+      const { thing, asked, offered, given, isThere, also } = mention;
       if ((key === "all" || key === "any") && Array.isArray(value)) {
         const conditions: WorkflowCondition[] = value;
         const goesOn = conditions.some((one) => {
@@ -76,7 +76,15 @@ const calledIn =
         });
         // Whom a branch doesn't find goes the other way.
         const isOneOfSeveral = isStart && key === "any" && goesOn;
-        return conditions.map((one) => inCondition(mention, one, row, isOneOfSeveral));
+        return conditions.flatMap((one) => {
+          const other = needsValue(one.op) && also(calledBy(one, thing, row));
+          // Either will do among `any`, and neither is let in among `all`.
+          const isBoth = other && KEEPS_OUT.test(one.op) === (key === "all");
+          return [
+            inCondition(mention, one, row, isOneOfSeveral),
+            ...(isBoth ? [{ ...one, value: other }] : []),
+          ];
+        });
       }
       if (key === "config" && this.type) {
         return inStep(mention, STEPS[this.type as ActionType], value as StepConfig, row);

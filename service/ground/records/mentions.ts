@@ -36,6 +36,11 @@ export interface Mention {
   given: Calls;
   /** Returns false for the name or id of the thing itself, and of others of its kind that are deleted already. */
   isThere(called: unknown): boolean;
+  /**
+   * Returns the new name of a thing whose old one another thing keeps, such as a stage that several pipelines have. What
+   * keeps out both by that name has to keep out the new one, too.
+   */
+  also(read: unknown): string | undefined;
   /** Words that stand beside its id, to be read. */
   words(id: unknown, words: unknown): unknown;
 }
@@ -144,6 +149,8 @@ function lookingFor(
       if (others.living.has(name)) return true;
       return called !== thing.id && name !== plain(thing.name) && !others.gone.has(name);
     },
+    also: (read) =>
+      isShared && asked && asked.id === thing.id && isNamed(thing, read) ? asked.name : undefined,
     words: (id, words) =>
       needed && (id === thing.id || id === needed.id)
         ? replaceEnd(`${words}`, thing.name, needed.name)
