@@ -38,13 +38,10 @@ export interface Passed<F extends Signature = Signature> extends Request<F> {
   readonly member?: string;
   /** Failures are answered in the reply (`result.ts`); this stands in for a missing message. */
   readonly fallback?: string;
-  /** It reaches people or costs money: pressed again after its answer was lost, it does nothing twice. */
-  readonly sends?: boolean;
 }
 
 interface PassedOptions<F extends Signature> extends Options<F> {
   fallback?: string;
-  sends?: boolean;
 }
 type PassedLine<F extends Signature> =
   | [passes: string, options?: PassedOptions<F>]
@@ -52,13 +49,12 @@ type PassedLine<F extends Signature> =
 
 export function passed<F extends Signature>(...line: PassedLine<F>): Passed<F> {
   const [passes, member] = line;
-  const { fallback, sends, ...options } = optionsIn<PassedOptions<F>>(line);
+  const { fallback, ...options } = optionsIn<PassedOptions<F>>(line);
   return {
     ...request(options),
     passes,
     member: typeof member === "string" ? member : undefined,
     fallback,
-    sends,
   };
 }
 

@@ -1,2 +1,2 @@
-/** Names a request that reaches people or costs money. Made again under the same name, it does nothing twice. */
+/** The id of a request. Made again under the same one, as when its answer was lost, it does nothing twice. */
 export const REQUEST_ID_HEADER = "request-id";

@@ -182,7 +182,7 @@ function serveAreas(app: Hono, service: Service, areas: Area[]): void {
     if (mayWrite) await unlocked(account);
     await next();
   });
-  answerRepeated(signedIn);
+  answerRepeated(signedIn, service);
   for (const area of areas) area.routes?.(signedIn, service);
   app.route("/", signedIn);
 }

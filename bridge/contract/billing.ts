@@ -150,7 +150,7 @@ export const creditNotes = group("creditNotes", {
   issue: passed<(invoiceId: string, credit: CreditNoteBody) => CreditNoteReply>(
     "POST /invoices/:id/credit-notes",
   ),
-  send: request<(id: string) => SendReply>(),
+  send: passed<(id: string) => SendReply>("POST /credit-notes/:id/send"),
   void: passed<(id: string) => Done>("DELETE /credit-notes/:id"),
   openPdf: request<(id: string) => Done>(),
 });

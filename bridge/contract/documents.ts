@@ -46,7 +46,6 @@ const requests = group("document-requests", {
   /** One signer, or everybody whose turn it is. With an address, a signer typed in by hand is reached there from now on. */
   remind: passed<(id: string, signerId?: string, email?: string) => Done>(
     "POST /documents/requests/:id/remind {signer_id, email}",
-    { sends: true },
   ),
   void: passed<(id: string, reason?: string) => Done>("POST /documents/requests/:id/void {reason}"),
   /** Only takes a closed one off the list. */
@@ -58,7 +57,6 @@ const requests = group("document-requests", {
   /** Texts the link, to the contact's own number unless another is given. */
   text: passed<(id: string, signerId: string, phone?: string) => Done>(
     "POST /documents/requests/:id/text {signer_id, phone}",
-    { sends: true },
   ),
   /** As it was sent, or signed by everybody. */
   pdf: request<(id: string, what?: "file" | "signed") => Uint8Array>(),

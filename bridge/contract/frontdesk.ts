@@ -55,7 +55,6 @@ export const ilvy = group("ilvy", {
   createScheduled: passed<(call: ScheduledCallBody) => ScheduledCall>(
     "POST /scheduled-calls",
     "scheduled",
-    { sends: true },
   ),
   cancelScheduled: passed<(id: string) => Done>("DELETE /scheduled-calls/:id"),
   listFollowupRules: passed<() => FollowupRule[]>("GET /followup-rules", "rules"),

@@ -121,7 +121,6 @@ export const voice = group("voice", {
   /** The receptionist calls a contact. */
   ilvyOutbound: passed<(contactId: string, playbook?: string) => { call_sid: string }>(
     "POST /voice/outbound {contact_id, playbook}",
-    { sends: true },
   ),
   /** The other party waits, and the app's side ends; a call to `hold:` and the id brings them back. */
   hold: passed<(callSid: string) => IpcResult<Hold>>("POST /voice/calls/hold {call_sid}", {
@@ -241,14 +240,14 @@ export const voicemailDrops = group("vmDrops", {
     (
       request: DropRequest,
     ) => IpcResult<{ call_sid: string; to: string; from: string; drop_id: string }>
-  >("POST /voicemail-drops/drop", { fallback: "drop failed", sends: true }),
+  >("POST /voicemail-drops/drop", { fallback: "drop failed" }),
   /** Leaves it in the call that goes on, whose other party hears it to its end. */
   dropInflight: passed<
     (request: {
       drop_id: string;
       parent_call_sid: string;
     }) => IpcResult<{ child_sid: string; drop_id: string }>
-  >("POST /voicemail-drops/drop-inflight", { fallback: "Drop failed.", sends: true }),
+  >("POST /voicemail-drops/drop-inflight", { fallback: "Drop failed." }),
 });
 
 export const billing = group("billing", {
@@ -259,7 +258,7 @@ export const numbers = group("numbers", {
   search: passed<(search: NumberSearch) => NumberOffers>("GET /numbers/available"),
   purchase: passed<(phoneNumber: string, country?: string) => BoughtNumber>(
     "POST /numbers/purchase {phone_number, country}",
-    { fill: (number, country) => [number, country ?? "US"], sends: true },
+    { fill: (number, country) => [number, country ?? "US"] },
   ),
   release: passed<(id: string, releaseIncluded?: boolean) => ReleasedNumber>(
     "POST /twilio-numbers/:id/release {release_included}",
@@ -267,7 +266,7 @@ export const numbers = group("numbers", {
   ),
   change: passed<(id: string, phoneNumber: string, country?: string) => ChangedNumber>(
     "POST /twilio-numbers/:id/change {phone_number, country}",
-    { fill: (id, number, country) => [id, number, country ?? "US"], sends: true },
+    { fill: (id, number, country) => [id, number, country ?? "US"] },
   ),
   promote: passed<(id: string) => PromotedNumber>("POST /twilio-numbers/:id/promote"),
 });

@@ -20,10 +20,7 @@ export const timeEntries = group("time-entries", {
   summary: passed<(period?: Pick<TimeEntryFilter, "from" | "to">) => TimeSummary>(
     "GET /time-entries/summary",
   ),
-  /** The same hours twice would be billed twice. */
-  create: passed<(fields: TimeEntryFields) => TimeEntryReply>("POST /time-entries", {
-    sends: true,
-  }),
+  create: passed<(fields: TimeEntryFields) => TimeEntryReply>("POST /time-entries"),
   start: passed<(fields?: TimeEntryFields) => TimeStartReply>("POST /time-entries/start"),
   /** A timer that somebody else has started since goes on. */
   stop: passed<(id: string) => TimeStopReply>("POST /time-entries/stop {id}"),

@@ -3,6 +3,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import type { AddressInfo } from "node:net";
 import { text } from "node:stream/consumers";
 import { onTestFinished, vi } from "vitest";
+import { REQUEST_ID_HEADER } from "../../domain/repeated.ts";
 import { openSession, saveSessionToken } from "./session.ts";
 
 export interface Received {
@@ -11,6 +12,7 @@ export interface Received {
   token: string | null;
   // biome-ignore lint/suspicious/noExplicitAny: tests look inside
   body: any;
+  requestId?: string;
 }
 
 /** What to answer: a status with a body, "drop" to cut the connection, "hang" to say nothing. */
@@ -26,6 +28,7 @@ export async function fakeService(answer: (request: Received) => Answer): Promis
       path: request.url ?? "",
       token: request.headers.authorization?.replace("Bearer ", "") ?? null,
       body: body ? JSON.parse(body) : undefined,
+      requestId: request.headers[REQUEST_ID_HEADER] as string | undefined,
     };
     received.push(entry);
     const reply = answer(entry);

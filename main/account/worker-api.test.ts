@@ -1,6 +1,7 @@
 import { setImmediate } from "node:timers/promises";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { MAYBE_DONE } from "../../domain/errors.ts";
+import { jsonWith } from "../io/post-rows.ts";
 import { signIn } from "./auth-service.ts";
 import { LONG_PATIENCE, OUTDATED, READING_PATIENCE } from "./request.ts";
 import { clearSessionToken, loadSessionToken } from "./session.ts";
@@ -75,18 +76,24 @@ test("a proxy that waited in vain for the end of a write doesn't pass for a serv
   expect(await failureOf(restore)).toMatchObject({ code: "NETWORK", message: MAYBE_DONE });
 });
 
-test.each([
-  ["GET", {}, 3, "succeeded"],
-  ["DELETE", {}, 3, "succeeded"],
-  ["POST", {}, 1, { status: 0, code: "NETWORK" }],
-  ["POST", { body: { request_id: "one" } }, 3, "succeeded"],
-] as const)("%s %j is sent %i times when no reply comes", async (method, rest, times, result) => {
-  let failures = 2;
-  const received = await fakeService(() => (failures-- > 0 ? "drop" : [200, {}]));
-  const outcome = await failureOf(workerApi("/x", { method, ...rest }));
-  if (typeof result === "string") expect(outcome).toBe(result);
-  else expect(outcome).toMatchObject(result);
-  expect(received).toHaveLength(times);
+test.each(["GET", "DELETE", "POST"] as const)(
+  "%s is repeated when no reply comes, and the service can tell that it is the same",
+  async (method) => {
+    let failures = 2;
+    const received = await fakeService(() => (failures-- > 0 ? "drop" : [200, {}]));
+    expect(await failureOf(workerApi("/x", { method }))).toBe("succeeded");
+    const ids = received.map(({ requestId }) => requestId);
+    expect(ids).toEqual(Array(3).fill(method === "POST" ? expect.any(String) : undefined));
+    expect(new Set(ids).size).toBe(1);
+  },
+);
+
+test("a POST that is too long to be kept isn't repeated", async () => {
+  const received = await fakeService(() => "drop");
+  const body = jsonWith({ mode: "merge" }, "data", () => [Buffer.from("{}")]);
+  const restore = workerApi("/backup/restore", { method: "POST", body });
+  expect(await failureOf(restore)).toMatchObject({ code: "NETWORK" });
+  expect(received).toHaveLength(1);
 });
 
 test("a session that the service has ended is forgotten; a wrong password is not its end", async () => {

@@ -13,6 +13,7 @@ import {
   textOf,
 } from "./request.ts";
 import { endSession, loadSessionToken } from "./session.ts";
+import { untilAnswered } from "./until-answered.ts";
 
 export class WorkerApiError extends Error {
   override readonly name = "WorkerApiError";
@@ -36,10 +37,9 @@ export interface WorkerOptions {
   method?: "GET" | "POST" | "PUT" | "PATCH" | "DELETE";
   /** Absent values and empty texts are left out. */
   query?: Record<string, string | number | boolean | null | undefined>;
-  /** A `request_id` in it is known to the service, which does the same request once, however often it comes. */
   body?: object | JsonPieces;
-  /** For what reaches people or costs money, and has no `request_id` in its body (`until-answered.ts`). */
-  requestId?: string;
+  /** What the user typed, where the body of a POST holds more: pressed again, it asks for the same. */
+  typed?: unknown;
 }
 
 /** Finished JSON in pieces, for bodies too large to build here. It is read again when a request is repeated. */
@@ -47,24 +47,30 @@ export interface JsonPieces {
   [Symbol.asyncIterator](): AsyncIterator<Uint8Array>;
 }
 
-/** Answers the parsed reply, or null for an empty one. */
+/**
+ * Answers the parsed reply, or null for an empty one. No request does anything twice: a POST has an id until it is answered,
+ * by which the service knows it. Those that bring one in their body keep it.
+ */
 export async function workerApi<Reply = unknown>(
   path: string,
-  { method = "GET", query = {}, body, requestId }: WorkerOptions = {},
+  { method = "GET", query = {}, body, typed }: WorkerOptions = {},
 ): Promise<Reply> {
   if (typeof body === "string") {
     const text = `workerApi ${path}: pass the body as an object, not a JSON string`;
     throw new WorkerApiError(0, "BODY_PRE_ENCODED", text);
   }
+  const has = (name: string) => body !== undefined && name in body;
   const json = body && (Symbol.asyncIterator in body ? body : JSON.stringify(body));
-  const mayRepeat = WORKER_RETRY_METHODS.includes(method) || Boolean(body && "request_id" in body);
-  const reply = await send(method, path, {
-    address: withQuery(path, query),
-    body: json,
-    mayRepeat,
-    requestId,
-  });
-  return jsonOf(reply) as Reply;
+  const request = { address: withQuery(path, query), body: json };
+  const bringsId = typeof json === "object" || has("request_id") || has("id");
+  if (method === "POST" && !bringsId) {
+    const asked = [request.address, typed ?? json];
+    return jsonOf(
+      await untilAnswered(asked, (requestId) => send(method, path, { ...request, requestId })),
+    ) as Reply;
+  }
+  const mayRepeat = WORKER_RETRY_METHODS.includes(method) || has("request_id");
+  return jsonOf(await send(method, path, { ...request, mayRepeat })) as Reply;
 }
 
 export async function workerApiDataUrl(path: string): Promise<string> {

@@ -1,7 +1,6 @@
 /** What of money the account service doesn't answer as it is. */
 import { creditNotes, invoices, quotes } from "../../bridge/contract/billing.ts";
 import type { Shell } from "../../shell/shell.ts";
-import { untilAnswered } from "../account/until-answered.ts";
 import { workerApi } from "../account/worker-api.ts";
 import { openCreditNote, openLastPdf, saveDocumentPdf } from "../io/document-pdf.ts";
 import { type Endpoint, serve } from "./endpoint.ts";
@@ -24,13 +23,5 @@ export function registerBillingHandlers(endpoint: Endpoint, shell: Shell): void 
     openSavedPdf: () => openLastPdf(shell),
   });
   serve(endpoint, quotes, { savePdf: (id, number) => saveDocumentPdf(shell, "Quote", id, number) });
-  serve(endpoint, creditNotes, {
-    openPdf: (id) => openCreditNote(shell, id),
-    send(id) {
-      const path = `/credit-notes/${encodeURIComponent(id)}/send`;
-      return untilAnswered(path, (request_id) =>
-        workerApi(path, { method: "POST", body: { request_id } }),
-      );
-    },
-  });
+  serve(endpoint, creditNotes, { openPdf: (id) => openCreditNote(shell, id) });
 }

@@ -8,7 +8,6 @@ import type {
 } from "../../domain/api/calendar.ts";
 import type { Shell } from "../../shell/shell.ts";
 import { connectElsewhere } from "../account/connect-elsewhere.ts";
-import { untilAnswered } from "../account/until-answered.ts";
 import { WorkerApiError, workerApi } from "../account/worker-api.ts";
 import { type Endpoint, serve } from "./endpoint.ts";
 import { failureResult, resultOf } from "./result.ts";
@@ -42,9 +41,8 @@ const meetingTypeHandlers: Parameters<typeof serve<typeof meetingTypes>>[2] = {
     })),
   async bookFor(id, booking) {
     try {
-      const reply = await untilAnswered([id, booking], (requestId) =>
-        workerApi<BookingReply>(path(id, "/book"), { method: "POST", body: booking, requestId }),
-      );
+      const request = { method: "POST", body: booking } as const;
+      const reply = await workerApi<BookingReply>(path(id, "/book"), request);
       return { ok: true, booking_id: reply.booking_id, message: reply.confirmation_message };
     } catch (error) {
       const failure = failureResult(error, "booking failed");

@@ -1,18 +1,14 @@
 /** Operations that the account service answers as they are. */
 import type { Passed } from "../../bridge/operation.ts";
-import { untilAnswered } from "../account/until-answered.ts";
 import { type WorkerOptions, workerApi } from "../account/worker-api.ts";
 import { resultOf } from "./result.ts";
 
 type Handler = (...args: unknown[]) => Promise<unknown>;
 
-export function passOn({ passes, member, fallback, sends }: Passed): Handler {
+export function passOn({ passes, member, fallback }: Passed): Handler {
   const requestOf = readLine(passes);
   const ask: Handler = async (...args) => {
-    const [path, options] = requestOf(args);
-    const send = (requestId?: string) =>
-      workerApi<Record<string, unknown>>(path, { ...options, requestId });
-    const reply = await (sends ? untilAnswered([passes, args], send) : send());
+    const reply = await workerApi<Record<string, unknown>>(...requestOf(args));
     return member ? reply[member] : reply;
   };
   return fallback === undefined

@@ -98,7 +98,7 @@ function accountRoutes(app: App, service: Service): void {
         text: text().trim().min(1, "is missing"),
       }),
     );
-    return c.json(await writeToUser(service, c.var.session.userId, userOf(c), mail));
+    return c.json(await writeToUser(service, c.var.session.userId, userOf(c), mail), 201);
   });
 
   app.patch("/admin/users/:id/comms", async (c) => {

@@ -29,7 +29,7 @@ export function sharingRoutes(app: App, service: Service): void {
     app.post(`${path}/:id/send`, async (c) => {
       const body = await readBody(c, sendBody);
       const reply = await sendDocument(service, c.var.account, kind, c.req.param("id"), body);
-      return c.json(reply satisfies SendReply);
+      return c.json(reply satisfies SendReply, 201);
     });
 
     if (kind !== "credit_note") linkRoutes(app, service, path, kind);

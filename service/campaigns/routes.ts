@@ -134,7 +134,7 @@ export function campaignRoutes(app: App, service: Service): void {
   app.post("/campaigns/:id/test-send", async (c) => {
     const { to } = await readBody(c, z.object({ to: text(300).trim().min(1, "is missing") }));
     await sendTest(service, c.var.account, c.req.param("id"), to);
-    return c.json({ ok: true });
+    return c.json({ ok: true }, 201);
   });
 
   app.post("/campaigns/:id/send-now", async (c) => {

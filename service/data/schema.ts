@@ -15,6 +15,15 @@ export const dataSteps: Step[] = [
       CREATE TABLE done_requests (id TEXT PRIMARY KEY, reply TEXT NOT NULL, created_at TEXT NOT NULL);
     `,
   },
+  {
+    name: "data:2",
+    landed: "2027-01-01T19:10",
+    run: `
+      CREATE INDEX done_requests_created ON done_requests (created_at);
+      -- Answers to repeated requests are sealed from now on. Without them nothing is done twice either.
+      DELETE FROM done_requests WHERE id LIKE '/% done';
+    `,
+  },
 ];
 
 export const dataTables: Tables = {

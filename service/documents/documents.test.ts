@@ -231,7 +231,7 @@ test("a link that is texted counts once the provider has taken it", async () => 
 
   const selected_sids = [...twilio.numbers.values()].map(({ sid }) => sid);
   await call("POST", "/twilio-numbers/connect", { ...twilio.login, selected_sids });
-  expect((await text()).status).toBe(200);
+  expect((await text()).status).toBe(201);
   const [path] = await links(id);
   const [texted] = twilio.texts;
   expect([twilio.texts.length, texted?.to]).toEqual([1, "+14165550111"]);
@@ -258,7 +258,7 @@ test("a reminder goes to where the contact is reached now, and the former link o
   const { id } = await send({ title: "Lease" });
   const [former = ""] = await links(id);
   await call("PATCH", `/contacts/${contact}`, { email: "ada@home.test" });
-  expect((await call("POST", `/documents/requests/${id}/remind`, {})).status).toBe(200);
+  expect((await call("POST", `/documents/requests/${id}/remind`, {})).status).toBe(201);
   expect((await subjects()).at(-1)).toEqual(["ada@home.test", "Reminder: please sign Lease"]);
   expect((await guest(former)).status).toBe(404);
   expect((await guest((await links(id))[0] ?? "")).text).toContain("Lease");
@@ -277,7 +277,7 @@ test("a mistyped address is put right while others have signed, and the former l
     call("POST", `/documents/requests/${id}/remind`, { signer_id, email });
   expect((await remind(contact?.id)).status).toBe(409);
   expect((await remind(typed?.id, "ben@")).status).toBe(400);
-  expect((await remind(typed?.id)).status).toBe(200);
+  expect((await remind(typed?.id)).status).toBe(201);
   expect((await subjects()).at(-1)).toEqual(["ben@home.test", "Reminder: please sign Lease"]);
   expect((await guest(former)).status).toBe(404);
   begun.end();
@@ -452,7 +452,7 @@ test("a reminder reaches whom it can, and who gets an address later is invited t
   const { halvery, call, contact, send, detail, subjects } = await publicAccount();
   await call("PATCH", `/contacts/${contact}`, { email: null });
   const { id } = await send({ title: "Lease" }, [client, second]);
-  expect((await call("POST", `/documents/requests/${id}/remind`, {})).status).toBe(200);
+  expect((await call("POST", `/documents/requests/${id}/remind`, {})).status).toBe(201);
   const failed = (await detail(id)).events.filter(({ event }) => event === "email_failed");
   expect(failed.at(-1)?.detail).toBe("Ada Tessier has no email address.");
   await call("PATCH", `/contacts/${contact}`, { email: "ada@home.test" });

@@ -72,7 +72,7 @@ export function requestRoutes(app: App, service: Service): void {
   app.post("/documents/requests/:id/remind", async (c) => {
     const body = await readBody(c, reminded);
     await remind(service, c.var.account, { ...body, id: c.req.param("id") });
-    return c.json({ ok: true });
+    return c.json({ ok: true }, 201);
   });
 
   app.post("/documents/requests/:id/void", async (c) => {
@@ -107,7 +107,7 @@ export function requestRoutes(app: App, service: Service): void {
   app.post("/documents/requests/:id/text", async (c) => {
     const { signer_id, phone } = await readBody(c, signer.extend({ phone: text(50).optional() }));
     await textLink(service, c.var.account, { id: c.req.param("id"), signer_id, phone });
-    return c.json({ ok: true });
+    return c.json({ ok: true }, 201);
   });
 
   const FILES = {

@@ -51,7 +51,7 @@ export function messageRoutes(app: App, service: Service): void {
     const body = await readBody(c, bulk, { limit: 8 * MEGABYTE });
     const result = await sendBulk(c.var.account, body);
     await service.startJobs(c.var.account);
-    return c.json(result);
+    return c.json(result, 201);
   });
 
   app.patch("/email-messages/:id", async (c) => {

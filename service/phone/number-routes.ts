@@ -90,12 +90,15 @@ export function numberRoutes(app: App, service: Service): void {
     const wanted = await readBody(c, offer);
     const number = await buy(service, c.var.account, wanted.phone_number);
     const isTollFree = /^\+18(00|33|44|55|66|77|88)/.test(number.phone_number);
-    return c.json({
-      ok: true,
-      number,
-      needs_a2p_registration: !isTollFree && wanted.country === "US",
-      needs_tollfree_verification: isTollFree,
-    } satisfies BoughtNumber);
+    return c.json(
+      {
+        ok: true,
+        number,
+        needs_a2p_registration: !isTollFree && wanted.country === "US",
+        needs_tollfree_verification: isTollFree,
+      } satisfies BoughtNumber,
+      201,
+    );
   });
 
   app.post("/twilio-numbers/:id/release", async (c) => {
@@ -121,12 +124,15 @@ export function numberRoutes(app: App, service: Service): void {
       update(tx, "twilio_numbers", bought.id, { label, position, is_default });
     });
     await letGo(service, account, [old]);
-    return c.json({
-      ok: true,
-      old_number: old.phone_number,
-      new_number: bought.phone_number,
-      new_id: bought.id,
-    } satisfies ChangedNumber);
+    return c.json(
+      {
+        ok: true,
+        old_number: old.phone_number,
+        new_number: bought.phone_number,
+        new_id: bought.id,
+      } satisfies ChangedNumber,
+      201,
+    );
   });
 
   // Texts and calls are paid at Twilio; nothing is paid here in advance.

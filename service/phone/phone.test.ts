@@ -77,7 +77,7 @@ test("a number that is bought while an import is under way is in", async () => {
   };
   const phone_number = "+14165550200";
   const { status, body } = await client.call("POST", "/numbers/purchase", { phone_number });
-  expect([status, body.number]).toMatchObject([200, { phone_number, voice_enabled: 1 }]);
+  expect([status, body.number]).toMatchObject([201, { phone_number, voice_enabled: 1 }]);
 });
 
 test("the app gets a token of its own account, once a number takes calls", async () => {

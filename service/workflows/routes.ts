@@ -69,7 +69,7 @@ export function workflowRoutes(app: App, service: Service): void {
   app.post("/workflows/:id/run", async (c) => {
     const about = (await readBody(c, subject)) as RunSubject;
     const id = c.var.account.write((tx) => runNow(tx, c.req.param("id"), about));
-    return c.json(await outcomeOf(service, c.var.account, id));
+    return c.json(await outcomeOf(service, c.var.account, id), 201);
   });
 }
 

@@ -136,9 +136,8 @@ export async function sendBulk(message: BulkEmailBody): Promise<BulkEmailResult>
   const optional = { body_html, account_id, from_email, scheduled_send_at };
   const given = Object.fromEntries(Object.entries(optional).filter(([, value]) => value));
   const written = { contact_ids, subject, body_text, reply_to: await replyTo(), ...given };
-  return untilAnswered(message, (request_id) =>
-    workerApi("/email-messages/bulk", { method: "POST", body: { request_id, ...written } }),
-  );
+  const request = { method: "POST", body: written, typed: message } as const;
+  return workerApi("/email-messages/bulk", request);
 }
 
 export async function saveDraft(draft: EmailDraft): Promise<{ ok: true; id: string }> {

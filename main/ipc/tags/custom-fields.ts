@@ -49,13 +49,15 @@ export function registerCustomFieldsHandlers(endpoint: Endpoint): void {
   serve(endpoint, customFields, {
     list: async (entity) => (CUSTOM_FIELD_ENTITIES.has(entity) ? fields(entity) : []),
     listAll: () => fields(),
-    async create({ entity, field_type, label, options }) {
+    async create(typed) {
+      const { entity, field_type, label, options } = typed;
       if (!CUSTOM_FIELD_ENTITIES.has(entity)) throw new Error("Invalid entity.");
       if (!FIELD_TYPES.includes(field_type)) throw new Error("Invalid field type.");
       const name = labelOf(label);
       const last = Math.max(0, ...(await fields(entity)).map((field) => field.position));
       const reply = await workerApi<CustomFieldReply>("/custom-fields", {
         method: "POST",
+        typed,
         body: {
           name,
           entity_type: entity,

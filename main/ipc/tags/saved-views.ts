@@ -80,6 +80,7 @@ export function registerSavedViewsHandlers(endpoint: Endpoint): void {
       const last = Math.max(0, ...(await views(entity)).map((view) => Number(view.position) || 0));
       const reply = await workerApi<SavedViewReply>("/saved-views", {
         method: "POST",
+        typed: fields,
         body: {
           entity_type: viewEntity(entity),
           name: name.trim(),

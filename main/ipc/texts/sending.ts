@@ -103,9 +103,7 @@ export async function sendBulkSms(
     ...(fromNumberId && { from_number_id: fromNumberId }),
     ...(scheduledSendAt && { scheduled_send_at: scheduledSendAt }),
   };
-  return untilAnswered(request, (request_id) =>
-    workerApi("/sms-messages/bulk", { method: "POST", body: { request_id, ...request } }),
-  );
+  return workerApi("/sms-messages/bulk", { method: "POST", body: request });
 }
 
 export function checkSmsPictureIds(given: unknown): string[] {

@@ -172,7 +172,7 @@ test("an invoice that still waits to go out by itself goes out once, where its u
   env.HALVERY_SMTP_URL = url;
   const [made] = (await list()).invoices;
   const { status } = await call("POST", `/invoices/${made?.id}/send`, { sent_at: null });
-  expect(status).toBe(200);
+  expect(status).toBe(201);
   await service.passDays(2);
   expect(await mails()).toHaveLength(1);
 });

@@ -49,16 +49,16 @@ test("an invoice arrives with its PDF, and with its link where customers can ope
 test("of two who have an invoice open, the second hears that it was sent", async () => {
   const { issued, invoice, pay, send, mails } = await mailingShop();
   const { id, sent_at } = await issued();
-  expect((await send(`/invoices/${id}`, { sent_at, request_id: "a" })).status).toBe(200);
-  expect((await send(`/invoices/${id}`, { sent_at, request_id: "a" })).status).toBe(200);
+  expect((await send(`/invoices/${id}`, { sent_at, request_id: "a" })).status).toBe(201);
+  expect((await send(`/invoices/${id}`, { sent_at, request_id: "a" })).status).toBe(201);
   const second = await send(`/invoices/${id}`, { sent_at, request_id: "b" });
   const { error, present } = second.body as never as { error: string; present: object };
   expect(error).toBe("CHANGED");
   expect(await mails()).toHaveLength(1);
   await pay(id, "100");
-  expect((await send(`/invoices/${id}`, present)).status).toBe(200);
+  expect((await send(`/invoices/${id}`, present)).status).toBe(201);
   const seen = { sent_at: (await invoice(id)).sent_at };
-  expect((await send(`/invoices/${id}`, seen)).status).toBe(200);
+  expect((await send(`/invoices/${id}`, seen)).status).toBe(201);
   const [, mail] = await mails();
   expect(mail?.subject).toContain("— paid");
   expect(mail?.text).toContain("invoice INV-0001 for USD 100.00. It is paid,");
@@ -155,5 +155,5 @@ test("a shared service lends its own address for a few documents a day", async (
   // One of them confirmed the sign-up.
   expect((await mails()).filter(({ subject }) => subject?.includes("INV-0001"))).toHaveLength(20);
   service.setTime(25 * 3_600_000);
-  expect((await send()).status).toBe(200);
+  expect((await send()).status).toBe(201);
 });

@@ -128,6 +128,6 @@ export function resendRoutes(app: App, service: Service): void {
       html: given.html ?? `<p>${escapeHtml(words)}</p>`,
     };
     await openResend(service, account).send([mail], crypto.randomUUID());
-    return c.json({ ok: true });
+    return c.json({ ok: true }, 201);
   });
 }

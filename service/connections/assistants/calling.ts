@@ -35,8 +35,10 @@ export async function callTool(
   }
   const read = check(tool.takes, given, "INVALID_BODY");
   await unlocked(work.account);
-  const run = async () => (await tool.run(work, tool.isChecked ? given : read)) as object;
-  return request_id ? doneOnce(work.account, `assistant ${name} ${request_id}`, read, run) : run();
+  const run = async (account = work.account) =>
+    (await tool.run({ ...work, account }, tool.isChecked ? given : read)) as object;
+  if (!request_id) return run();
+  return doneOnce(work.account, `assistant ${name} ${request_id}`, { fields: read, run });
 }
 
 export interface Described {

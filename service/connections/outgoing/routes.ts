@@ -51,6 +51,6 @@ export function webhookRoutes(app: App, service: Service): void {
 
   app.post("/webhooks/:id/test", (c) => {
     const event_type = tellOfTest(c.var.account, c.req.param("id"));
-    return c.json({ ok: true, event_type } satisfies TestQueued);
+    return c.json({ ok: true, event_type } satisfies TestQueued, 201);
   });
 }

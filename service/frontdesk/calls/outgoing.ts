@@ -42,7 +42,7 @@ export const wantedCall = z.object({ contact_id: text(100), playbook: text(100).
 export function outgoingRoutes(app: App, service: Service): void {
   app.post("/voice/outbound", async (c) => {
     const wanted = await readBody(c, wantedCall);
-    return c.json({ call_sid: await callContact(service, c.var.account, wanted) });
+    return c.json({ call_sid: await callContact(service, c.var.account, wanted) }, 201);
   });
 
   app.get("/ai-calls/preflight", async (c) => {

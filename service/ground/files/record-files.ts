@@ -84,7 +84,7 @@ export function recordFileRoutes(app: App): void {
       const fields = { entity_type, entity_id, name: body.name, content_type: type, size_bytes };
       return insert(tx, "record_files", { ...fields, file, thumb });
     });
-    return c.json({ file: shown(fileById(account, id)) } satisfies RecordFileReply);
+    return c.json({ file: shown(fileById(account, id)) } satisfies RecordFileReply, 201);
   });
 
   app.patch("/record-files/:id", async (c) => {

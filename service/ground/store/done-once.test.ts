@@ -1,15 +1,18 @@
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { testService, writeBeside } from "../../testing.ts";
 import { refuse } from "../refusal.ts";
+import type { Account } from "./account.ts";
 import { doneOnce } from "./done-once.ts";
 
 test("what was done while an import is under way is answered, and not done again", async () => {
   const { account } = await testService().signUp();
   let times = 0;
   const send = () =>
-    doneOnce(account, "a text", {}, async () => {
-      writeBeside(account);
-      return { sent: ++times };
+    doneOnce(account, "a text", {
+      async run() {
+        writeBeside(account);
+        return { sent: ++times };
+      },
     });
   expect(await send()).toEqual({ sent: 1 });
   expect(await send()).toEqual({ sent: 1 });
@@ -17,26 +20,31 @@ test("what was done while an import is under way is answered, and not done again
 
 test("what was refused while an import is under way can be asked for again", async () => {
   const { account } = await testService().signUp();
-  const refused = doneOnce(account, "a text", {}, async () => {
-    writeBeside(account);
-    throw refuse("NO_PHONE_NUMBER", "Get a number first.");
+  const refused = doneOnce(account, "a text", {
+    async run() {
+      writeBeside(account);
+      throw refuse("NO_PHONE_NUMBER", "Get a number first.");
+    },
   });
   await expect(refused).rejects.toThrow("Get a number first.");
-  expect(await doneOnce(account, "a text", {}, async () => ({ sent: 1 }))).toEqual({ sent: 1 });
+  expect(await doneOnce(account, "a text", { run: async () => ({ sent: 1 }) })).toEqual({
+    sent: 1,
+  });
 });
 
 test("what was done is answered also where the disk is full by then", async () => {
   const { account } = await testService().signUp();
   const log = vi.spyOn(console, "error").mockReturnValue();
-  const run = async () => {
+  const run = async ({ write }: Account) => {
+    write(() => {});
     vi.spyOn(account, "write").mockImplementationOnce(() => {
       throw refuse("STORAGE_FULL", "The disk is full.");
     });
     return { sent: 1 };
   };
-  expect(await doneOnce(account, "a text", {}, run)).toEqual({ sent: 1 });
+  expect(await doneOnce(account, "a text", { run })).toEqual({ sent: 1 });
   expect(log).toHaveBeenCalled();
-  await expect(doneOnce(account, "a text", {}, run)).rejects.toThrow("nobody knows");
+  await expect(doneOnce(account, "a text", { run })).rejects.toThrow("nobody knows");
   log.mockRestore();
 });
 
@@ -44,11 +52,26 @@ test("an id that is used again after a day asks for something new", async () => 
   const tests = testService();
   const { account } = await tests.signUp();
   let times = 0;
-  const send = () => doneOnce(account, "a text", {}, async () => ({ sent: ++times }));
+  const send = () => doneOnce(account, "a text", { run: async () => ({ sent: ++times }) });
   await send();
   tests.setTime(23 * 3_600_000);
   expect(await send()).toEqual({ sent: 1 });
   tests.setTime(2 * 3_600_000);
   expect(await send()).toEqual({ sent: 2 });
   expect(await send()).toEqual({ sent: 2 });
+});
+
+test("what only asks writes nothing, and can be asked for anew after seconds", async () => {
+  const { account } = await testService().signUp();
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  let times = 0;
+  const ask = () =>
+    doneOnce(account, "a list", { run: async () => ({ asked: ++times }), lasts: () => "seconds" });
+  const { writes } = account;
+  expect(await ask()).toEqual({ asked: 1 });
+  expect(await ask()).toEqual({ asked: 1 });
+  vi.advanceTimersByTime(10_000);
+  expect(await ask()).toEqual({ asked: 2 });
+  expect(account.writes).toBe(writes);
 });

@@ -28,12 +28,12 @@ export function leavingRoutes(app: App, service: Service): void {
     const { twilio, party } = await otherParty(service, account, parent_call_sid);
     account.write((tx) => forgetHeld(tx, party.sid));
     await callsOf(twilio).redirect(party.sid, instructions);
-    return c.json({ child_sid: party.sid, drop_id });
+    return c.json({ child_sid: party.sid, drop_id }, 201);
   });
 
   app.post("/voicemail-drops/drop", async (c) => {
     const wanted = await readBody(c, dropByCall);
-    return c.json(await leaveDrop(service, c.var.account, wanted));
+    return c.json(await leaveDrop(service, c.var.account, wanted), 201);
   });
 }
 

@@ -64,7 +64,8 @@ export function dropRoutes(app: App, service: Service): void {
     const { id } = storedDrop(c.var.account, c.req.param("id"));
     const { phone_number: from } = callerNumber(c.var.account);
     const wanted = { id, isDrop: true };
-    return c.json({ call_sid: await callToRecord(service, c.var.account, from, phone, wanted) });
+    const call_sid = await callToRecord(service, c.var.account, from, phone, wanted);
+    return c.json({ call_sid }, 201);
   });
 
   app.post("/voicemail-drops/:id/upload", async (c) => {

@@ -66,7 +66,7 @@ export function greetingRoutes(app: App, service: Service): void {
     const { phone } = await readBody(c, z.object({ phone: text(100) }));
     const { id, phone_number: from } = numberById(c.var.account, c.req.param("id"));
     const call_sid = await callToRecord(service, c.var.account, from, phone, { id });
-    return c.json({ ok: true, call_sid });
+    return c.json({ ok: true, call_sid }, 201);
   });
 }
 
