@@ -1,6 +1,6 @@
 /** The name and colour of a saved view. */
 import { Bookmark } from "lucide-react";
-import { type FormEvent, useEffect, useState } from "react";
+import { type FormEvent, useState } from "react";
 import type { ListedView } from "../../../bridge/contract/tags.ts";
 import { type SaveFields, useFields } from "../../records/form/use-fields.ts";
 import { FormField } from "../../ui/form.tsx";
@@ -9,7 +9,8 @@ import { TextInput } from "../../ui/input.tsx";
 import { TagColourPicker } from "../../ui/tag-chip.tsx";
 import { ACCENT_COLOR_VALUES } from "../../ui/tags.ts";
 
-const FIRST_COLOR = ACCENT_COLOR_VALUES[0] as string;
+/** The one that shows as chosen for a view that has none. */
+export const FIRST_COLOR = ACCENT_COLOR_VALUES[0] as string;
 
 interface EditViewDialogProps {
   view: ListedView;
@@ -22,10 +23,6 @@ export function EditViewDialog({ view, onClose, onSave }: EditViewDialogProps) {
   const { values, set, save } = useFields<Pick<ListedView, "name" | "color">>(view);
   const { name, color } = values;
   const [saving, setSaving] = useState(false);
-  // What shows as chosen is saved, also by who only renames.
-  useEffect(() => {
-    if (!view.color) set({ color: FIRST_COLOR });
-  }, []);
 
   async function submit(event: FormEvent) {
     event.preventDefault();

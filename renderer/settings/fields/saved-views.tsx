@@ -2,6 +2,7 @@
 import { Lightbulb, Pencil, Trash2 } from "lucide-react";
 import { useState } from "react";
 import type { ListedView } from "../../../bridge/contract/tags.ts";
+import type { Change } from "../../../domain/changes.ts";
 import { apiClient } from "../../api/client.ts";
 import { confirmDelete } from "../../records/confirm-delete.ts";
 import { parseViewFilter } from "../../records/list/saved-views.ts";
@@ -11,7 +12,7 @@ import { Callout, SettingsSection } from "../../ui/page.tsx";
 import { tagChipStyle } from "../../ui/tags.ts";
 import { inOrder, RowTool, SettingsListRow, SortableList } from "../sortable-list.tsx";
 import { useSettingsData } from "../use-settings-data.tsx";
-import { EditViewDialog } from "./edit-view-dialog.tsx";
+import { EditViewDialog, FIRST_COLOR } from "./edit-view-dialog.tsx";
 
 const NO_COLOR = "#A8A29E";
 
@@ -22,6 +23,17 @@ const LISTS: Record<string, string> = {
   deal: "Deals",
   task: "Tasks",
 };
+
+/** What shows as chosen is stored, too, unless a colleague has chosen another colour meanwhile. */
+async function storeView(
+  { id, color }: ListedView,
+  fields: Change<Partial<Pick<ListedView, "name" | "color">>>,
+): Promise<unknown> {
+  const stored = await apiClient.savedViews.update(id, fields);
+  if (color || fields.color) return stored;
+  const first = { color: FIRST_COLOR, before: { color: null } };
+  return apiClient.savedViews.update(id, first).catch(() => stored);
+}
 
 export function SavedViewsSettings() {
   const { data, change, state } = useSettingsData(() => apiClient.savedViews.list());
@@ -107,13 +119,10 @@ export function SavedViewsSettings() {
           view={editing}
           onClose={() => setEditing(null)}
           onSave={(save) =>
-            change(
-              () => refreshed(save((fields) => apiClient.savedViews.update(editing.id, fields))),
-              {
-                done: "View updated.",
-                failed: "Failed to save view.",
-              },
-            )
+            change(() => refreshed(save((fields) => storeView(editing, fields))), {
+              done: "View updated.",
+              failed: "Failed to save view.",
+            })
           }
         />
       )}
