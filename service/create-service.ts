@@ -31,6 +31,8 @@ import { startUpdates } from "./ground/updates.ts";
 import { startWorkshop } from "./ground/workshop/workshop.ts";
 import type { works } from "./works.ts";
 
+/** Bytes of an account whose update takes less than a second. */
+const LITTLE = 50 * 1024 ** 2;
 const HELPERS_PATIENCE = 10 * 60_000;
 const WORKS = join(import.meta.dirname, "works.ts");
 
@@ -61,6 +63,7 @@ export function createService(options: ServiceOptions): Service {
     now,
     ownComputer,
     assertExists: (id) => identityById(directory, id),
+    assertUpdated: (id) => service.updates?.assertFinished(id),
     // A helper works for one account at a time, and leaves the others' files alone. While it waits, nobody else does.
     ...(options.isHelper && { mostOpen: 1, patience: HELPERS_PATIENCE }),
   });
@@ -78,11 +81,10 @@ export function createService(options: ServiceOptions): Service {
     secrets,
     sizes: ownComputer ? NO_LIMITS : accountSizes(env),
     ...(!options.isHelper && { helpers: startHelpers({ dataDir, ownComputer, now }) }),
-    ...(!ownComputer &&
-      !options.isHelper && {
-        sqlWorkers: startSqlWorkers(),
-        updates: startUpdates(accounts.steps),
-      }),
+    ...(!options.isHelper && {
+      updates: startUpdates(accounts.steps, ownComputer ? LITTLE : 0),
+    }),
+    ...(!ownComputer && !options.isHelper && { sqlWorkers: startSqlWorkers() }),
     workshop: startWorkshop<typeof works>(WORKS),
     account: accounts.get,
     createAccountFile(id) {

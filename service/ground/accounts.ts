@@ -51,6 +51,8 @@ export interface AccountsOptions {
   ownComputer: boolean;
   /** Throws for an id that has no account: somebody may still hold that of a deleted one. */
   assertExists(id: string): void;
+  /** Throws while another process brings the account's file up to date. */
+  assertUpdated?(id: string): void;
   /** How many files are open at once. */
   mostOpen?: number;
   /** Milliseconds that a save waits for one of another process. */
@@ -132,6 +134,7 @@ export function openAccounts(options: AccountsOptions): Accounts {
 
   function connect(id: string): Connection {
     if (isClosed) throw new Error("The service has ended.");
+    options.assertUpdated?.(id);
     const connection = files.open(id);
     const entry = find(id);
     open.set(id, entry);

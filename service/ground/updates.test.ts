@@ -1,5 +1,6 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { DatabaseSync } from "node:sqlite";
 import { gunzipSync } from "node:zlib";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { areas } from "../areas.ts";
@@ -34,8 +35,7 @@ test("accounts get their tables before they are asked for, and whoever comes fir
   expect(paths.map((path) => isUpToDate(path, steps))).toEqual([false, false, false]);
   const all = tests.service.startAllJobs();
   expect((await ana?.call("GET", PATH))?.status).toBe(200);
-  // As a guest's page does, which doesn't ask whether another process is at it.
-  expect(ben?.account.all(FIRST)).toEqual(DEALS);
+  expect((await ben?.call("GET", PATH))?.status).toBe(200);
   await all;
   // Nobody has it open but the service itself, once it is up to date.
   expect(isUpToDate(paths[2] ?? "", steps)).toBe(true);
@@ -61,7 +61,7 @@ test.each([
     directory.run("UPDATE identities SET slug = 'ana', email = ?", login.email);
     const id = clients[0]?.account.id ?? "";
     let isDone = false;
-    vi.spyOn(updates as Updates, "finished").mockImplementation(async (account) => {
+    vi.spyOn(updates as Updates, "soonFinished").mockImplementation(async (account) => {
       expect(account).toMatchObject({ id, isOpen: false });
       isDone = true;
     });
@@ -85,6 +85,25 @@ test("what a user sends goes out while all other accounts are still being update
   const tries = () => own.account.get("SELECT tries FROM jobs WHERE kind = 'unknown'");
   await expect.poll(tries).toEqual({ tries: 1 });
   expect(clients.map(({ account }) => account.isOpen)).toEqual([false, false]);
+});
+
+test("who asks during a long update is told of it after some seconds, and can still sign out", async () => {
+  const { tests, clients, paths } = await oldAccounts(1);
+  const [ana] = clients;
+  // The update waits for whoever writes.
+  const other = new DatabaseSync(paths[0] ?? "");
+  other.exec("BEGIN IMMEDIATE");
+  const updated = tests.service.updates?.finished(ana?.account as Account);
+  const later = performance.now() + 11_000;
+  const clock = vi.spyOn(performance, "now").mockReturnValue(later);
+  const message = expect.stringContaining("being brought up to date");
+  const told = { status: 503, body: { error: "RECORDS_UNAVAILABLE", message } };
+  expect(await ana?.call("GET", "/me")).toEqual(told);
+  expect((await ana?.call("GET", "/me/sessions"))?.status).toBe(200);
+  clock.mockRestore();
+  other.close();
+  await updated;
+  expect((await ana?.call("GET", "/me"))?.status).toBe(200);
 });
 
 test("an update that was cut off leaves the account whole, and one that fails is told", async () => {

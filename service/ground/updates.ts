@@ -1,10 +1,12 @@
 /**
- * After an update of the program each account's file lacks tables. On a shared service they are made in processes of their
- * own, before the account is asked for: thousands take minutes. Whoever comes earlier gets theirs next.
+ * After an update of the program each account's file lacks tables. They are made in processes of their own, before the account
+ * is asked for: a large one takes minutes, and so do thousands. Whoever comes earlier gets theirs next, or is told to wait.
  */
 import { fork } from "node:child_process";
+import { statSync } from "node:fs";
 import { join } from "node:path";
-import { setImmediate } from "node:timers/promises";
+import { setTimeout as pause, setImmediate } from "node:timers/promises";
+import { refuse } from "./refusal.ts";
 import type { Account } from "./store/account.ts";
 import { isUpToDate, type Step } from "./store/steps.ts";
 import { startCrew, type Worker } from "./workshop/crew.ts";
@@ -14,6 +16,10 @@ type Updated = Pick<Account, "id" | "path" | "isOpen">;
 export interface Updates {
   /** Resolves when the file can be opened without a wait. What stood in the way of its update shows when it is opened. */
   finished(account: Updated): Promise<void>;
+  /** The same for a request, which waits for some seconds only. */
+  soonFinished(account: Updated): Promise<void>;
+  /** Refuses while the file is being updated. */
+  assertFinished(id: string): void;
   /** Updates them all, a few at a time. */
   begin(accounts: Iterable<Updated>): Promise<void>;
   close(): Promise<void>;
@@ -25,12 +31,21 @@ interface Task {
   resolve(): void;
 }
 
+interface Update {
+  ended: Promise<void>;
+  /** Undefined once it has ended. */
+  begunAt?: number;
+}
+
 const ENTRY = join(import.meta.dirname, "../updater.ts");
 const MOST = 4;
+/** Milliseconds. Desktops wait three times as long for an answer. */
+const PATIENCE = 10_000;
 
-export function startUpdates(steps: Step[]): Updates {
+/** Files that aren't larger than `little` bytes are updated when they are opened, which takes less time than a process. */
+export function startUpdates(steps: Step[], little = 0): Updates {
   /** Each is tried once. What fails here would fail again, and takes long each time. */
-  const begun = new Map<string, Promise<void>>();
+  const updates = new Map<string, Update>();
   let isClosed = false;
   const crew = startCrew<Task>({
     hire,
@@ -43,27 +58,51 @@ export function startUpdates(steps: Step[]): Updates {
     endedUnused: 5_000,
   });
 
-  function lacksTables(path: string): boolean {
+  function needsProcess(path: string): boolean {
     try {
-      return !isUpToDate(path, steps);
+      return !isUpToDate(path, steps) && statSync(path).size > little;
     } catch {
       return false;
     }
   }
 
-  async function finished({ id, path, isOpen }: Updated): Promise<void> {
-    if (isOpen || isClosed) return;
+  function updateOf({ id, path }: Updated): Update {
+    const known = updates.get(id);
+    if (known) return known;
     const { promise, resolve } = Promise.withResolvers<void>();
-    if (!begun.has(id)) {
-      begun.set(id, promise);
-      if (lacksTables(path)) crew.send({ account: id, path, resolve });
-      else resolve();
-    }
-    await begun.get(id);
+    const update: Update = { ended: promise };
+    updates.set(id, update);
+    const end = () => {
+      update.begunAt = undefined;
+      resolve();
+    };
+    if (needsProcess(path)) {
+      update.begunAt = performance.now();
+      crew.send({ account: id, path, resolve: end });
+    } else end();
+    return update;
+  }
+
+  async function finished(account: Updated): Promise<void> {
+    if (!account.isOpen && !isClosed) await updateOf(account).ended;
   }
 
   return {
     finished,
+    async soonFinished(account) {
+      if (account.isOpen || isClosed) return;
+      const { ended, begunAt } = updateOf(account);
+      if (begunAt === undefined) return;
+      const left = begunAt + PATIENCE - performance.now();
+      await Promise.race([ended, pause(Math.max(0, left), undefined, { ref: false })]);
+    },
+    assertFinished(id) {
+      if (updates.get(id)?.begunAt === undefined) return;
+      throw refuse(
+        "RECORDS_UNAVAILABLE",
+        "Your records are being brought up to date for this version of Halvery. With many records, this takes some minutes.",
+      );
+    },
     async begin(accounts) {
       const left = Iterator.from(accounts);
       const line = async () => {

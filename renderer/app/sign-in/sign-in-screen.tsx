@@ -31,6 +31,7 @@ export function SignInScreen(props: SignInScreenProps) {
   const { onSignedIn, onSwitchToSignUp, onTryAgain, prefill } = props;
   const [view, setView] = useState<"signin" | "forgot">("signin");
   const [email, setEmail] = useState(prefill?.email ?? "");
+  const [lastEmail, setLastEmail] = useState("");
   const [password, setPassword] = useState("");
   const [factor, setFactor] = useState<SecondFactorKind | null>(null);
   const [code, setCode] = useState("");
@@ -49,6 +50,7 @@ export function SignInScreen(props: SignInScreenProps) {
       const isEmpty = field instanceof HTMLInputElement && field.value === "";
       if (isEmpty && field.type === "email") focusNextField(field);
       setEmail((typed) => typed || last);
+      setLastEmail(last);
     };
     if (!email) bridge.auth.waysIn().then(fill, () => {});
   }, []);
@@ -78,7 +80,8 @@ export function SignInScreen(props: SignInScreenProps) {
 
   function helpWith(refusal: { code: string }) {
     if (UNCONFIRMED.includes(refusal.code)) return <ResendLink email={email} refusal={refusal} />;
-    return refusal === waiting && <TryAgain onTry={onTryAgain} byItself={email === ""} />;
+    const hasTyped = password !== "" || !["", lastEmail].includes(email);
+    return refusal === waiting && <TryAgain onTry={onTryAgain} byItself={!hasTyped} />;
   }
 
   if (view === "forgot") return <ResetPassword email={email} onBack={() => setView("signin")} />;

@@ -193,6 +193,8 @@ test("a session that could not be opened at the start opens once the service is 
   let isBack = false;
   const replies = [refusal("NETWORK", "fetch failed"), { ok: true, sessions: [] }];
   const page = await open({
+    // An address that nobody has typed doesn't keep the page from trying by itself.
+    waysIn: () => ({ google: false, isNew: false, email: "mya@shop.test" }),
     getActiveSession: () => (isBack ? { user: maya } : null),
     sessionsList: () => replies.shift(),
   });

@@ -81,6 +81,7 @@ export async function revokeKey(service: Service, account: Account, id: string):
 /** Whoever signs everybody else out means assistants, too. */
 export async function revokeKeys(service: Service, account: Account): Promise<void> {
   endGrants(service, account.id);
+  await service.updates?.finished(account);
   await opened(account, service.updates);
   // Nobody works in one whose file can't be used, and its user needs the way in to be told why.
   if (!account.isOpen || account.damage) return;

@@ -33,7 +33,10 @@ export async function startSession(
 ): Promise<string> {
   const { directory, now } = service;
   const { id: userId } = identity;
-  await opened(service.account(userId), service.updates);
+  const account = service.account(userId);
+  await opened(account, service.updates);
+  // Whoever can't be shown their account is told why, and isn't signed in.
+  account.connection;
   countTry(service, `session:${userId}`, MOST_SIGN_INS);
   const device = deviceName(userAgent);
   const id = randomUUID();

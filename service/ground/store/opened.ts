@@ -8,7 +8,7 @@ let last: Promise<void> = Promise.resolve();
 /** What stands in the way of one shows to who uses it. */
 export async function opened(account: Account, updates?: Updates): Promise<void> {
   if (account.isOpen) return;
-  await updates?.finished(account);
+  await updates?.soonFinished(account);
   last = last.then(async () => {
     try {
       account.connection;
