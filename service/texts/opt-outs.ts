@@ -96,13 +96,8 @@ export function heedKeyword(tx: Tx, from: string, body: string, sentAt: string):
  * them before.
  */
 export function optOut(tx: Tx, phones: readonly string[], source: string): void {
-  const end = phoneEnd("phone_number");
-  const there = tx.all<{ id: string; key: string }>(
-    `SELECT id, ${end} AS key FROM comm_optout_contacts
-     WHERE deleted_at IS NULL AND ${end} IN (SELECT value FROM json_each(?1))
-       AND (?2 <> 'stop_keyword' OR source = ?2)`,
-    JSON.stringify(phones.map(phoneKey)),
-    source,
+  const there = entriesOf(tx, phones).filter(
+    (entry) => source !== "stop_keyword" || entry.source === source,
   );
   const known = new Set(reliable(tx, "comm_optout_contacts", there).map(({ key }) => key));
   for (const phone_number of phones) {
@@ -131,8 +126,9 @@ export function unlist(tx: Tx, ids: string[]): void {
      RETURNING phone_number`,
     JSON.stringify(ids),
   );
-  const still = new Set(listed(tx).map(({ phone_number }) => phoneKey(phone_number)));
-  for (const { phone_number } of gone) {
+  const phones = gone.map(({ phone_number }) => phone_number);
+  const still = new Set(entriesOf(tx, phones).map(({ key }) => key));
+  for (const phone_number of phones) {
     if (!still.has(phoneKey(phone_number))) tellContact(tx, phone_number, "sms_opted_in", "undone");
   }
 }
@@ -158,6 +154,16 @@ function tellContact(tx: Tx, phone: string, action: string, source: string): voi
   const contact = contactByPhone(tx, phone);
   if (contact)
     change(tx, { entity: "contact", id: contact.id, action, metadata: { phone, source } });
+}
+
+/** Finds the entries of the list that have one of these numbers, by an index. */
+function entriesOf(db: Db, phones: readonly string[]) {
+  const end = phoneEnd("phone_number");
+  return db.all<{ id: string; source: string; key: string }>(
+    `SELECT id, source, ${end} AS key FROM comm_optout_contacts
+     WHERE deleted_at IS NULL AND ${end} IN (SELECT value FROM json_each(?))`,
+    JSON.stringify(phones.map(phoneKey)),
+  );
 }
 
 function listed(db: Db) {
