@@ -1,6 +1,7 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import {
   compareSortValues,
+  customFieldInput,
   customFieldSortValue,
   customFieldValueIn,
   readCustomFieldValue,
@@ -27,4 +28,13 @@ test.each([
   ["1200-1500", null],
 ])("%j in a field for numbers is %j", (typed, stored) => {
   expect(customFieldValueIn(typed, "number")).toBe(stored);
+});
+
+test("where fractions have a comma, 10.000 in a field for numbers is ten thousand", () => {
+  vi.spyOn(Intl.NumberFormat.prototype, "formatToParts").mockReturnValue([
+    { type: "decimal", value: "," },
+  ]);
+  expect(customFieldValueIn("10.000", "number")).toBe("10000");
+  const shown = customFieldInput("12.125", "number");
+  expect([shown, customFieldValueIn(shown, "number")]).toEqual(["12.1250", "12.125"]);
 });

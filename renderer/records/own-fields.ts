@@ -1,7 +1,8 @@
 /** The values of an account's own fields in the rows of lists: JSON text or an object, from field key to value. */
 import type { CustomField } from "../../bridge/contract/tags.ts";
 import type { FieldType } from "../../domain/api/tags.ts";
-import { readNumber } from "../../domain/typed.ts";
+import { readTypedNumber } from "../../domain/typed.ts";
+import { asUserWrites, surely } from "../ui/decimal.ts";
 
 type Values = Record<string, unknown>;
 
@@ -42,9 +43,16 @@ function parsed(stored: unknown): Values {
 export function customFieldValueIn(text: string, type: FieldType): string | null {
   if (type !== "number") return text;
   if (!text.trim()) return "";
-  const number = readNumber(text);
+  const number = readTypedNumber(text, asUserWrites());
   return number === null ? null : String(number);
 }
+
+/**
+ * The text in which `customFieldValueIn` finds a stored value again. A number that is stored as a visitor of a form wrote it
+ * stays as it is.
+ */
+export const customFieldInput = (value: string, type: FieldType): string =>
+  type === "number" && String(Number(value)) === value ? surely(value) : value;
 
 /** As a cell shows it: a date without its time. */
 export function customFieldCellText(

@@ -1,6 +1,6 @@
 /** Fields for numbers (`inputMode="decimal"`), where people write fractions with a comma. */
 import { type ComponentProps, useState } from "react";
-import { isPointed, unmistakable, writesCommaFractions } from "../../domain/typed.ts";
+import { isPointed, type Reading, unmistakable, writesCommaFractions } from "../../domain/typed.ts";
 
 /**
  * The page gets "120.50" for "120,50", as the service takes it, and the field shows what was typed until it is left.
@@ -39,6 +39,12 @@ const NUMBER = /^(-?\d{0,3}(?:[.\s]?\d{3})*)(?:,(\d*))?(\s*%?)$/;
 /** "1.500" as "1.5000" where it is one and a half: with three digits behind it, the point could stand between thousands. */
 export const surely = (number: string): string =>
   writesCommaFractions() ? unmistakable(number) : number;
+
+/** How `readAmount` and `readTypedNumber` are to read what the user types: "1.500" is what their language makes of it. */
+export const asUserWrites = (currency?: string): Reading => ({
+  currency,
+  isPointThousands: writesCommaFractions(),
+});
 
 /** Where "1,5" is one and a half, "1.500" could be either: only the user knows. */
 export function pointFault(text: string, currency?: string): string | null {

@@ -1,11 +1,12 @@
 /** What her calls may cost. Above it they ring the user. */
 import { toast } from "sonner";
 import type { FrontdeskSpending } from "../../../domain/api/frontdesk.ts";
-import { readNumber } from "../../../domain/typed.ts";
+import { readAmount } from "../../../domain/typed.ts";
 import { apiClient } from "../../api/client.ts";
 import { TheirChanges } from "../../records/form/their-changes.tsx";
 import { useSharedForm } from "../../records/form/use-shared-form.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
+import { asUserWrites } from "../../ui/decimal.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { FieldGrid, FormField } from "../../ui/form.tsx";
 import { TextInput } from "../../ui/input.tsx";
@@ -37,7 +38,7 @@ const typedCaps = (caps: FrontdeskSpending) => ({
   month: inDollars(caps.monthly_spend_cap_cents).slice(1),
 });
 
-const centsOf = (text: string): number => Math.round((readNumber(text) ?? Number.NaN) * 100);
+const centsOf = (text: string): number => readAmount(text, asUserWrites()) ?? Number.NaN;
 const faultOf = (text: string) => (centsOf(text) >= 0 ? null : "Not an amount such as 10");
 
 function Caps({ stored, onSaved }: CapsProps) {

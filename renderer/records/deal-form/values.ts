@@ -1,7 +1,8 @@
 /** What the form for a deal holds, and what it sends. */
 import type { Deal, DealFields } from "../../../domain/api/deals.ts";
 import type { RecordTag } from "../../../domain/api/tags.ts";
-import { readAmount, writesCommaFractions } from "../../../domain/typed.ts";
+import { readAmount } from "../../../domain/typed.ts";
+import { asUserWrites } from "../../ui/decimal.ts";
 import { homeCurrencyCode } from "../../ui/money.ts";
 import type { PickedContact } from "../picks.ts";
 import type { PickedRecord } from "../record-picker.tsx";
@@ -61,15 +62,12 @@ export function dealValues(deal: Deal): DealValues {
   };
 }
 
-/** "8,500.00" and "8.500,00" alike; null for what is no amount. "8.500" is what the user's language makes of it. */
+/** "8,500.00" and "8.500,00" alike; null for what is no amount. */
 export function typedCents(text: string): number | null {
   // "8500." is on its way to "8500.50".
   const typed = text.trim().replace(/[.,]$/, "");
   if (!typed) return 0;
-  const cents = readAmount(typed, {
-    currency: homeCurrencyCode(),
-    isPointThousands: writesCommaFractions(),
-  });
+  const cents = readAmount(typed, asUserWrites(homeCurrencyCode()));
   return cents !== null && cents >= 0 ? cents : null;
 }
 

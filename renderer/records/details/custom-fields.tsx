@@ -13,7 +13,7 @@ import { useUnsavedChanges } from "../../ui/unsaved.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import { fieldOptions } from "../filter/model.ts";
 import { changedMeanwhile, changedNote } from "../form/changed-meanwhile.ts";
-import { customFieldValueIn, readCustomFieldValue } from "../own-fields.ts";
+import { customFieldInput, customFieldValueIn, readCustomFieldValue } from "../own-fields.ts";
 import { SectionLabel } from "../page/panel.tsx";
 
 interface CustomFieldsPanelProps {
@@ -94,8 +94,9 @@ function CustomFieldValueRow({ field, saved, onSave }: CustomFieldValueRowProps)
     setProblem(value === null ? "unreadable" : null);
     if (value === null) return;
     const before = stored.current;
+    const shown = customFieldInput(value, type);
     if (value !== before) {
-      setTyped(value);
+      setTyped(shown);
       stored.current = value;
       try {
         await onSave(value, before);
@@ -109,7 +110,7 @@ function CustomFieldValueRow({ field, saved, onSave }: CustomFieldValueRowProps)
       setProblem(null);
     }
     // Not what was typed while this was on its way.
-    setTyped((now) => (now === value || now === text ? null : now));
+    setTyped((now) => (now === shown || now === text ? null : now));
   }
 
   // Whoever goes back right away has still typed it.
@@ -120,7 +121,7 @@ function CustomFieldValueRow({ field, saved, onSave }: CustomFieldValueRowProps)
   const input = {
     "aria-label": label,
     "aria-invalid": problem !== null,
-    value: typed ?? saved,
+    value: typed ?? customFieldInput(saved, type),
     style: { maxWidth: WIDTHS[type] ?? "280px" },
   };
   return (
