@@ -93,7 +93,7 @@ export const CONTACT_FIELDS = {
     longest: 200_000,
     // A second address has no place of its own.
     headers:
-      "notes, note, memo, comment, comments, remark, remarks, description, email 2, secondary email, e mail 2 value, e mail 2 address",
+      "notes, note, memo, comment, comments, remark, remarks, description, email 2, secondary email, e mail 2 value, e mail 2 address, address 2 formatted, address 3 formatted, other street, other city, other state, other postal code",
     printed: false,
     merge: "noted",
   },

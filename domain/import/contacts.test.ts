@@ -67,7 +67,7 @@ test("of more numbers than there are fields, the others are noted", () => {
 });
 
 test("a third number takes the field that is free, else it is noted", () => {
-  const headers = ["Phone 1", "Phone 2", "Phone 3 - Value", "Phone 4"];
+  const headers = ["Phone 1", "Business Phone", "Phone 3 - Value", "Other Phone"];
   const guessed = headers.map((header) => [header, guessImportTarget(header)]);
   const columns = resolveColumnMap(headers, Object.fromEntries(guessed));
   const read = (...cells: string[]) => prepareImportRow(mapImportRow(cells, columns));

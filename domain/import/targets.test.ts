@@ -19,6 +19,8 @@ test.each([
   ["E-mail 1 - Value", "Email"],
   ["E-mail 1 - Label", "Skip column"],
   ["E-mail 2 - Value", "Notes"],
+  ["Address 2 - Formatted", "Notes"],
+  ["Other Street", "Notes"],
   ["Unsubscribed from all email", "Opted out"],
   ["Do Not Call", "Opted out"],
   ["Fax Opt Out", "Skip column"],

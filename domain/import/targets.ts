@@ -160,8 +160,8 @@ export function plainHeader(header: string): string {
 /** The key of numbers that take a free field, or else are noted. Each stands in a line of its own. */
 export const MORE_PHONES = "more_phones";
 
-/** "Phone 3" takes nothing from "Phone 2". */
-const isFurther = (header: string): boolean => /\b[3-9]\b/.test(header);
+/** "Phone 3" and "Other Phone" take nothing from "Phone 2" and "Business Phone". */
+const isFurther = (header: string): boolean => /\b([3-9]|other)\b/i.test(header);
 
 /** The field key of each column, or null where the column isn't imported. What "yes" stops depends on the header. */
 export function resolveColumnMap(headers: string[], mapping: ImportMapping): (string | null)[] {
