@@ -47,7 +47,7 @@ interface Group {
  */
 export function groupByPerson(rows: ImportContactRow[], country: CountryCode): PersonRow[][] {
   const said = rows.flatMap((given, place): PersonRow[] => {
-    const row = withoutExtensions(given, country);
+    const row = withoutExtensions(given, countryNamed(given.address?.country ?? null) ?? country);
     const person = personOf(row, country);
     return person ? [{ row, person, place }] : [];
   });
@@ -132,20 +132,34 @@ export function calledAt(
 
 const MAY_HAVE_EXTENSION = /[\p{L}#;~,]/u;
 
-/** Nobody is known by a number with an extension, since that can't be dialled. It stands in the notes as it was written. */
-function withoutExtensions(row: ImportContactRow, home: CountryCode): ImportContactRow {
-  const country = countryNamed(row.address?.country ?? null) ?? home;
-  const noted: (string | null)[] = [row.notes];
-  const read = (written: string | null) => {
-    if (!written || !MAY_HAVE_EXTENSION.test(written)) return written;
-    const number = numberOfExtension(written, country);
-    if (number) noted.push(written);
-    return number || written;
+interface Noted {
+  phone?: string | null;
+  phone_secondary?: string | null;
+  notes?: string | null;
+}
+
+/**
+ * Nobody is known by a number with an extension, since that can't be dialled. It is added to the notes as it was written,
+ * or to `former` ones where none are given.
+ */
+export function withoutExtensions<Person extends Noted>(
+  person: Person,
+  country: CountryCode,
+  former?: string | null,
+): Person {
+  const written: string[] = [];
+  const read = <Text extends string | null | undefined>(text: Text) => {
+    if (!text || !MAY_HAVE_EXTENSION.test(text)) return text;
+    const number = numberOfExtension(text, country);
+    if (number) written.push(text);
+    return number || text;
   };
-  const [phone, second] = [read(row.phone), read(row.phone_secondary)];
-  if (noted.length === 1) return row;
+  const [phone, second] = [read(person.phone), read(person.phone_secondary)];
+  if (written.length === 0) return person;
   const phone_secondary = phoneKey(second) === phoneKey(phone) ? null : second;
-  return { ...row, phone, phone_secondary, notes: noted.filter(Boolean).join("\n") };
+  const { notes = former } = person;
+  const added = written.filter((text) => !notes?.includes(text));
+  return { ...person, phone, phone_secondary, notes: [notes, ...added].filter(Boolean).join("\n") };
 }
 
 type Told = "first_name" | "last_name" | "email" | "phone" | "phone_secondary";

@@ -4,6 +4,7 @@ import { isEmailAddress } from "../../domain/email-text.ts";
 import { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
 import { keysOf } from "../../domain/fields/table.ts";
 import { emailsIn, normalizeImportEmail } from "../../domain/import/contacts.ts";
+import { withoutExtensions } from "../../domain/import/people.ts";
 import { CONTACT_ROWS } from "../../domain/rows/contacts.ts";
 import { contactName } from "../../domain/rows/sql.ts";
 import { readdressGuest } from "../calendar/corrected.ts";
@@ -20,7 +21,7 @@ import {
 } from "../ground/records/search.ts";
 import { shown } from "../ground/records/shown.ts";
 import { refuse } from "../ground/refusal.ts";
-import { typedPhone } from "../ground/settings/country.ts";
+import { accountCountry, typedPhone } from "../ground/settings/country.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
 import { change } from "../ground/store/change.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -80,7 +81,7 @@ export function shownContact(db: Db, id: string): Contact {
 }
 
 export function createContact(tx: Tx, fields: ContactFields): ContactRecord {
-  const { custom_fields = {}, ...given } = fields;
+  const { custom_fields = {}, ...given } = withoutExtensions(fields, accountCountry(tx));
   // Of several addresses the first one counts, as in imports.
   const [email = null, ...others] = emailsIn(given.email ?? null);
   if (others.length > 0) given.notes = [given.notes, ...others].filter(Boolean).join("\n");
@@ -103,7 +104,8 @@ export function updateContact(
   began?: ContactFields,
 ): ContactRecord {
   const before = contactById(tx, id);
-  const { custom_fields = {}, ...patch } = stored(tx, fields);
+  const given = withoutExtensions(fields, accountCountry(tx), before.notes);
+  const { custom_fields = {}, ...patch } = stored(tx, given);
   if (began)
     keepOthersChanges(shownContact(tx, id), { custom_fields, ...patch }, stored(tx, began));
   const changes = changesOf(before, patch);

@@ -152,6 +152,20 @@ test("a shop's customers write days, amounts, numbers and addresses as people th
   expect(account.get("SELECT due_at FROM tasks")).toEqual({ due_at: "2027-03-08T13:00:00.000Z" });
 });
 
+test("a number that comes with its extension is known again, and the extension stands in the notes", async () => {
+  const { link, mapped, post, people } = await shop();
+  const fields = { first_name: "name", phone: "phone" };
+  const [phone, extension] = ["+12125550142", "212-555-0142 x12"];
+  for (const event of ["contact.find_or_create", "contact.update"] as const) {
+    const { url } = await link(mapped({ event, fields }));
+    for (const name of ["Ada", "Ada L."]) {
+      const told = await post(url, { name, phone: extension });
+      expect(told).toEqual({ code: 200, status: "processed" });
+      expect(people()).toMatchObject([{ phone, notes: extension }]);
+    }
+  }
+});
+
 test.each([
   ["Europe/Berlin", "1.500 €", 150_000],
   ["Europe/Berlin", 12.125, 1213],

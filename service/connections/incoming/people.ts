@@ -1,8 +1,9 @@
 /** Whom a post is about, and what it says of them. */
 import { emailsIn } from "../../../domain/import/contacts.ts";
-import { calledAt, mayBeSame } from "../../../domain/import/people.ts";
+import { calledAt, mayBeSame, withoutExtensions } from "../../../domain/import/people.ts";
 import { foldText, plainName } from "../../../domain/text.ts";
 import { contactWith } from "../../email/partner.ts";
+import { accountCountry } from "../../ground/settings/country.ts";
 import type { Tx } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { contactsByPhone } from "../../texts/texts.ts";
@@ -33,7 +34,8 @@ function findByPhone(
   said: Fields,
   address: string | undefined,
 ): string | undefined {
-  const people = contactsByPhone(db, phone ?? null);
+  const dialled = withoutExtensions({ phone }, accountCountry(db)).phone;
+  const people = contactsByPhone(db, dialled ?? null);
   const { first_name = "", last_name } = nameIn(said);
   // Without a name, nobody knows which of them has a new address.
   if (!first_name && !last_name) return address && people.length > 1 ? undefined : people[0]?.id;
