@@ -68,7 +68,7 @@ beforeAll(async () => {
   const [port] = readFileSync(join(folder, "window/DevToolsActivePort"), "utf8").split("\n");
   browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
   page = browser.contexts()[0]?.pages()[0] as Page;
-  await vi.waitUntil(async () => (await page.title()) === "answer to question", 20_000);
+  await page.waitForFunction("document.title === 'answer to question'");
 });
 afterAll(async () => {
   await browser?.close();

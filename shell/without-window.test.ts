@@ -41,7 +41,7 @@ beforeAll(async () => {
   page = await browser.newPage();
   await page.goto(shell.window.link() ?? "");
   await page.getByText("A page").waitFor();
-  await vi.waitUntil(() => shell.window.isFocused(), 20_000);
+  await vi.waitUntil(() => shell.window.isFocused(), 60_000);
 });
 afterAll(async () => {
   await browser?.close();

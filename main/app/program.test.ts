@@ -39,17 +39,22 @@ test("a window whose page or browser crashes is back where it was, with what it 
   for (const crash of ["Page.crash", "Browser.crash"] as const) {
     const page = await program.page();
     await page.getByText("Sign in").first().waitFor();
-    await page.evaluate(`former = true; location.hash = "/tasks"; localStorage.typed = "${crash}"`);
-    // What was done within the last moment may be lost.
-    await page.waitForTimeout(300);
     const devtools = await page.context().newCDPSession(page);
+    await devtools.send("DOMStorage.enable");
+    const stored = new Promise((resolve) => {
+      devtools.once("DOMStorage.domStorageItemAdded", resolve);
+      devtools.once("DOMStorage.domStorageItemUpdated", resolve);
+    });
+    await page.evaluate(`former = true; location.hash = "/tasks"; localStorage.typed = "${crash}"`);
+    // What was done within the last moment may be lost. The browser tells the program what it tells this test, and an
+    // answer shows that the program has read it.
+    await stored;
+    await page.evaluate("api.settings.get('theme')");
     devtools.send(crash).catch(() => {});
     // The library never finds a crashed page again.
     await page.context().browser()?.close();
     await expect
-      .poll(async () => (await program.page()).evaluate(state).catch(() => null), {
-        timeout: 20_000,
-      })
+      .poll(async () => (await program.page()).evaluate(state).catch(() => null))
       .toBe(`undefined?again#/tasks${crash}`);
   }
 });

@@ -11,7 +11,7 @@ import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { onTestFinished } from "vitest";
-import { PATIENCE, pressUnhurried } from "../../renderer/testing/unhurried.ts";
+import { TIMEOUT_MS, pressUnhurried } from "../../renderer/testing/unhurried.ts";
 
 const SCRIPTS = join(import.meta.dirname, "../../scripts");
 
@@ -100,7 +100,7 @@ export function startProgram(
       }
       const context = browser.contexts()[0];
       if (!context) throw new Error("The browser has no window.");
-      context.setDefaultTimeout(PATIENCE);
+      context.setDefaultTimeout(TIMEOUT_MS);
       const page = context.pages()[0] ?? (await context.waitForEvent("page"));
       // In the small window of a browser without a display, notices would lie over the dialogs' buttons.
       await page.setViewportSize({ width: 1440, height: 900 });

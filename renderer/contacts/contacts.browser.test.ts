@@ -295,12 +295,14 @@ test("of a possible duplicate, Enter opens the contact that is there", async () 
   await page.getByRole("button", { name: "New contact" }).click();
   await page.getByLabel("First name").fill("Noor");
   await page.getByLabel("Email").fill("noor@example.test");
+  const now = Date.now();
+  await page.clock.setFixedTime(now);
   await page.keyboard.press("Enter");
   const question = page.getByRole("dialog", { name: "Possible duplicate" });
   await question.waitFor();
   // It was meant for the form.
   await page.keyboard.press("Enter");
-  await page.waitForTimeout(700);
+  await page.clock.setFixedTime(now + 700);
   await question.waitFor();
   await page.keyboard.press("Enter");
   await expect.poll(() => page.evaluate("location.hash")).toBe("#/contacts/p7");

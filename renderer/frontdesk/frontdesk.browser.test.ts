@@ -11,6 +11,7 @@ test("what is typed into a rule stays, and the latest of it is stored last", asy
   const patches: FrontdeskModePatch[] = [];
   const saved: string[] = [];
   let underWay = 0;
+  const typedOn = Promise.withResolvers<void>();
   const page = await openPage("", {
     api: {
       auth: { getActiveSession: () => ({ user }) },
@@ -32,7 +33,7 @@ test("what is typed into a rule stays, and the latest of it is stored last", asy
         async upsertFollowupRule(body: FollowupRuleBody) {
           expect(++underWay).toBe(1);
           // The first answer comes late, with a text from before.
-          await new Promise((later) => setTimeout(later, saved.length === 0 ? 900 : 0));
+          if (saved.length === 0) await typedOn.promise;
           saved.push(body.action_body);
           underWay--;
           return { ...rule, ...body };
@@ -47,6 +48,9 @@ test("what is typed into a rule stays, and the latest of it is stored last", asy
   await task.fill("Call them");
   await expect.poll(() => underWay).toBe(1);
   await task.pressSequentially(" back today");
+  // Longer than the pause after which typed text is saved.
+  await page.waitForTimeout(700);
+  typedOn.resolve();
   await expect.poll(() => saved.at(-1)).toBe("Call them back today");
   expect(saved[0]).toBe("Call them");
   expect(await task.inputValue()).toBe("Call them back today");

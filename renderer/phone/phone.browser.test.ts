@@ -181,9 +181,10 @@ test("Enter takes whom was typed, however fast, and nobody found for its first l
 });
 
 test("Call is pressed twice and calls once, and why nobody could talk is told", async () => {
+  let isPrepared = Promise.resolve();
   const { page, exchange, press, isReady } = await openPhone({
     async prepareCall(to: string, from: string) {
-      await new Promise((later) => setTimeout(later, 200));
+      await isPrepared;
       return { to: `+1${to}`, from };
     },
     recentCalls: () => [
@@ -205,8 +206,11 @@ test("Call is pressed twice and calls once, and why nobody could talk is told", 
   exchange.answers = false;
   await press("New call");
   await page.getByLabel("Name or phone number").fill("4165550111");
+  const { promise, resolve: prepare } = Promise.withResolvers<void>();
+  isPrepared = promise;
   await page.keyboard.press("Enter");
   await page.keyboard.press("Enter");
+  prepare();
   await page.getByText("The line is busy.").waitFor();
   expect(exchange.placed).toEqual([{ To: ADA, from: "+14165550100" }]);
 });

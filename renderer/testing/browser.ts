@@ -23,7 +23,7 @@ import { onTestFinished } from "vitest";
 import { builtPage } from "../../scripts/built.ts";
 import { usualFlags } from "../../shell/browser.ts";
 import { findBrowser } from "../../shell/find-browser.ts";
-import { PATIENCE, pressUnhurried } from "./unhurried.ts";
+import { pressUnhurried, TIMEOUT_MS } from "./unhurried.ts";
 
 // biome-ignore lint/suspicious/noExplicitAny: a stand-in answers whatever its test needs
 type Answer = (...args: any[]) => unknown;
@@ -109,7 +109,7 @@ async function show(context: BrowserContext, address: string, { api }: PageOptio
     const path = join(folder, new URL(route.request().url()).pathname);
     return route.fulfill(existsSync(path) ? { path } : { status: 404 });
   });
-  context.setDefaultTimeout(PATIENCE);
+  context.setDefaultTimeout(TIMEOUT_MS);
   await context.addInitScript(pressUnhurried);
   if (api) {
     await context.exposeFunction("answerAsTest", answerFrom(api));

@@ -1,5 +1,5 @@
 /** Milliseconds until what a test waits for counts as missing. On a busy machine some lists take a minute to appear. */
-export const PATIENCE = 120_000;
+export const TIMEOUT_MS = 120_000;
 
 /**
  * Runs in the page. Tests press at once what people have to see first, so that a press would seem the second half of a

@@ -17,7 +17,6 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
-import { setTimeout as pause } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { areas } from "../areas.ts";
 import { createContact } from "../contacts/contacts.ts";
@@ -154,7 +153,7 @@ test("damage that hides records is found, told with a way back, and not made wor
   writeFileSync(copy, whole);
   const account = accounts.get("maya");
   const save = () => account.write((tx) => createContact(tx, { first_name: "Liam" }));
-  for (let tries = 0; tries < 100 && !log.mock.calls.length; tries++) await pause(50);
+  await expect.poll(() => log.mock.calls.length).toBeGreaterThan(0);
   expect(save).toThrow(/damaged.*maya\.db.*restore a backup/);
   expect(account.damage?.message).toContain(`in its place, which is ${copy}`);
   expect(account.damage?.message).toContain("delete maya.db-wal and maya.db-shm");

@@ -1,4 +1,3 @@
-import { setTimeout as sleep } from "node:timers/promises";
 import { expect, test } from "vitest";
 import type { CampaignBody } from "../../../domain/api/campaigns/campaigns.ts";
 import type { Change } from "../../../domain/changes.ts";
@@ -9,7 +8,8 @@ test("what is typed while the service is slow or away is neither lost nor told a
   const { api } = await testDesktop();
   const { campaign } = await api.campaigns.create({ name: "News", channel: "sms" });
   const stored = async () => (await api.campaigns.get(campaign.id)).campaign;
-  let delay = 1_500;
+  let updates = 0;
+  const { promise: firstArrives, resolve: letFirstArrive } = Promise.withResolvers<void>();
   let isAway = false;
   const user = { id: "maya", email: "maya@shop.test", onboarding_completed_at: "2026-01-05" };
   const page = await openPage("", {
@@ -21,7 +21,7 @@ test("what is typed while the service is slow or away is neither lost nor told a
       campaigns: {
         ...api.campaigns,
         async update(id: string, changes: Change<CampaignBody>) {
-          await sleep(delay);
+          if (++updates === 1) await firstArrives;
           if (isAway) throw new Error("The service is away.");
           return api.campaigns.update(id, changes);
         },
@@ -34,12 +34,11 @@ test("what is typed while the service is slow or away is neither lost nor told a
   const told = (words: string) => page.getByText(words, { exact: true }).waitFor();
 
   await text.fill("One");
-  await sleep(1_000);
-  // The first save is under way.
+  await expect.poll(() => updates).toBe(1);
   await text.pressSequentially(" two");
   await page.getByRole("button", { name: "Change audience" }).click();
-  delay = 0;
   await page.getByRole("button", { name: "Save audience" }).click();
+  letFirstArrive();
   await page.getByText("All contacts", { exact: true }).first().waitFor();
   expect(await text.inputValue()).toBe("One two");
   await told("Saved");

@@ -237,11 +237,12 @@ test("a stranger's placeholders stay theirs, also in a draft", async () => {
 
 test("only the last search fills the list, and older mail stays in it when new mail comes", async () => {
   const searches: unknown[] = [];
+  const slow = Promise.withResolvers<void>();
   let latest = [thread("Ada")];
   const page = await openInbox({
     async threads({ search, before }: { search?: string; before?: string }) {
       searches.push(search);
-      if (search === "slow") await new Promise((done) => setTimeout(done, 1500));
+      if (search === "slow") await slow.promise;
       if (search) return { threads: [thread(search)], next_before: null };
       if (before) return { threads: [thread("Ada"), thread("Old")], next_before: null };
       return { threads: latest, next_before: "page 2" };
@@ -264,6 +265,7 @@ test("only the last search fills the list, and older mail stays in it when new m
   await expect.poll(() => searches).toContain("slow");
   await search.fill(" quick ");
   await page.getByText("About quick").waitFor();
-  await page.waitForTimeout(1500);
+  slow.resolve();
+  await page.waitForTimeout(300);
   expect(await page.getByText("About slow").count()).toBe(0);
 });

@@ -60,12 +60,13 @@ test("a mailbox gets its password again, a signature and another address", async
   await press("Re-enter password");
   await press("Test & save");
   const refusal = page.getByText("Password is required.");
-  await refusal.waitFor();
+  // Under the pointer it stays until the program takes it away.
+  await refusal.hover();
   await page.getByLabel("Password").fill("secret");
-  await press("Test & save");
+  await page.getByLabel("Password").press("Enter");
   await page.getByText("Connected", { exact: true }).waitFor();
-  // Its reason would else stand there for some seconds more, as if it were the new answer.
-  await refusal.waitFor({ state: "hidden", timeout: 2_000 });
+  // Its reason would seem to be the new answer.
+  await refusal.waitFor({ state: "hidden" });
   expect(stored).toEqual([
     { ...servers, email: "desk@shop.test", display_name: "Desk", password: "secret" },
   ]);

@@ -93,9 +93,10 @@ test("while another process writes, what is due waits without keeping anybody wa
   own.add("send");
   const other = new DatabaseSync(own.account.path);
   other.exec("BEGIN IMMEDIATE");
-  const start = performance.now();
+  // It would wait for the other process.
+  const write = vi.spyOn(own.account, "write");
   own.start();
-  expect(performance.now() - start).toBeLessThan(50);
+  expect(write).not.toHaveBeenCalled();
   other.close();
   await own.run();
   expect(begun).toEqual(["k"]);

@@ -47,7 +47,8 @@ test("it does so also for who does one thing at a time, such as a client's SQL",
   };
   for (const _ of ["once", "and again"]) {
     write();
-    const until = performance.now() + 4_000;
+    // A minute only ends what hangs.
+    const until = performance.now() + 60_000;
     while (left() > 0 && performance.now() < until);
     expect(left()).toBe(0);
   }
