@@ -31,7 +31,7 @@ export interface Browser {
 
 export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   const { executable, headless, devtoolsPort, door } = options;
-  const profile = prepareProfile(options.profile);
+  const profile = prepareProfile(executable, options.profile);
   const { pipe, product, exitCode } = await connect(executable, profile, [
     `--user-data-dir=${profile}`,
     "--remote-debugging-pipe",

@@ -3,6 +3,7 @@ import { randomBytes } from "node:crypto";
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { startBrowser } from "./browser.ts";
+import { windowProfile } from "./browser-profile.ts";
 import { type Door, openDoor } from "./door.ts";
 import { findBrowser } from "./find-browser.ts";
 import { type KeptBrowser, keepBrowser } from "./kept-browser.ts";
@@ -25,15 +26,17 @@ const USUAL_PORT = 41780;
 const USUAL_NAME = "page-name";
 
 /** Nobody else on this computer may guess it. */
-const randomName = () => randomBytes(10).toString("hex");
-
 function usualName(dataDir: string): string {
   const file = join(dataDir, USUAL_NAME);
-  const known = existsSync(file) ? readFileSync(file, "utf8") : "";
-  if (/^[0-9a-f]{20}$/.test(known)) return known;
-  const name = randomName();
-  mkdirSync(dataDir, { recursive: true });
-  writeFileSync(file, name, { mode: 0o600 });
+  const name = randomBytes(10).toString("hex");
+  try {
+    const known = existsSync(file) ? readFileSync(file, "utf8") : "";
+    if (/^[0-9a-f]{20}$/.test(known)) return known;
+    mkdirSync(dataDir, { recursive: true });
+    writeFileSync(file, name, { mode: 0o600 });
+  } catch {
+    // The program tells its user that nothing can be written here.
+  }
   return name;
 }
 
@@ -47,14 +50,13 @@ export async function startDrawing(options: DrawingOptions): Promise<Drawing> {
   const headless = env.HALVERY_HEADLESS === "1";
   const executable = findBrowser();
   const drawsWindow = executable !== null && (headless || hasDisplay());
-  const door = await (drawsWindow
-    ? openDoor(randomName())
-    : openDoor(usualName(options.dataDir), USUAL_PORT));
+  // Also where we draw the window: should the browser fail, the page opens in an ordinary one after all.
+  const door = await openDoor(usualName(options.dataDir), USUAL_PORT);
   const browser = keepBrowser(async () => {
     if (!drawsWindow) return null;
     return startBrowser({
       executable,
-      profile: join(options.dataDir, "window"),
+      profile: windowProfile(executable, options.dataDir),
       headless,
       devtoolsPort: env.HALVERY_DEVTOOLS_PORT,
       permissions: options.permissions,

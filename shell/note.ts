@@ -6,6 +6,7 @@ import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
 import { usualFlags } from "./browser.ts";
+import { temporaryProfile } from "./browser-profile.ts";
 import { findBrowser } from "./find-browser.ts";
 import { openWithSystem } from "./system-open.ts";
 
@@ -17,12 +18,12 @@ export interface Note {
 
 export function showNote(html: string): Note {
   const browser = findBrowser();
-  const profile = mkdtempSync(join(tmpdir(), "halvery-note-"));
   if (!browser) {
-    const file = join(profile, "halvery.html");
+    const file = join(mkdtempSync(join(tmpdir(), "halvery-note-")), "halvery.html");
     writeFileSync(file, html);
     return { close() {}, closed: openWithSystem(pathToFileURL(file).href).catch(() => {}) };
   }
+  const profile = temporaryProfile(browser, "note");
   const window = spawn(
     browser,
     [

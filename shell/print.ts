@@ -1,10 +1,8 @@
 /** Prints HTML to PDF, in a headless browser that lives for this one document. */
 import { spawn } from "node:child_process";
-import { mkdtemp, rm, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { pathToFileURL } from "node:url";
+import { rm } from "node:fs/promises";
 import { usualFlags } from "./browser.ts";
+import { temporaryProfile } from "./browser-profile.ts";
 import { connectPipe, type DevtoolsPipe, PIPE_STDIO } from "./devtools-pipe.ts";
 import type { PrintOptions } from "./shell.ts";
 
@@ -15,12 +13,10 @@ export async function printToPdf(
   html: string,
   options: PrintOptions = {},
 ): Promise<Uint8Array> {
-  const folder = await mkdtemp(join(tmpdir(), "halvery-print-"));
-  const file = join(folder, "document.html");
-  await writeFile(file, html, { mode: 0o600 });
+  const profile = temporaryProfile(executable, "print");
   const browser = spawn(
     executable,
-    ["--headless", "--remote-debugging-pipe", `--user-data-dir=${folder}/profile`, ...usualFlags()],
+    ["--headless", "--remote-debugging-pipe", `--user-data-dir=${profile}`, ...usualFlags()],
     { stdio: [...PIPE_STDIO] },
   );
   const pipe = connectPipe(browser);
@@ -34,7 +30,8 @@ export async function printToPdf(
     });
     // The text of a record has no business to run anything.
     await pipe.send("Emulation.setScriptExecutionDisabled", { value: true }, sessionId);
-    await load(pipe, sessionId, pathToFileURL(file).href);
+    // Not by a file: a browser in a sandbox may not find it, and would print an empty sheet.
+    await pipe.send("Page.setDocumentContent", { frameId: targetId, html }, sessionId);
     const { stream } = await pipe.send<{ stream: string }>(
       "Page.printToPDF",
       printParameters(options),
@@ -44,7 +41,7 @@ export async function printToPdf(
   } finally {
     await pipe.send("Browser.close").catch(() => {});
     await pipe.closed;
-    await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+    await rm(profile, { recursive: true, force: true, maxRetries: 5 });
   }
 }
 
@@ -63,20 +60,6 @@ async function contentOf(pipe: DevtoolsPipe, sessionId: string, handle: string):
     isOver = eof;
   }
   return Buffer.concat(pieces);
-}
-
-async function load(pipe: DevtoolsPipe, sessionId: string, url: string): Promise<void> {
-  await pipe.send("Page.enable", {}, sessionId);
-  await pipe.send("Page.setLifecycleEventsEnabled", { enabled: true }, sessionId);
-  const loaded = new Set<unknown>();
-  const { promise: done, resolve } = Promise.withResolvers<void>();
-  let wanted: unknown;
-  pipe.onEvent(({ method, params }) => {
-    if (method === "Page.lifecycleEvent" && params.name === "load") loaded.add(params.loaderId);
-    if (wanted && loaded.has(wanted)) resolve();
-  });
-  wanted = (await pipe.send<{ loaderId: string }>("Page.navigate", { url }, sessionId)).loaderId;
-  if (!loaded.has(wanted)) await Promise.race([done, pipe.closed]);
 }
 
 function printParameters(options: PrintOptions): object {

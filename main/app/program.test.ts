@@ -138,5 +138,17 @@ test("without a display it prints a link that lets one browser in, once", async 
   expect(await program.ended).toBe(0);
 });
 
+test("where the browser draws no window, the page has the same name at each start, since its drafts are kept by it", async () => {
+  const dataDir = newDataDir();
+  const name = async () => {
+    const program = startProgram(dataDir, { env: { HALVERY_BROWSER: "/bin/false" } });
+    const [, found] = await program.printed(/http:..(\w+)\.localhost/);
+    program.process.kill("SIGTERM");
+    await program.ended;
+    return found;
+  };
+  expect(await name()).toBe(await name());
+});
+
 const groupOf = (id: string) =>
   readFileSync(`/proc/${id}/stat`, "utf8").split(") ")[1]?.split(" ")[2];

@@ -11,7 +11,9 @@ import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { onTestFinished } from "vitest";
-import { TIMEOUT_MS, pressUnhurried } from "../../renderer/testing/unhurried.ts";
+import { pressUnhurried, TIMEOUT_MS } from "../../renderer/testing/unhurried.ts";
+import { windowProfile } from "../../shell/browser-profile.ts";
+import { findBrowser } from "../../shell/find-browser.ts";
 
 const SCRIPTS = join(import.meta.dirname, "../../scripts");
 
@@ -43,19 +45,22 @@ export function startProgram(
     script = "start.ts",
   }: { args?: string[]; env?: NodeJS.ProcessEnv; script?: string } = {},
 ): Program {
-  const portFile = join(dataDir, "window/DevToolsActivePort");
+  const environment: NodeJS.ProcessEnv = {
+    PATH: process.env.PATH,
+    HOME: process.env.HOME,
+    NODE_COMPILE_CACHE: process.env.NODE_COMPILE_CACHE,
+    HALVERY_BROWSER: process.env.HALVERY_BROWSER,
+    HALVERY_DATA_DIR: dataDir,
+    HALVERY_HEADLESS: "1",
+    HALVERY_DEVTOOLS_PORT: "0",
+    HALVERY_TEST_KEY: "a key for tests",
+    ...env,
+  };
+  const profile = windowProfile(findBrowser(environment) ?? "", dataDir, environment.HOME);
+  const portFile = join(profile, "DevToolsActivePort");
   rmSync(portFile, { force: true });
   const started = spawn(process.execPath, [join(SCRIPTS, script), ...args], {
-    env: {
-      PATH: process.env.PATH,
-      HOME: process.env.HOME,
-      NODE_COMPILE_CACHE: process.env.NODE_COMPILE_CACHE,
-      HALVERY_DATA_DIR: dataDir,
-      HALVERY_HEADLESS: "1",
-      HALVERY_DEVTOOLS_PORT: "0",
-      HALVERY_TEST_KEY: "a key for tests",
-      ...env,
-    },
+    env: environment,
     stdio: ["ignore", "pipe", "pipe"],
   });
   let output = "";
@@ -70,6 +75,7 @@ export function startProgram(
     await browser?.close().catch(() => {});
     started.kill();
     await ended;
+    rmSync(profile, { recursive: true, force: true, maxRetries: 10 });
   });
 
   return {
