@@ -22,6 +22,8 @@ import { fileURLToPath } from "node:url";
 const ROOT = join(fileURLToPath(import.meta.url), "../..");
 const PACKAGES = join(ROOT, "node_modules");
 const DIST = join(ROOT, "dist");
+/** The Node that the packages bring, and everything runs on. */
+export const NODE = join(PACKAGES, "node/bin", process.platform === "win32" ? "node.exe" : "node");
 /** Changed every second while somebody installs. */
 const TURN = join(DIST, "installing");
 const STALE = 20_000;
@@ -36,14 +38,19 @@ export function isInstalled(all = false) {
 
 /** Rejects with a sentence for the user. */
 export async function install(all = false) {
-  if (isInstalled(all)) return;
   try {
-    mkdirSync(DIST, { recursive: true });
-    await inTurn(async () => {
-      if (!isInstalled(all)) await installAnew(all);
-    });
+    if (!isInstalled(all)) {
+      mkdirSync(DIST, { recursive: true });
+      await inTurn(async () => {
+        if (!isInstalled(all)) await installAnew(all);
+      });
+    }
   } catch (error) {
     throw new Error(explain(error));
+  }
+  // npm was told to run no scripts of packages, and this one fetches its program with one.
+  if (!existsSync(NODE)) {
+    throw new Error("Node.js 26 is missing. Type: npm rebuild node --ignore-scripts=false");
   }
 }
 

@@ -98,4 +98,9 @@ test.skipIf(process.platform === "win32")("what is missing is said in a sentence
   expect(await start().ended).toMatch(/^Installing .*\nThe disk is full\. .*\n$/);
   write("bin/npm", `#!/bin/sh\necho "npm error code EAI_AGAIN" >&2; exit 1`);
   expect(await start().ended).toMatch(/^Installing .*\nHalvery has to fetch .* start again\.\n$/);
+  // As with "ignore-scripts=true".
+  npm("mkdir -p node_modules/node");
+  const missing = "Node.js 26 is missing. Type: npm rebuild node --ignore-scripts=false\n";
+  expect(await start().ended).toMatch(new RegExp(`^Installing .*\n${missing}$`));
+  expect(await start().ended).toBe(missing);
 });

@@ -3,7 +3,7 @@
 import { spawn } from "node:child_process";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
-import { install } from "./install.mjs";
+import { install, NODE } from "./install.mjs";
 
 const root = join(fileURLToPath(import.meta.url), "../..");
 const [script, ...args] = process.argv.slice(2);
@@ -16,14 +16,9 @@ try {
   process.exit(1);
 }
 
-const node = join(
-  root,
-  "node_modules/node/bin",
-  process.platform === "win32" ? "node.exe" : "node",
-);
 // Every process from here on starts faster with what former ones compiled.
 const env = { NODE_COMPILE_CACHE: join(root, "node_modules/.cache/node"), ...process.env };
-const run = spawn(node, [join(root, script), ...args], { cwd: root, env, stdio: "inherit" });
+const run = spawn(NODE, [join(root, script), ...args], { cwd: root, env, stdio: "inherit" });
 // Ctrl+C reaches both processes by itself; this one leaves when the other has ended.
 process.on("SIGINT", () => {});
 process.on("SIGTERM", () => run.kill("SIGTERM"));
@@ -31,8 +26,3 @@ process.on("SIGTERM", () => run.kill("SIGTERM"));
 const shell = process.ppid;
 setInterval(() => process.ppid === shell || run.kill("SIGTERM"), 500);
 run.on("exit", (code) => process.exit(code ?? 1));
-run.on("error", () => {
-  // npm was told to run no scripts of packages, and this one fetches its program with one.
-  console.error("Node.js 26 is missing. Type: npm rebuild node --ignore-scripts=false");
-  process.exit(1);
-});
