@@ -20,7 +20,7 @@ function program() {
   onTestFinished(() => rmSync(root, { recursive: true, force: true, maxRetries: 10 }));
   mkdirSync(join(root, "scripts"));
   mkdirSync(join(root, "bin"));
-  for (const name of ["run.mjs", "install.mjs"]) {
+  for (const name of ["run.mjs", "install.mjs", "own-computer.mjs"]) {
     copyFileSync(join(import.meta.dirname, name), join(root, "scripts", name));
   }
   const write = (name: string, text: string) => writeFileSync(join(root, name), text);

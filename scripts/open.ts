@@ -8,6 +8,7 @@ import { recallStart } from "../main/app/last-start.ts";
 import { showNote } from "../shell/note.ts";
 import { builtPage, builtService, isBuilt } from "./built.ts";
 import { install, isInstalled } from "./install.mjs";
+import { bypassProxy } from "./own-computer.mjs";
 
 const tell = (failure: string) => showNote(notePage(failure)).closed;
 
@@ -15,6 +16,7 @@ const tell = (failure: string) => showNote(notePage(failure)).closed;
 process.env.NODE_COMPILE_CACHE ??= join(import.meta.dirname, "../node_modules/.cache/node");
 enableCompileCache(process.env.NODE_COMPILE_CACHE);
 recallStart();
+bypassProxy();
 try {
   const hasPackages = isInstalled();
   if (!hasPackages || !isBuilt()) await bringUpToDate();

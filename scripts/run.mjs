@@ -4,6 +4,7 @@ import { spawn } from "node:child_process";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { install, NODE } from "./install.mjs";
+import { bypassProxy } from "./own-computer.mjs";
 
 const root = join(fileURLToPath(import.meta.url), "../..");
 const [script, ...args] = process.argv.slice(2);
@@ -16,6 +17,7 @@ try {
   process.exit(1);
 }
 
+bypassProxy();
 // Every process from here on starts faster with what former ones compiled.
 const env = { NODE_COMPILE_CACHE: join(root, "node_modules/.cache/node"), ...process.env };
 const run = spawn(NODE, [join(root, script), ...args], { cwd: root, env, stdio: "inherit" });

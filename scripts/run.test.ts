@@ -4,6 +4,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { onTestFinished, test } from "vitest";
+import { newDataDir, signedUpPage, startProgram } from "../main/app/testing.ts";
 
 test("what npm started ends with npm", async () => {
   const data = mkdtempSync(join(tmpdir(), "halvery-run-"));
@@ -17,3 +18,14 @@ test("what npm started ends with npm", async () => {
   // The last one who could write into it has ended.
   await once(shell.stdout, "close");
 });
+
+test.each([
+  ["npm", "run.mjs", ["scripts/start.ts"]],
+  ["the menu", "open.ts", []],
+])(
+  "started by %s on a computer with a proxy, the program reaches its own service",
+  async (_, script, args) => {
+    const env = { NODE_USE_ENV_PROXY: "1", HTTP_PROXY: "http://127.0.0.1:9" };
+    await signedUpPage(startProgram(newDataDir(), { script, args, env }));
+  },
+);
