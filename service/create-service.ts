@@ -11,6 +11,7 @@ import { openAccounts } from "./ground/accounts.ts";
 import type { App, Area } from "./ground/area.ts";
 import { prepareFolder } from "./ground/data-folder.ts";
 import { openNamed } from "./ground/guests/private-links.ts";
+import { askAgainWhenBusy, untilSaved } from "./ground/http/again.ts";
 import { replyToFailure } from "./ground/http/failure.ts";
 import { isHeavy, startHelpers } from "./ground/http/helpers.ts";
 import { answerRepeated } from "./ground/http/repeated.ts";
@@ -104,7 +105,7 @@ export function createService(options: ServiceOptions): Service {
         console.error(`[service] Account ${id} is closed, but its file is still there:`, error);
       }
     },
-    fetch: async (request, caller) => app.fetch(request, { caller }),
+    fetch: (request, caller) => untilSaved(request, caller, app.fetch),
     get lastTick() {
       return lastTick;
     },
@@ -184,6 +185,7 @@ function serveAreas(app: Hono, service: Service, areas: Area[]): void {
     if (mayWrite) await unlocked(account);
     await next();
   });
+  askAgainWhenBusy(signedIn);
   answerRepeated(signedIn, service);
   for (const area of areas) area.routes?.(signedIn, service);
   app.route("/", signedIn);

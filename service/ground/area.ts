@@ -10,7 +10,13 @@ import type { Tables } from "./store/tables.ts";
 
 /** Routes of signed-in requests find the account and the session in `c.var`. */
 export type App = Hono<{
-  Variables: { account: Account; session: Session; assertSignedIn: () => void };
+  Variables: {
+    account: Account;
+    session: Session;
+    assertSignedIn: () => void;
+    /** The body of the request, once it was read. */
+    arrived?: Uint8Array;
+  };
 }>;
 
 export interface Leave {

@@ -41,6 +41,7 @@ export async function readArriving(c: Context, limit: number): Promise<Buffer> {
     const bytes = await readBytes(c.req.raw, limit, { onMore, longest });
     // Whoever sends slowly may have been signed out meanwhile.
     c.get("assertSignedIn")?.();
+    c.set("arrived", bytes);
     return bytes;
   } finally {
     keep(-size);

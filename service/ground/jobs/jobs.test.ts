@@ -217,6 +217,23 @@ test("without a network one asks for all every few minutes, and then all go at o
   expect(sent.sort()).toEqual(["a", "b", "c", "d", "e"]);
 });
 
+test("what was cut off while the clock was ahead is settled once the clock is right", async () => {
+  const told: string[] = [];
+  const { add, start, restart, setTime } = await account({
+    text: { run: ({ handOver }) => handOver(() => never), uncertain: () => told.push("unknown") },
+    sync: { run: ({ job }) => (job.tries === 1 ? never : void told.push("synced")) },
+  });
+  setTime(1_000 * MINUTE);
+  for (const kind of ["text", "sync"]) add(kind);
+  start();
+  setTime(-1_000 * MINUTE);
+  restart().start();
+  expect(told).toEqual(["unknown"]);
+  setTime(MINUTE);
+  await restart().start();
+  expect(told).toEqual(["unknown", "synced"]);
+});
+
 test("what was scheduled while the clock was ahead is due when it should be", async () => {
   const ran: string[] = [];
   const tests = await account({

@@ -21,6 +21,19 @@ const MOST_OF_A_KIND = 4;
 const SECOND = 1_000;
 const MINUTE = 60 * SECOND;
 
+interface Timed extends Job {
+  /** Milliseconds, where it is due after a while rather than at a time. */
+  wait: number | null;
+  scheduled_at: string;
+}
+
+/**
+ * Whether it waits for another try to tell that nobody knows whether it was sent. One that is due later than that has begun
+ * while the clock was ahead.
+ */
+const isPutOff = ({ state, due_at, wait }: Timed, now: string): boolean =>
+  state === "sending" && due_at > now && wait !== null && due_at <= timeAfter(now, wait);
+
 /** `onIdle` is called whenever the last one under way has ended. */
 export function jobRunner(
   account: Account,
@@ -109,7 +122,7 @@ export function jobRunner(
   /** What was scheduled at a time that hasn't come, while the clock was ahead, would else wait until it has. */
   function afterSetBack(): void {
     account.write((tx) => {
-      const ahead = tx.all<Job & { wait: number | null; scheduled_at: string }>(
+      const ahead = tx.all<Timed>(
         `SELECT * FROM jobs
          WHERE state = 'waiting' AND due_at > ?1 AND (scheduled_at > ?1 OR wait IS NOT NULL)`,
         tx.now,
@@ -132,13 +145,14 @@ export function jobRunner(
       if (now < lastStart) afterSetBack();
       lastStart = now;
       // Nobody runs these: they were left by a service that died, or could not write that they are done.
-      const abandoned = account.all<Job>(
-        `SELECT * FROM jobs WHERE state IN ('running', 'sending') AND due_at <= ?
+      const abandoned = account.all<Timed>(
+        `SELECT * FROM jobs WHERE state IN ('running', 'sending')
            AND id NOT IN (SELECT value FROM json_each(?))`,
-        now,
         JSON.stringify([...underWay.keys()]),
       );
-      for (const job of abandoned) settle(account, handlers, job, "The service ended meanwhile.");
+      for (const job of abandoned) {
+        if (!isPutOff(job, now)) settle(account, handlers, job, "The service ended meanwhile.");
+      }
       startDue();
     },
     isIdle: () => underWay.size === 0,
