@@ -230,7 +230,9 @@ test("what was cut off while the clock was ahead is settled once the clock is ri
   restart().start();
   expect(told).toEqual(["unknown"]);
   setTime(MINUTE);
-  await restart().start();
+  const next = restart();
+  next.start();
+  await next.idle();
   expect(told).toEqual(["unknown", "synced"]);
 });
 
