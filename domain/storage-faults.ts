@@ -25,7 +25,9 @@ export function isReadOnly(error: unknown): boolean {
   return (
     ["EROFS", "EACCES", "EPERM"].includes(String(code)) ||
     // A database that isn't written can't be opened either: others could no longer be told that it is read.
-    [SQLITE_READONLY, SQLITE_CANTOPEN].includes(sqliteCode(error) & 0xff)
+    [SQLITE_READONLY, SQLITE_CANTOPEN].includes(sqliteCode(error) & 0xff) ||
+    // The system makes a disk read-only when it begins to fail, also under files that are open.
+    [SQLITE_IOERR_WRITE, SQLITE_IOERR_FSYNC, SQLITE_IOERR_TRUNCATE].includes(sqliteCode(error))
   );
 }
 
@@ -35,6 +37,9 @@ const SQLITE_CORRUPT = 11;
 const SQLITE_FULL = 13;
 const SQLITE_CANTOPEN = 14;
 const SQLITE_NOTADB = 26;
+const SQLITE_IOERR_WRITE = 778;
+const SQLITE_IOERR_FSYNC = 1034;
+const SQLITE_IOERR_TRUNCATE = 1546;
 const SQLITE_IOERR_SHMSIZE = 4874;
 
 function sqliteCode(error: unknown): number {

@@ -70,7 +70,15 @@ test("a disk that can't be written is told", async () => {
   // Nor can SQLite write beside the file.
   mkdirSync(`${tests.service.account(client.account.id).path}-wal`);
   const message = expect.stringContaining("can't be written. Nothing was saved.");
-  expect((await ask(client)).body).toEqual({ error: "RECORDS_UNAVAILABLE", message });
+  const told = { error: "RECORDS_UNAVAILABLE", message };
+  expect((await ask(client)).body).toEqual(told);
+
+  // As the system answers for a file that was open when it made the disk read-only.
+  const other = await tests.signUp();
+  vi.spyOn(other.account.connection, "transaction").mockImplementation(() => {
+    throw Object.assign(new Error("disk I/O error"), { errcode: 778 });
+  });
+  expect((await other.call("POST", "/contacts", { first_name: "Ana" })).body).toEqual(told);
 });
 
 test("a missing list of accounts is told, and none is created in its place", async () => {
