@@ -54,7 +54,7 @@ test("who answered while the program was closed isn't told that they haven't", a
 test("a mailbox that can't be read delays what belongs to a day by half an hour, and all else by a day, once", async () => {
   const { on, client, post, notes, workflows } = await shop();
   const stop_if = { reply: true };
-  const until = { until_date: "2027-03-04", until_time: "10:00", stop_if };
+  const until = { until_date: "2027-03-03", until_time: "10:00", stop_if };
   await workflows.on("contact.created", wait(HOUR / 1_000, stop_if), note("Still there?"));
   await workflows.on("contact.created", step("delay", until), note("See you today"));
   const mailbox = { kind: "email.sync", key: "m" };
@@ -71,13 +71,47 @@ test("a mailbox that can't be read delays what belongs to a day by half an hour,
   await post("/contacts", { first_name: "Ada" });
   expect(await wait10Minutes(1)).toEqual([]);
   // Closed for days, it hasn't asked.
-  on.setTime("2027-03-04T10:00:00Z");
+  on.setTime("2027-03-03T10:00:00Z");
   expect(await wait10Minutes(2)).toEqual([]);
   expect(await wait10Minutes(2)).toEqual(["See you today"]);
   expect(await wait10Minutes(24 * 6 - 6)).toEqual(["See you today"]);
   expect(await wait10Minutes(3)).toEqual(["See you today", "Still there?"]);
   await post("/contacts", { first_name: "Ben" });
   expect(await wait10Minutes(7)).toHaveLength(4);
+});
+
+test("where the program runs for an hour a day, a mailbox that can't be read ends no run", async () => {
+  const { on, client, post, notes, workflows } = await shop();
+  await workflows.on("contact.created", wait(HOUR / 1_000, { reply: true }), note("Still there?"));
+  const mailbox = { kind: "email.sync", key: "m" };
+  client.account.write((tx) => schedule(tx, { ...mailbox, dueAt: "2027-05-01" }));
+  await post("/contacts", { first_name: "Ada" });
+  await workflows.settle();
+  for (let day = 0; day < 6; day++) {
+    on.setTime(23 * HOUR);
+    for (let n = 0; n < 6; n++) {
+      on.setTime(HOUR / 6);
+      noteAsked(client.account, mailbox, false);
+      await workflows.settle(1);
+    }
+  }
+  expect(notes()).toEqual(["Still there?"]);
+});
+
+test("what waits for answers goes as soon as they are fetched", async () => {
+  const { on, client, post, notes, workflows } = await shop();
+  await workflows.on("contact.created", wait(HOUR / 1_000, { reply: true }), note("Still there?"));
+  const mailbox = { kind: "email.sync", key: "m" };
+  client.account.write((tx) => schedule(tx, { ...mailbox, dueAt: "2027-05-01" }));
+  await post("/contacts", { first_name: "Ada" });
+  await workflows.settle();
+  on.setTime(HOUR);
+  noteAsked(client.account, mailbox, false);
+  await workflows.settle(1);
+  expect(notes()).toEqual([]);
+  noteAsked(client.account, mailbox, true);
+  await workflows.settle(1);
+  expect(notes()).toEqual(["Still there?"]);
 });
 
 test("a meeting that the shop has put down counts as one that was booked", async () => {

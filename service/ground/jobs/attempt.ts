@@ -27,7 +27,7 @@ export async function attempt(
     await writeUnlocked(account, (tx) => {
       // One that was scheduled anew while it ran is waiting again, and stays.
       tx.run("DELETE FROM jobs WHERE id = ? AND state <> 'waiting'", job.id);
-      releaseOthers(tx, job);
+      release(tx, job.party);
       finish?.(tx);
     });
   } catch (error) {
@@ -97,8 +97,8 @@ function awaitParty(tx: Tx, job: Job, party: string, reason: unknown): boolean {
 
 const NEXT_ASKED = `SELECT due_at FROM jobs WHERE party = ? AND +state = 'waiting' AND due_at > ? LIMIT 1`;
 
-/** Whoever has an answer, even a refusal, has reached the party. */
-function releaseOthers(tx: Tx, { party }: Job): void {
+/** Makes all jobs due that wait for the party. Whoever has an answer from it, even a refusal, has reached it. */
+export function release(tx: Tx, party: string | null): void {
   if (!party) return;
   tx.run(
     `UPDATE jobs SET party = NULL, unreached_since = NULL, due_at = ?, wait = NULL
@@ -113,7 +113,7 @@ function putOff(tx: Tx, job: Job, reason: unknown): void {
   const { id, tries, state } = job;
   const party = state === "running" ? unreachedBy(reason) : undefined;
   if (party && awaitParty(tx, job, party, reason)) return;
-  if (party !== job.party) releaseOthers(tx, job);
+  if (party !== job.party) release(tx, job.party);
   const wait = Math.min(MINUTE * 2 ** (tries - 1), DAY);
   tx.run(
     `UPDATE jobs SET state = iif(state = 'sending', state, 'waiting'), due_at = ?, wait = ?, last_error = ?

@@ -8,7 +8,8 @@
  * What belongs to a day or an hour, such as a reminder, waits half an hour, everything else a day. Only time in which the
  * program ran and asked in vain counts. After that messages go by what is known, until the mailbox can be read again.
  */
-import { setTimeout as pause } from "node:timers/promises";
+import { setTimeout as sleep } from "node:timers/promises";
+import { release } from "../jobs/attempt.ts";
 import { refuse } from "../refusal.ts";
 import type { Account } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
@@ -21,6 +22,11 @@ export type Source = keyof typeof SOURCES;
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
 const LONGEST = { "half an hour": HOUR / 2, "a day": 24 * HOUR };
+/**
+ * By the clock, longer than a long weekend. Where the program runs for an hour a day, a day of running time takes weeks, but a
+ * workflow ends what has waited for one. So half an hour is enough from then on.
+ */
+const LONG_BY_THE_CLOCK = 4 * 24 * HOUR;
 
 /** They are asked every few minutes. What is due for longer than this was due while the program was closed. */
 const OVERDUE = 2 * MINUTE;
@@ -40,16 +46,20 @@ export async function hasHeard(
     // Thousands of jobs may be due at once: only the first ones wait here.
     const hasJustFailed = () => unread(account, kind).some(({ last }) => now - last < MINUTE);
     while (overdue(account, kind).length > 0 && !hasJustFailed() && performance.now() < giveUpAt) {
-      await pause(LOOK_AGAIN);
+      await sleep(LOOK_AGAIN);
     }
     // Count a server that never finishes as one that can't be read, or everything would wait for it for good.
     for (const job of overdue(account, kind)) noteAsked(account, job, false);
-    if (unread(account, kind).some(({ waited }) => waited < LONGEST[patience])) {
+    const isTooEarly = ({ waited, since }: Unread) =>
+      waited < LONGEST[now - since > LONG_BY_THE_CLOCK ? "half an hour" : patience];
+    if (unread(account, kind).some(isTooEarly)) {
       // Use a name for each source and time, so that jobs that wait for mails hold up none that wait for texts.
-      throw refuse("CONFLICT", NOT_HEARD, { unreached: `new ${source}s, for ${patience}` });
+      throw refuse("CONFLICT", NOT_HEARD, { unreached: partyOf(kind, patience) });
     }
   }
 }
+
+const partyOf = (kind: string, patience: string) => `${kind}, for ${patience}`;
 
 const NOT_HEARD = "It waits until new messages could be fetched, as somebody may have answered.";
 
@@ -66,12 +76,16 @@ interface Asking {
   key: string;
 }
 
-/** Begins the key of a source that can't be read. The value is the time of the last try, and the milliseconds waited so far. */
+/**
+ * Begins the key of a source that can't be read. The value holds the time of the last try, the milliseconds waited so far, and
+ * the time of the first try.
+ */
 const IN_VAIN = "not asked since: ";
 
 interface Unread {
   last: number;
   waited: number;
+  since: number;
 }
 
 const unread = (db: Db, kind: string): Unread[] =>
@@ -84,8 +98,8 @@ const unread = (db: Db, kind: string): Unread[] =>
     .map(({ value }) => read(value));
 
 function read(value: string): Unread {
-  const [last = "", waited = "0"] = value.split(" ");
-  return { last: Date.parse(last), waited: Number(waited) };
+  const [last = "", waited = "0", since = last] = value.split(" ");
+  return { last: Date.parse(last), waited: Number(waited), since: Date.parse(since) };
 }
 
 /** Every source is tried at least every 40 minutes. After a longer pause the program was closed. */
@@ -96,15 +110,18 @@ export function noteAsked(account: Account, { kind, key }: Asking, isReached: bo
   const name = `${IN_VAIN}${kind} ${key}`;
   const known = account.get<{ value: string }>("SELECT value FROM meta WHERE key = ?", name);
   if (isReached) {
-    if (known) account.write((tx) => tx.run("DELETE FROM meta WHERE key = ?", name));
+    if (!known) return;
+    account.write((tx) => {
+      tx.run("DELETE FROM meta WHERE key = ?", name);
+      for (const patience in LONGEST) release(tx, partyOf(kind, patience));
+    });
     return;
   }
   const now = account.now().toISOString();
-  const { last, waited } = read(known?.value ?? now);
-  const since = Date.parse(now) - last;
-  if (known && since >= 0 && since < MINUTE) return;
-  const more = since > 0 && since < CLOSED ? since : 0;
-  account.write((tx) =>
-    tx.run("INSERT OR REPLACE INTO meta VALUES (?, ?)", name, `${now} ${waited + more}`),
-  );
+  const { last, waited, since } = read(known?.value ?? now);
+  const pause = Date.parse(now) - last;
+  if (known && pause >= 0 && pause < MINUTE) return;
+  const more = pause > 0 && pause < CLOSED ? pause : 0;
+  const value = `${now} ${waited + more} ${new Date(since).toISOString()}`;
+  account.write((tx) => tx.run("INSERT OR REPLACE INTO meta VALUES (?, ?)", name, value));
 }
