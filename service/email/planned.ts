@@ -71,9 +71,9 @@ export function askedAgain(tx: Tx, message: Outgoing, { isByWorkflow }: Queued):
   return { ...message, to_json, own_address };
 }
 
-export function laterHours(tx: Tx, { to_json, about }: Outgoing, payload: Queued) {
-  const [first]: EmailAddress[] = JSON.parse(to_json);
-  return nextHours(tx, "email", first?.email ?? "", { ...payload, about });
+export function laterHours(tx: Tx, message: Outgoing, payload: Queued) {
+  const [first]: EmailAddress[] = JSON.parse(message.to_json);
+  return nextHours(tx, "email", first?.email ?? "", { ...message, ...payload });
 }
 
 export function putOff(tx: Tx, { kind }: Job, payload: Queued, dueAt: string): void {

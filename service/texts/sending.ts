@@ -94,7 +94,7 @@ const sending: JobHandler<Waits> = {
       const morning = daytimeFor(to, time, accountZone(account));
       if (morning !== time) return (tx) => holdUntil(tx, job, payload, morning);
     }
-    const later = account.write((tx) => nextHours(tx, "text", to, { ...payload, about }));
+    const later = account.write((tx) => nextHours(tx, "text", to, { ...text, ...payload }));
     if (later) return (tx) => holdUntil(tx, job, payload, later);
     try {
       return await deliver(service, account, id, handOver);

@@ -2,7 +2,7 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { expect, onTestFinished, test } from "vitest";
-import type { StepConfig } from "../../domain/api/workflows.ts";
+import type { StepConfig, WorkflowStep } from "../../domain/api/workflows.ts";
 import { deskShop } from "../frontdesk/testing.ts";
 import { cable } from "../ground/providers/cable-testing.ts";
 import { ADA, callShop } from "../phone/testing.ts";
@@ -27,7 +27,8 @@ async function shop() {
           on.setTime(`2027-${time}Z`);
           await on.service.tick();
           await on.service.tick();
-          const fresh = twilio.texts.slice(0, twilio.texts.length - sent.length);
+          const written = twilio.texts.filter(({ direction }) => direction !== "inbound");
+          const fresh = written.slice(0, written.length - sent.length);
           sent.push(...fresh.map(({ body }) => `${time} ${body.split("\n")[0]}`).toSorted());
         }
       }
@@ -65,11 +66,11 @@ test("a reminder keeps its day, also on a Sunday or in the evening, and all else
   ]);
 });
 
-test("what a schedule writes over the daily limit goes on the next day, and takes no reminder's place", async () => {
-  const { client, workflows, textsUntil } = await shop();
+test("what a schedule writes over the daily limit goes on the next days, and takes no reminder's place", async () => {
+  const { on, client, workflows, textsUntil } = await shop();
   await client.call("PUT", "/workflows/send-caps", { sms: 2 });
   await workflows.on("contact.created", step("apply_tag", { tag_name: "Club" }));
-  for (const [i, first_name] of ["Ada", "Bo", "Cy", "Di", "Ed"].entries()) {
+  for (const [i, first_name] of ["Ada", "Bo", "Cy", "Di", "Ed", "Flo", "Guy"].entries()) {
     const phone = `+1416555010${i}`;
     await client.call("POST", "/contacts", { first_name, phone });
   }
@@ -77,7 +78,7 @@ test("what a schedule writes over the daily limit goes on the next day, and take
     trigger_type: "scheduled",
     trigger_config: {
       recurrence: "weekly",
-      days_of_week: [2],
+      days_of_week: [4],
       time_of_day: "09:00",
       audience: { tags: ["Club"] },
     },
@@ -85,15 +86,92 @@ test("what a schedule writes over the daily limit goes on the next day, and take
   });
   const today = step("delay", { until_date: "{{entity.due_at}}", until_time: "10:00" });
   await workflows.on("task.created", today, step("send_sms", { to: ADA, body: "See you today" }));
-  await client.call("POST", "/tasks", { title: "Visit", due_at: "2027-03-02T15:00:00Z" });
-  expect(await textsUntil(8)).toEqual([
-    "03-02 09:00 News",
-    "03-02 09:00 News",
-    "03-02 10:00 See you today",
-    "03-03 07:00 News",
-    "03-03 07:00 News",
-    "03-04 07:00 News",
+  await client.call("POST", "/tasks", { title: "Visit", due_at: "2027-03-04T15:00:00Z" });
+  await textsUntil(5);
+  // The computer is off at the weekend, when others were to get it.
+  on.setTime("2027-03-08T06:00:00Z");
+  expect(await textsUntil(10)).toEqual([
+    "03-04 09:00 News",
+    "03-04 09:00 News",
+    "03-04 10:00 See you today",
+    "03-05 07:00 News",
+    "03-05 07:00 News",
+    "03-08 07:00 News",
+    "03-08 07:00 News",
+    "03-09 07:00 News",
   ]);
+});
+
+test("with a limit that is too low for a schedule, it isn't always the same people who get nothing", async () => {
+  const { client, workflows, twilio, textsUntil } = await shop();
+  await client.call("PUT", "/workflows/send-caps", { sms: 1 });
+  await workflows.on("contact.created", step("apply_tag", { tag_name: "Club" }));
+  for (let i = 0; i < 5; i++) {
+    await client.call("POST", "/contacts", { first_name: `C${i}`, phone: `+1416555010${i}` });
+  }
+  await workflows.create({
+    trigger_type: "scheduled",
+    trigger_config: { recurrence: "daily", time_of_day: "09:00", audience: { tags: ["Club"] } },
+    steps: [step("send_sms", { body: "Open today" })],
+  });
+  expect(await textsUntil(12)).toHaveLength(11);
+  expect(new Set(twilio.texts.map(({ to }) => to)).size).toBeGreaterThan(1);
+});
+
+test("until the hours begin a run stays in its wait, so answers, payments and moved appointments count", async () => {
+  const { on, client, workflows, twilio, textsUntil } = await shop();
+  await client.call("PUT", "/workflows/send-window", { window: MONDAY_TO_FRIDAY });
+  const say = (body: string) => step("send_sms", { to: ADA, body });
+  const until = { until_offset_days: -1, until_time: "07:00" };
+  const delay = step("delay", { until_date: "{{entity.due_at}}", ...until });
+  await workflows.on("task.created", delay, say("See you {{entity.due_at}}"));
+  const days = { delay_seconds: 5 * 86_400 };
+  const replied = step("delay", { ...days, stop_if: { reply: true } });
+  await workflows.on("contact.created", replied, say("Still there, {{first_name}}?"));
+  const hasPaid = { all: [{ field: "contact.notes", op: "contains" as const, value: "paid" }] };
+  const remind = step("branch", { condition: hasPaid, else: [say("Please pay, {{first_name}}")] });
+  await workflows.on("contact.created", step("delay", days), remind);
+  const post = async (path: string, body: object) =>
+    Object.values((await client.call<Record<string, { id: string }>>("POST", path, body)).body)[0];
+  await post("/contacts", { first_name: "Ada", phone: ADA });
+  const bo = await post("/contacts", { first_name: "Bo", phone: "+14165550122" });
+  const visit = await post("/tasks", { title: "Visit", due_at: "2027-03-08T15:00:00Z" });
+  // The waits of the contacts end on Saturday, that of the appointment on Sunday at 7.
+  await textsUntil(6);
+  on.setTime("2027-03-07T07:00:01Z");
+  await workflows.settle();
+  twilio.receive(ADA, "Here I am");
+  await client.call("PATCH", `/contacts/${bo?.id}`, { notes: "Has paid" });
+  await client.call("PATCH", `/tasks/${visit?.id}`, { due_at: "2027-03-10T15:00:00Z" });
+  expect(await textsUntil(9)).toEqual([
+    "03-08 09:00 Please pay, Ada",
+    "03-08 09:00 Still there, Bo?",
+    "03-09 09:00 See you Wednesday, March 10, 2027 at 3:00 PM",
+  ]);
+});
+
+test("a message that is to come a day after another one does so when that one has waited for its hours", async () => {
+  const { on, client, workflows, textsUntil } = await shop();
+  await client.call("PUT", "/workflows/send-window", { window: MONDAY_TO_FRIDAY });
+  const [first, second] = ["Welcome", "Any questions?"].map((body) => step("send_sms", { body }));
+  const day = step("delay", { delay_seconds: 86_400 });
+  await workflows.on("contact.created", first as WorkflowStep, day, second as WorkflowStep);
+  on.setTime("2027-03-05T18:00:00Z");
+  await client.call("POST", "/contacts", { first_name: "Ada", phone: ADA });
+  expect(await textsUntil(10)).toEqual(["03-08 09:00 Welcome", "03-09 09:00 Any questions?"]);
+});
+
+test("a paused workflow sends nothing, and what has waited goes once it is resumed", async () => {
+  const { on, client, workflows, textsUntil } = await shop();
+  await client.call("PUT", "/workflows/send-window", { window: MONDAY_TO_FRIDAY });
+  const { id } = await workflows.on("contact.created", step("send_sms", { body: "Welcome" }));
+  on.setTime("2027-03-05T18:00:00Z");
+  await client.call("POST", "/contacts", { first_name: "Ada", phone: ADA });
+  await workflows.settle();
+  await client.call("PATCH", `/workflows/${id}`, { is_active: false });
+  expect(await textsUntil(8)).toEqual([]);
+  await client.call("PATCH", `/workflows/${id}`, { is_active: true });
+  expect(await textsUntil(9)).toEqual(["03-09 09:00 Welcome"]);
 });
 
 test("an address that never answers holds up no other workflow", async () => {

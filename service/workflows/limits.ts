@@ -14,6 +14,7 @@ import {
 import { forget, readStored, store } from "../ground/settings/stored.ts";
 import { accountDay } from "../ground/settings/zone.ts";
 import type { Account } from "../ground/store/account.ts";
+import { goOnWithHeld } from "./runs.ts";
 
 const NO_CAPS = { email: null, sms: null };
 
@@ -42,6 +43,7 @@ export function limitRoutes(app: App): void {
       if (window) store(tx, key, window);
       else forget(tx, key);
       placeAnew(tx);
+      goOnWithHeld(tx);
       return window;
     });
     return c.json({ window });

@@ -243,9 +243,11 @@ export function hold(tx: Tx, id: string, due: string): void {
   goOn(tx, id, timeAfter(due, LONGEST_HELD));
 }
 
-export function goOnWithHeld(tx: Tx, workflowId: string): void {
+/** Of one workflow, or of all. */
+export function goOnWithHeld(tx: Tx, workflowId?: string): void {
   const held = tx.all<{ id: string }>(
-    "SELECT id FROM workflow_runs WHERE workflow_id = ? AND status = 'paused' AND resumes_at <= ?",
+    `SELECT id FROM workflow_runs
+     WHERE status = 'paused' AND workflow_id = coalesce(?, workflow_id) AND resumes_at <= ?`,
     workflowId,
     tx.now,
   );

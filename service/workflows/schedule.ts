@@ -104,7 +104,10 @@ function beginSome(tx: Tx, { id, contacts, at }: Several, dueAt: string): void {
   schedule(tx, { kind: "workflows.fire-each", key: `${id} ${left[0]}`, dueAt, payload });
 }
 
-/** Nothing where there is no such tag. */
+/**
+ * Returns nothing if there is no such tag. The order changes each time: if the day's limit isn't enough for all, it isn't always
+ * the same people who get nothing.
+ */
 function contactsWith(db: Db, names: string[]): string[] | undefined {
   const wanted = new Set(names.map((name) => name.trim().toLowerCase()));
   const tags = db
@@ -115,7 +118,7 @@ function contactsWith(db: Db, names: string[]): string[] | undefined {
     .all<{ id: string }>(
       `SELECT DISTINCT c.id FROM contact_tags l JOIN contacts c ON c.id = l.contact_id AND c.deleted_at IS NULL
        WHERE l.deleted_at IS NULL AND l.tag_id IN (SELECT value FROM json_each(?))
-       ORDER BY c.id LIMIT ${MOST_CONTACTS + 1}`,
+       ORDER BY random() LIMIT ${MOST_CONTACTS + 1}`,
       JSON.stringify(tags.map(({ id }) => id)),
     )
     .map(({ id }) => id);

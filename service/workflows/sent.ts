@@ -2,13 +2,15 @@
  * What workflows have written may wait for their hours and limits. By then it may be too late for it, or its contact may be
  * gone: it is asked about once more (`sending/again.ts`), and its run says what became of it.
  */
-import type { StepResult } from "../../domain/api/workflows.ts";
+import type { StepConfig, StepResult } from "../../domain/api/workflows.ts";
 import type { About, Messages } from "../ground/sending/again.ts";
 import { type Tx, update } from "../ground/store/account.ts";
-import { lastMoment, TOO_LATE } from "./late.ts";
+import { TOO_LATE } from "./late.ts";
+import { findWorkflow } from "./rows.ts";
 import { findRun, type Run } from "./runs.ts";
 import type { Acting } from "./steps/acting.ts";
 import type { Whom } from "./steps/whom.ts";
+import { whyStop } from "./stopping.ts";
 import { recordOf, valuesOf } from "./values.ts";
 
 export function aboutRun({ run, step }: Acting, { contact_id }: Whom, until: string): About {
@@ -41,10 +43,15 @@ export const workflowMessages: Messages = {
     if (!run) return {};
     if (run.error === MERGED) return { leftOut: MERGED };
     const written = messageOf(tx, run, step);
-    if (run.triggered_by === "schedule" && isDayOver(tx, written)) return { leftOut: TOO_LATE };
+    if (run.triggered_by === "schedule" && isDayOver(tx, run, written)) {
+      return { leftOut: TOO_LATE };
+    }
     if (run.entity_id && !recordOf(tx, run)) {
       return { leftOut: "Left out: the record that it was about was deleted." };
     }
+    const stopIf = waitBefore(tx, run, step)?.stop_if;
+    const reason = stopIf && whyStop(tx, run, stopIf);
+    if (reason) return { leftOut: reason };
     if (!isToContact) return {};
     const { contact } = valuesOf(tx, run);
     if (!contact.id) return { leftOut: "Left out: the contact was deleted." };
@@ -54,28 +61,53 @@ export const workflowMessages: Messages = {
     const email = String(contact.email ?? "").trim();
     return to.includes("@") && email ? { to: email } : {};
   },
+  /** Where failures have paused it, what was written before is right all the same. */
+  isHeld: (tx, id) =>
+    tx.get(
+      "SELECT 1 FROM workflows WHERE id = ? AND is_active = 0 AND last_status IS NOT 'auto_paused'",
+      id,
+    ) !== undefined,
   leftOut(tx, about, detail) {
     const { run, step } = writtenBy(tx, about);
     if (run) correct(tx, run, step, { status: "skipped", detail });
   },
 };
 
+/** The last wait before a step. It may name reasons not to write, such as an answer. */
+function waitBefore(tx: Tx, { workflow_id, results }: Run, step: string): StepConfig | undefined {
+  const at = results.findIndex(({ id }) => id === step);
+  const wait = results.slice(0, at).findLast(({ type }) => type === "delay");
+  return findWorkflow(tx, workflow_id)?.steps.find(({ id }) => id === wait?.id)?.config;
+}
+
 interface Written {
   /** The person whose name the message has in it, or with whom they were merged since. */
   contact_id: string | null;
   scheduled_send_at: string | null;
+  until: string | null;
 }
 
 const messageOf = (tx: Tx, { outputs }: Run, step: string): Written | undefined =>
   tx.get<Written>(
-    `SELECT contact_id, scheduled_send_at FROM sms_messages WHERE id = ?1
-     UNION ALL SELECT contact_id, scheduled_send_at FROM email_messages WHERE id = ?1`,
+    `SELECT contact_id, scheduled_send_at, about ->> '$.until' AS until FROM sms_messages WHERE id = ?1
+     UNION ALL
+     SELECT contact_id, scheduled_send_at, about ->> '$.until' FROM email_messages WHERE id = ?1`,
     (outputs[step]?.output as { message_id?: string } | undefined)?.message_id,
   );
 
-/** Hours and limits may move what a schedule writes to a later day. Nothing else, such as a missing network, may. */
-const isDayOver = (tx: Tx, written: Written | undefined): boolean =>
-  Boolean(written?.scheduled_send_at && lastMoment(tx, written.scheduled_send_at, true) <= tx.now);
+/** Returns when the last message of the run goes, if it waits for its hours or for room. */
+export function lastLeaves(tx: Tx, run: Run): string {
+  const step = run.results.findLast(({ type }) => type === "send_sms" || type === "send_email");
+  const { scheduled_send_at: time, until } = messageOf(tx, run, step?.id ?? "") ?? {};
+  return time && time > tx.now && time !== until ? time : tx.now;
+}
+
+/**
+ * What a schedule writes belongs to its day. Only hours and limits may move it to a later one, and then it goes until the
+ * schedule writes again.
+ */
+const isDayOver = (tx: Tx, { sends_until: end }: Run, written: Written | undefined): boolean =>
+  end !== null && end <= tx.now && (written?.scheduled_send_at ?? "") < end;
 
 /** The run went on, or is over, and only now it is known what became of one of its steps. */
 export function correct(tx: Tx, { id, results }: Run, step: string, now: Partial<StepResult>) {

@@ -1,19 +1,21 @@
 /** How long a run waits, and why it may end there. */
-import type { StepConfig, StopIf, WorkflowStep } from "../../domain/api/workflows.ts";
+import type { StepConfig, WorkflowStep } from "../../domain/api/workflows.ts";
 import { nextTime } from "../../domain/due-times.ts";
 import { LONGEST_INLINE_WAIT } from "../../domain/workflows/waits.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "../../domain/zones.ts";
-import { shownContact } from "../contacts/contacts.ts";
 import { Refusal, refuse } from "../ground/refusal.ts";
-import { hasMeetingSince, hasWrittenSince } from "../ground/sending/answers.ts";
+import { openFrom } from "../ground/sending/placing.ts";
 import { accountZone } from "../ground/settings/zone.ts";
 import { type Tx, update } from "../ground/store/account.ts";
 import { timeAfter } from "../ground/store/times.ts";
 import { LONGEST_HELD, lastMoment } from "./late.ts";
+import { intoArm, nextFor } from "./place.ts";
 import type { Workflow } from "./rows.ts";
-import { endRun, goOn, hold, keepResult, park, type Run } from "./runs.ts";
-import { clockTime, contactOf, done, fill, skipped } from "./steps/acting.ts";
-import { recordOf, valuesOf } from "./values.ts";
+import { endRun, goOn, hold, keepResult, type Outcome, park, type Run } from "./runs.ts";
+import { lastLeaves } from "./sent.ts";
+import { clockTime, done, fill, skipped } from "./steps/acting.ts";
+import { whyStop } from "./stopping.ts";
+import { isMet, recordOf, valuesOf } from "./values.ts";
 
 interface Length {
   until: string;
@@ -42,9 +44,14 @@ const DAY = 86_400_000;
 /** A date from a record can be moved while a run waits for it, also to an earlier one. */
 export const isMovable = ({ until_date: date }: StepConfig) => date?.includes("{{");
 
+const waiting = (tx: Tx, until: string): Outcome => ({
+  status: "paused",
+  detail: `Until ${clockTime(tx, until)}`,
+  error: null,
+});
+
 export function waitUntil(tx: Tx, run: Run, step: WorkflowStep, { until, output }: Length): void {
-  const detail = `Until ${clockTime(tx, until)}`;
-  keepResult(tx, run, step, { status: "paused", detail, error: null, output });
+  keepResult(tx, run, step, { ...waiting(tx, until), output });
   const tomorrow = timeAfter(tx.now, DAY);
   park(tx, run, until, isMovable(step.config) && tomorrow < until ? tomorrow : until);
 }
@@ -67,13 +74,22 @@ export function wakes(tx: Tx, run: Run, { is_active, steps }: Workflow): boolean
   if (waited) {
     if (!step) return endedAs(tx, run, "failed", STEP_GONE);
     const reason = whyStop(tx, run, step.config.stop_if ?? {});
-    keepResult(tx, run, step, reason ? skipped(reason) : done("The wait is over"));
-    if (reason) return endedAs(tx, run, "skipped");
+    if (reason) {
+      keepResult(tx, run, step, skipped(reason));
+      return endedAs(tx, run, "skipped");
+    }
     const isForDay = isBeforeDate(step.config);
     run.is_for_day = Number(isForDay);
     run.sends_until = isForDay
       ? lastMoment(tx, day, true)
       : lastMoment(tx, due, run.triggered_by === "schedule");
+    const opens = opensFor(tx, run, nextAction(tx, run, steps, step));
+    if (opens > tx.now && opens < run.sends_until) {
+      keepResult(tx, run, step, waiting(tx, opens));
+      park(tx, run, due, opens);
+      return false;
+    }
+    keepResult(tx, run, step, done("The wait is over"));
   }
   const { sends_until, is_for_day } = run;
   update(tx, "workflow_runs", run.id, {
@@ -85,6 +101,29 @@ export function wakes(tx: Tx, run: Run, { is_active, steps }: Workflow): boolean
   });
   return true;
 }
+
+/** The step that the run comes to, through branches as they decide now. */
+function nextAction(tx: Tx, run: Run, steps: WorkflowStep[], { id = "" }: WorkflowStep) {
+  let after = id;
+  for (;;) {
+    const step = nextFor(steps, { ...run, after_step: after });
+    if (step?.type !== "branch") return step;
+    after = intoArm(step, isMet(tx, step.config.condition, run) ? "then" : "else");
+  }
+}
+
+/**
+ * Returns when the step may reach somebody. Until then the run stays in its wait, so that what happens meanwhile still counts:
+ * they answer, pay, or move their appointment.
+ */
+function opensFor(tx: Tx, { is_for_day, sends_until: until }: Run, step?: WorkflowStep | null) {
+  const { type = "" } = step ?? {};
+  if (!REACHING.includes(type)) return tx.now;
+  const isForDay = is_for_day === 1 && type !== "ilvy_call";
+  return new Date(openFrom(tx, tx.now, { until, isForDay })).toISOString();
+}
+
+const REACHING = ["send_sms", "send_email", "ilvy_call"];
 
 /** On the date, or some days before it: "See you tomorrow" is true on one day only. */
 const isBeforeDate = ({ until_date, until_offset_days }: StepConfig): boolean =>
@@ -131,7 +170,6 @@ function whatHasCome(tx: Tx, run: Run, step: WorkflowStep | undefined): Come | u
 
 function endOfWait(tx: Tx, run: Run, config: StepConfig): number | undefined {
   const zone = accountZone(tx);
-  const now = Date.parse(tx.now);
   const { until_date: date, until_time: time } = config;
   if (date != null) {
     const day = dayIn(fill(date, valuesOf(tx, run)), zone);
@@ -139,8 +177,10 @@ function endOfWait(tx: Tx, run: Run, config: StepConfig): number | undefined {
     const due = day.add({ days: config.until_offset_days ?? 0 });
     return zonedTimeToInstant(due.toString(), time || "09:00", zone);
   }
-  if (time) return nextTime({ zone, time }, now);
-  return now + (config.delay_seconds ?? 0) * 1_000;
+  // If the message before this wait goes on Monday, "a day later" is Tuesday.
+  const start = Date.parse(lastLeaves(tx, run));
+  if (time) return nextTime({ zone, time }, start);
+  return start + (config.delay_seconds ?? 0) * 1_000;
 }
 
 function dayIn(text: string, zone: string): Temporal.PlainDate | undefined {
@@ -151,16 +191,4 @@ function dayIn(text: string, zone: string): Temporal.PlainDate | undefined {
   } catch {
     throw refuse("INVALID_BODY", `"${text.slice(0, 80)}" is not a date such as 2027-03-08`);
   }
-}
-
-/** What has happened since the run began, of what is to end it. */
-function whyStop(db: Tx, run: Run, { reply, meeting, optout }: StopIf): string | undefined {
-  if (run.entity_id && !recordOf(db, run)) return "The record that it was about was deleted.";
-  const id = contactOf({ values: valuesOf(db, run) });
-  if (!id) return undefined;
-  const { created_at: since } = run;
-  if (reply && hasWrittenSince(db, id, since)) return "They replied.";
-  if (meeting && hasMeetingSince(db, id, since)) return "They booked a meeting.";
-  const hasOptedOut = () => shownContact(db, id).unsubscribed_channels.length > 0;
-  return optout && hasOptedOut() ? "They opted out." : undefined;
 }

@@ -2,6 +2,7 @@
 import type { WorkflowSummary } from "../../domain/api/workflows.ts";
 import { keepOthersChanges } from "../ground/records/changes.ts";
 import { refuse } from "../ground/refusal.ts";
+import { placeAnew } from "../ground/sending/placing.ts";
 import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { secondsOf } from "../ground/store/times.ts";
@@ -68,7 +69,10 @@ export function updateWorkflow(
     ...(isResumed && { problem: null }),
     ...(isNewSchedule && { last_fired_at: null }),
   });
-  if (isResumed) goOnWithHeld(tx, id);
+  if (isResumed) {
+    goOnWithHeld(tx, id);
+    placeAnew(tx);
+  }
   return planned(tx, id);
 }
 

@@ -47,6 +47,8 @@ export interface Again {
 
 export interface Messages {
   again(tx: Tx, about: About, to: string): Again;
+  /** True while nothing about the record may go, as while its workflow is paused. Messages wait, until `about.until` at most. */
+  isHeld?(tx: Tx, id: string): boolean;
   /** Lets the record say so, too. The message itself does in any case. */
   leftOut?(tx: Tx, about: About, reason: string): void;
 }

@@ -43,12 +43,12 @@ interface Placed extends Pick<About, "until" | "isForDay"> {
  */
 export function placeInDay(tx: Tx, { channel, to, wanted, until, isForDay }: Placed): string {
   const zone = accountZone(tx);
-  const hours: SendWindow | null = readStored(tx, WORKFLOW_WINDOW.key, WORKFLOW_WINDOW.schema);
+  const hours = windowOf(tx);
   const most = capOf(tx, channel);
   // It waits for a better one, by which it gets its place.
   if (most === 0) return until ?? timeAfter(wanted, 366 * DAY);
   const kind = { isForStranger: tx.isForStranger, isForDay };
-  let time = openFor(hours, Date.parse(wanted), zone, { until, isForDay });
+  let time = openFrom(tx, wanted, { until, isForDay });
   for (let days = 0; days < 366; days++) {
     if (until && time >= Date.parse(until)) return until;
     const day = dateKeyInZone(time, zone);
@@ -65,16 +65,24 @@ export function placeInDay(tx: Tx, { channel, to, wanted, until, isForDay }: Pla
   return new Date(time).toISOString();
 }
 
-/** What is for one day goes on that day: in the hours if any are left of them, else at once. */
-function openFor(
-  hours: SendWindow | null,
-  from: number,
-  zone: string,
+const windowOf = (db: Db): SendWindow | null =>
+  readStored(db, WORKFLOW_WINDOW.key, WORKFLOW_WINDOW.schema);
+
+/**
+ * Returns when workflows may next write, in epoch milliseconds. What is for one day goes on that day: in the hours if any are
+ * left of them, otherwise at once.
+ */
+export function openFrom(
+  tx: Tx,
+  from: string,
   { until, isForDay }: Pick<About, "until" | "isForDay">,
 ): number {
-  if (!isForDay || !until) return openTime(hours, from, zone);
-  const open = openTime(hours && { ...hours, days: EVERY_DAY }, from, zone);
-  return open < Date.parse(until) ? open : from;
+  const hours = windowOf(tx);
+  const zone = accountZone(tx);
+  const time = Date.parse(from);
+  if (!isForDay || !until) return openTime(hours, time, zone);
+  const open = openTime(hours && { ...hours, days: EVERY_DAY }, time, zone);
+  return open < Date.parse(until) ? open : time;
 }
 
 const EVERY_DAY = [0, 1, 2, 3, 4, 5, 6];
@@ -84,23 +92,27 @@ interface Leaving {
   isForStranger?: boolean;
   /** As it is stored with the message. */
   about: string | null;
+  scheduled_send_at: string | null;
 }
 
 /**
- * When what a workflow has written goes instead, where its hours are over by now: the program may have been closed while
- * they were open, or who sends it out of reach.
+ * Returns when a message of a workflow goes instead, if it may not go now: its workflow is paused, or the program was closed
+ * during its hours. What was to go on an earlier day is counted for today, so that a Monday isn't over the limit because the
+ * weekend's messages go, too.
  */
 export function nextHours(
   tx: Tx,
   channel: Written,
   to: string,
-  { isByWorkflow, isForStranger, about }: Leaving,
+  { isByWorkflow, isForStranger, about, scheduled_send_at: planned }: Leaving,
 ): string | undefined {
   if (!isByWorkflow) return undefined;
-  const hours: SendWindow | null = readStored(tx, WORKFLOW_WINDOW.key, WORKFLOW_WINDOW.schema);
-  const now = Date.parse(tx.now);
-  const { until, isForDay }: Partial<About> = JSON.parse(about ?? "{}");
-  if (openFor(hours, now, accountZone(tx), { until, isForDay }) <= now) return undefined;
+  const { table = "", id = "", until, isForDay }: Partial<About> = JSON.parse(about ?? "{}");
+  if (until && tx.tables[table]?.messages?.isHeld?.(tx, id)) return until;
+  const dayOf = (time: string) => dateKeyInZone(Date.parse(time), accountZone(tx));
+  const isOfToday = !planned || dayOf(planned) === dayOf(tx.now);
+  const isOpen = openFrom(tx, tx.now, { until, isForDay }) <= Date.parse(tx.now);
+  if (isOpen && isOfToday) return undefined;
   return placeInDay({ ...tx, isForStranger }, { channel, to, wanted: tx.now, until, isForDay });
 }
 
@@ -179,7 +191,7 @@ const countedAs = ({ isForStranger, isForDay }: Kind, channel: Channel): string 
 /** By day where it rings, and in the hours of workflows. */
 export function timeToCall(tx: Tx, { to, isAwaited }: Departure): string {
   const zone = accountZone(tx);
-  const hours = readStored(tx, WORKFLOW_WINDOW.key, WORKFLOW_WINDOW.schema);
+  const hours = windowOf(tx);
   if (!isAwaited) return openDaytimeFor(to, tx.now, zone, hours);
   return new Date(openTime(hours, Date.parse(tx.now), zone)).toISOString();
 }

@@ -1,0 +1,20 @@
+/** Why a run ends at its wait. */
+import type { StopIf } from "../../domain/api/workflows.ts";
+import { shownContact } from "../contacts/contacts.ts";
+import { hasMeetingSince, hasWrittenSince } from "../ground/sending/answers.ts";
+import type { Tx } from "../ground/store/account.ts";
+import type { Run } from "./runs.ts";
+import { contactOf } from "./steps/acting.ts";
+import { recordOf, valuesOf } from "./values.ts";
+
+/** What has happened since the run began, of what is to end it. */
+export function whyStop(db: Tx, run: Run, { reply, meeting, optout }: StopIf): string | undefined {
+  if (run.entity_id && !recordOf(db, run)) return "The record that it was about was deleted.";
+  const id = contactOf({ values: valuesOf(db, run) });
+  if (!id) return undefined;
+  const { created_at: since } = run;
+  if (reply && hasWrittenSince(db, id, since)) return "They replied.";
+  if (meeting && hasMeetingSince(db, id, since)) return "They booked a meeting.";
+  const hasOptedOut = () => shownContact(db, id).unsubscribed_channels.length > 0;
+  return optout && hasOptedOut() ? "They opted out." : undefined;
+}
