@@ -6,7 +6,7 @@ import type { StepConfig, WorkflowStep } from "../../domain/api/workflows.ts";
 import { deskShop } from "../frontdesk/testing.ts";
 import { cable } from "../ground/providers/cable-testing.ts";
 import { ADA, callShop } from "../phone/testing.ts";
-import { step, workflowsOf } from "./testing.ts";
+import { receiver, step, workflowsOf } from "./testing.ts";
 
 /** It is Monday, March 1, 9 am. */
 async function shop() {
@@ -174,7 +174,7 @@ test("a paused workflow sends nothing, and what has waited goes once it is resum
   expect(await textsUntil(9)).toEqual(["03-09 09:00 Welcome"]);
 });
 
-test("an address that never answers holds up no other workflow", async () => {
+test("an address that never answers holds up no other workflow, nor what these post", async () => {
   const { on, client, workflows } = await shop();
   const silent = createServer(() => {}).listen(0, "127.0.0.1");
   onTestFinished(() => {
@@ -183,7 +183,9 @@ test("an address that never answers holds up no other workflow", async () => {
   });
   await new Promise((resolve) => silent.once("listening", resolve));
   const url = `http://127.0.0.1:${(silent.address() as AddressInfo).port}/`;
+  const { posts, url: quick } = await receiver();
   await workflows.on("contact.created", step("fire_webhook", { url }));
+  await workflows.on("contact.created", step("fire_webhook", { url: quick }));
   await workflows.on("contact.created", step("create_task", { title: "Greet {{first_name}}" }));
   for (let i = 0; i < 12; i++) await client.call("POST", "/contacts", { first_name: `C${i}` });
   const tasks = () => client.account.get("SELECT count(*) AS count FROM tasks");
@@ -191,9 +193,9 @@ test("an address that never answers holds up no other workflow", async () => {
     .poll(async () => {
       on.setTime(1_000);
       await on.service.startAllJobs();
-      return tasks();
+      return [tasks(), posts.length];
     })
-    .toEqual({ count: 12 });
+    .toEqual([{ count: 12 }, 12]);
   expect(client.account.all("SELECT id FROM workflow_runs WHERE status = 'running'")).toHaveLength(
     12,
   );

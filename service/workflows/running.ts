@@ -55,7 +55,7 @@ export const runJob: JobHandler<Payload> = {
       if (isHeld && !account.write((tx) => wakes(tx, run, workflow))) return;
       const step = nextFor(workflow.steps, run);
       if (!step) return (tx) => arrive(tx, run, step);
-      if (isOutside(step.type)) return (tx) => askOthers(tx, payload, job.due_at);
+      if (isOutside(step.type)) return (tx) => askOthers(tx, run, job.due_at, payload.tries);
       if (takeStep(work, there, step)) return;
     }
   },

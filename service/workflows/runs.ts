@@ -91,9 +91,18 @@ export function goOn(tx: Tx, id: string, dueAt = tx.now, tries?: number): void {
   schedule(tx, { kind: "workflows.run", key: id, dueAt, payload: { id, tries } });
 }
 
-/** Lets somebody else carry out the step that the run has come to (`asking.ts`). */
-export function askOthers(tx: Tx, payload: { id: string; tries?: number }, dueAt: string): void {
-  schedule(tx, { kind: "workflows.ask", key: payload.id, dueAt, payload });
+/**
+ * Lets somebody else carry out the step that the run has come to (`asking.ts`). Each workflow asks for one run at a time, so that
+ * one with a slow address leaves room for the others.
+ */
+export function askOthers(
+  tx: Tx,
+  { id: key, workflow_id }: Run,
+  dueAt: string,
+  tries?: number,
+): void {
+  const lane = `asking for ${workflow_id}`;
+  schedule(tx, { kind: "workflows.ask", key, dueAt, payload: { id: key, tries }, lane });
 }
 
 export function findRun(db: Db, id: string): Run | undefined {

@@ -30,7 +30,8 @@ interface Waiting {
 
 export function postLater(tx: Tx, waiting: Waiting, wait: number): void {
   const key = `${waiting.run} ${waiting.step}`;
-  schedule(tx, { kind: "workflows.post", key, dueAt: wait, payload: waiting });
+  const lane = `posting to ${new URL(waiting.wanted.url).host}`;
+  schedule(tx, { kind: "workflows.post", key, dueAt: wait, payload: waiting, lane });
 }
 
 export const postJob: JobHandler<Waiting> = {
