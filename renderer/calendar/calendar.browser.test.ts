@@ -66,7 +66,7 @@ async function openCalendar(tasks: Task[], timezoneId = "America/Toronto") {
     },
   });
   await page.getByText("Customize").waitFor();
-  await page.clock.setFixedTime(at("2027-03-10T08:00"));
+  await page.clock.install({ time: at("2027-03-10T08:00") });
   await page.evaluate("location.hash = '#/tasks'");
   const chip = (name: string) => page.getByRole("button", { name, exact: false });
   const slot = (place: string) => page.locator(`[data-place="${place}"]`);
@@ -385,4 +385,22 @@ test("notes that a colleague has written meanwhile are shown before they are rep
   expect(writes).toEqual([]);
   await save.click();
   await expect.poll(() => writes).toEqual([{ id: "a", notes: "Bring the drawings" }]);
+});
+
+test("what colleagues change shows within half a minute, but not while something is being dragged", async () => {
+  const own = entry("a", "Site visit", "2027-03-10T10:15", "2027-03-10T12:15");
+  const { page, chip, stored } = await openCalendar([own]);
+  const moveTo = (start: string) => stored.set("a", { ...own, due_at: at(start), end_at: null });
+  moveTo("2027-03-11T14:00");
+  await page.clock.fastForward("00:31");
+  await page.getByText("2:00 PM").waitFor();
+
+  await chip("Site visit").hover();
+  await page.mouse.down();
+  moveTo("2027-03-11T15:00");
+  await page.clock.fastForward("00:31");
+  await page.mouse.up();
+  await page.getByText("2:00 PM").waitFor();
+  await page.clock.fastForward("00:31");
+  await page.getByText("3:00 PM").waitFor();
 });

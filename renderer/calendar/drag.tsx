@@ -129,7 +129,7 @@ export function CalendarDrag(props: CalendarDragProps) {
       onDragCancel={finish}
     >
       {children}
-      <DragOverlay dropAnimation={null} className="pointer-events-none">
+      <DragOverlay dropAnimation={null} className="hv-carried pointer-events-none">
         {carried && renderCopy(carried)}
       </DragOverlay>
     </DndContext>

@@ -7,6 +7,7 @@ import { listCache } from "../api/list-cache.ts";
 import { loadOrFallback } from "../records/partial-load.ts";
 import { groupTasksByDay, laterDaysOf, localDateKey } from "../tasks/index.ts";
 import { useLoad } from "../ui/use-load.ts";
+import { usePoll } from "../ui/use-poll.ts";
 import { useReturn } from "../ui/use-return.ts";
 import type { Period } from "./period.ts";
 import { useReschedule } from "./use-reschedule.ts";
@@ -59,7 +60,7 @@ export function useCalendar({ from, to }: Period) {
 
 /**
  * Loads again whoever wrote: a dialog of the page, one that the frame shows over it, or a drag; after many at once only
- * once. What colleagues have done and strangers booked shows when the user comes back.
+ * once. What colleagues have done and strangers booked shows within half a minute.
  */
 export function useFreshTasks(reload: () => void): void {
   useEffect(() => {
@@ -73,7 +74,7 @@ export function useFreshTasks(reload: () => void): void {
       clearTimeout(timer);
     };
   }, [reload]);
-  useReturn(reload);
+  useReturn(usePoll(reload, 30_000));
 }
 
 async function loadPeriod(span: { from: string; to: string }): Promise<Loaded> {

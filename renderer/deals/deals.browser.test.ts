@@ -251,3 +251,17 @@ test("a contact's company goes with them from a new deal, and one that was chose
   await choose("contacts", "Ada");
   await button("Remove Quay").waitFor();
 });
+
+test("a deal that a colleague has moved changes its column while the board is only looked at", async () => {
+  const shelf = { ...wardrobe, id: "d2", title: "Shelf" };
+  const others = [shelf];
+  const { page, card, column } = await openBoard(() => undefined, undefined, others);
+  await page.clock.install();
+  await page.evaluate("location.hash = '#/tasks'");
+  await card.waitFor({ state: "detached" });
+  await page.evaluate("location.hash = '#/deals'");
+  await column("Enquiry").getByText("Shelf").waitFor();
+  others[0] = { ...shelf, stage_id: "s1" };
+  await page.clock.fastForward("00:31");
+  await column("Quoted").getByText("Shelf").waitFor();
+});

@@ -30,6 +30,8 @@ const NO_SETUP: Setup = { stages: [], pipelines: [], figures: [] };
 
 /** More than the highest window shows of a column. */
 const IN_SIGHT = 20;
+/** Several people work on one board. */
+const EVERY_MS = 30_000;
 
 export function usePipelineDeals(fields: readonly FilterField[], isBoard: boolean) {
   const view = useViewInRoute({ entity: "deals", ...dealFilter });
@@ -39,6 +41,7 @@ export function usePipelineDeals(fields: readonly FilterField[], isBoard: boolea
   const setup = useRows<Setup>({
     kind: "deals",
     request: { setup: true },
+    everyMs: EVERY_MS,
     async ask() {
       const [stages, pipelines, figures] = await Promise.all([
         apiClient.deals.stages.list(),
@@ -54,6 +57,7 @@ export function usePipelineDeals(fields: readonly FilterField[], isBoard: boolea
     ask: () => apiClient.deals.list(),
     askFirst: isBoard && !isNarrowed ? (perStage) => apiClient.deals.list({ perStage }) : undefined,
     inSight: IN_SIGHT,
+    everyMs: EVERY_MS,
   });
   const { change } = list;
   const stored = useCallback(

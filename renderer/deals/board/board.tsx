@@ -104,7 +104,7 @@ export function DealsBoard(props: DealsBoardProps) {
           />
         ))}
       </div>
-      <DragOverlay dropAnimation={null}>
+      <DragOverlay dropAnimation={null} className="hv-carried">
         {dragged && <DealCard deal={dragged} floating />}
       </DragOverlay>
     </DndContext>

@@ -3,6 +3,7 @@ import { useCallback, useEffect, useLayoutEffect, useRef, useState } from "react
 import { neededUntil } from "../../../bridge/client.ts";
 import { type CachedKind, listCache } from "../../api/list-cache.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { usePoll } from "../../ui/use-poll.ts";
 import { useReturn } from "../../ui/use-return.ts";
 import { useFormer } from "./kept-state.ts";
 
@@ -19,6 +20,8 @@ interface RowsOptions<Row> {
   inSight?: number;
   /** Somebody is typing: wait for further keys. */
   isTyping?: boolean;
+  /** How often to look for what colleagues have changed, where it isn't enough when the user comes back. */
+  everyMs?: number;
 }
 
 export interface Rows<Row> {
@@ -103,7 +106,7 @@ export function useRows<Row>(options: RowsOptions<Row>): Rows<Row> {
   }, [load, key]);
 
   useEffect(() => listCache.onInvalidate(kind, load), [kind, load]);
-  useReturn(load);
+  useReturn(usePoll(load, options.everyMs));
   useEffect(() => () => run.current?.abort(), []);
   const change = useCallback<Rows<Row>["change"]>(
     (edit) => setShown((now) => ({ ...now, rows: edit(now.rows) })),
