@@ -24,8 +24,9 @@ interface QuestionProps {
 
 function Question({ request, onAnswer }: QuestionProps) {
   const { title, body, confirmLabel = "Confirm", cancelLabel = "Cancel" } = request;
-  const [checked, setChecked] = useState(false);
   const offer = useOffer(request);
+  const [chosen, setChosen] = useState<boolean | null>(null);
+  const checked = offer !== null && (chosen ?? offer.isTicked ?? false);
   const returnFocus = useFocusReturn();
   const confirm = useRef<HTMLButtonElement>(null);
   const cancel = useRef<HTMLButtonElement>(null);
@@ -37,7 +38,7 @@ function Question({ request, onAnswer }: QuestionProps) {
     event.stopPropagation();
     if (event.repeat) return;
     if (event.target === cancel.current) onAnswer(false);
-    else onAnswer(true, offer !== null && checked);
+    else onAnswer(true, checked);
   }
 
   return (
@@ -62,7 +63,7 @@ function Question({ request, onAnswer }: QuestionProps) {
               <div className="mt-3">
                 <Checkbox
                   checked={checked}
-                  onChange={setChecked}
+                  onChange={setChosen}
                   label={offer.label ?? request.choice?.label}
                 />
                 {checked && offer.warning && (
@@ -81,7 +82,7 @@ function Question({ request, onAnswer }: QuestionProps) {
               ref={confirm}
               type="button"
               danger={request.danger !== false}
-              onClick={() => onAnswer(true, offer !== null && checked)}
+              onClick={() => onAnswer(true, checked)}
             >
               {confirmLabel}
             </PrimaryButton>

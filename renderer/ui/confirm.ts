@@ -31,6 +31,8 @@ export interface ConfirmOffer {
   warning?: string;
   /** In place of the one that was given. */
   label?: string;
+  /** It is ticked from the start. */
+  isTicked?: boolean;
 }
 
 interface ConfirmState {

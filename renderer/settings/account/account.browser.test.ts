@@ -19,15 +19,15 @@ async function openAccount() {
   );
   await api.auth.signUp(email, password);
   await api.onboarding.complete();
-  const { auth, deals, onboarding } = api;
+  const { auth, calendarFeed, deals, onboarding } = api;
   const page = await openPage("", {
     api: {
       settings: { getAll: () => ({}), get: () => null, set: () => {} },
-      ...{ auth, deals, onboarding },
+      ...{ auth, calendarFeed, deals, onboarding },
     } as never,
   });
   await openSection(page);
-  return { page, service };
+  return { page, api, service };
 }
 
 async function openSection(page: Page) {
@@ -105,4 +105,33 @@ test("a device signed out elsewhere is out at its next click", async () => {
   await signOutPhone.click();
   await page.getByRole("heading", { name: "Sign in" }).waitFor();
   expect((await laptop("GET", "/me")).status).toBe(200);
+});
+
+test("whoever is signed out can't read the calendar by its link any more, unless its user wants that", async () => {
+  const { page, api, service } = await openAccount();
+  const { url: first } = await api.calendarFeed.create();
+  await service.call("POST", "/login", { email, password });
+  await page.reload();
+  await openSection(page);
+  const link = async () => (await api.calendarFeed.get()).url;
+
+  await page.getByRole("button", { name: "Change password" }).click();
+  const newLink = page.getByLabel("Make a new private link for the calendar");
+  expect(await newLink.isChecked()).toBe(false);
+  await page.getByLabel("Current password").fill(password);
+  await page.getByLabel("New password (8+ chars)").fill(`${password} 2`);
+  await page.getByLabel("Confirm new password").fill(`${password} 2`);
+  await page.keyboard.press("Enter");
+  await page.getByText("Password changed.").waitFor();
+  expect(await link()).toBe(first);
+
+  await service.call("POST", "/login", { email, password: `${password} 2` });
+  await page.reload();
+  await openSection(page);
+  await page.getByRole("button", { name: "Sign out the other" }).click();
+  expect(await newLink.isChecked()).toBe(true);
+  await page.getByRole("button", { name: "Sign them out" }).click();
+  await page.getByText("The calendar has a new link.").waitFor();
+  expect((await service.call("GET", new URL(first ?? "").pathname)).status).toBe(404);
+  expect(await link()).not.toBe(first);
 });

@@ -1,7 +1,9 @@
 /** Replaces the password of the account. */
 import { useEffect, useState } from "react";
 import { bridge } from "../../api/forward.ts";
+import { Checkbox } from "../../ui/choice.tsx";
 import { FormField } from "../../ui/form.tsx";
+import { NEW_CALENDAR_LINK, useCalendarLink } from "./calendar-link.ts";
 import { AccountForm, OpeningLine, PasswordInput } from "./form.tsx";
 import { useRequest } from "./use-request.ts";
 
@@ -27,6 +29,9 @@ function PasswordForm(props: PasswordChangeProps & { onClose: () => void }) {
   const [next, setNext] = useState("");
   const [again, setAgain] = useState("");
   const [isDone, setDone] = useState(false);
+  const calendarLink = useCalendarLink();
+  // Whoever works alone would miss appointments on their phone.
+  const [renewsLink, setRenewsLink] = useState(false);
 
   useEffect(() => {
     if (!isDone) return;
@@ -38,6 +43,7 @@ function PasswordForm(props: PasswordChangeProps & { onClose: () => void }) {
     if (!(await request.ask(() => bridge.auth.changePassword(userId, current, next)))) return;
     setDone(true);
     onChanged();
+    if (renewsLink) await calendarLink.renew();
   }
 
   return (
@@ -65,6 +71,9 @@ function PasswordForm(props: PasswordChangeProps & { onClose: () => void }) {
       )}
       {again !== "" && again !== next && (
         <p className="text-small text-warning">Passwords don't match.</p>
+      )}
+      {calendarLink.isThere && (
+        <Checkbox checked={renewsLink} onChange={setRenewsLink} label={NEW_CALENDAR_LINK} />
       )}
       {isDone && (
         <p role="status" className="text-success">

@@ -5,12 +5,13 @@ import type { SignedInSession } from "../../../domain/api/identity.ts";
 import { bridge } from "../../api/forward.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
-import { confirm } from "../../ui/confirm.ts";
+import { confirmWithChoice } from "../../ui/confirm.ts";
 import { shortDay } from "../../ui/dates.ts";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { SettingsSection } from "../../ui/page.tsx";
 import { StatusPill } from "../../ui/pill.tsx";
 import { useLoad } from "../../ui/use-load.ts";
+import { NEW_CALENDAR_LINK, useCalendarLink } from "./calendar-link.ts";
 import { replyOf, useRequest } from "./use-request.ts";
 
 interface SignedInSessionsProps {
@@ -24,6 +25,7 @@ const OTHERS = "others";
 export function SignedInSessions({ onSignOutHere, changes }: SignedInSessionsProps) {
   const list = useLoad(() => replyOf(bridge.auth.sessionsList()), [changes], { keep: true });
   const { ask, busy, error } = useRequest();
+  const calendarLink = useCalendarLink();
   /** The id of a session, or all others. */
   const [pending, setPending] = useState<string | null>(null);
   const [note, setNote] = useState<string | null>(null);
@@ -41,6 +43,7 @@ export function SignedInSessions({ onSignOutHere, changes }: SignedInSessionsPro
     if (reply) setNote(told(reply));
     setPending(null);
     list.reload();
+    return reply !== null;
   }
 
   function signOut({ id, current, device }: SignedInSession) {
@@ -53,19 +56,24 @@ export function SignedInSessions({ onSignOutHere, changes }: SignedInSessionsPro
   }
 
   async function signOutOthers() {
-    const asked = await confirm({
+    const { ok, checked } = await confirmWithChoice({
       title:
         others === 1 ? "Sign out the other sign-in?" : `Sign out all ${others} other sign-ins?`,
       body: "Every browser and app signed in to this account, except this computer, will need the password again. Assistants have to be connected again.",
       confirmLabel: "Sign them out",
+      choice: {
+        label: NEW_CALENDAR_LINK,
+        load: async () => ({ show: calendarLink.isThere, isTicked: true }),
+      },
     });
-    if (!asked) return;
-    void end(
+    if (!ok) return;
+    const hasEnded = await end(
       OTHERS,
       () => bridge.auth.sessionsSignOutOthers(),
       ({ signed_out: count }) =>
         count === 1 ? "1 other sign-in ended." : `${count} other sign-ins ended.`,
     );
+    if (hasEnded && checked) await calendarLink.renew();
   }
 
   return (

@@ -7,6 +7,7 @@ import { apiClient } from "../../api/client.ts";
 import { bridge } from "../../api/forward.ts";
 import { thisSession } from "../../api/this-session.ts";
 import { SIGN_OUT_EVENT } from "../../api/watch.ts";
+import { useAppStore } from "../../stores/app.ts";
 import { useRootStore } from "../../stores/window.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
@@ -125,23 +126,27 @@ interface DeleteAccountDialogProps {
   onClose: () => void;
 }
 
-const DeleteAccountDialog = (props: DeleteAccountDialogProps) => (
-  <DangerDialog
-    title="Delete your account?"
-    name="Delete your account"
-    word={WORD}
-    button="Delete my account"
-    busyLabel="Deleting…"
-    failed="Could not delete the account."
-    proofFirst
-    act={(proof) => bridge.auth.deleteAccount({ ...proof, confirm: WORD })}
-    onDone={props.onDeleted}
-    onClose={props.onClose}
-  >
-    <p>
-      Everything goes: contacts, companies, deals, messages, calls and invoices, plus the Google
-      Calendar and email connections you set up. Your Twilio account and its phone numbers are not
-      touched. Export first if you want a copy. This cannot be undone.
-    </p>
-  </DangerDialog>
-);
+function DeleteAccountDialog(props: DeleteAccountDialogProps) {
+  const email = useAppStore(({ userEmail }) => userEmail);
+  return (
+    <DangerDialog
+      title="Delete your account?"
+      name="Delete your account"
+      word={WORD}
+      button="Delete my account"
+      busyLabel="Deleting…"
+      failed="Could not delete the account."
+      proofFirst
+      act={(proof) => bridge.auth.deleteAccount({ ...proof, confirm: WORD })}
+      onDone={props.onDeleted}
+      onClose={props.onClose}
+    >
+      <p>
+        Everything goes: contacts, companies, deals, messages, calls and invoices, plus the Google
+        Calendar and email connections you set up. Your Twilio account and its phone numbers are not
+        touched. Export first if you want a copy. This cannot be undone.
+      </p>
+      <p className="wrap-anywhere">The account ends for everybody who signs in with {email}.</p>
+    </DangerDialog>
+  );
+}

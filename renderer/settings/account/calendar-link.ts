@@ -1,0 +1,26 @@
+/** Whoever knows the calendar's private link reads it without signing in, until there is a new one. */
+import { useNavigate } from "react-router";
+import { toast } from "sonner";
+import { apiClient } from "../../api/client.ts";
+import { useLoad } from "../../ui/use-load.ts";
+
+export const NEW_CALENDAR_LINK =
+  "Make a new private link for the calendar, too. Calendars that use the old one have to be given the new one.";
+
+export function useCalendarLink() {
+  const navigate = useNavigate();
+  const feed = useLoad(() => apiClient.calendarFeed.get(), []);
+  return {
+    isThere: feed.state === "there" && feed.value.url !== null,
+    /** To be called once the others are signed out, who could else look it up. */
+    async renew() {
+      const action = { label: "Show it", onClick: () => navigate("/settings/googleCalendar") };
+      try {
+        await apiClient.calendarFeed.create();
+        toast.success("The calendar has a new link.", { action });
+      } catch {
+        toast.error("The calendar still has its old link. Make a new one there.", { action });
+      }
+    },
+  };
+}
