@@ -94,9 +94,11 @@ export const REFUSALS = {
   WRONG_PASSWORD: 401,
 } as const;
 
-/** The one failure without a reply after which repeating may do it twice; its user has to know. */
+/** Failures without a reply that say more than that the service can't be reached. */
 export const MAYBE_DONE =
-  "Halvery got no answer. This may be saved all the same: look before you repeat it.";
+  "Halvery got no answer, and may have saved this all the same. Try again: nothing is saved twice.";
+export const UNTRUSTED =
+  "Halvery can't reach your account, because this computer doesn't trust the certificate of its service.";
 
 export type RefusalCode = keyof typeof REFUSALS;
 

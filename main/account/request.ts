@@ -1,8 +1,9 @@
 /** Every request to the account service goes out here. */
 import { hostname } from "node:os";
 import { setTimeout as pause, setImmediate } from "node:timers/promises";
+import { getCACertificates, setDefaultCACertificates } from "node:tls";
 import { PROGRAM_KEY_HEADER } from "../../domain/api/identity.ts";
-import { MAYBE_DONE } from "../../domain/errors.ts";
+import { MAYBE_DONE, UNTRUSTED } from "../../domain/errors.ts";
 import program from "../../package.json" with { type: "json" };
 import { patientFetch } from "./patient-fetch.ts";
 import { isRestarting, serviceAddress, shownKey } from "./service-process.ts";
@@ -106,6 +107,10 @@ export async function requestService(
       const isUnreachable = reason === "UND_ERR_CONNECT_TIMEOUT";
       if (isUnreachable || error instanceof NoAnswerError) silent = base;
       if (isUnreachable) throw new NoAnswerError(SILENT);
+      if (reason && CERTIFICATE.test(reason)) {
+        if (!trustSystem()) throw new NoAnswerError(UNTRUSTED);
+        continue;
+      }
       const mayComeBack =
         error instanceof AwayError
           ? limit !== undefined
@@ -114,6 +119,18 @@ export async function requestService(
     }
     await pause(PAUSE);
   }
+}
+
+const CERTIFICATE = /CERT|LEAF_SIGNATURE|HOSTNAME|INVALID_CA/;
+
+let trustsSystem = false;
+
+/** A company may have a certificate that only its own computers trust. Answers whether that is new. */
+function trustSystem(): boolean {
+  if (trustsSystem) return false;
+  trustsSystem = true;
+  setDefaultCACertificates([...getCACertificates("default"), ...getCACertificates("system")]);
+  return true;
 }
 
 /** `written` is the service's address, for a write. */

@@ -1,6 +1,6 @@
 import { setImmediate } from "node:timers/promises";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { MAYBE_DONE } from "../../domain/errors.ts";
+import { MAYBE_DONE, UNTRUSTED } from "../../domain/errors.ts";
 import { jsonWith } from "../io/post-rows.ts";
 import { signIn } from "./auth-service.ts";
 import { LONG_PATIENCE, OUTDATED, READING_PATIENCE } from "./request.ts";
@@ -184,13 +184,16 @@ test("a write is waited for while the service answers anything, and given up whe
   expect(asked).toEqual(["POST", "HEAD", "HEAD", "HEAD"]);
 });
 
-test("a service whose computer can't be reached is not asked again", async () => {
+test.each([
+  ["UND_ERR_CONNECT_TIMEOUT", "The account service doesn't answer."],
+  ["DEPTH_ZERO_SELF_SIGNED_CERT", UNTRUSTED],
+])("a service that fails by %s is not asked again and again", async (code, message) => {
   await fakeService(() => [200, {}]);
-  const cause = { code: "UND_ERR_CONNECT_TIMEOUT" };
   const fetch = vi
     .spyOn(globalThis, "fetch")
-    .mockRejectedValue(new Error("fetch failed", { cause }));
+    .mockRejectedValue(new Error("fetch failed", { cause: { code } }));
   onTestFinished(() => fetch.mockRestore());
-  expect(await failureOf(workerApi("/contacts"))).toMatchObject({ code: "NETWORK" });
-  expect(fetch).toHaveBeenCalledTimes(1);
+  expect(await failureOf(workerApi("/contacts"))).toMatchObject({ code: "NETWORK", message });
+  // What the system trusts is looked at once.
+  expect(fetch).toHaveBeenCalledTimes(message === UNTRUSTED ? 2 : 1);
 });

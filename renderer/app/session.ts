@@ -15,7 +15,7 @@ import { claimDrafts, forgetDrafts } from "../stores/drafts.ts";
 import { loadHomeCurrency } from "../stores/home-currency.ts";
 import { SESSION_WAITS, type SignInPrefill, useRootStore } from "../stores/window.ts";
 import { useConfirmStore } from "../ui/confirm.ts";
-import { cleanErrorMessage } from "../ui/error-text.ts";
+import { cleanErrorMessage, reasonIn } from "../ui/error-text.ts";
 import { formatCents, setHomeCurrency } from "../ui/money.ts";
 import { syncAppearanceWithAccount } from "./appearance-sync.ts";
 import { loadPage } from "./routes.tsx";
@@ -57,7 +57,10 @@ async function askWaysIn(): Promise<boolean> {
 async function whyItWaits(reply: IpcResult): Promise<SignInPrefill | null> {
   // It may just have come back.
   if (!reply.ok && reply.code !== "NETWORK") return null;
-  const waiting = "You are still signed in, but Halvery can't reach your account.";
+  const reason = reasonIn(reply);
+  const waiting = reason
+    ? `You are still signed in. ${reason}`
+    : "You are still signed in, but Halvery can't reach your account.";
   // Where the service answers, it can say what is wrong with the records, such as a missing file.
   const message = reply.ok
     ? await bridge.deals.pipelines.list().then(() => waiting, cleanErrorMessage)

@@ -1,11 +1,9 @@
-import { MAYBE_DONE } from "../../domain/errors.ts";
+import { MAYBE_DONE, UNTRUSTED } from "../../domain/errors.ts";
 
 /** The text to show for a failed call: one that was rejected, or whose reply tells of the failure. */
 export function cleanErrorMessage(failure: unknown, fallback = "The request failed."): string {
-  // Its message is mostly the system's own, such as "fetch failed (ECONNREFUSED)".
   if (Object(failure).code === "NETWORK") {
-    const isOpen = failureText(failure) === MAYBE_DONE;
-    return isOpen ? MAYBE_DONE : "Halvery can't reach your account right now.";
+    return reasonIn(failure) ?? "Halvery can't reach your account right now.";
   }
   return (
     failureText(failure)
@@ -14,6 +12,10 @@ export function cleanErrorMessage(failure: unknown, fallback = "The request fail
       .trim() || fallback
   );
 }
+
+/** Why there was no answer, in our words: mostly there are only the system's own, such as "fetch failed (ECONNREFUSED)". */
+export const reasonIn = (failure: unknown): string | undefined =>
+  [MAYBE_DONE, UNTRUSTED].find((words) => failureText(failure).includes(words));
 
 function failureText(failure: unknown): string {
   const text = typeof failure === "string" ? failure : Object(failure).message;
