@@ -5,6 +5,7 @@
  *   npm run service -- staff maya@shop.test        makes somebody staff
  *   npm run service -- staff maya@shop.test off
  *   npm run service -- copy FOLDER                 copies all that it keeps, also while it works
+ *   npm run service -- export maya@shop.test FILE  writes the backup of one account
  *
  * Settings, all of them optional:
  *
@@ -27,6 +28,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { isDamaged, isDiskFull, isReadOnly } from "../domain/storage-faults.ts";
 import { copyData } from "./copy-data.ts";
 import { createService } from "./create-service.ts";
+import { exportAccount } from "./export-account.ts";
 import { assertOwnName, proxyWatch } from "./ground/http/caller.ts";
 import { replyToFailure } from "./ground/http/failure.ts";
 import { AS_HELPER, OWN_COMPUTER } from "./ground/http/helpers.ts";
@@ -41,7 +43,8 @@ import { startHelper } from "./helper.ts";
 const COMMANDS = `  npm run service
   npm run service -- staff ADDRESS [off]
   npm run service -- two-factor ADDRESS off
-  npm run service -- copy FOLDER`;
+  npm run service -- copy FOLDER
+  npm run service -- export ADDRESS FILE`;
 const TICK = 1_000;
 /** Milliseconds, when the service ends with the program, perhaps until the next morning. */
 const LAST_MESSAGES = 5_000;
@@ -65,6 +68,9 @@ async function carryOut(): Promise<void> {
     const damaged = await copyData(dataDir, subject);
     console.log(`${subject} holds all that was in ${dataDir}.`);
     for (const path of damaged) console.error(`This file is damaged, and so is its copy: ${path}`);
+  } else if (command === "export" && subject && change) {
+    await exportAccount(dataDir, subject, change);
+    console.log(`${change} holds the records of ${subject}.`);
   } else {
     const typed = process.argv.slice(2).join(" ");
     throw new Error(`Nothing is called "${typed}". There are:\n${COMMANDS}`);

@@ -1,0 +1,53 @@
+/**
+ * Writes the backup of one account into a file. It works on a copy, so that a copy of all accounts can be read as well, and
+ * stays as it is: a service that is started on it would send once more whatever falls due meanwhile.
+ */
+import {
+  copyFileSync,
+  createWriteStream,
+  existsSync,
+  mkdirSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+} from "node:fs";
+import { join, resolve } from "node:path";
+import { pipeline } from "node:stream/promises";
+import { createService } from "./create-service.ts";
+import { backupStream } from "./data/backup.ts";
+import { isAway } from "./ground/data-folder.ts";
+import { FILES_END } from "./ground/files/store.ts";
+import { identityByEmail } from "./ground/identity/directory.ts";
+import { copyDatabase } from "./ground/store/copies.ts";
+
+export async function exportAccount(dataDir: string, email: string, target: string): Promise<void> {
+  const from = resolve(dataDir);
+  if (isAway(join(from, "directory.db")))
+    throw new Error(`There is no account service in ${from}.`);
+  if (existsSync(target)) throw new Error(`There is something at ${target} already.`);
+  const draft = resolve(`${target}.unfinished`);
+  rmSync(draft, { recursive: true, force: true });
+  try {
+    mkdirSync(join(draft, "accounts"), { recursive: true, mode: 0o700 });
+    copyFileSync(join(from, "secret.key"), join(draft, "secret.key"));
+    await copyDatabase(join(from, "directory.db"), join(draft, "directory.db"));
+    const service = createService({ dataDir: draft, isHelper: true });
+    try {
+      const identity = identityByEmail(service.directory, email.trim().toLowerCase());
+      if (!identity) throw new Error(`Nobody has signed up with ${email}.`);
+      const account = join("accounts", `${identity.id}.db`);
+      await copyDatabase(join(from, account), join(draft, account));
+      // They are only read.
+      symlinkSync(join(from, account) + FILES_END, join(draft, account) + FILES_END, "junction");
+      const backup = join(draft, "backup.json");
+      const file = createWriteStream(backup, { mode: 0o600 });
+      await pipeline(backupStream(service.account(identity.id)), file);
+      renameSync(backup, target);
+    } finally {
+      await service.endWorkers();
+      service.close();
+    }
+  } finally {
+    rmSync(draft, { recursive: true, force: true });
+  }
+}
