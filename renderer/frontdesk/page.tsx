@@ -58,7 +58,7 @@ export function FrontdeskPage() {
       />
       <div className="mt-6 grid gap-6 xl:grid-cols-[minmax(0,1fr)_300px] xl:grid-rows-[auto_1fr]">
         <div className="flex min-w-0 flex-col gap-4 empty:hidden">
-          {!settings.ilvy_enabled && (
+          {!settings.ilvy_enabled && !settings.off_because && (
             <Callout
               tone="info"
               title="Set up Frontdesk"

@@ -136,7 +136,6 @@ test("who switches her off without a network is told that she goes on until ther
   expect((await client.call("PATCH", "/frontdesk-settings", chosen)).body).toMatchObject({
     waiting_because: expect.stringContaining("as before"),
   });
-  await pass(0);
   expect(await waiting()).toContain("once there is a network");
   expect((await ring()).instructions).toContain("<Connect>");
   twilio.state = "there";

@@ -20,7 +20,7 @@ export const looking: JobHandler<{ tried_at?: string }> = {
     const now = account.now().toISOString();
     const wait = Math.abs(Date.parse(now) - Date.parse(tried_at ?? "1970"));
     const isTried = agent.problem !== null || (isAtWork && wait >= NOW_AND_THEN);
-    let isRefused = false;
+    let isSoon = isAtWork;
     try {
       if (!keyOf(service, account)) throw refuse("ELEVENLABS_REFUSED", KEY_LOST);
       await keepAgent(service, account);
@@ -30,11 +30,13 @@ export const looking: JobHandler<{ tried_at?: string }> = {
       console.debug("[frontdesk] ElevenLabs:", (error as Error).message);
       if (!(error instanceof Refusal)) throw error;
       noteAnswer(account, error);
-      isRefused = error.code === "ELEVENLABS_REFUSED" && !isGone(error);
+      // A key that is refused stays so until the user is here, and credit may be added at any moment.
+      if (error.code === "INSUFFICIENT_CREDIT") isSoon = true;
+      else if (error.code === "ELEVENLABS_REFUSED" && !isGone(error)) isSoon = false;
     }
     return (tx) => {
       if (!storedAgent(tx)) return;
-      const dueAt = isAtWork && !isRefused ? OFTEN : NOW_AND_THEN;
+      const dueAt = isSoon ? OFTEN : NOW_AND_THEN;
       scheduleNext(tx, "frontdesk.ask", dueAt, { tried_at: isTried ? now : tried_at });
     };
   },

@@ -276,6 +276,7 @@ export const answers: Answers<Bridge> = {
     refreshCalls: () => ({ changed: 0 }),
     getMobileFallback: () => null,
     getCallForwardingEnabled: () => false,
+    setIlvyAnswersInbound: () => ({ number: madeLike(texts.numbers)({}) }),
   },
   voicemail: {
     markRead: done,
@@ -312,6 +313,7 @@ export const answers: Answers<Bridge> = {
     numberGet: () => phone.frontdeskNumber,
     spending: () => phone.spending,
     numbers: () => ({ numbers: [] }),
+    answer: () => ({ number: madeLike(texts.numbers)({}) }),
   },
   frontdeskSettings: {
     get: () => phone.modeSettings,

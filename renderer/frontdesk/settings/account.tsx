@@ -10,12 +10,13 @@ import { ExternalLink } from "../../ui/external-link.tsx";
 import { SecretField } from "../../ui/form.tsx";
 import { Callout, SettingsSection } from "../../ui/page.tsx";
 import { useLoad } from "../../ui/use-load.ts";
-import { tellFrontdeskChanged } from "./changed.ts";
+import { tellFrontdeskChanged, useFrontdeskChanged } from "./changed.ts";
 
 const KEYS_PAGE = "https://elevenlabs.io/app/settings/api-keys";
 
 export function AgentAccountCard() {
   const load = useLoad(() => apiClient.frontdesk.account(), []);
+  useFrontdeskChanged(load.reload);
   const [key, setKey] = useState("");
   const [problem, setProblem] = useState<string | null>(null);
   const [isBusy, setBusy] = useState(false);
@@ -65,9 +66,10 @@ export function AgentAccountCard() {
       {(!connected || fault) && (
         <Card className="mt-2 p-4">
           <p className="text-second">
-            Ilvy’s voice comes from ElevenLabs, which also writes down your calls and voicemails.
-            Make a key on their <ExternalLink href={KEYS_PAGE}>API keys page</ExternalLink> and
-            paste it here.
+            {connected
+              ? "To use another key, make one"
+              : "Ilvy’s voice comes from ElevenLabs, which also writes down your calls and voicemails. Make a key"}{" "}
+            on their <ExternalLink href={KEYS_PAGE}>API keys page</ExternalLink> and paste it here.
           </p>
           <form
             onSubmit={(event) => {

@@ -13,7 +13,6 @@ import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { Callout, SettingsSection } from "../../ui/page.tsx";
 import { formatPhone } from "../../ui/phone.ts";
 import { useLoad } from "../../ui/use-load.ts";
-import { usePoll } from "../../ui/use-poll.ts";
 import { tellFrontdeskChanged, useFrontdeskChanged } from "./changed.ts";
 import { FindNumber } from "./find-number.tsx";
 
@@ -27,13 +26,9 @@ async function readNumbers() {
   return { frontdesk, own, waiting };
 }
 
-const POLL_MS = 15_000;
-
 export function FrontdeskNumberCard() {
   const load = useLoad(readNumbers, []);
   useFrontdeskChanged(load.reload);
-  const isWaiting = load.state === "there" && Boolean(load.value.waiting);
-  usePoll(() => isWaiting && load.reload(), POLL_MS);
   if (load.state === "loading") return null;
   if (load.state === "failed") {
     return (
@@ -51,9 +46,8 @@ export function FrontdeskNumberCard() {
   async function answer(number: Pick<TwilioNumber, "id" | "phone_number">, on: boolean) {
     const name = formatPhone(number.phone_number);
     try {
-      const { waiting_because } = await apiClient.frontdesk.answer(number.id, on);
-      // The note below the switches says why.
-      if (!waiting_because) toast(on ? `Ilvy answers ${name}.` : `Ilvy no longer answers ${name}.`);
+      const { waiting_because: reason } = await apiClient.frontdesk.answer(number.id, on);
+      toast(reason ?? (on ? `Ilvy answers ${name}.` : `Ilvy no longer answers ${name}.`));
     } catch (failure) {
       toast.error(cleanErrorMessage(failure, "Could not change that."));
     }

@@ -37,6 +37,10 @@ export async function setUpAnswering(service: Service, account: Account): Promis
   return inTurn(twilio, () => bringUpToDate(service, account, twilio));
 }
 
+/** The accounts for which the last try to bring the function up to date has failed. */
+const failed = new Set<string>();
+export const hasFailed = ({ id }: Account): boolean => failed.has(id);
+
 /**
  * The same for what is there, after changes of settings, greetings and the like. What it remembers as being there is only
  * looked for when it is told to: somebody may have tidied up at Twilio.
@@ -48,11 +52,17 @@ export async function keepAnswering(
 ): Promise<void> {
   const twilio = hostedFor(account) && twilioIfAny(service, account);
   if (!twilio) return;
-  await inTurn(twilio, async () => {
-    // The user may have disconnected meanwhile.
-    if (hostedFor(account)?.account_sid !== twilio.login.accountSid) return;
-    await bringUpToDate(service, account, twilio, isLookedFor);
-  });
+  try {
+    await inTurn(twilio, async () => {
+      // The user may have disconnected meanwhile.
+      if (hostedFor(account)?.account_sid !== twilio.login.accountSid) return;
+      await bringUpToDate(service, account, twilio, isLookedFor);
+    });
+    failed.delete(account.id);
+  } catch (error) {
+    failed.add(account.id);
+    throw error;
+  }
 }
 
 async function bringUpToDate(

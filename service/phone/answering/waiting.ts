@@ -7,8 +7,7 @@ import type { Service } from "../../ground/service.ts";
 import type { Account } from "../../ground/store/account.ts";
 import { isLoginRefused, mainAccount } from "../connection.ts";
 import { hostedFor, isUpToDate } from "./hosted.ts";
-import { keepAnswering } from "./hosting.ts";
-import { ANSWER } from "./renewal.ts";
+import { hasFailed, keepAnswering } from "./hosting.ts";
 import { rulesFor } from "./rules.ts";
 
 const WAITING =
@@ -16,11 +15,7 @@ const WAITING =
 
 /** Returns why the last change has no effect yet, in words for the user, or null. */
 export function whyWaiting(service: Service, account: Account): string | null {
-  const hasFailed = account.get(
-    "SELECT 1 FROM jobs WHERE kind = ? AND last_error IS NOT NULL",
-    ANSWER,
-  );
-  const hosted = hasFailed && hostedFor(account);
+  const hosted = hasFailed(account) && hostedFor(account);
   // Where Twilio refuses the login, the receptionist is silenced without it (`hosting.ts`).
   if (!hosted || mainAccount(account)?.problem) return null;
   return isUpToDate(hosted, rulesFor(service, account)) ? null : WAITING;
