@@ -32,8 +32,8 @@ import { startUpdates } from "./ground/updates.ts";
 import { startWorkshop } from "./ground/workshop/workshop.ts";
 import type { works } from "./works.ts";
 
-/** Bytes of an account whose update takes less than a second. */
-const LITTLE = 50 * 1024 ** 2;
+/** Bytes of an account whose update takes some seconds. Its only user waits longer for another process. */
+const LITTLE = 500 * 1024 ** 2;
 const HELPERS_PATIENCE = 10 * 60_000;
 const WORKS = join(import.meta.dirname, "works.ts");
 
