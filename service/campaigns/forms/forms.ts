@@ -8,7 +8,7 @@ import {
 } from "../../../domain/api/campaigns/forms.ts";
 import { withKeys } from "../../../domain/lead-forms.ts";
 import { contactName } from "../../../domain/rows/sql.ts";
-import { privateToken } from "../../ground/guests/private-links.ts";
+import { idIn, privateToken } from "../../ground/guests/private-links.ts";
 import { siteAddress } from "../../ground/guests/shop.ts";
 import { reachOf } from "../../ground/http/public-address.ts";
 import { withOthersChanges } from "../../ground/records/changes.ts";
@@ -59,6 +59,15 @@ export function formById(db: Db, id: string): StoredForm {
 
 const formAddress = (service: Service, accountId: string, id: string): string =>
   `${siteAddress(service)}/f/${privateToken(service, "form", accountId, id)}`;
+
+/** Finds the address that a form has by now, by the token in an older one, such as from before the account moved here. */
+export function presentAddress(service: Service, db: Db, token: string): string | undefined {
+  const form = db.get<{ id: string; user_id: string }>(
+    "SELECT id, user_id FROM lead_forms WHERE id = ? AND deleted_at IS NULL",
+    idIn(token),
+  );
+  return form && formAddress(service, form.user_id, form.id);
+}
 
 export function shownForm<F extends StoredForm>(
   service: Service,

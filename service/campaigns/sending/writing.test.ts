@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { CampaignReply } from "../../../domain/api/campaigns/campaigns.ts";
+import type { FormReply } from "../../../domain/api/campaigns/forms.ts";
 import { createContact } from "../../contacts/contacts.ts";
 import { backupOf, restore } from "../../data/testing.ts";
 import { testService } from "../../testing.ts";
@@ -16,14 +17,18 @@ test("links with filled-in fields lead to the same place in both parts of a mail
   expect(mail?.text).toContain("Your page (https://shop.example/?for=Mary%20Ann&x=1)");
 });
 
-test("customers see the pictures of a campaign that has moved here from another account", async () => {
+test("pictures and forms open from a campaign that has moved here from another account", async () => {
   const former = await testService().signUp();
+  const form = await former.call<FormReply>("POST", "/forms", { template_id: "contact-me" });
   const picture = {
     data_b64: Buffer.from("\x89PNG\r\n\x1a\n", "latin1").toString("base64"),
     mime: "image/png",
   };
   const { body } = await former.call<{ url: string }>("POST", "/campaigns/upload-image", picture);
-  const blocks = [{ type: "image", props: { src: body.url } }];
+  const blocks = [
+    { type: "image", props: { src: body.url } },
+    { type: "button", props: { url: `${form.body.form.url}?utm_source=mail` } },
+  ];
   const content = { subject: "Sale", blocks };
   const ab_test_config = {
     enabled: true,
@@ -37,14 +42,17 @@ test("customers see the pictures of a campaign that has moved here from another 
   expect((await restore(shop, { data, mode: "merge" })).body).toMatchObject({ errors: [] });
   shop.addContacts(2);
   const { id } = made.body.campaign;
-  expect(await shop.read(id)).toMatchObject({
-    content: { blocks: [{ props: { src: body.url.replace(former.account.id, shop.account.id) } }] },
-  });
+  const src = body.url.replace(former.account.id, shop.account.id);
+  expect((await shop.read(id)).content.blocks?.[0]?.props).toEqual({ src });
   expect((await shop.call("POST", `/campaigns/${id}/send-now`)).status).toBe(200);
   await shop.pass(3);
   expect(shop.resend.mails).toHaveLength(2);
   for (const { html = "" } of shop.resend.mails) {
-    const [, address = ""] = /<img[^>]* src="([^"]+)"/.exec(html) ?? [];
-    expect((await shop.on.service.fetch(new Request(address))).status, address).toBe(200);
+    const addresses = [/<img[^>]* src="([^"]+)"/, /href="([^"]+utm_source[^"]+)"/].map(
+      (place) => place.exec(html)?.[1]?.replaceAll("&amp;", "&") ?? "",
+    );
+    for (const address of addresses) {
+      expect((await shop.on.service.fetch(new Request(address))).status, address).toBe(200);
+    }
   }
 });

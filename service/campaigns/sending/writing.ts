@@ -12,11 +12,11 @@ import {
 import { businessOf, ownCurrency } from "../../billing/settings.ts";
 import { shownContact } from "../../contacts/contacts.ts";
 import { htmlToText } from "../../email/html.ts";
-import { siteAddress } from "../../ground/guests/shop.ts";
 import { publicAddress } from "../../ground/http/public-address.ts";
 import type { ResendMail } from "../../ground/providers/resend.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
+import { presentAddress } from "../forms/forms.ts";
 import { connectedResend, domainOf } from "../resend/connection.ts";
 import { fromLine } from "../resend/from-line.ts";
 import type { WayOut } from "../unsubscribing/links.ts";
@@ -35,6 +35,8 @@ interface Template {
 
 const OWN_PICTURE = /(\ssrc=")\/images\/([\w-]+)\/([\w-]+)"/g;
 
+const FORM_LINK = /href="[^"?]*\/f\/([\w-]+)(\?[^"]*)?"/g;
+
 const OF_THE_SENDER = /^\{\{\s*user\.[^{}]*\}\}$/;
 
 /** Made once for all who get it. */
@@ -42,17 +44,16 @@ export function templateOf(service: Service, db: Db, letter: MessageContent): Te
   const address = oneLineAddress(businessOf(db).address);
   const base = publicAddress(service);
   const pictures = new Set<string>();
-  const ownForm = new RegExp(
-    `(href="${RegExp.escape(siteAddress(service))}/f/[\\w-]+)(\\?[^"]*)?"`,
-    "g",
-  );
-  // It is filled in for who comes from here, and tells from which campaign they came.
   const values = valuesOf(db);
   const staysBlank = (text: string) =>
     OF_THE_SENDER.test(text) && fillTemplateVariables(text, {}, values) === "";
   const linked = letterHtml(letter, { address, staysBlank }).replace(
-    ownForm,
-    (_, form, query) => `${form}${query ? `${query}&amp;` : "?"}r={{reader}}"`,
+    FORM_LINK,
+    (link, token, query) => {
+      const form = presentAddress(service, db, token);
+      // It is filled in for who comes from here, and tells from which campaign they came.
+      return form ? `href="${form}${query ? `${query}&amp;` : "?"}r={{reader}}"` : link;
+    },
   );
   const html = linked.replace(OWN_PICTURE, (_, start, owner, image) => {
     if (base) return `${start}${base}/images/${owner}/${image}"`;

@@ -57,6 +57,12 @@ export function openPrivateToken(
   return account && { account, id: uuid(body.subarray(ID, 2 * ID)), said };
 }
 
+/** Returns the id that a token names, whichever service gave it out. It proves nothing, so it opens nothing to strangers. */
+export function idIn(token: string): string | undefined {
+  const bytes = Buffer.from(token, "base64url");
+  return bytes.length < 2 * ID + PROOF ? undefined : uuid(bytes.subarray(ID, 2 * ID));
+}
+
 /**
  * Opens the files of the accounts that a public address names, by id or by token. The first use after an update may take
  * minutes, and this lets others be served meanwhile.
