@@ -23,7 +23,7 @@ const timeOf = (day: number, time: string) =>
   MONDAY.add({ days: day }).toZonedDateTime({ timeZone: ZONE, plainTime: time }).toInstant();
 /** From the third Monday on, for a week. */
 const CUT_OFF = 14;
-const REGULARS = 6;
+const REGULARS = 4;
 
 interface Person {
   id: string;
@@ -180,19 +180,22 @@ mailTest(
     const isCutOff = (day: number) => day >= CUT_OFF && day < CUT_OFF + 7;
     const stopped = async () =>
       (await call<DashboardFigures>("GET", "/dashboard-figures?zone=UTC")).body.stopped;
-    const liveAt = (day: number, time: string, minutes = 0) => {
-      on.setTime(`${timeOf(day, time).add({ minutes })}`);
-      return on.service.tick();
-    };
+    async function liveThrough(day: number, ...times: string[]) {
+      for (const time of times) {
+        on.setTime(`${timeOf(day, time)}`);
+        await on.service.tick();
+      }
+    }
 
     for (let day = 0; day < DAYS; day++) {
       const weekday = (day + 1) % 7;
-      await liveAt(day, "08:55");
+      // On Saturdays the computer is off.
+      if (weekday === 6) continue;
+      if (day % 3 === 0) await liveThrough(day, "08:55");
       await reach(isCutOff(day) ? all - 1 : all);
-      for (let minutes = 0; minutes < 8 * 60; minutes += 90) {
-        await liveAt(day, "09:01", minutes);
-        await liveAt(day, "09:05", minutes);
-      }
+      await liveThrough(day, "10:01", "10:05");
+      // Only time in which a mailbox was asked in vain counts.
+      if (isCutOff(day)) await liveThrough(day, "11:30", "13:00", "14:30", "16:00");
       if (weekday === 1) due.push(...regulars.map(({ phone }) => `${phone} News of the week`));
       if ([1, 4].includes(weekday) && day < DAYS - 7) {
         const guest = regulars[day % REGULARS];
@@ -201,15 +204,14 @@ mailTest(
         due.push(`${guest?.phone} See you tomorrow ${MONDAY.add({ days: day + 6 })}`);
       }
       const newcomer = day % 2 === 1 && day < 28 ? await join() : undefined;
-      await liveAt(day, "17:00");
-      await liveAt(day, "17:06");
+      await liveThrough(day, "17:00", "17:04");
       if (day === CUT_OFF + 3) {
         expect(await stopped()).toMatchObject([{ what: expect.stringContaining("office@") }]);
       }
       // The network is gone until some minutes after the computer has woken up.
       if (day % 3 === 2) {
         await reach(0);
-        await liveAt(day, "18:30");
+        await liveThrough(day, "18:30");
       }
       if (newcomer && people % 2) staysSilent(newcomer);
       else if (newcomer) await answer(newcomer, day, (people / 2) % 4);
@@ -237,5 +239,4 @@ mailTest(
     const { body } = await call<{ workflows: WorkflowSummary[] }>("GET", "/workflows");
     expect(body.workflows.map(({ is_active }) => is_active)).toEqual([true, true, true]);
   },
-  240_000,
 );
