@@ -3,15 +3,14 @@
  * cancelled. So it doesn't matter who changed it, or how often before the message left.
  */
 import { type JobHandler, type JobHandlers, schedule } from "../ground/jobs/jobs.ts";
-import { Refusal } from "../ground/refusal.ts";
 import { type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { timeAfter } from "../ground/store/times.ts";
 import { expectedAt } from "./expected.ts";
 import { presentGuest } from "./guests.ts";
 import { datesMessage, newsMessage, reminderMessage } from "./messages.ts";
-import { goWithoutLink, LINK_JOB, linkJob, waitsForLink } from "./outside/late-links.ts";
-import { followMeeting, makeLink } from "./outside/links.ts";
+import { LINK_JOB, laneOf, linkJob, makeLinkInTime, waitsForLink } from "./outside/late-links.ts";
+import { followMeeting, noteIfDeleted } from "./outside/links.ts";
 import { type Booking, bookingById } from "./rows.ts";
 import { send } from "./sending.ts";
 import {
@@ -79,8 +78,6 @@ function planReminder(tx: Tx, booking: Booking, hours: number): void {
   schedule(tx, { kind: "calendar.remind", key, dueAt, payload, lane: laneOf(booking) });
 }
 
-const laneOf = ({ id }: Booking) => `booking ${id}`;
-
 const telling: JobHandler<{ id: string }> = {
   waitsForUndo: true,
   async run(work) {
@@ -90,14 +87,8 @@ const telling: JobHandler<{ id: string }> = {
     // Its contact may have taken it along, and the guest hears of it also where Zoom doesn't answer.
     if (!news || news.is_imported) return;
     await followMeeting(service, account, news.task_id).catch(() => {});
-    if (news.repeats || news.due_at > now) {
-      const mayWait = work.job.tries < TRIES_FOR_LINK && !waitsForLink(account, news);
-      await makeLink(service, account, news).catch((failure: unknown) => {
-        const isImpossible = failure instanceof Refusal && failure.code === "NOT_FOUND";
-        if (mayWait && !isImpossible) throw failure;
-        return goWithoutLink(account, news);
-      });
-    }
+    const mayWait = work.job.tries < TRIES_FOR_LINK && !waitsForLink(account, news);
+    await makeLinkInTime(service, account, news, mayWait);
     const booking = presentGuest(account, bookingById(account, news.id) ?? news);
     if (!isNews(account, booking, now)) return;
     const told = booking.start_at ?? "cancelled";
@@ -146,13 +137,17 @@ function noteTold(tx: Tx, booking: Booking, told: string): void {
 const reminding: JobHandler<Reminder> = {
   async run(work) {
     const { id, hours, start_at } = work.payload;
-    const { account } = work;
+    const { account, service } = work;
     const found = bookingById(account, id);
     if (!found) return;
-    const booking = presentGuest(account, found);
+    if (expectedAt(account, found, start_at)) {
+      await noteIfDeleted(service, account, found.task_id).catch(() => {});
+      await makeLinkInTime(service, account, found, false);
+    }
+    const booking = presentGuest(account, bookingById(account, id) ?? found);
     const date = expectedAt(account, booking, start_at);
     const next = dateOf(booking, date);
-    const message = reminderMessage(work.service, account, next);
+    const message = reminderMessage(service, account, next);
     const about = { topic: `${hours}`, start_at, until: start_at };
     const finish = date && (await send(work, next, message, about));
     return (tx) => {

@@ -6,6 +6,7 @@ import type { Stopped } from "../../../domain/api/dashboard.ts";
 import { MEETING_LOCATIONS } from "../../../domain/meetings.ts";
 import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
+import type { Service } from "../../ground/service.ts";
 import type { Account } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { writeUnlocked } from "../../ground/store/unlocked.ts";
@@ -13,6 +14,7 @@ import { updateTask } from "../../tasks/tasks.ts";
 import { note } from "../bookings.ts";
 import { type LinkKind, linkToSend } from "../places.ts";
 import { type Booking, bookingById } from "../rows.ts";
+import { nextDate } from "../series-dates.ts";
 import { connectionTo } from "./connections.ts";
 import { lackingLink, makeLink } from "./links.ts";
 import { zoomFault } from "./zoom.ts";
@@ -20,15 +22,37 @@ import { zoomFault } from "./zoom.ts";
 export const LINK_JOB = "calendar.link";
 const ASKED_EVERY = 3 * 60_000;
 
-export async function goWithoutLink(account: Account, booking: Booking): Promise<void> {
+/** Jobs of one booking share a lane, so that no two of them make a link for it. */
+export const laneOf = ({ id }: Booking) => `booking ${id}`;
+
+/**
+ * Makes the link that a booking lacks, before its guest is written to. Where that fails, the message tries again later if it may
+ * wait; otherwise it says that the link follows.
+ */
+export async function makeLinkInTime(
+  service: Service,
+  account: Account,
+  booking: Booking,
+  mayWait: boolean,
+): Promise<void> {
+  if (!isAhead(account, booking)) return;
+  await makeLink(service, account, booking).catch((failure: unknown) => {
+    const isImpossible = failure instanceof Refusal && failure.code === "NOT_FOUND";
+    if (mayWait && !isImpossible) throw failure;
+    return goWithoutLink(account, booking);
+  });
+}
+
+async function goWithoutLink(account: Account, booking: Booking): Promise<void> {
   const lacking = lackingLink(account, booking);
   if (!lacking) return;
   const { id, task_id, name } = booking;
+  const lane = laneOf(booking);
   await writeUnlocked(account, (tx) => {
     const { label } = MEETING_LOCATIONS[lacking.kind];
     if (lacking.isDead) updateTask(tx, task_id, { location: label });
     note(tx, booking, linkToSend(name));
-    schedule(tx, { kind: LINK_JOB, key: id, dueAt: ASKED_EVERY, payload: { id } });
+    schedule(tx, { kind: LINK_JOB, key: id, dueAt: ASKED_EVERY, payload: { id }, lane });
   });
 }
 
@@ -48,8 +72,8 @@ export const linkJob: JobHandler<{ id: string }> = {
   },
 };
 
-const isAhead = (account: Account, { repeats, due_at }: Booking): boolean =>
-  repeats === 1 || due_at > account.now().toISOString();
+const isAhead = (account: Account, booking: Booking): boolean =>
+  nextDate(account, booking, account.now().toISOString()) !== undefined;
 
 /** For Home, by the party that makes no links. */
 export function missingLinks(account: Account): Stopped[] {

@@ -129,6 +129,18 @@ export async function followMeeting(service: Service, account: Account, id: stri
   if (link) await follow(service, account, id, link);
 }
 
+/** Somebody may have deleted the meeting at Zoom. Its link counts as dead from then on, and `makeLink` makes another one. */
+export async function noteIfDeleted(
+  service: Service,
+  account: Account,
+  taskId: string,
+): Promise<void> {
+  const link = linkOf(account, taskId);
+  const zoom = link?.kind === "zoom" ? connectedZoom(service, account) : null;
+  if (!link || !zoom || (await zoom.hasMeeting(link.meeting_id))) return;
+  account.write((tx) => update(tx, "booking_links", link.id, { is_over: 1 }));
+}
+
 /** Links of calendars move and go with the copies of their meetings. */
 async function follow(
   service: Service,

@@ -32,6 +32,11 @@ async function fakeZoom() {
     meetings.set(`${id}`, await c.req.json());
     return c.json({ id, join_url: `https://zoom.test/j/${id}` }, 201);
   });
+  app.get("/v2/meetings/:id", (c) =>
+    meetings.has(c.req.param("id"))
+      ? c.json({ id: Number(c.req.param("id")) })
+      : c.json({ code: 3001, message: "Gone" }, 404),
+  );
   app.patch("/v2/meetings/:id", async (c) => {
     if (!meetings.has(c.req.param("id"))) return c.json({ code: 3001, message: "Gone" }, 404);
     meetings.set(c.req.param("id"), await c.req.json());
@@ -204,4 +209,27 @@ test("guests of Zoom meetings are told that the link follows, get it once there 
   expect(await pass(3)).toEqual(["Confirmed", "Link", "New time"]);
   expect(mails.last()).toContain("Where: https://zoom.test/j/932");
   expect([...zoom.meetings.values()]).toMatchObject([{ start_time: "2027-03-02T16:00:00Z" }]);
+
+  zoom.meetings.clear();
+  service.setTime("2027-03-01T16:00:00.000Z");
+  expect((await pass(1)).slice(3)).toEqual(["Reminder"]);
+  expect(mails.last()).toContain("Where: https://zoom.test/j/933");
+});
+
+test("Home stops asking for the link to meetings whose last date is over", async () => {
+  const { service, maya } = await shop();
+  const ada = { first_name: "Ada", email: "ada@b.test" };
+  const { body } = await maya.call<{ contact: { id: string } }>("POST", "/contacts", ada);
+  await maya.call("POST", "/tasks", {
+    ...{ title: "Lesson", kind: "meeting", location: "Zoom", contact_id: body.contact.id },
+    ...{ due_at: "2027-03-02T15:00:00.000Z", reminder_sms_hours: [1] },
+    ...{ recurrence: "daily", recurrence_end_date: "2027-03-04" },
+  });
+  await service.service.tick();
+  await service.service.tick();
+  const stopped = async () =>
+    (await maya.call<DashboardFigures>("GET", "/dashboard-figures?zone=UTC")).body.stopped;
+  expect(await stopped()).toMatchObject([{ why: expect.stringContaining("Connect Zoom.") }]);
+  await service.passDays(4);
+  expect(await stopped()).toEqual([]);
 });

@@ -23,6 +23,8 @@ export interface Zoom {
   whoAmI(): Promise<{ email: string; name: string | null }>;
   /** Where guests join. */
   makeMeeting(meeting: ZoomMeeting): Promise<{ id: string; url: string }>;
+  /** Whether it is still there. Changes of meetings are limited to 100 a day, and this isn't. */
+  hasMeeting(id: string): Promise<boolean>;
   /** False when it was deleted there. */
   changeMeeting(id: string, meeting: ZoomMeeting): Promise<boolean>;
   removeMeeting(id: string): Promise<void>;
@@ -109,6 +111,9 @@ export function zoomOf(env: Record<string, string | undefined>, login: ZoomLogin
         await call("POST", `${host}/meetings`, fieldsOf(meeting)),
       );
       return { id: String(id), url: join_url };
+    },
+    async hasMeeting(id) {
+      return (await call("GET", one(id))) !== GONE;
     },
     async changeMeeting(id, meeting) {
       return (await call("PATCH", one(id), fieldsOf(meeting))) !== GONE;
