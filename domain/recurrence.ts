@@ -2,9 +2,26 @@
  * Repeat rules: which calendar dates a series falls on. Dates only; `zones.ts` turns a date and a wall time into an
  * instant, so that a series keeps its time of day through every clock change.
  */
+import { wholeDaysOf } from "./whole-days.ts";
+import { dateKeyInZone } from "./zones.ts";
 
 export const REPEAT_PRESETS = ["daily", "weekdays", "weekly", "monthly", "yearly"] as const;
 export type RepeatPreset = (typeof REPEAT_PRESETS)[number];
+
+/**
+ * Returns the zone in which a new series counts its days. That is the account's, so that the series keeps the shop's hours when
+ * the clocks change. Where the user's computer shows another day, "monthly" and "weekdays" mean that one.
+ */
+export function zoneOfSeries(
+  times: { due_at: string | null; end_at: string | null },
+  account: string,
+  here: string,
+): string {
+  const { due_at } = times;
+  if (!due_at || wholeDaysOf(times, account)) return account;
+  const dayIn = (zone: string) => dateKeyInZone(Date.parse(due_at), zone);
+  return dayIn(here) === dayIn(account) ? account : here;
+}
 
 /** Monday first, as `Temporal` numbers them from 1. */
 const DAY_CODES = ["MO", "TU", "WE", "TH", "FR", "SA", "SU"];

@@ -42,7 +42,7 @@ export interface TaskFields extends Partial<Values<typeof TASK_FIELDS>> {
   priority?: number | null;
   /** Whole hours before a new meeting at which its contact is reminded. */
   reminder_sms_hours?: number[];
-  /** Of the computer on which it is put into the calendar: a series may have to count its days there. */
+  /** The time zone of the user's computer. A series counts its days there where the account has another day (`zoneOfSeries`). */
   timezone?: string;
 }
 

@@ -7,6 +7,7 @@ import type { OccurrenceWindow, TaskListOptions, TaskPatch } from "../../bridge/
 import type { Task, TaskBefore, TaskFields } from "../../domain/api/tasks.ts";
 import { changeFrom } from "../../domain/changes.ts";
 import type { CountryCode } from "../../domain/countries.ts";
+import { zoneOfSeries } from "../../domain/recurrence.ts";
 import { endAfterMove, putOff, timesIn } from "../../domain/whole-days.ts";
 import { hoursDiffer, isZone } from "../../domain/zones.ts";
 import { setHomeCountry } from "../ui/country.ts";
@@ -142,17 +143,23 @@ function tasksFrom(tasks: Tasks, { account, here }: Zones): Tasks {
   }
 
   /** What is to be written, of a new task or of one that is there. */
-  async function stored<Fields extends TaskFields>(given: Fields, id?: string): Promise<Fields> {
-    const fields = given.recurrence ? { ...given, timezone: here } : given;
-    if (!("due_at" in fields || "end_at" in fields || "kind" in fields)) return fields;
+  async function stored<Fields extends TaskFields>(fields: Fields, id?: string): Promise<Fields> {
+    const isTimed = "due_at" in fields || "end_at" in fields || "kind" in fields;
+    if (!isTimed && !fields.recurrence) return fields;
     const before = id ? await get(id) : null;
     const { kind, due_at, end_at } = { ...before, ...fields };
     if (!due_at) return fields;
     const hasEnd = end_at && kind && kind !== "task";
-    if (!hasEnd) return { ...fields, due_at: timesIn({ due_at }, here, account).due_at };
     const isMoved = before && !("end_at" in fields);
     const end = isMoved ? endAfterMove(before, due_at, here) : end_at;
-    return { ...fields, ...timesIn({ due_at, end_at: end }, here, account) };
+    const times = timesIn({ due_at, end_at: hasEnd ? end : null }, here, account);
+    const timezone = fields.recurrence ? zoneOfSeries(times, account, here) : account;
+    return {
+      ...fields,
+      ...(isTimed && (hasEnd ? times : { due_at: times.due_at })),
+      // Services from before this field refuse it, so it is sent only where it makes a difference.
+      ...(timezone !== account && { timezone }),
+    };
   }
 
   async function update(id: string, { before, ...patch }: TaskPatch, scope?: "this" | "future") {

@@ -1,8 +1,6 @@
 /** Making a task repeat, and what a change to one date means for its series. */
 
-import { presetRule, type RepeatPreset } from "../../domain/recurrence.ts";
-import { wholeDaysOf } from "../../domain/whole-days.ts";
-import { dateKeyInZone } from "../../domain/zones.ts";
+import { presetRule, type RepeatPreset, zoneOfSeries } from "../../domain/recurrence.ts";
 import { faulty } from "../ground/refusal.ts";
 import { accountZone } from "../ground/settings/zone.ts";
 import { type Tx, update } from "../ground/store/account.ts";
@@ -29,7 +27,8 @@ export function startSeries(
 ): void {
   const { due_at, end_at } = task;
   if (!due_at) throw faulty("due_at", "is missing: a repeating task needs its first date");
-  const zone = zoneOfSeries({ due_at, end_at }, accountZone(tx), timezone);
+  const shop = accountZone(tx);
+  const zone = zoneOfSeries({ due_at, end_at }, shop, timezone ?? shop);
   const { date, ...times } = wallTimes(due_at, end_at, zone);
   const stretch = {
     ...contentOf(task),
@@ -47,19 +46,6 @@ export function startSeries(
 }
 
 type New = { recurrence: RepeatPreset };
-
-/**
- * The account's, so that the series keeps the shop's hours when the clocks change. Where the user's computer shows another
- * day, "monthly" and "weekdays" mean that one, and the series counts its days there.
- */
-function zoneOfSeries(
-  times: { due_at: string; end_at: string | null },
-  account: string,
-  here = account,
-): string {
-  const dayIn = (zone: string) => dateKeyInZone(Date.parse(times.due_at), zone);
-  return wholeDaysOf(times, account) || dayIn(here) === dayIn(account) ? account : here;
-}
 
 /** Called after the task itself was changed. */
 export function changeRepeat(tx: Tx, before: TaskRow, change: RepeatChange): void {

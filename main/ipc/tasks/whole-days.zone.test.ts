@@ -123,6 +123,23 @@ test.each([false, true])(
   },
 );
 
+test("a time zone is sent only with a series that counts its days here, since older services refuse it", async () => {
+  const { stored } = await accountIn("Europe/Berlin");
+  const sent: object[] = [];
+  const tasks = withWholeDays({
+    ...stored,
+    create(fields) {
+      sent.push(fields);
+      return stored.create(fields);
+    },
+  });
+  // At 17:00 and at 2:00 in Berlin, there on the next day.
+  const [noon, evening] = ["2027-03-02T16:00:00.000Z", "2027-03-03T01:00:00.000Z"];
+  const call = { title: "Call", kind: "event", recurrence: "weekly" } as const;
+  for (const due_at of [noon, evening, day(1)]) await tasks.create({ ...call, due_at });
+  expect(sent.map((fields) => Object.hasOwn(fields, "timezone"))).toEqual([false, true, false]);
+});
+
 test("what is due today is not late before tomorrow", async () => {
   const { tasks } = await accountIn("Asia/Tokyo");
   for (const distance of [-1, 0, 1]) await tasks.create({ title: "Bill", due_at: day(distance) });
