@@ -261,7 +261,10 @@ test("she calls a contact, and the log tells apart who talked, who didn't pick u
     const event = { ...Object.fromEntries(searchParams), From: OWN, To: ADA, CallSid: leg.sid };
     return {
       leg,
-      pickUp: (AnsweredBy: string) => twilio.calls.answer({ ...event, AnsweredBy }),
+      pickUp(AnsweredBy: string) {
+        leg.answered_by = AnsweredBy;
+        return twilio.calls.answer({ ...event, AnsweredBy });
+      },
     };
   };
 
@@ -278,9 +281,9 @@ test("she calls a contact, and the log tells apart who talked, who didn't pick u
   // ElevenLabs stops taking calls while it rings.
   const cutShort = await call();
   elevenLabs.state = "empty";
-  expect(await cutShort.pickUp("human")).toMatch(/<Say>Hello Ada.+ I'm sorry.+<Hangup/);
+  expect(await cutShort.pickUp("unknown")).toMatch(/<Say>Hello Ada.+ I'm sorry.+<Hangup/);
   elevenLabs.state = "there";
-  Object.assign(cutShort.leg, { status: "completed", answered_by: "human" });
+  Object.assign(cutShort.leg, { status: "completed" });
   const ended = await call();
   const path = `/ai-calls/${ended.leg.sid}/end`;
   expect((await client.call("POST", path)).body).toMatchObject({ ok: true });
@@ -400,6 +403,18 @@ test("above a cap calls ring the user until the next day, also while no computer
   expect((await ring()).instructions).toContain("<Connect>");
   expect(await mode()).toMatchObject({ mode_now: "ilvy", off_because: null });
   expect(elevenLabs.agents.size).toBe(1);
+});
+
+test("a talk whose price ElevenLabs doesn't tell counts by its length", async () => {
+  const { client, elevenLabs, ring, hangUp, pass } = await deskShop();
+  await ring();
+  hangUp({}, "failed");
+  Object.assign(elevenLabs.conversations[0] ?? {}, { seconds: 5_400 });
+  await pass(MINUTE);
+  const { body } = await client.call("GET", "/frontdesk-spending");
+  expect(body).toMatchObject({ today_cents: 1_080, off_until: expect.any(String) });
+  await pass(MINUTE);
+  expect((await ring()).instructions).toContain("<Client>");
 });
 
 test("a cap also holds for a night and a month in which the computer is off", async () => {

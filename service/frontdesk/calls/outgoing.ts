@@ -15,6 +15,7 @@ import { type Account, insert, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { timeAfter } from "../../ground/store/times.ts";
 import { writeUnlocked } from "../../ground/store/unlocked.ts";
+import { isMachine } from "../../phone/answering/function.ts";
 import { addressOf, type Hosted, hostedFor } from "../../phone/answering/hosted.ts";
 import { keepAnswering } from "../../phone/answering/hosting.ts";
 import { soundPath } from "../../phone/answering/rules.ts";
@@ -181,7 +182,8 @@ export const endingUnanswered = listen(
     if (!(await hasAskedForConversations(service, account))) {
       throw refuse("ELEVENLABS_FAILED", "Nobody knows yet whether she got to talk.");
     }
-    const isCutShort = call.status === "completed" && (await wasPerson(service, account, call_sid));
+    const isCutShort =
+      call.status === "completed" && !(await wasMachine(service, account, call_sid));
     return (tx) => {
       const open = tx.get<StoredCall>(`SELECT * ${OPEN}`, call_sid);
       if (!open) return;
@@ -200,19 +202,19 @@ export const endingUnanswered = listen(
   { wants: ({ payload }, db) => payload.call_sid && db.get(`SELECT 1 ${OPEN}`, payload.call_sid) },
 );
 
-/** Returns whether Twilio heard a person pick up, and not a voicemail. */
-async function wasPerson(
+/** Returns whether a voicemail or a fax picked up. That is assumed where Twilio doesn't know the call any more. */
+async function wasMachine(
   service: Service,
   account: Account,
   callSid: string | null,
 ): Promise<boolean> {
   const twilio = twilioIfAny(service, account);
-  if (!twilio || !callSid) return false;
+  if (!twilio || !callSid) return true;
   try {
-    return (await callsOf(twilio).leg(callSid)).answered_by.startsWith("human");
+    return isMachine((await callsOf(twilio).leg(callSid)).answered_by);
   } catch (error) {
     if (unreachedBy(error)) throw error;
-    return false;
+    return true;
   }
 }
 

@@ -44,11 +44,19 @@ function periodsOf(db: Db, now: Date) {
   return { today, month: today.with({ day: 1 }), timeOf };
 }
 
+/** ElevenLabs charges about so much. It counts until there are calls that tell the price. */
+const USUAL_CENTS_A_SECOND = 12 / 60;
+
+/** Her talks from a time on. `cents` is null while a talk isn't settled. Where ElevenLabs tells no price, the length counts. */
+const TALKS = `SELECT started_at, duration_seconds AS seconds,
+    coalesce(cost_cents, iif(settled_at IS NULL, NULL, round(duration_seconds * ${USUAL_CENTS_A_SECOND}))) AS cents
+  FROM ai_calls WHERE started_at >= ? AND conversation_id IS NOT NULL`;
+
 function spendingOf(db: Db, now: Date): FrontdeskSpending {
   const { today, month, timeOf } = periodsOf(db, now);
   const since = (day: Temporal.PlainDate) =>
     db.get<{ cents: number }>(
-      "SELECT coalesce(sum(cost_cents), 0) AS cents FROM ai_calls WHERE started_at >= ?",
+      `SELECT CAST(coalesce(sum(cents), 0) AS INTEGER) AS cents FROM (${TALKS})`,
       timeOf(day),
     )?.cents ?? 0;
   const spending = { ...capsOf(db), today_cents: since(today), month_cents: since(month) };
@@ -65,8 +73,6 @@ export const spentUntil = (db: Db, now: Date): string | null => spendingOf(db, n
 
 export const SPENT = "The spending cap for Ilvy's calls is reached.";
 
-/** ElevenLabs charges about so much. It counts until there are calls that tell the price. */
-const USUAL_CENTS_A_SECOND = 12 / 60;
 /** Where calls cost next to nothing, a cap still comes to a number. */
 const LEAST_CENTS_A_SECOND = 0.01;
 const ENOUGH_SECONDS = 60;
@@ -75,8 +81,7 @@ const ENOUGH_SECONDS = 60;
 export function timeLeft(db: Db, now: Date): TimeLeft {
   const { today, month, timeOf } = periodsOf(db, now);
   const talks = db.all<{ started_at: string; cents: number | null; seconds: number }>(
-    `SELECT started_at, cost_cents AS cents, duration_seconds AS seconds FROM ai_calls
-     WHERE started_at >= ? AND conversation_id IS NOT NULL ORDER BY started_at`,
+    `${TALKS} ORDER BY started_at`,
     timeOf(month),
   );
   // From the first one whose price isn't known yet, the function takes off the time itself.

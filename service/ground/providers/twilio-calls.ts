@@ -13,7 +13,7 @@ const leg = z.object({
   start_time: text,
   date_created: text,
   duration: text,
-  /** "human" or a kind of machine, where `placeThrough` had Twilio find that out. */
+  /** What Twilio has heard, where `placeThrough` had it find that out (`isMachine` in `phone/answering/function.ts`). */
   answered_by: text,
 });
 export type Leg = z.output<typeof leg>;

@@ -131,9 +131,12 @@ export async function answer(variables: Variables, told: Told, now: Date): Promi
   return dial(app + mobile, account, "forwarded", RINGS_BEFORE_HER);
 }
 
+/** By what Twilio has heard: "human", "machine_end_beep", "fax", "unknown", or nothing where they hung up before. */
+export const isMachine = (answeredBy = ""): boolean => /^(machine|fax)/.test(answeredBy);
+
 /** The agent calls somebody: a machine gets the user's message, if there is one. */
 async function spokenFor(variables: Variables, told: Told): Promise<string> {
-  if (/^(machine|fax)/.test(told.AnsweredBy ?? "")) {
+  if (isMachine(told.AnsweredBy)) {
     return told.sound ? tag("Play", told.sound) : "<Hangup/>";
   }
   const receptionist = rulesIn<ReceptionistRules>(variables, "RECEPTIONIST");
