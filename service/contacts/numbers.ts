@@ -3,6 +3,11 @@ import { numberOfExtension } from "../../domain/phone.ts";
 import { accountCountry, typedPhone } from "../ground/settings/country.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 
+/** Brings the numbers of an older backup to the present form, as updates have done with those of the account. */
+export function readOlderNumbers(db: Db): void {
+  for (const run of [readNumbers, dropDoubledCodes, noteExtensions]) run(db);
+}
+
 /** Reads them by the account's country, so that they can be texted and are known when they call. A landed step stands on this. */
 export function readNumbers(db: Db): void {
   for (const column of ["phone", "phone_secondary"]) {

@@ -110,6 +110,15 @@ test.each([
   expect(readdirSync(dirname(client.account.path)).join()).not.toContain("-snapshot");
 });
 
+test("numbers that an older version had misread are right after its backup was put back", async () => {
+  const { client } = await accountWithRecords();
+  client.account.write((tx) => tx.run("UPDATE contacts SET phone = '+49491712345678'"));
+  await restore(client, { data: await backupOf(client), mode: "replace", password });
+  expect(client.account.all("SELECT phone, phone_digits AS digits FROM contacts")).toEqual([
+    { phone: "+491712345678", digits: "491712345678" },
+  ]);
+});
+
 test("a backup from amid the deletion of a tag brings no link to it", async () => {
   const { client, ada } = await accountWithRecords();
   const { tag } = (await client.call<TagReply>("POST", "/tags", { name: "VIP" })).body;

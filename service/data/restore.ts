@@ -11,6 +11,7 @@ import { joinRestored } from "../calendar/outside/rejoin.ts";
 import { pauseRestored } from "../campaigns/sending/queue.ts";
 import { companySearch } from "../companies/companies.ts";
 import { contactSearch } from "../contacts/contacts.ts";
+import { readOlderNumbers } from "../contacts/numbers.ts";
 import { placeRestoredDeals } from "../deals/deals.ts";
 import { planRestoredDocuments } from "../documents/days.ts";
 import { withFormat } from "../email/backup.ts";
@@ -107,6 +108,7 @@ function onceFirst(tables: Tables, { tables: held, rows }: BackupContent): Itera
 /** What the rows don't bring by themselves: search texts, what was to be sent later, and a place for every deal. */
 function settle(tx: Tx): void {
   dropOrphans(tx);
+  readOlderNumbers(tx);
   refreshSearch(tx, contactSearch);
   refreshSearch(tx, companySearch);
   foldAnew(tx);
