@@ -21,15 +21,28 @@ export function aboutRun({ run, step }: Acting, { contact_id }: Whom, until: str
 
 export const MERGED = "This contact was merged with one who was in this workflow, too.";
 
-/** The runs whose messages haven't left yet. */
-export const STILL_WRITING = `
-  SELECT substr(about ->> '$.as', 1, 36) FROM sms_messages INDEXED BY sms_messages_waiting
+const waiting = (columns: string) => `
+  SELECT ${columns} FROM sms_messages INDEXED BY sms_messages_waiting
   WHERE status IN ('scheduled', 'queued') AND deleted_at IS NULL
     AND status = 'scheduled' AND about ->> '$.table' = 'workflows'
   UNION ALL
-  SELECT substr(about ->> '$.as', 1, 36) FROM email_messages INDEXED BY email_messages_unsent
+  SELECT ${columns} FROM email_messages INDEXED BY email_messages_unsent
   WHERE folder IN ('drafts', 'scheduled', 'outbox-failed') AND deleted_at IS NULL
     AND folder = 'scheduled' AND about ->> '$.table' = 'workflows'`;
+
+/** The runs whose messages haven't left yet. */
+export const STILL_WRITING = waiting("substr(about ->> '$.as', 1, 36)");
+
+/** Lets the messages go that were held while their workflow was paused (`isHeld`). They wait until the last moment. */
+export function sendHeld(tx: Tx, workflowId: string): void {
+  tx.run(
+    `UPDATE jobs SET due_at = ? WHERE kind IN ('texts.send', 'email.send') AND state = 'waiting' AND key IN (
+       SELECT id FROM (${waiting("id, about, scheduled_send_at")})
+       WHERE about ->> '$.id' = ? AND about ->> '$.until' = scheduled_send_at)`,
+    tx.now,
+    workflowId,
+  );
+}
 
 function writtenBy(tx: Tx, { as = "" }: About) {
   const [id = "", whom, ...step] = as.split(" ");

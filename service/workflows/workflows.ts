@@ -2,7 +2,6 @@
 import type { WorkflowSummary } from "../../domain/api/workflows.ts";
 import { keepOthersChanges } from "../ground/records/changes.ts";
 import { refuse } from "../ground/refusal.ts";
-import { placeAnew } from "../ground/sending/placing.ts";
 import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { secondsOf } from "../ground/store/times.ts";
@@ -10,6 +9,7 @@ import { type Changes, checked, type Given } from "./body.ts";
 import { allWorkflows, columnsOf, type Workflow, workflowById } from "./rows.ts";
 import { goOnWithHeld, waitingRuns } from "./runs.ts";
 import { nextFiring, planFiring } from "./schedule.ts";
+import { sendHeld } from "./sent.ts";
 
 const MOST = 50;
 
@@ -71,7 +71,7 @@ export function updateWorkflow(
   });
   if (isResumed) {
     goOnWithHeld(tx, id);
-    placeAnew(tx);
+    sendHeld(tx, id);
   }
   return planned(tx, id);
 }
