@@ -10,6 +10,7 @@ import { isSuppressed } from "../../ground/sending/unwanted.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, insert, type Tx } from "../../ground/store/account.ts";
 import { change } from "../../ground/store/change.ts";
+import type { Db } from "../../ground/store/sqlite.ts";
 import { timeAfter } from "../../ground/store/times.ts";
 import { writeUnlocked } from "../../ground/store/unlocked.ts";
 import { findCampaign, type SentCampaign } from "../campaigns.ts";
@@ -17,6 +18,7 @@ import { askSoon } from "../outcomes/asked.ts";
 import { domainNamed, openResend, resendAccount } from "../resend/connection.ts";
 import { totalsOf } from "../totals.ts";
 import { dropWaiting, failed, halt, recipientById, went } from "./recipients.ts";
+import { hasAnswered } from "./skipping.ts";
 import { stepsOf } from "./steps.ts";
 import type { WrittenMail } from "./writing.ts";
 
@@ -36,6 +38,8 @@ interface Batch {
 const HOUR = 3_600_000;
 /** Resend knows a key for a day. */
 const REMEMBERED = 23 * HOUR;
+/** Whoever puts mails down has just asked whether their readers have answered. */
+const JUST_ASKED = 60_000;
 const MAYBE_DELIVERED = "The connection to Resend was cut off, so this may have been delivered.";
 
 /** Of one domain: each has a limit of its own. */
@@ -72,8 +76,7 @@ export async function handOver(service: Service, account: Account, id: string): 
     const batch = nextBatch(account, id);
     if (!batch) return;
     const resend = openResend(service, account);
-    const isSending = campaign?.status === "sending";
-    if (await isToBeForgotten(account, resend, batch, isSending)) continue;
+    if (await isToBeForgotten(account, resend, batch, campaign)) continue;
     try {
       const mails = await withPictures(
         account,
@@ -89,23 +92,33 @@ export async function handOver(service: Service, account: Account, id: string): 
 }
 
 /**
- * Where somebody in it has left meanwhile, or the campaign was paused, it is handed over only to learn what became of it:
- * if Resend never took it, everybody waits anew. So do they where its key is forgotten.
+ * Where somebody in it has left or answered meanwhile, or the campaign was paused, it is handed over only to learn what became
+ * of it: if Resend never took it, everybody waits anew. So do they where its key is forgotten.
  */
 async function isToBeForgotten(
   account: Account,
   resend: Resend,
   batch: Batch,
-  isSending: boolean,
+  campaign: SentCampaign | undefined,
 ): Promise<boolean> {
   const { created_at, departures } = batch;
-  const isOld = account.now().getTime() - Date.parse(created_at) > REMEMBERED;
-  const hasLeft = departures.some(({ mail }) => isSuppressed(account, mail.to[0] ?? ""));
-  if (isSending && !hasLeft && !isOld) return false;
+  const age = account.now().getTime() - Date.parse(created_at);
+  const isOld = age > REMEMBERED;
+  const isUnwanted = (one: Departure) =>
+    isSuppressed(account, one.mail.to[0] ?? "") ||
+    (age > JUST_ASKED && campaign !== undefined && answeredSince(account, campaign, one));
+  const isSending = campaign?.status === "sending";
+  if (isSending && !isOld && !departures.some(isUnwanted)) return false;
   const isTaken = await isAtResend(resend, batch);
   if (isTaken && !isOld) return false;
   account.write((tx) => (isTaken ? giveUp(tx, batch) : release(tx, batch)));
   return true;
+}
+
+function answeredSince(db: Db, campaign: SentCampaign, { recipient, step }: Departure): boolean {
+  const known = recipientById(db, recipient);
+  const sent = stepsOf(campaign).find(({ id }) => id === step);
+  return known !== undefined && sent !== undefined && hasAnswered(db, known, sent);
 }
 
 async function isAtResend(resend: Resend, { created_at, departures }: Batch): Promise<boolean> {

@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import type { Campaign } from "../../../domain/api/campaigns/campaigns.ts";
 import type { RecipientPage } from "../../../domain/api/campaigns/recipients.ts";
 import { suppress } from "../../email/suppressions.ts";
+import { insert } from "../../ground/store/account.ts";
 import { noteOutcome } from "../outcomes/outcome.ts";
 import { campaignAccount, letter } from "../testing.ts";
 
@@ -208,4 +209,29 @@ test("trying the failed mail of a series again sends that one, not the one befor
   account.write((tx) => noteOutcome(tx, { mail: "m2", what: "failed", at: tx.now }));
   await retry();
   expect(resend.mails.map(({ subject }) => subject)).toEqual(["One", "Two", "Two"]);
+});
+
+test("who answers while Resend can't be reached doesn't get the next mail", async () => {
+  const shop = await campaignAccount();
+  const { resend, pass, account } = shop;
+  shop.addContacts(2);
+  const steps = [step("Welcome", 0), step("Still there?", 1, { reply: true })];
+  const id = await shop.sending({ send_mode: "drip", steps });
+  await pass(3);
+  resend.refuseMails({ statusCode: 500, name: "internal_server_error", message: "Not now" });
+  await pass(3, HOUR);
+  const { contact_id } = account.get<{ contact_id: string }>(
+    "SELECT contact_id FROM campaign_recipients",
+  ) as { contact_id: string };
+  account.write((tx) =>
+    insert(tx, "email_messages", { contact_id, direction: "inbound", received_at: tx.now }),
+  );
+  resend.refuseMails();
+  await pass(5, 60_000);
+  expect(resend.mails.map(({ subject }) => subject)).toEqual([
+    "Welcome",
+    "Welcome",
+    "Still there?",
+  ]);
+  expect((await shop.read(id)).status).toBe("sent");
 });
