@@ -82,9 +82,10 @@ export function missingLinks(account: Account): Stopped[] {
     .flatMap(({ key }) => bookingById(account, key) ?? [])
     .filter((booking) => isAhead(account, booking));
   const kinds = Map.groupBy(waiting, (booking) => lackingLink(account, booking)?.kind);
-  return [...kinds].flatMap(([kind, { length }]) => {
+  return [...kinds].flatMap(([kind, bookings]) => {
     if (!kind) return [];
-    const who = length === 1 ? "1 guest waits" : `${length} guests wait`;
+    const [first, ...others] = bookings;
+    const who = others.length > 0 ? `${bookings.length} guests wait` : `${first?.name} waits`;
     const what = `${who} for the link to a ${MEETING_LOCATIONS[kind].label} meeting`;
     const { fault, section } = faultOf(account, kind);
     return [

@@ -192,7 +192,7 @@ test("guests of Zoom meetings are told that the link follows, get it once there 
   expect(mails.last()).toContain("Where: Zoom (the link follows)");
   expect(await stopped()).toEqual([
     {
-      what: "1 guest waits for the link to a Zoom meeting",
+      what: "Ruth Castellan waits for the link to a Zoom meeting",
       why: expect.stringContaining("Zoom refused the keys."),
       section: "booking",
     },
