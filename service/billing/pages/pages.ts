@@ -3,7 +3,7 @@ import type { Context, Hono } from "hono";
 import { html } from "hono/html";
 import { z } from "zod";
 import { ask } from "../../ground/guests/ask.ts";
-import { notHere, pageFile, showGuestPage } from "../../ground/guests/frame.ts";
+import { leadTo, notHere, pageFile } from "../../ground/guests/frame.ts";
 import { showPaperPage } from "../../ground/guests/paper-page.ts";
 import { siteAddress } from "../../ground/guests/shop.ts";
 import { inGuestsTurn } from "../../ground/guests/turns.ts";
@@ -37,6 +37,8 @@ const STYLES = pageFile(new URL("document.css", import.meta.url));
 /** In a quarter of an hour, from one address. */
 const MOST_PRESSES = 40;
 const MOST_PDFS = 60;
+
+const ON_TO_PAYMENT = { title: "On to the payment", link: "Go on to the card payment" };
 
 interface Opened {
   account: Account;
@@ -96,7 +98,7 @@ export function serveDocumentPages(app: Hono, service: Service): void {
           const opened = open(c);
           if (!opened) return notHere();
           const next = await run(opened, form);
-          return next === opened.path ? c.redirect(next, 303) : leadTo(next);
+          return next === opened.path ? c.redirect(next, 303) : leadTo(next, ON_TO_PAYMENT);
         } catch (error) {
           if (!(error instanceof Refusal)) throw error;
           return show(begun, wordsFor(begun, error));
@@ -202,12 +204,4 @@ function show({ account, id, kind, path }: Opened, problem?: unknown): Promise<R
     counter: html`${problem && html`<p class="problem" role="alert">${problem}</p>`}
       ${counter.content}`,
   });
-}
-
-/** A form may not lead to other sites by itself, a page may. */
-async function leadTo(url: string): Promise<Response> {
-  const body = html`<main class="card small told"><h1>On to the payment</h1><p><a href="${url}">Go on to the card payment</a></p></main>`;
-  const page = await showGuestPage({ title: "On to the payment", body });
-  page.headers.set("refresh", `0;url=${url}`);
-  return page;
 }

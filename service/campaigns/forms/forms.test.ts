@@ -18,18 +18,18 @@ function visitor({ on }: Shop, { url }: LeadForm, query = "") {
   const path = `${url}${query}`;
   const open = async (headers = {}) =>
     (await on.service.fetch(new Request(path, { headers }))).text();
+  async function post(answers: Record<string, string>, wait = 60_000, headers = {}) {
+    const page_opened = /name="page_opened" value="([^"]+)"/.exec(await open())?.[1] ?? "";
+    on.setTime(wait);
+    const body = new URLSearchParams({ page_opened, ...answers });
+    return on.service.fetch(new Request(path, { method: "POST", headers, body }));
+  }
   return {
     open,
-    async send(answers: Record<string, string>, wait = 60_000) {
-      const page_opened = /name="page_opened" value="([^"]+)"/.exec(await open())?.[1] ?? "";
-      on.setTime(wait);
-      const reply = await on.service.fetch(
-        new Request(path, {
-          method: "POST",
-          headers: { accept: "application/json" },
-          body: new URLSearchParams({ page_opened, ...answers }),
-        }),
-      );
+    /** As a browser without scripts does. */
+    post,
+    async send(answers: Record<string, string>, wait?: number) {
+      const reply = await post(answers, wait, { accept: "application/json" });
       const body = (await reply.json()) as Record<string, unknown>;
       return { status: reply.status, body };
     },
@@ -153,6 +153,15 @@ test("whoever can be understood is let through: late, in another language, with 
     last_name: "Roy",
     phone: null,
   });
+});
+
+test("without its script, too, a form leads to the page that its owner has chosen", async () => {
+  const shop = await campaignAccount();
+  const next = "https://shop.example/thanks";
+  const { post } = visitor(shop, await newForm(shop, { redirect_url: next }));
+  const { status, headers } = await post(ada);
+  // Browsers would refuse a redirect, since the page's rules let its form lead to no other site.
+  expect([status, headers.get("refresh")]).toEqual([200, `0;url=${next}`]);
 });
 
 test("on another site a form has nothing of ours around it, and can restyle nothing", async () => {

@@ -3,7 +3,7 @@ import type { Context, Hono } from "hono";
 import { z } from "zod";
 import { shopOf } from "../../billing/shop.ts";
 import { findContact } from "../../contacts/contacts.ts";
-import { message, showGuestPage } from "../../ground/guests/frame.ts";
+import { leadTo, message, showGuestPage } from "../../ground/guests/frame.ts";
 import { assertNotFull } from "../../ground/guests/full.ts";
 import { openPrivateToken } from "../../ground/guests/private-links.ts";
 import { callerOf } from "../../ground/http/caller.ts";
@@ -94,7 +94,7 @@ export function serveForms(app: Hono, service: Service): void {
     if (form.redirect_url) {
       return isByScript
         ? c.json({ redirect: form.redirect_url })
-        : c.redirect(form.redirect_url, 303);
+        : leadTo(form.redirect_url, { title: "Thank you", link: "Go on", mayBeFramed: true });
     }
     const said = thanks(form);
     return isByScript

@@ -78,6 +78,20 @@ const HEADERS = {
 export const message = (title: string, text: unknown, more?: unknown) =>
   html`<main class="card small told"><h1>${title}</h1><p>${text}</p>${more}</main>`;
 
+/**
+ * Leads to another site after a form of a page was sent. A redirect doesn't: browsers refuse it by the rules of the page that
+ * the form is on (`form-action`).
+ */
+export async function leadTo(
+  url: string,
+  { title, link, ...page }: Omit<GuestPage, "body"> & { link: string },
+): Promise<Response> {
+  const body = html`<main class="card small told"><h1>${title}</h1><p><a href="${url}">${link}</a></p></main>`;
+  const reply = await showGuestPage({ ...page, title, body });
+  reply.headers.set("refresh", `0;url=${url}`);
+  return reply;
+}
+
 /** The same for whatever isn't there, so that nobody learns what there was. */
 export const notHere = () =>
   showGuestPage({
