@@ -246,6 +246,20 @@ test.each([
   },
 );
 
+test("whoever calls again and again, and says that it is urgent, hides no other caller from the owner", async () => {
+  const { client, twilio, brief, ring, hangUp, pass } = await deskShop();
+  await client.call("PUT", "/frontdesk-brief", {
+    brief: { ...brief, fallback_phone: "416 555 0122" },
+  });
+  for (const from of [...Array(12).fill(ADA), "+14165550144"]) {
+    await ring(from);
+    hangUp({ urgent: true });
+    await pass(MINUTE);
+  }
+  const callers = twilio.texts.map(({ body }) => /555-0\d+/.exec(body)?.[0]);
+  expect(callers.toSorted()).toEqual([...Array(3).fill("555-0111"), "555-0144"]);
+});
+
 test("she calls a contact, and the log tells apart who talked, who didn't pick up and whose voicemail it was", async () => {
   const { client, twilio, elevenLabs, hangUp, pass, log } = await deskShop();
   const contact = { first_name: "Ada", phone: ADA, ilvy_briefing: "Her bicycle is ready." };

@@ -36,12 +36,17 @@ export function urgentHint(service: Service, db: Db): string {
     : `${way} Until then she promises callers no time.`;
 }
 
-/** Anybody can call again and again, and say that it is urgent. */
+/** Messages to the owner in an hour: anybody can call again and again, and say that it is urgent. */
 const MOST_AN_HOUR = 10;
+/** Fewer, so that one caller doesn't use up the messages about others. */
+const MOST_ABOUT_ONE_CALLER = 3;
 
 export function tellOfUrgentCall(tx: Tx, { id }: StoredCall): void {
   const [call] = callsWhere(tx, "a.id = ?", id);
-  if (!call || count(tx, "urgent call", tx.now.slice(0, 13)) > MOST_AN_HOUR) return;
+  if (!call) return;
+  const hour = tx.now.slice(0, 13);
+  if (count(tx, `urgent call ${call.to_e164}`, hour) > MOST_ABOUT_ONE_CALLER) return;
+  if (count(tx, "urgent call", hour) > MOST_AN_HOUR) return;
   const number = call.to_e164 ? formatPhone(call.to_e164) : "a hidden number";
   const who = call.contact_name ? `${call.contact_name}, ${number}` : number;
   const time = new Intl.DateTimeFormat("en-US", {
