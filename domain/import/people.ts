@@ -18,7 +18,7 @@ export interface Person {
   isNameless: boolean;
 }
 
-/** In letters alone. The first name is empty where nobody gave one. */
+/** Folded, in letters alone, those of the first name in words. It is empty where nobody gave one. */
 interface Called {
   first: string;
   last: string;
@@ -100,15 +100,26 @@ function latest(group: Group | undefined): Group | undefined {
 }
 
 const byPlace = (a: PersonRow, b: PersonRow) => a.place - b.place;
-/** Of "J.", Jane and John at one address, the first is one of the others, and these are two. */
+/**
+ * Of "J.", Jane and John at one address, the first is one of the others, and these are two. "Jane S." says more than
+ * "J. Smith".
+ */
 const vagueness = ({ email, called, isNameless }: Person) =>
-  email ? 1 / (1 + called.first.length + called.last.length) : isNameless ? 3 : 2;
+  email ? 1 / (1 + 100 * called.first.length + called.last.length) : isNameless ? 3 : 2;
 /** Who says most comes first. */
 export const byVagueness = (a: Person, b: Person) => vagueness(a) - vagueness(b);
 
 /** "Chris" is Christopher, "J." may be Jane, and who gives no last name may have any. */
 export const mayBeSame = (one: Called, other: Called): boolean =>
-  eitherBegins(one.first, other.first) && eitherBegins(one.last, other.last);
+  isShortFor(one.first, other.first) && eitherBegins(one.last, other.last);
+
+/** One or two more letters make another name: Eva isn't Evan, nor Paul Paula. */
+function isShortFor(one: string, other: string): boolean {
+  const [short, long] = one.length < other.length ? [one, other] : [other, one];
+  const isWhole = short.length > 1 && long.startsWith(short);
+  if (isWhole && /^\p{L}{1,2}(?!\p{L})/u.test(long.slice(short.length))) return false;
+  return eitherBegins(lettersIn(one), lettersIn(other));
+}
 
 /** "J." stands for "John", but says less. */
 export function isInitialOf(short: string, long: string): boolean {
@@ -117,6 +128,10 @@ export function isInitialOf(short: string, long: string): boolean {
 }
 
 const lettersIn = (text: string | null | undefined) => foldText(text).replace(/[^\p{L}]/gu, "");
+const wordsIn = (text: string | null) =>
+  foldText(text)
+    .replace(/[^\p{L}]+/gu, " ")
+    .trim();
 
 const eitherBegins = (one: string, other: string) => one.startsWith(other) || other.startsWith(one);
 
@@ -125,9 +140,9 @@ export function calledAt(
   email: string | null,
   { first_name, last_name }: Pick<ImportContactRow, "first_name" | "last_name">,
 ): Called {
-  const [first, last] = [lettersIn(first_name), lettersIn(last_name)];
-  const isStandIn = !last && lettersIn(email?.replace(/@.*/, "")) === first;
-  return { first: isStandIn ? "" : first, last };
+  const last = lettersIn(last_name);
+  const isStandIn = !last && lettersIn(email?.replace(/@.*/, "")) === lettersIn(first_name);
+  return { first: isStandIn ? "" : wordsIn(first_name), last };
 }
 
 const MAY_HAVE_EXTENSION = /[\p{L}#;~,]/u;

@@ -127,17 +127,20 @@ test("who is named by a letter alone is one of the family, and the others stay w
   expect(people(client).map(({ first_name }) => first_name)).toEqual(["Jane", "John"]);
 });
 
-test("an initial matches a name and never replaces it", async () => {
+test("an initial matches a name and never replaces it, and Jane isn't Janet", async () => {
   const client = await testService().signUp();
   const named = (first_name: string, last_name = "Smith") => ({
     first_name,
     last_name,
     email: "j@fam.test",
   });
-  const file = [named("John"), named("J."), named("Jane"), named("Jane", "S.")];
-  for (const created of [2, 0]) {
+  const file = [
+    ...[named("John"), named("J."), named("Jane"), named("Jane", "S."), named("Jane B.")],
+    named("Janet"),
+  ];
+  for (const created of [3, 0]) {
     expect(await importRows(client, file)).toMatchObject({ created });
-    expect(people(client)).toMatchObject([named("John"), named("Jane")]);
+    expect(people(client)).toMatchObject([named("John"), named("Jane B."), named("Janet")]);
   }
 });
 

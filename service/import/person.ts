@@ -28,7 +28,8 @@ export function findPerson(db: Db, said: Person[], isFamily = false): string | u
       family.find((one) => mayBeSame(called, calledAt(email, one)))?.id;
     return (
       firstFound(latest, ({ name }) => name && findByName(db, name, "lower(+email) = ?", email)) ??
-      firstFound(known, isMember) ??
+      // The others say less: "J." might be John, where the file means Jane.
+      firstFound(known.slice(0, 1), isMember) ??
       firstFound(
         known,
         (one) => one.name && one.phones.length > 0 && findByNumber(db, one, true),
