@@ -74,7 +74,7 @@ export const workflowMessages: Messages = {
     const email = String(contact.email ?? "").trim();
     return to.includes("@") && email ? { to: email } : {};
   },
-  /** Where failures have paused it, what was written before is right all the same. */
+  /** False if failures have paused the workflow, because what it wrote before is right all the same. */
   isHeld: (tx, id) =>
     tx.get(
       "SELECT 1 FROM workflows WHERE id = ? AND is_active = 0 AND last_status IS NOT 'auto_paused'",

@@ -1,10 +1,11 @@
 /** How long a run waits, and why it may end there. */
 import type { StepConfig, WorkflowStep } from "../../domain/api/workflows.ts";
 import { nextTime } from "../../domain/due-times.ts";
+import { smsPhoneOf } from "../../domain/phone.ts";
 import { LONGEST_INLINE_WAIT } from "../../domain/workflows/waits.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "../../domain/zones.ts";
 import { Refusal, refuse } from "../ground/refusal.ts";
-import { openFrom } from "../ground/sending/placing.ts";
+import { openFrom, timeToCall } from "../ground/sending/placing.ts";
 import { accountZone } from "../ground/settings/zone.ts";
 import { type Tx, update } from "../ground/store/account.ts";
 import { timeAfter } from "../ground/store/times.ts";
@@ -83,7 +84,7 @@ export function wakes(tx: Tx, run: Run, { is_active, steps }: Workflow): boolean
     run.sends_until = isForDay
       ? lastMoment(tx, day, true)
       : lastMoment(tx, due, run.triggered_by === "schedule");
-    const opens = opensFor(tx, run, nextAction(tx, run, steps, step));
+    const opens = opensFor(tx, run, nextAction(tx, run, steps, step) ?? {});
     if (opens > tx.now && opens < run.sends_until) {
       keepResult(tx, run, step, waiting(tx, opens));
       park(tx, run, due, opens);
@@ -116,14 +117,14 @@ function nextAction(tx: Tx, run: Run, steps: WorkflowStep[], { id = "" }: Workfl
  * Returns when the step may reach somebody. Until then the run stays in its wait, so that what happens meanwhile still counts:
  * they answer, pay, or move their appointment.
  */
-function opensFor(tx: Tx, { is_for_day, sends_until: until }: Run, step?: WorkflowStep | null) {
-  const { type = "" } = step ?? {};
-  if (!REACHING.includes(type)) return tx.now;
-  const isForDay = is_for_day === 1 && type !== "ilvy_call";
-  return new Date(openFrom(tx, tx.now, { until, isForDay })).toISOString();
+function opensFor(tx: Tx, run: Run, { type }: Partial<WorkflowStep> = {}): string {
+  if (type === "ilvy_call") {
+    return timeToCall(tx, { to: smsPhoneOf(valuesOf(tx, run).contact) ?? "" });
+  }
+  if (type !== "send_sms" && type !== "send_email") return tx.now;
+  const day = { until: run.sends_until, isForDay: run.is_for_day === 1 };
+  return new Date(openFrom(tx, tx.now, day)).toISOString();
 }
-
-const REACHING = ["send_sms", "send_email", "ilvy_call"];
 
 /** On the date, or some days before it: "See you tomorrow" is true on one day only. */
 const isBeforeDate = ({ until_date, until_offset_days }: StepConfig): boolean =>

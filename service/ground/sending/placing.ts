@@ -189,7 +189,7 @@ const countedAs = ({ isForStranger, isForDay }: Kind, channel: Channel): string 
   `workflow ${channel}${isForStranger ? " for strangers" : ""}${isForDay ? " for that day" : ""}`;
 
 /** By day where it rings, and in the hours of workflows. */
-export function timeToCall(tx: Tx, { to, isAwaited }: Departure): string {
+export function timeToCall(tx: Tx, { to, isAwaited }: Pick<Departure, "to" | "isAwaited">): string {
   const zone = accountZone(tx);
   const hours = windowOf(tx);
   if (!isAwaited) return openDaytimeFor(to, tx.now, zone, hours);

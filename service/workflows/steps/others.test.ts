@@ -44,6 +44,26 @@ test("the receptionist calls in the hours of workflows, by day where it rings, a
   expect(run?.error).toContain("waits until 2027-03-09 00:00");
 });
 
+test("the receptionist calls nobody in the morning who has answered at night", async () => {
+  const { client, service: on, twilio } = await deskShop();
+  const workflows = workflowsOf(client, on);
+  // It is 4 am in Toronto.
+  const wait = step("delay", { delay_seconds: 86_400, stop_if: { reply: true } });
+  const { id } = await workflows.on("contact.created", wait, step("ilvy_call"));
+  for (const phone of [ADA, "+14165550122"]) {
+    await client.call("POST", "/contacts", { first_name: "C", phone });
+  }
+  await workflows.settle();
+  on.setTime("2027-03-02T09:05:00Z");
+  await workflows.settle();
+  expect((await workflows.get(id)).paused_runs).toBe(2);
+  twilio.receive(ADA, "Yes, please");
+  on.setTime("2027-03-02T13:00:01Z");
+  await workflows.settle();
+  const called = twilio.calls.legs.map(({ to }) => to);
+  expect([called.includes(ADA), called.includes("+14165550122")]).toEqual([false, true]);
+});
+
 test("the receptionist calls whom the step means, or nobody", async () => {
   const { client, service: on, twilio } = await deskShop();
   on.setTime("2027-03-01T16:00:00Z");
