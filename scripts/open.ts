@@ -17,22 +17,13 @@ process.env.NODE_COMPILE_CACHE ??= join(import.meta.dirname, "../node_modules/.c
 enableCompileCache(process.env.NODE_COMPILE_CACHE);
 recallStart();
 bypassProxy();
-try {
-  const hasPackages = isInstalled();
-  if (!hasPackages || !isBuilt()) await bringUpToDate();
-  if (hasPackages) {
-    const { start } = await import("./start.ts");
-    await start(tell);
-  } else {
-    // They may have brought another Node.
-    spawn(process.execPath, process.argv.slice(1), { stdio: "inherit", detached: true }).unref();
-  }
-} catch (error) {
-  await tell((error as Error).message);
-  process.exitCode = 1;
-}
+const { start } = await import("./start.ts");
+await start(tell, bringUpToDate);
 
+/** Only the first start does this, so a program that is open keeps its packages. Its window offers to start the newer one. */
 async function bringUpToDate(): Promise<void> {
+  const hasPackages = isInstalled();
+  if (hasPackages && isBuilt()) return;
   const text = "It opens in a minute or two.";
   const note = showNote(notePage(text, "Halvery is being brought up to date"));
   try {
@@ -42,4 +33,9 @@ async function bringUpToDate(): Promise<void> {
   } finally {
     note.close();
   }
+  if (hasPackages) return;
+  await note.closed;
+  // They may have brought another Node. The next start waits for the end of this one.
+  spawn(process.execPath, process.argv.slice(1), { stdio: "inherit", detached: true }).unref();
+  process.exit();
 }

@@ -11,14 +11,20 @@ if (import.meta.main) {
 }
 
 /** `tell` is for failures, where there is no terminal. */
-export function start(tell?: (failure: string) => Promise<void>): Promise<void> {
+export function start(
+  tell?: (failure: string) => Promise<void>,
+  bringUpToDate?: () => Promise<void>,
+): Promise<void> {
   return run({
     development: false,
     command: [process.execPath, join(import.meta.dirname, "open.ts")],
     args: process.argv.slice(2),
     tell,
     version: versionOfSources,
-    prepare: ensureBrowser,
+    async prepare() {
+      await bringUpToDate?.();
+      ensureBrowser();
+    },
     page: () => builtPage(),
     service: builtService,
   });

@@ -17,8 +17,9 @@ export type Instance =
     }
   | { first: false; answer: string };
 
-/** How long a first instance may take to start, or to end. */
-const PATIENCE_MS = 12_000;
+/** After 12 seconds, a first instance that neither answers nor ends is given up. */
+const MAX_TRIES = 120;
+const PAUSE_MS = 100;
 
 /** `args` is asked only when there is a first instance to be told. */
 export async function claimInstance(
@@ -32,13 +33,13 @@ export async function claimInstance(
   }
   const name = socketName(dataDir);
   const keyFile = join(dataDir, "instance-key");
-  for (const giveUpAt = Date.now() + PATIENCE_MS; ; ) {
+  for (let tries = 1; ; tries++) {
     const server = await listen(name);
     if (server) return firstInstance(server, keyFile);
     const answer = await handOver(name, keyFile, await args());
     if (answer !== null) return { first: false, answer };
-    if (Date.now() > giveUpAt) throw new Error("Halvery is running already, but doesn't answer.");
-    await sleep(100);
+    if (tries === MAX_TRIES) throw new Error("Halvery is running already, but doesn't answer.");
+    await sleep(PAUSE_MS);
   }
 }
 

@@ -42,7 +42,7 @@ export interface RunOptions {
   /** Tells a failure where there is no terminal. */
   tell?(failure: string): Promise<void>;
   /** Called once it is sure that this start is the first. */
-  prepare(): void;
+  prepare(): void | Promise<void>;
   /** Answers the page's folder, or its server's address. Asked while the browser starts. */
   page(): string | Promise<string>;
   /** Answers the file that starts the account service; else its sources do. */
@@ -80,7 +80,7 @@ async function start({
   });
   if (!instance.first) return console.log(instance.answer);
   installFatalGuards();
-  prepare();
+  await prepare();
   const drawing = await startDrawing({ dataDir: folder, permissions: WINDOW_PERMISSIONS });
   // Loaded while the browser starts, which takes longest.
   const { ICONS, startProgram } = await import("./program.ts");
