@@ -16,6 +16,17 @@ const PLAIN = /^[ -&(-~]*$/;
 const SPELLED = Object.keys(LETTERS).join("");
 const OTHERS = new RegExp(`[${SPELLED}'’‘ʼ]`, "g");
 
+const MARK = "[\\p{M}\uFF9E\uFF9F]";
+const TOO_MANY_MARKS = new RegExp(`(${MARK}{30})${MARK}+`, "gu");
+const LONG = 1_000;
+
+/**
+ * Like `text.normalize(form)`, for text from strangers. That puts the marks on a letter in order, and takes a minute where half a
+ * million stand on one. No language needs thirty, so further ones are dropped.
+ */
+export const normalized = (text: string, form: "NFC" | "NFKC" | "NFKD"): string =>
+  (text.length < LONG ? text : text.replace(TOO_MANY_MARKS, "$1")).normalize(form);
+
 /**
  * Lower case without accents; the values joined by one blank, empty ones left out. It is also stored beside records: who
  * changes it lets `foldAnew` (`service/ground/store/folded.ts`) run in a further step.
@@ -24,8 +35,7 @@ export function foldText(...values: (string | null | undefined)[]): string {
   const text = values.filter(Boolean).join(" ");
   // Most are, and long lists are searched with every key.
   if (PLAIN.test(text)) return text.toLowerCase();
-  return text
-    .normalize("NFKD")
+  return normalized(text, "NFKD")
     .replace(/[\u0300-\u036F]/g, "")
     .toLowerCase()
     .replace(OTHERS, (letter) => LETTERS[letter] ?? "");

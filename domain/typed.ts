@@ -6,7 +6,7 @@
  * `formatPhone` in the window (`ui/phone.ts`). Prices on invoices come as plain decimals: `toMinor` (`money.ts`).
  */
 import { currencyDigits } from "./money.ts";
-import { foldText } from "./text.ts";
+import { foldText, normalized } from "./text.ts";
 import { zonedTimeToInstant } from "./zones.ts";
 
 export interface Reading {
@@ -88,8 +88,7 @@ export function readNumber(text: string): number | null {
 const plainDigits = (text: string): string =>
   /^[ -~]*$/.test(text)
     ? text
-    : text
-        .normalize("NFKC")
+    : normalized(text, "NFKC")
         .replace(/[٠-٩۰-۹]/g, (digit) => String(digit.charCodeAt(0) & 0xf))
         .replaceAll("٫", ".")
         .replaceAll("٬", ",");

@@ -3,6 +3,7 @@ import { randomUUID } from "node:crypto";
 import { z } from "zod";
 import type { TagLinkBody, TagRecord, TagReply } from "../../domain/api/tags.ts";
 import { TAG_COLORS } from "../../domain/tag-colors.ts";
+import { normalized } from "../../domain/text.ts";
 import type { App } from "../ground/area.ts";
 import { color, idList, name, readBody } from "../ground/http/read.ts";
 import { recorded } from "../ground/records/batches.ts";
@@ -107,7 +108,7 @@ function tagById(db: Db, id: string): TagRecord {
 }
 
 /** SQLite folds ASCII letters only, so names are compared here. Nobody sees whether "é" is one letter or two. */
-const plain = (name: string) => name.trim().normalize().toLowerCase();
+const plain = (name: string) => normalized(name.trim(), "NFC").toLowerCase();
 
 export function tagNamed(db: Db, name: string): TagRecord | undefined {
   const wanted = plain(name);

@@ -1,6 +1,7 @@
 /** Names and places of downloaded attachments. What a sender calls a file decides nothing about where it goes. */
 import { join, resolve, sep } from "node:path";
 import { unturned } from "../../../domain/email-text.ts";
+import { normalized } from "../../../domain/text.ts";
 
 const LONGEST = 200;
 const LONGEST_ENDING = 20;
@@ -23,7 +24,7 @@ export function isRiskyFile(name: string): boolean {
 }
 
 export function sanitizeAttachmentFilename(given: unknown): string {
-  const text = typeof given === "string" ? unturned(given.normalize("NFC")) : "";
+  const text = typeof given === "string" ? unturned(normalized(given, "NFC")) : "";
   const last = (text.split(/[/\\]/).at(-1) ?? "").replace(/^[a-z]:/i, "");
   const clean = trimmed(
     last
