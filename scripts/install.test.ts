@@ -92,6 +92,22 @@ test.skipIf(process.platform === "win32")("a second start waits for the first", 
   expect(calls()).toBe(1);
 });
 
+test.skipIf(process.platform === "win32")(
+  "a start whose npm ends during the installation ends after it",
+  async () => {
+    const { root, npm, write } = program();
+    write("scripts/start.ts", "setInterval(() => {}, 1_000)");
+    npm(`sleep 1; ${WHOLE}`);
+    const start = `"${process.execPath}" "${root}/scripts/run.mjs" scripts/start.ts`;
+    const shell = spawn("sh", ["-c", `${start}; true`], {
+      env: { PATH: `${root}/bin:${process.env.PATH}` },
+    });
+    expect(String((await once(shell.stdout, "data"))[0])).toMatch(/^Installing /);
+    shell.kill();
+    await once(shell.stdout, "close");
+  },
+);
+
 test.skipIf(process.platform === "win32")("what is missing is said in a sentence", async () => {
   const { write, npm, start } = program();
   npm(`echo "npm error code ENOSPC" >&2; exit 1`);

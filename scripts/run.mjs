@@ -9,6 +9,8 @@ import { bypassProxy } from "./own-computer.mjs";
 const root = join(fileURLToPath(import.meta.url), "../..");
 const [script, ...args] = process.argv.slice(2);
 const FOR_USERS = ["scripts/start.ts", "scripts/service.ts"];
+// When npm is told to end, it ends its shell only, and nobody tells this process. That may also happen during the installation.
+const shell = process.ppid;
 
 try {
   await install(!FOR_USERS.includes(script));
@@ -24,7 +26,5 @@ const run = spawn(NODE, [join(root, script), ...args], { cwd: root, env, stdio: 
 // Ctrl+C reaches both processes by itself; this one leaves when the other has ended.
 process.on("SIGINT", () => {});
 process.on("SIGTERM", () => run.kill("SIGTERM"));
-// When npm is told to end, it ends its shell only, and nobody tells this process.
-const shell = process.ppid;
 setInterval(() => process.ppid === shell || run.kill("SIGTERM"), 500);
 run.on("exit", (code) => process.exit(code ?? 1));
