@@ -27,20 +27,16 @@ export function useCalendar({ from, to }: Period) {
   const span = { from: from.toISOString(), to: to.toISOString() };
   const load = useLoad(() => loadPeriod(span), [span.from, span.to], { keep: true });
   useFreshTasks(load.reload);
-  const { count, tasks, occurrences, failed } = load.state === "there" ? load.value : NOTHING;
-  const rescheduling = useReschedule(tasks, (task) => {
-    if (load.state !== "there") return;
-    const replace = (one: Task) => (one.id === task.id ? task : one);
-    load.change((value) => ({ ...value, tasks: value.tasks.map(replace) }));
-  });
+  const { value, reschedule } = useReschedule(load);
+  const { count, tasks, occurrences, failed } = value ?? NOTHING;
   // The same period at each draw.
   const period = useMemo(
     () => ({ from: new Date(span.from), to: new Date(span.to) }),
     [span.from, span.to],
   );
   const tasksByDate = useMemo(
-    () => groupTasksByDay([...rescheduling.tasks, ...occurrences], period),
-    [rescheduling.tasks, occurrences, period],
+    () => groupTasksByDay([...tasks, ...occurrences], period),
+    [tasks, occurrences, period],
   );
 
   const google = useLoad(() => googleEvents(span), [span.from, span.to], { keep: true });
@@ -51,7 +47,7 @@ export function useCalendar({ from, to }: Period) {
     count: load.state === "there" ? count : "",
     tasksByDate,
     externalByDate,
-    reschedule: rescheduling.reschedule,
+    reschedule,
     loading: load.state === "loading" || (load.state === "there" && load.refreshing),
     failed: load.state === "failed" || (load.state === "there" && load.error) ? ["tasks"] : failed,
     reload: load.reload,

@@ -1,52 +1,41 @@
-/**
- * Moving and stretching entries. Each stands in its new place at once, whatever answers are still on their way, and
- * goes back alone when the service refuses.
- */
-import { useCallback, useMemo, useRef, useState } from "react";
+/** Moves and stretches entries. Each shows its new time at once, and goes back alone when the service refuses it. */
+import { useCallback, useState } from "react";
 import { toast } from "sonner";
 import type { Task } from "../../domain/api/tasks.ts";
 import { apiClient } from "../api/client.ts";
 import { changedMeanwhile } from "../records/form/changed-meanwhile.ts";
 import { useAppStore } from "../stores/app.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
+import { turns } from "../ui/turns.ts";
+import { useAhead } from "../ui/use-ahead.ts";
+import type { Load } from "../ui/use-load.ts";
 import type { Times } from "./places.ts";
 
 type Moved = Pick<Task, "id" | "title" | "due_at" | "end_at">;
 
-/** `stored` takes the task as the service answers it. */
-export function useReschedule(loaded: readonly Task[], stored: (task: Task) => void) {
-  const [moving, setMoving] = useState<ReadonlyMap<string, Times>>(new Map());
-  /** One after the other, so that the last word is the last one said. */
-  const queue = useRef(Promise.resolve());
-  const latest = useRef(stored);
-  latest.current = stored;
-  const tasks = useMemo(
-    () =>
-      moving.size === 0 ? loaded : loaded.map((task) => ({ ...task, ...moving.get(task.id) })),
-    [loaded, moving],
-  );
+export function useReschedule<Loaded extends { tasks: Task[] }>(load: Load<Loaded>) {
+  const { value, showing } = useAhead(load);
+  const [inTurn] = useState(turns);
+  const { reload } = load;
 
-  const reschedule = useCallback(({ id, title, due_at, end_at }: Moved, times: Times) => {
-    setMoving((now) => new Map(now).set(id, times));
-    queue.current = queue.current.then(async () => {
+  const reschedule = useCallback(
+    async ({ id, title, due_at, end_at }: Moved, times: Times) => {
+      const moved = (task: Task) => (task.id === id ? { ...task, ...times } : task);
+      const change = { ...times, before: { due_at, end_at } };
       try {
-        const task = await apiClient.tasks.update(id, { ...times, before: { due_at, end_at } });
-        if (task) latest.current(task);
+        await showing(
+          (loaded) => ({ ...loaded, tasks: loaded.tasks.map(moved) }),
+          () => inTurn(() => apiClient.tasks.update(id, change)),
+        );
         void useAppStore.getState().refreshBadges();
       } catch (failure) {
         if (changedMeanwhile(failure)) {
           toast.error(`Somebody else has moved "${title}" in the meantime.`);
-          const task = await apiClient.tasks.get(id).catch(() => null);
-          if (task) latest.current(task);
+          reload();
         } else toast.error(cleanErrorMessage(failure, "Failed to reschedule"));
       }
-      setMoving((now) => {
-        const left = new Map(now);
-        // A later move of the same entry has times of its own.
-        if (now.get(id) === times) left.delete(id);
-        return left;
-      });
-    });
-  }, []);
-  return { tasks, reschedule };
+    },
+    [showing, inTurn, reload],
+  );
+  return { value, reschedule };
 }

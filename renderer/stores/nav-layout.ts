@@ -6,6 +6,7 @@ import { joined } from "../../domain/changes.ts";
 import { apiClient } from "../api/client.ts";
 import { forgetWithSession, thisSession } from "../api/this-session.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
+import { turns } from "../ui/turns.ts";
 import { normalizeNavLayout, usualNavLayout } from "./nav-order.ts";
 
 interface NavLayoutState {
@@ -23,9 +24,9 @@ interface NavLayoutState {
 
 export const useNavLayoutStore = create<NavLayoutState>()((set, get) => {
   let changes = 0;
-  let lastSent: Promise<unknown> = Promise.resolve();
+  const inTurn = turns();
 
-  /** Shows a change at once and sends changes one at a time, so that the account keeps the latest. */
+  /** Shows a change at once. The account gets the changes in their order, so that it keeps the latest. */
   async function change(
     layout: NavLayout | null,
     custom: boolean,
@@ -35,14 +36,12 @@ export const useNavLayoutStore = create<NavLayoutState>()((set, get) => {
     const current = thisSession();
     const mine = ++changes;
     set({ layout, custom });
-    const sent = lastSent.then(async () => {
-      if (!current()) return;
-      const stored = await send();
-      if (current()) set({ stored, ...(mine === changes && { layout: stored }) });
-    });
-    lastSent = sent.catch(() => {});
     try {
-      await sent;
+      await inTurn(async () => {
+        if (!current()) return;
+        const stored = await send();
+        if (current()) set({ stored, ...(mine === changes && { layout: stored }) });
+      });
     } catch (failure) {
       if (!current()) return;
       if (mine === changes) set({ layout: get().stored ?? null, custom: true });

@@ -1,6 +1,5 @@
 /**
- * What has to arrive in the order in which it was done: each work begins once the one before it has ended, also where that
- * one has failed.
+ * Runs works one after the other, in the order in which they were given, also after one has failed:
  *
  *   const inTurn = turns();
  *   await inTurn(() => apiClient.tags.reorder(ids));

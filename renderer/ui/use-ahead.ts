@@ -5,26 +5,32 @@
  *   const { value, showing } = useAhead(load);
  *   await showing((tasks) => ticked(tasks, id), () => apiClient.tasks.toggle(id, true));
  */
-import { useState } from "react";
+import { useCallback, useMemo, useRef, useState } from "react";
 import type { Load } from "./use-load.ts";
 
 type Edit<T> = (value: T) => T;
 
 export function useAhead<T>(load: Load<T>) {
   const [ahead, setAhead] = useState<readonly Edit<T>[]>([]);
+  const latest = useRef(load);
+  latest.current = load;
+  const stored = load.state === "there" ? load.value : null;
   return {
     /** Null until it is there. */
-    value: load.state === "there" ? ahead.reduce((shown, edit) => edit(shown), load.value) : null,
-    /** Answers as the work does. Where that fails, the change is gone. */
-    async showing<Reply>(edit: Edit<T>, work: () => Promise<Reply>): Promise<Reply> {
+    value: useMemo(
+      () => (stored === null ? null : ahead.reduce<T>((shown, edit) => edit(shown), stored)),
+      [ahead, stored],
+    ),
+    /** Returns what the work returns. If the work fails, the change is gone. */
+    showing: useCallback(async <Reply>(edit: Edit<T>, work: () => Promise<Reply>) => {
       setAhead((all) => [...all, edit]);
       try {
         const reply = await work();
-        if (load.state === "there") load.change(edit);
+        if (latest.current.state === "there") latest.current.change(edit);
         return reply;
       } finally {
         setAhead((all) => all.filter((one) => one !== edit));
       }
-    },
+    }, []),
   };
 }

@@ -3,6 +3,8 @@
  * none overtakes a newer one, and "saved" is told only when nothing waits.
  */
 
+import { turns } from "../../ui/turns.ts";
+
 export type SaveState = "idle" | "saving" | "saved" | "error";
 
 const PAUSE = 800;
@@ -22,7 +24,7 @@ export function autosave<T>(
   tell: (state: SaveState, failure?: unknown) => void,
 ): Autosave<T> {
   let waiting: { value: T } | null = null;
-  let last = Promise.resolve(true);
+  const inTurn = turns();
   let underWay = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -50,8 +52,7 @@ export function autosave<T>(
     // Otherwise it is the one that ends "saved".
     if (waiting) clearTimeout(timer);
     underWay++;
-    last = last.then(saveWaiting).finally(() => underWay--);
-    return last;
+    return inTurn(saveWaiting).finally(() => underWay--);
   }
 
   return {

@@ -3,6 +3,7 @@ import type { PDFDocumentProxy } from "pdfjs-dist";
 import workerAddress from "pdfjs-dist/legacy/build/pdf.worker.min.mjs?url";
 import type { PdfPageSize } from "../../../domain/api/documents.ts";
 import { MAX_PDF_PAGES } from "../../../domain/signing.ts";
+import { turns } from "../../ui/turns.ts";
 import { packagedFiles } from "./packaged-files.ts";
 
 export interface OpenPdf {
@@ -81,17 +82,15 @@ export function openPdf(data: Uint8Array): { opened: Promise<OpenPdf>; close: ()
     }
     // Whoever has opened one soon opens the next.
     requestIdleCallback(prepareToOpen);
-    let last: Promise<unknown> = Promise.resolve();
+    const inTurn = turns();
     return {
       pages,
       draw(page, width, unneeded) {
         const stop = AbortSignal.any([life.signal, unneeded]);
-        const turn = last.then(() => {
+        return inTurn(async () => {
           stop.throwIfAborted();
           return inTime(drawPage(document, page, width, stop));
         });
-        last = turn.catch(() => {});
-        return turn;
       },
     };
   }

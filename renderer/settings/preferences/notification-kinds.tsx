@@ -1,10 +1,12 @@
 /** Which notifications come: in general on this computer, and by kind for the whole account. */
-import { type ReactNode, useRef, useState } from "react";
+import { type ReactNode, useState } from "react";
 import { apiClient } from "../../api/client.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { Switch } from "../../ui/choice.tsx";
 import { SelectInput } from "../../ui/input.tsx";
 import { SettingRow, SettingsSection } from "../../ui/page.tsx";
+import { turns } from "../../ui/turns.ts";
+import { useAhead } from "../../ui/use-ahead.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import type { Draft } from "./use-preferences.ts";
 
@@ -88,37 +90,25 @@ export function NotificationKindsSection({ draft, set }: Draft) {
   );
 }
 
-/** One after the other, each flip is made in the list that the account has by then. */
+/** Each flip is made in the list that the account has by then, so that a colleague's flips stay. */
 function useKindsOff() {
   const load = useLoad(apiClient.settings.notifyKindsGet, []);
+  const { value: off, showing } = useAhead(load);
+  const [inTurn] = useState(turns);
   const [isUnsaved, setUnsaved] = useState(false);
-  const queue = useRef<{ flips: number; last: Promise<void>; stored?: string[] }>({
-    flips: 0,
-    last: Promise.resolve(),
-  });
-  const off = load.state === "there" ? load.value : null;
 
-  function flip(kind: string, on: boolean) {
-    if (load.state !== "there") return;
-    const { value, change } = load;
+  async function flip(kind: string, on: boolean) {
     const flipped = (kinds: string[]) =>
       on ? kinds.filter((other) => other !== kind) : [...new Set([...kinds, kind])];
-    const mine = ++queue.current.flips;
-    queue.current.stored ??= value;
-    change(flipped);
+    const { notifyKindsGet, notifyKindsSet } = apiClient.settings;
     setUnsaved(false);
-    queue.current.last = queue.current.last.then(async () => {
-      let failed = false;
-      try {
-        const { notifyKindsGet, notifyKindsSet } = apiClient.settings;
-        queue.current.stored = await notifyKindsSet(flipped(await notifyKindsGet()));
-      } catch {
-        failed = true;
-      }
-      if (mine !== queue.current.flips) return;
-      setUnsaved(failed);
-      change(() => queue.current.stored ?? value);
-    });
+    try {
+      await showing(flipped, () =>
+        inTurn(async () => notifyKindsSet(flipped(await notifyKindsGet()))),
+      );
+    } catch {
+      setUnsaved(true);
+    }
   }
 
   return {

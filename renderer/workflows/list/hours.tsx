@@ -1,5 +1,5 @@
 /** The hours in which workflows may reach people. */
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { toast } from "sonner";
 import { opensAtAll, type SendWindow } from "../../../domain/due-times.ts";
 import { apiClient } from "../../api/client.ts";
@@ -8,6 +8,7 @@ import { QuietHoursEditor } from "../../records/messages/quiet-hours.tsx";
 import { Card } from "../../ui/card.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { FailureLine } from "../../ui/failure-line.tsx";
+import { turns } from "../../ui/turns.ts";
 import { useLoad } from "../../ui/use-load.ts";
 
 export function WorkflowQuietHoursPanel() {
@@ -25,7 +26,7 @@ export function WorkflowQuietHoursPanel() {
 
 function Hours({ stored }: { stored: SendWindow | null }) {
   const [shown, show] = useState(stored);
-  const { save } = useInOrder(stored, show);
+  const save = useNewest(stored, show);
   return (
     <Card title="Hours workflows may text, email or call">
       <div className="px-4 pb-4">
@@ -45,39 +46,29 @@ function Hours({ stored }: { stored: SendWindow | null }) {
   );
 }
 
-/** Quick changes must not overtake each other: one is on its way, and only the newest follows it. */
-function useInOrder(stored: SendWindow | null, show: (window: SendWindow | null) => void) {
-  const [queue] = useState(() => ({
-    stored,
-    next: undefined as SendWindow | null | undefined,
-    isBusy: false,
-  }));
-  async function save(window: SendWindow | null) {
-    queue.next = window;
-    if (queue.isBusy) return;
-    queue.isBusy = true;
-    while (queue.next !== undefined) {
-      const sent = queue.next;
-      queue.next = undefined;
+/** Saves quick changes one at a time. Of those that wait, only the newest is sent. */
+function useNewest(stored: SendWindow | null, show: (window: SendWindow | null) => void) {
+  const [inTurn] = useState(turns);
+  const newest = useRef(stored);
+  /** What the service has. */
+  const known = useRef(stored);
+  return (window: SendWindow | null) => {
+    newest.current = window;
+    void inTurn(async () => {
+      if (newest.current !== window) return;
       try {
-        const { stored } = queue;
-        queue.stored = await apiClient.workflows.setSendWindow({
-          window: sent,
-          before: { window: stored },
-        });
-        if (queue.next === undefined) {
-          toast.success(
-            sent ? "Quiet hours saved." : "Quiet hours off. Workflows send at any hour.",
-          );
-        }
+        const before = { window: known.current };
+        known.current = await apiClient.workflows.setSendWindow({ window, before });
+        if (newest.current !== window) return;
+        toast.success(
+          window ? "Quiet hours saved." : "Quiet hours off. Workflows send at any hour.",
+        );
       } catch (failure) {
         const present = changedMeanwhile<{ window: SendWindow | null }>(failure);
-        if (present) queue.stored = present.window;
-        if (queue.next === undefined) show(queue.stored);
+        if (present) known.current = present.window;
+        if (newest.current === window) show(known.current);
         toast.error(cleanErrorMessage(failure, "Could not save quiet hours."));
       }
-    }
-    queue.isBusy = false;
-  }
-  return { save };
+    });
+  };
 }
