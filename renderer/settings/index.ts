@@ -1,7 +1,7 @@
 /** What the sections that other areas add to the settings are built with. */
 
 export { TimeZonePicker } from "./preferences/time-zone-picker.tsx";
-export { RowForm, RowFormButtons } from "./row-form.tsx";
+export { RowForm, RowFormButtons, RowFormWords } from "./row-form.tsx";
 export { SaveBar } from "./save-bar.tsx";
 export {
   inOrder,

@@ -6,33 +6,26 @@ import {
   type KeyboardEvent,
   type ReactNode,
   use,
-  useEffect,
   useRef,
   useState,
 } from "react";
-import { IconButton } from "../ui/button.tsx";
-import { focusFirst } from "../ui/focus.ts";
+import { IconButton, PrimaryButton, SecondaryButton } from "../ui/button.tsx";
 
 const IsSaving = createContext(false);
 
 interface RowFormProps {
-  /** Answers whether all is done: the form then closes, unless more was typed meanwhile. */
+  /** Returns whether all is done. The form then closes, unless more was typed meanwhile. */
   onSubmit: () => boolean | Promise<boolean>;
   onClose: () => void;
+  /** For a form that asks before it throws away what was typed. */
+  onEscape?: () => void;
   children: ReactNode;
 }
 
-export function RowForm({ onSubmit, onClose, children }: RowFormProps) {
+export function RowForm({ onSubmit, onClose, onEscape = onClose, children }: RowFormProps) {
   const form = useRef<HTMLFormElement>(null);
   const [isSaving, setSaving] = useState(false);
   const hasChanged = useRef(false);
-  // Who works by keyboard goes on in the row when its form has closed.
-  useEffect(() => {
-    const row = form.current?.closest("li");
-    return () => {
-      if (row && document.activeElement === document.body) focusFirst(row);
-    };
-  }, []);
   async function submit(event: FormEvent) {
     event.preventDefault();
     if (isSaving) return;
@@ -52,7 +45,7 @@ export function RowForm({ onSubmit, onClose, children }: RowFormProps) {
       onInput={() => {
         hasChanged.current = true;
       }}
-      onKeyDown={(event: KeyboardEvent) => event.key === "Escape" && onClose()}
+      onKeyDown={(event: KeyboardEvent) => event.key === "Escape" && onEscape()}
     >
       <IsSaving value={isSaving}>{children}</IsSaving>
     </form>
@@ -74,5 +67,17 @@ export const RowFormButtons = ({ disabled, onCancel }: RowFormButtonsProps) => (
       disabled={use(IsSaving) || disabled}
     />
     <IconButton icon={X} label="Cancel" size={28} onClick={onCancel} />
+  </span>
+);
+
+/** The same in words. */
+export const RowFormWords = ({ disabled, onCancel }: RowFormButtonsProps) => (
+  <span className="flex gap-2">
+    <SecondaryButton size="sm" onClick={onCancel}>
+      Cancel
+    </SecondaryButton>
+    <PrimaryButton size="sm" loading={use(IsSaving)} disabled={disabled}>
+      Save
+    </PrimaryButton>
   </span>
 );

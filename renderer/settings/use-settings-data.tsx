@@ -47,6 +47,8 @@ export function useSettingsData<Data>(read: () => Promise<Data>): SettingsData<D
     let stored = true;
     try {
       const reply = await (now ? showing(now, () => inTurn(work)) : work());
+      const item = Object(reply);
+      if (load.state === "there" && item.id) load.change((shown) => withItem(shown, item));
       const words = typeof done === "function" ? done(reply) : done;
       if (words && deletes) tellDeleted(words, deletes, load.reload);
       else if (words) toast(words);
@@ -75,4 +77,20 @@ export function useSettingsData<Data>(read: () => Promise<Data>): SettingsData<D
         </FailureLine>
       ) : null,
   };
+}
+
+interface Item {
+  id: string;
+}
+
+/** Shows an item as the service has returned it, so that a new name doesn't wait until the list is read again. */
+function withItem<Data>(data: Data, item: Item): Data {
+  if (Array.isArray(data)) {
+    return data.map((one: Item) => (one.id === item.id ? { ...one, ...item } : one)) as Data;
+  }
+  const lists = Object.entries(Object(data)).map(([name, list]) => [
+    name,
+    Array.isArray(list) ? withItem(list, item) : list,
+  ]);
+  return Object.fromEntries(lists);
 }

@@ -49,9 +49,10 @@ export function DropRow({ drop, change }: DropRowProps) {
         onSave={(save) =>
           change(
             () =>
-              save(({ name: next = name, before }) =>
-                accepted(apiClient.voicemailDrops.rename(id, next.trim(), before.name ?? name)),
-              ),
+              save(async ({ name: next = name, before }) => {
+                const { rename } = apiClient.voicemailDrops;
+                return (await accepted(rename(id, next.trim(), before.name ?? name))).drop;
+              }),
             { failed: "Rename failed" },
           )
         }

@@ -5,8 +5,8 @@ import { apiClient } from "../../api/client.ts";
 import { PlayButton } from "../../records/calls/play-button.tsx";
 import { Wave } from "../../records/calls/wave.tsx";
 import { type SaveFields, useFields } from "../../records/form/use-fields.ts";
-import type { Change } from "../../settings/index.ts";
-import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
+import { type Change, RowForm, RowFormWords } from "../../settings/index.ts";
+import { SecondaryButton } from "../../ui/button.tsx";
 import { confirm } from "../../ui/confirm.ts";
 import { TextArea } from "../../ui/input.tsx";
 import { StatusPill } from "../../ui/pill.tsx";
@@ -52,9 +52,9 @@ export function VoicemailGreeting({ number, change }: VoicemailGreetingProps) {
       {open === "text" ? (
         <GreetingText
           initial={text}
-          onCancel={() => setOpen(null)}
-          onSave={async (save) => {
-            const isStored = await change(
+          onClose={() => setOpen(null)}
+          onSave={(save) =>
+            change(
               () =>
                 save(({ voicemail_greeting_text: next = text, before }) =>
                   apiClient.twilio.numbers.updateGreetingText(id, {
@@ -63,9 +63,8 @@ export function VoicemailGreeting({ number, change }: VoicemailGreetingProps) {
                   }),
                 ),
               { done: "Voicemail greeting saved.", failed: "Failed to save greeting" },
-            );
-            if (isStored) setOpen(null);
-          }}
+            )
+          }
         />
       ) : (
         <>
@@ -131,45 +130,31 @@ export function VoicemailGreeting({ number, change }: VoicemailGreetingProps) {
 
 interface GreetingTextProps {
   initial: string | null;
-  onCancel: () => void;
-  onSave: (save: SaveFields<Pick<TwilioNumber, "voicemail_greeting_text">>) => Promise<void>;
+  onClose: () => void;
+  onSave: (save: SaveFields<Pick<TwilioNumber, "voicemail_greeting_text">>) => Promise<boolean>;
 }
 
-function GreetingText({ initial, onCancel, onSave }: GreetingTextProps) {
+function GreetingText({ initial, onClose, onSave }: GreetingTextProps) {
   const { values, set, save } = useFields({ voicemail_greeting_text: initial });
   const text = values.voicemail_greeting_text ?? "";
-  const [isSaving, setSaving] = useState(false);
-  const { watching, close } = useTypedIn(onCancel);
+  const { watching, close } = useTypedIn(onClose);
   return (
-    <form
-      {...watching}
-      onSubmit={async (event) => {
-        event.preventDefault();
-        setSaving(true);
-        await onSave(save);
-        setSaving(false);
-      }}
-    >
-      <TextArea
-        autoFocus
-        rows={3}
-        maxLength={LONGEST}
-        aria-label="Greeting"
-        placeholder="Hi, you've reached this number. Please leave a message after the tone."
-        value={text}
-        onChange={({ target }) => set({ voicemail_greeting_text: target.value })}
-      />
-      <div className="mt-2 flex items-center gap-2">
+    <div {...watching}>
+      <RowForm onSubmit={() => onSave(save)} onClose={onClose} onEscape={close}>
+        <TextArea
+          autoFocus
+          rows={3}
+          maxLength={LONGEST}
+          aria-label="Greeting"
+          placeholder="Hi, you've reached this number. Please leave a message after the tone."
+          value={text}
+          onChange={({ target }) => set({ voicemail_greeting_text: target.value })}
+        />
         <span className="flex-1 text-muted text-small">
           {text.length}/{LONGEST} · Read by a synthetic voice.
         </span>
-        <SecondaryButton size="sm" onClick={close}>
-          Cancel
-        </SecondaryButton>
-        <PrimaryButton size="sm" loading={isSaving}>
-          Save
-        </PrimaryButton>
-      </div>
-    </form>
+        <RowFormWords onCancel={close} />
+      </RowForm>
+    </div>
   );
 }

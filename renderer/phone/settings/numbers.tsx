@@ -88,6 +88,11 @@ export function NumbersList({ numbers, change }: NumbersListProps) {
                         isDefault ||
                         change(() => apiClient.twilio.numbers.setDefault(number.id), {
                           failed: "Failed to set default.",
+                          now: (all) =>
+                            all.map((one) => ({
+                              ...one,
+                              is_default: one.id === number.id ? 1 : 0,
+                            })),
                         })
                       }
                       lit={isDefault && "text-star! *:fill-current"}

@@ -114,7 +114,9 @@ test.for([
     await page.waitForTimeout(2 * SLOW);
     expect(await form.inputValue()).toContain(" and more");
     await form.press("Enter");
-    await rows.filter({ hasText: "and more" }).waitFor();
+    await form.waitFor({ state: "detached" });
+    // It doesn't wait for the list to be read again.
+    expect(await rows.nth(1).textContent()).toContain("and more");
   },
 );
 
@@ -161,11 +163,9 @@ test("by keyboard alone a status is renamed, moved up, and deleted with its cont
   await page.keyboard.press("Control+A");
   await page.keyboard.type("Regular");
   await page.keyboard.press("Enter");
-  // The row that was a form has the focus again.
-  await row("Regular")
-    .getByRole("button", { name: "Move up" })
-    .and(page.locator(":focus"))
-    .waitFor();
+  // The row that was a form has the focus.
+  await row("Regular").and(page.locator(":focus")).waitFor();
+  await page.keyboard.press("Tab");
   await page.keyboard.press("Enter");
   await expect
     .poll(async () => (await rows.allTextContents()).map((text) => text.split(/default|\d/)[0]))

@@ -9,7 +9,7 @@ import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { countOf } from "../../ui/counts.ts";
 import { SelectInput, TextInput } from "../../ui/input.tsx";
 import { TagColourPicker } from "../../ui/tag-chip.tsx";
-import { RowForm } from "../row-form.tsx";
+import { RowForm, RowFormWords } from "../row-form.tsx";
 import { RowTool, SettingsListRow, toolClass } from "../sortable-list.tsx";
 import { Consequences } from "./consequences.tsx";
 
@@ -36,13 +36,20 @@ export const StatusColourPicker = (props: StatusColourPickerProps) => (
 
 type StatusFields = Pick<ContactStatusRecord, "name" | "color" | "is_default">;
 
+/** `shown` is what the row shows at once. */
+export type UpdateStatus = (
+  status: ContactStatusRecord,
+  save: SaveFields<StatusFields>,
+  shown: Partial<StatusFields>,
+) => Promise<boolean>;
+
 interface ContactStatusRowProps {
   status: ContactStatusRecord;
   others: readonly ContactStatusRecord[];
   isFirst: boolean;
   isLast: boolean;
   onMove: (step: 1 | -1) => void;
-  onUpdate: (save: SaveFields<StatusFields>) => Promise<boolean>;
+  onUpdate: UpdateStatus;
   onDelete: (moveTo?: string) => void;
 }
 
@@ -51,6 +58,8 @@ export function ContactStatusRow(props: ContactStatusRowProps) {
   const [mode, setMode] = useState<"view" | "edit" | "delete">("view");
   // What was typed outlives Escape and a refusal.
   const form = useFields<StatusFields>(status);
+  const { name, color } = form.values;
+  const starred = { is_default: !status.is_default };
 
   if (mode === "edit") {
     return (
@@ -62,7 +71,7 @@ export function ContactStatusRow(props: ContactStatusRowProps) {
           form.reset();
           setMode("view");
         }}
-        onSave={() => onUpdate(form.save)}
+        onSave={() => onUpdate(status, form.save, { name, color })}
       />
     );
   }
@@ -93,9 +102,7 @@ export function ContactStatusRow(props: ContactStatusRowProps) {
                   ? "New contacts get this status (click to stop)"
                   : "Make this the status new contacts get"
               }
-              onClick={() =>
-                onUpdate((send) => send(changeFrom(status, { is_default: !status.is_default })))
-              }
+              onClick={() => onUpdate(status, (send) => send(changeFrom(status, starred)), starred)}
               lit={status.is_default && "text-accent-ink! [&_svg]:fill-current"}
             />
             <RowTool icon={Pencil} label="Rename or recolour" onClick={() => setMode("edit")} />
@@ -153,14 +160,7 @@ function StatusEditForm({ value, onChange, onClose, onCancel, onSave }: StatusEd
         className="min-w-40 flex-1"
       />
       <StatusColourPicker value={value.color} onChange={(color) => onChange({ color })} size={14} />
-      <span className="flex gap-2">
-        <SecondaryButton size="sm" onClick={onCancel}>
-          Cancel
-        </SecondaryButton>
-        <PrimaryButton size="sm" disabled={!isNamed}>
-          Save
-        </PrimaryButton>
-      </span>
+      <RowFormWords disabled={!isNamed} onCancel={onCancel} />
     </RowForm>
   );
 }

@@ -12,7 +12,7 @@ import { SettingsSection } from "../../ui/page.tsx";
 import { findTagByName } from "../../ui/tags.ts";
 import { inOrder, SortableList } from "../sortable-list.tsx";
 import { useSettingsData } from "../use-settings-data.tsx";
-import { ContactStatusRow, StatusColourPicker } from "./status-row.tsx";
+import { ContactStatusRow, StatusColourPicker, type UpdateStatus } from "./status-row.tsx";
 
 const FIRST_COLOR = "#0EA5E9";
 
@@ -30,6 +30,20 @@ export function ContactStatusesSettings() {
       now: (reply) => ({ ...reply, statuses: inOrder(reply.statuses, ids) }),
     });
   }
+
+  const update: UpdateStatus = ({ id }, save, shown) =>
+    change(() => save((fields) => apiClient.contactStatuses.update(id, fields)), {
+      failed: "Save failed.",
+      now: (reply) => ({
+        ...reply,
+        statuses: reply.statuses.map((one) =>
+          // Only one is the default.
+          one.id === id
+            ? { ...one, ...shown }
+            : { ...one, is_default: one.is_default && !shown.is_default },
+        ),
+      }),
+    });
 
   return (
     <SettingsSection
@@ -65,12 +79,7 @@ export function ContactStatusesSettings() {
                 isFirst={status === statuses[0]}
                 isLast={status === statuses.at(-1)}
                 onMove={(step) => move(status, step)}
-                onUpdate={(save) =>
-                  change(
-                    () => save((fields) => apiClient.contactStatuses.update(status.id, fields)),
-                    { failed: "Save failed." },
-                  )
-                }
+                onUpdate={update}
                 onDelete={(moveTo) =>
                   change(() => apiClient.contactStatuses.remove(status.id, moveTo), {
                     done: ({ moved }) =>
