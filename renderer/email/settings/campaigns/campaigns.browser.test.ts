@@ -1,3 +1,4 @@
+import { setTimeout } from "node:timers/promises";
 import { expect, test } from "vitest";
 import type { ResendStatus } from "../../../../domain/api/campaigns/sending.ts";
 import { openPage } from "../../../testing/browser.ts";
@@ -36,8 +37,9 @@ test("Resend is connected, the sender moves to another domain, and limits are wh
           timezone: "UTC",
           domain_caps: [],
         }),
-        update(...change: unknown[]) {
+        async update(...change: unknown[]) {
           limits.push(change);
+          await setTimeout(200);
           return {};
         },
       },
@@ -73,6 +75,8 @@ test("Resend is connected, the sender moves to another domain, and limits are wh
   }
   await cap.fill(" 0 ");
   await save.click();
+  await cap.fill("5");
   await page.getByText("Daily limit set to 0.").waitFor();
+  expect(await cap.inputValue()).toBe("5");
   expect(limits).toEqual([[0, undefined, { daily_email_send_cap: null }]]);
 });

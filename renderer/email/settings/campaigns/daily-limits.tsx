@@ -3,6 +3,7 @@ import { type FormEvent, useId, useState } from "react";
 import { toast } from "sonner";
 import type { SendingDomain, SendingSettings } from "../../../../domain/api/campaigns/sending.ts";
 import { apiClient } from "../../../api/client.ts";
+import { useAdding } from "../../../records/form/use-adding.ts";
 import { useChange } from "../../../records/form/use-change.ts";
 import { useSettingsData } from "../../../settings/index.ts";
 import { Button, DangerLinkButton } from "../../../ui/button.tsx";
@@ -10,7 +11,7 @@ import { FormField } from "../../../ui/form.tsx";
 import { TextInput } from "../../../ui/input.tsx";
 import { SettingRow } from "../../../ui/page.tsx";
 
-/** Answers whether it was stored. */
+/** Returns whether it was stored. */
 type Save = (
   what: string,
   cap: number | null,
@@ -19,23 +20,19 @@ type Save = (
 
 export function DailyLimits({ domains }: { domains: readonly SendingDomain[] }) {
   const { data: settings, state, change } = useSettingsData(() => apiClient.sendingSettings.get());
-  const [isSaving, setSaving] = useState(false);
   if (!settings) return state;
-  const save: Save = async (what, cap, store) => {
-    setSaving(true);
-    const isStored = await change(store, {
+  const save: Save = (what, cap, store) =>
+    change(store, {
       done: cap === null ? `${what} removed.` : `${what} set to ${cap}.`,
       failed: "Could not save the limit.",
+      named: what,
     });
-    setSaving(false);
-    return isStored;
-  };
   const hasDomains = domains.length > 1 || settings.domain_caps.length > 0;
   return (
-    <fieldset disabled={isSaving}>
-      <AccountLimit settings={settings} isSaving={isSaving} save={save} />
+    <>
+      <AccountLimit settings={settings} save={save} />
       {hasDomains && <DomainLimits settings={settings} domains={domains} save={save} />}
-    </fieldset>
+    </>
   );
 }
 
@@ -50,25 +47,28 @@ const shownCap = (cap: number | null) => (cap === null ? "" : String(cap));
 
 interface AccountLimitProps {
   settings: SendingSettings;
-  isSaving: boolean;
   save: Save;
 }
 
-function AccountLimit({ settings, isSaving, save }: AccountLimitProps) {
+function AccountLimit({ settings, save }: AccountLimitProps) {
   const { daily_email_send_cap: cap, sent_today, remaining_today, timezone } = settings;
   const [began, setBegan] = useState(cap);
   const [text, setText] = useState(() => shownCap(cap));
+  const [isSaving, setSaving] = useState(false);
   const read = readCap(text);
   const change = useChange({ daily_email_send_cap: began });
   async function set(next: number | null) {
+    setSaving(true);
     const isStored = await save("Daily limit", next, () =>
       change({ daily_email_send_cap: next }, ({ before }) =>
         apiClient.sendingSettings.update(next, undefined, before),
       ),
     );
+    setSaving(false);
     if (!isStored) return;
     setBegan(next);
-    setText(shownCap(next));
+    // Another one may have been typed meanwhile.
+    setText((now) => (now === text ? shownCap(next) : now));
   }
   return (
     <SettingRow
@@ -83,10 +83,17 @@ function AccountLimit({ settings, isSaving, save }: AccountLimitProps) {
         onChange={({ target }) => setText(target.value)}
         className="w-32!"
       />
-      <Button disabled={read === undefined} onClick={() => read !== undefined && set(read)}>
+      <Button
+        disabled={isSaving || read === undefined}
+        onClick={() => read !== undefined && set(read)}
+      >
         {isSaving ? "Saving…" : "Save"}
       </Button>
-      {cap !== null && <DangerLinkButton onClick={() => set(null)}>Remove limit</DangerLinkButton>}
+      {cap !== null && (
+        <DangerLinkButton disabled={isSaving} onClick={() => set(null)}>
+          Remove limit
+        </DangerLinkButton>
+      )}
       {read === undefined && (
         <p role="alert" className="w-full text-danger text-small">
           Enter a whole number of emails, or leave it blank for no limit.
@@ -110,25 +117,20 @@ interface DomainLimitsProps {
 
 function DomainLimits({ settings, domains, save }: DomainLimitsProps) {
   const listId = useId();
-  const [domain, setDomain] = useState("");
-  const [text, setText] = useState("");
+  const form = useAdding({ domain: "", limit: "" });
   /** Told from what the list shows, which is read anew after each try. */
-  function set(name: string, next: number | null) {
+  function change(name: string, next: number | null) {
     const cap = settings.domain_caps.find((one) => one.domain === name)?.cap ?? null;
     return save(`Limit for ${name}`, next, () =>
       apiClient.sendingSettings.update(next, name, { daily_email_send_cap: cap }),
     );
   }
-  async function add(event: FormEvent) {
+  function add(event: FormEvent) {
     event.preventDefault();
-    const name = domain.trim().toLowerCase();
-    const cap = readCap(text);
-    if (!name || cap == null) {
-      return void toast.error("Enter a domain and a whole number of emails.");
-    }
-    if (!(await set(name, cap))) return;
-    setDomain("");
-    setText("");
+    const name = form.values.domain.trim().toLowerCase();
+    const cap = readCap(form.values.limit);
+    if (name && cap != null) void form.add(() => change(name, cap));
+    else toast.error("Enter a domain and a whole number of emails.");
   }
   return (
     <div className="border-line border-t pt-3">
@@ -147,7 +149,7 @@ function DomainLimits({ settings, domains, save }: DomainLimitsProps) {
               {one.sent_today.toLocaleString()} sent today · {one.remaining_today.toLocaleString()}{" "}
               left of {one.cap.toLocaleString()}
             </span>
-            <DangerLinkButton onClick={() => set(one.domain, null)}>Remove</DangerLinkButton>
+            <DangerLinkButton onClick={() => change(one.domain, null)}>Remove</DangerLinkButton>
           </li>
         ))}
       </ul>
@@ -157,8 +159,8 @@ function DomainLimits({ settings, domains, save }: DomainLimitsProps) {
             list={listId}
             autoComplete="off"
             placeholder="yourbusiness.example"
-            value={domain}
-            onChange={({ target }) => setDomain(target.value)}
+            value={form.values.domain}
+            onChange={({ target }) => form.set({ domain: target.value })}
           />
         </FormField>
         <datalist id={listId}>
@@ -170,8 +172,8 @@ function DomainLimits({ settings, domains, save }: DomainLimitsProps) {
           <TextInput
             inputMode="numeric"
             placeholder="20"
-            value={text}
-            onChange={({ target }) => setText(target.value)}
+            value={form.values.limit}
+            onChange={({ target }) => form.set({ limit: target.value })}
           />
         </FormField>
         <Button type="submit">Set limit</Button>
