@@ -38,7 +38,7 @@ export function ReportTable({ label, columns, rows, totals, most }: ReportTableP
       style={{ containIntrinsicHeight: `auto ${shown.length * ROW_HEIGHT}px` }}
       className="rounded-lg border border-line [content-visibility:auto]"
     >
-      <div className="hv-more-aside [--beyond:var(--shade)]">
+      <div className="hv-more-aside">
         <table
           aria-label={label}
           style={{ minWidth: least }}

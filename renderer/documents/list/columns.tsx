@@ -19,12 +19,12 @@ export const REQUEST_COLUMNS: Record<string, ColumnOf<SigningRequest>> = {
   status: { label: "Status", width: 176, render: (request) => <SigningPill of={request} /> },
   sent: {
     label: "Sent",
-    width: 88,
+    width: 112,
     render: ({ sent_at }) => (sent_at ? shortDate(sent_at) : <EmptyCell />),
   },
   signed: {
     label: "Signed",
-    width: 88,
+    width: 112,
     render: ({ completed_at }) => (completed_at ? shortDate(completed_at) : <EmptyCell />),
   },
 };

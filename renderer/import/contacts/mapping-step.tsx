@@ -39,7 +39,7 @@ export function MappingStep({ run, customTargets, onShowReference }: MappingStep
           </SecondaryButton>
         }
       />
-      <div className="hv-more-aside [--beyond:var(--shade)] rounded-lg border border-line">
+      <div className="hv-more-aside rounded-lg border border-line">
         <table className="w-full shrink-0 border-collapse">
           <thead>
             <tr>

@@ -145,7 +145,7 @@ function ColumnTable({ entity, file, run }: OpenFileProps) {
   const custom = fields.state === "there" ? fields.value.map(customColumn) : [];
   const columns = [...ENTITY_IMPORT_COLUMNS[entity], ...custom];
   return (
-    <div className="hv-more-aside [--beyond:var(--shade)] w-full rounded-lg border border-line">
+    <div className="hv-more-aside w-full rounded-lg border border-line">
       <table className="w-full shrink-0 border-collapse">
         <thead>
           <tr className="bg-quiet text-left text-second text-small">

@@ -134,7 +134,7 @@ export function RecordTable<Row extends { id: string }>(props: RecordTableProps<
         scrolled.current = currentTarget.scrollTop;
         currentTarget.toggleAttribute("data-aside", currentTarget.scrollLeft > 0);
       }}
-      className="hv-more-aside [--beyond:var(--shade)] min-h-0 flex-1 items-start overflow-y-auto border-line border-t"
+      className="hv-more-aside min-h-0 flex-1 items-start overflow-y-auto border-line border-t"
     >
       <table
         aria-label={props.label}

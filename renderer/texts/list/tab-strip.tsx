@@ -28,10 +28,7 @@ export function ThreadTabs({ threads, scheduled, tab, onTab, search, onSearch }:
         value={search}
         onChange={(event) => onSearch(event.target.value)}
       />
-      <ThreadTabList
-        label="Conversation filter"
-        className="[--beyond:var(--shade)] [--gap:0.125rem]"
-      >
+      <ThreadTabList label="Conversation filter" className="[--gap:0.125rem] max-lg:[--gap:0.5rem]">
         <Tab {...own("conversations")} count={countIn(threads, "conversations")}>
           Conversations
         </Tab>
