@@ -1,5 +1,7 @@
 /** What the deals of each stage come to. The board shows it at once, while thousands of deals are still on their way. */
+
 import type { Deal } from "./api/deals.ts";
+import { DAY_MS } from "./durations.ts";
 
 export interface StageFigures extends Pick<Deal, "stage_id" | "is_won" | "is_lost"> {
   count: number;
@@ -18,8 +20,6 @@ export const HOT_TAGS = ["hot", "priority"];
 export const isHot = ({ tags }: Pick<Deal, "tags">): boolean =>
   tags.some(({ name }) => HOT_TAGS.includes(name));
 
-const DAY = 24 * 60 * 60_000;
-
 export function stageFigures(deals: readonly Deal[], since: string): StageFigures[] {
   const stages = new Map<string, StageFigures>();
   const start = Date.parse(since);
@@ -37,7 +37,7 @@ export function stageFigures(deals: readonly Deal[], since: string): StageFigure
     if (!closed_at) continue;
     const end = Date.parse(closed_at);
     if (is_won && end >= start) stage.won_cents += value_cents;
-    const length = (end - Date.parse(deal.created_at)) / DAY;
+    const length = (end - Date.parse(deal.created_at)) / DAY_MS;
     // One that ended before it was entered took no time that anybody knows of.
     if (length < 0) continue;
     stage.ended++;

@@ -1,4 +1,8 @@
-/** Lengths of time as screens and invoices tell them. */
+/** Lengths of time: in milliseconds for programs, and in words for people. */
+
+export const MINUTE_MS = 60_000;
+export const HOUR_MS = 60 * MINUTE_MS;
+export const DAY_MS = 24 * HOUR_MS;
 
 /** "45m", "2h", "1h 31m". */
 export function formatDurationShort(seconds: number): string {

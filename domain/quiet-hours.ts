@@ -2,8 +2,10 @@
  * Texts to many go out between 8 am and 9 pm where they arrive. In North America the area code tells where that is;
  * codes that reach over a border of time zones count for both.
  */
+
 import { parsePhoneNumberFromString } from "libphonenumber-js/min";
 import { openTime, type SendWindow } from "./due-times.ts";
+import { DAY_MS } from "./durations.ts";
 
 const MORNING = 8;
 const EVENING = 21;
@@ -88,7 +90,7 @@ export function openDaytimeFor(
 }
 
 /** Each week is like the last one, unless the clocks change: nobody waits for that. */
-const LONGEST = 8 * 24 * 3_600_000;
+const LONGEST = 8 * DAY_MS;
 
 function meeting(
   phone: string,

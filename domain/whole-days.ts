@@ -4,6 +4,7 @@
  * the other place takes for midnight is told apart by a millisecond more. Several days end with the midnight after the
  * last one, as in calendars elsewhere.
  */
+import { MINUTE_MS } from "./durations.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "./zones.ts";
 
 /** Whether it has a time of day, though the clock shows midnight. */
@@ -62,15 +63,17 @@ function dayBeginning(epochMs: number, zone: string): string | null {
   return zonedTimeToInstant(day, "00:00", zone) === epochMs ? day : null;
 }
 
-const MINUTE = 60_000;
-const DAY = 1_440;
+const DAY_MINUTES = 1_440;
 
 /** A due time put off, from now on if it is over. A day stays a day, also where the clocks change before it. */
 export function putOff(due: string | null, minutes: number, now: number, zone: string): string {
   const given = due ? Date.parse(due) : now;
   const from = Math.max(given, now);
-  if (minutes % DAY !== 0 || !dayBeginning(given, zone)) return iso(from + minutes * MINUTE);
-  const day = Temporal.PlainDate.from(dateKeyInZone(from, zone)).add({ days: minutes / DAY });
+  if (minutes % DAY_MINUTES !== 0 || !dayBeginning(given, zone))
+    return iso(from + minutes * MINUTE_MS);
+  const day = Temporal.PlainDate.from(dateKeyInZone(from, zone)).add({
+    days: minutes / DAY_MINUTES,
+  });
   return midnight(day.toString(), zone);
 }
 

@@ -13,7 +13,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 
-const DAY = 24 * 3_600;
+const DAY_SECONDS = 24 * 3_600;
 
 test("an update leaves the files of a program that is still open, and deletes them after its end", async () => {
   const root = mkdtempSync(join(tmpdir(), "halvery-built-"));
@@ -42,7 +42,7 @@ test("an update leaves the files of a program that is still open, and deletes th
 
   let today = Date.now() / 1_000;
   async function openAfterUpdate() {
-    today += DAY;
+    today += DAY_SECONDS;
     utimesSync(join(root, "vite.config.ts"), today, today);
     const program = spawn(process.execPath, [join(root, "scripts/start.ts")]);
     onTestFinished(() => void program.kill());

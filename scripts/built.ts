@@ -1,4 +1,5 @@
 // What is built before it runs, one folder for each state of its sources: a program that runs keeps the files it began with.
+
 import { spawnSync } from "node:child_process";
 import {
   accessSync,
@@ -13,13 +14,13 @@ import {
 } from "node:fs";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
+import { DAY_MS } from "../domain/durations.ts";
 import { explain } from "./install.mjs";
 
 const ROOT = join(import.meta.dirname, "..");
 const DIST = join(ROOT, "dist");
 const PAGE_SOURCES = ["renderer", "bridge", "domain", "vite.config.ts", "package-lock.json"];
 const SERVICE_SOURCES = ["service", "domain", "vite.service.ts", "package-lock.json"];
-const DAY = 24 * 60 * 60_000;
 const LONGEST_BUILD = 120_000;
 /** The folders that were answered first. */
 const began = new Map<string, string>();
@@ -136,7 +137,7 @@ function build(folder: string, args: string[]): boolean {
 function removeFormer(name: string): void {
   for (const entry of readdirSync(DIST)) {
     const former = join(DIST, entry);
-    const isOld = entry.startsWith(`${name}-`) && Date.now() - statSync(former).mtimeMs > DAY;
+    const isOld = entry.startsWith(`${name}-`) && Date.now() - statSync(former).mtimeMs > DAY_MS;
     if (isOld && !isUsed(former)) rmSync(former, { recursive: true });
   }
 }

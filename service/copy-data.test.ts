@@ -13,6 +13,7 @@ import { join } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { InvoiceReply } from "../domain/api/billing/invoices.ts";
+import { HOUR_MS } from "../domain/durations.ts";
 import { line } from "./billing/testing.ts";
 import { copyData } from "./copy-data.ts";
 import { storeFile } from "./ground/files/store.ts";
@@ -20,8 +21,6 @@ import { mailSink } from "./ground/mail/testing.ts";
 import { ADA, callShop } from "./phone/testing.ts";
 import { testService } from "./testing.ts";
 import { step, workflowsOf } from "./workflows/testing.ts";
-
-const HOUR = 3_600_000;
 
 function target(): string {
   const folder = mkdtempSync(join(tmpdir(), "halvery-copy-"));
@@ -73,7 +72,7 @@ test("after yesterday's copy was brought back nobody hears anything twice, and a
   await copyData(on.service.dataDir, copy);
   const live = async (service: typeof on) => {
     for (let hour = 0; hour < 26; hour++) {
-      service.setTime(HOUR);
+      service.setTime(HOUR_MS);
       for (let times = 0; times < 3; times++) await service.service.tick();
     }
   };
@@ -106,7 +105,7 @@ test("after yesterday's copy was brought back nobody hears anything twice, and a
   await call("PATCH", "/invoice-settings", { next_number: 4 });
   expect((await issue({ call })).body.invoice.number).toBe("INV-0004");
   // Twilio knows that it has the text.
-  again.setTime(HOUR / 4);
+  again.setTime(HOUR_MS / 4);
   for (let times = 0; times < 3; times++) await again.service.tick();
   const text = again.service
     .account(client.account.id)

@@ -1,10 +1,12 @@
 /** The real service in a folder of its own, without a port, with a clock that tests move. */
+
 import { mkdtempSync, readdirSync, readlinkSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { expect, onTestFinished } from "vitest";
 import type { Arrival, ArrivalsReply } from "../domain/api/identity.ts";
+import { DAY_MS } from "../domain/durations.ts";
 import { createService, type ServiceOptions } from "./create-service.ts";
 import type { Service } from "./ground/service.ts";
 import type { Account } from "./ground/store/account.ts";
@@ -126,7 +128,7 @@ export function testService(options: Partial<ServiceOptions> = {}): TestService 
     },
     async passDays(days) {
       for (let day = 0; day < days; day++) {
-        time += 24 * 3_600_000;
+        time += DAY_MS;
         await service.tick();
       }
     },

@@ -1,9 +1,11 @@
 /** A shop whose computer sleeps at night and over holidays, moves, loses its network and is brought back once. */
+
 import { rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, vi } from "vitest";
 import type { InvoiceReply, InvoicesReply } from "../domain/api/billing/invoices.ts";
+import { DAY_MS } from "../domain/durations.ts";
 import { line } from "./billing/testing.ts";
 import { hours, visit } from "./calendar/testing.ts";
 import { copyData } from "./copy-data.ts";
@@ -13,7 +15,6 @@ import { fakeTwilio } from "./ground/providers/twilio-testing.ts";
 import { testService } from "./testing.ts";
 import { step, workflowsOf } from "./workflows/testing.ts";
 
-const DAY = 24 * 3_600_000;
 const FIRST = Date.parse("2027-03-01T00:00:00Z");
 const HOLIDAYS = [21, 29] as const;
 
@@ -120,7 +121,7 @@ mailTest("after two months everybody got what was due, once", async () => {
     // The last one isn't late yet, and one isn't known any more.
     "Reminder: invoice": 6,
   };
-  const dayAfter = (day: number, days = 0) => new Date(FIRST + (day + days) * DAY).toISOString();
+  const dayAfter = (day: number, days = 0) => new Date(FIRST + (day + days) * DAY_MS).toISOString();
   for (let day = 0; day < 60; day++) {
     const weekday = (day + 1) % 7;
     const isAway = day >= HOLIDAYS[0] && day <= HOLIDAYS[1];

@@ -1,5 +1,7 @@
 /** The fifteen comparisons of conditions. */
+
 import type { ComparisonOp, WorkflowCondition, WorkflowConditionGroup } from "../api/workflows.ts";
+import { DAY_MS } from "../durations.ts";
 import { type Reading, readTypedNumber } from "../typed.ts";
 import { textOf } from "./mapping.ts";
 import { type RunValues, valueAt } from "./variables.ts";
@@ -45,8 +47,6 @@ export function conditionHolds(
   return all.every(holds) && (any.length === 0 || any.some(holds));
 }
 
-const DAY = 86_400_000;
-
 function compare(
   { field, op, value }: WorkflowCondition,
   values: RunValues,
@@ -67,7 +67,7 @@ function compare(
     const asNumbers = (isTyped ? typedNumber(found) : numberOf(left)) - typedNumber(value);
     return Number.isNaN(asNumbers) ? timeOf(left) - timeOf(right) : asNumbers;
   };
-  const age = () => (now - timeOf(left)) / DAY;
+  const age = () => (now - timeOf(left)) / DAY_MS;
   switch (op) {
     case "equals":
       return left === right;

@@ -1,6 +1,8 @@
 /** When a scheduled workflow fires, and what its schedule lacks. */
+
 import type { ScheduleConfig } from "../api/workflows.ts";
 import { nextTime } from "../due-times.ts";
+import { HOUR_MS } from "../durations.ts";
 import { zonedTimeToInstant } from "../zones.ts";
 
 export const defaultScheduleConfig = (timezone = "UTC"): ScheduleConfig => ({
@@ -26,7 +28,6 @@ export function validateScheduleConfig(config: ScheduleConfig): string | null {
   return null;
 }
 
-const HOUR = 3_600_000;
 const DAYS = ["SU", "MO", "TU", "WE", "TH", "FR", "SA"];
 
 /** The first time later than `after`, in epoch milliseconds; nothing for what has fired for good. */
@@ -40,8 +41,8 @@ export function nextFire(config: ScheduleConfig, after: number): number | undefi
       return due > after ? due : undefined;
     }
     case "hourly": {
-      const due = Math.floor(after / HOUR) * HOUR + (config.minute_of_hour ?? 0) * 60_000;
-      return due > after ? due : due + HOUR;
+      const due = Math.floor(after / HOUR_MS) * HOUR_MS + (config.minute_of_hour ?? 0) * 60_000;
+      return due > after ? due : due + HOUR_MS;
     }
     case "daily":
       return nextTime({ zone, time }, after);

@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from "vitest";
+import { DAY_MS } from "../../domain/durations.ts";
 import { untilAnswered } from "./until-answered.ts";
 import { WorkerApiError } from "./worker-api.ts";
 
@@ -16,7 +17,7 @@ test("the same words are the same message until it has an answer, but not on the
   await press();
   vi.advanceTimersByTime(60_000);
   await press();
-  vi.advanceTimersByTime(24 * 3_600_000);
+  vi.advanceTimersByTime(DAY_MS);
   isAway = false;
   await press();
   await press();

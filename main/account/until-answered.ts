@@ -6,10 +6,12 @@
  *
  * `workerApi` does it for each POST that brings no id of its own.
  */
+
 import { createHash, randomUUID } from "node:crypto";
+import { HOUR_MS } from "../../domain/durations.ts";
 
 /** Who writes "On my way" on the next day, too, means another message. */
-const SAME_ATTEMPT = 3_600_000;
+const SAME_ATTEMPT = HOUR_MS;
 
 let unanswered: { asked: string; id: string; at: number }[] = [];
 

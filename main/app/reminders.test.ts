@@ -1,23 +1,23 @@
 import { expect, test } from "vitest";
+import { MINUTE_MS } from "../../domain/durations.ts";
 import { pickRemindersToFire, relativeDueText, reminderBody } from "./reminders.ts";
 
 const NOW = Date.parse("2026-12-31T12:00:00.000Z");
-const MINUTE = 60_000;
 const task = (id: string, minutes: number) => ({
   id,
   title: id,
-  due_at: new Date(NOW + minutes * MINUTE).toISOString(),
+  due_at: new Date(NOW + minutes * MINUTE_MS).toISOString(),
 });
 
 test.each([
   [0, "in <1 minute"],
   [-30_000, "<1 min ago"],
   [90_000, "in 2 min"],
-  [-59 * MINUTE, "59 min ago"],
-  [59.6 * MINUTE, "in 1h"],
-  [-90 * MINUTE, "2h ago"],
-  [23.6 * 60 * MINUTE, "in 1d"],
-  [-72 * 60 * MINUTE, "3d ago"],
+  [-59 * MINUTE_MS, "59 min ago"],
+  [59.6 * MINUTE_MS, "in 1h"],
+  [-90 * MINUTE_MS, "2h ago"],
+  [23.6 * 60 * MINUTE_MS, "in 1d"],
+  [-72 * 60 * MINUTE_MS, "3d ago"],
 ])("%i ms from now reads %s", (distance, text) => {
   expect(relativeDueText(NOW + distance, NOW)).toBe(text);
 });
@@ -25,14 +25,14 @@ test.each([
 test("a task is announced once for each due time, and its key goes after two hours", () => {
   const first = pickRemindersToFire([task("a", 1)], [], NOW);
   expect(first.fire).toHaveLength(1);
-  expect(reminderBody(NOW + MINUTE, NOW)).toBe("Due in 1 min");
+  expect(reminderBody(NOW + MINUTE_MS, NOW)).toBe("Due in 1 min");
   expect(pickRemindersToFire([task("a", 1)], first.kept, NOW).fire).toEqual([]);
   // The same time in another form is no other time.
   const sameTime = { ...task("a", 1), due_at: "2026-12-31T13:01:00+01:00" };
   expect(pickRemindersToFire([sameTime], first.kept, NOW).fire).toEqual([]);
   expect(pickRemindersToFire([task("a", 3)], first.kept, NOW).fire).toHaveLength(1);
-  expect(pickRemindersToFire([], first.kept, NOW + 121 * MINUTE).kept).toEqual(first.kept);
-  expect(pickRemindersToFire([], first.kept, NOW + 123 * MINUTE).kept).toEqual([]);
+  expect(pickRemindersToFire([], first.kept, NOW + 121 * MINUTE_MS).kept).toEqual(first.kept);
+  expect(pickRemindersToFire([], first.kept, NOW + 123 * MINUTE_MS).kept).toEqual([]);
 });
 
 test("twelve tasks at once come in two passes", () => {

@@ -1,9 +1,11 @@
 /** Which tasks are announced, and in what words. */
+
 import type { Task } from "../../domain/api/tasks.ts";
+import { HOUR_MS } from "../../domain/durations.ts";
 
 type DueTask = Pick<Task, "id" | "title"> & { due_at: string; recurrence_root?: string | null };
 
-export const REMINDER_LOOKBACK_MS = 2 * 60 * 60_000;
+export const REMINDER_LOOKBACK_MS = 2 * HOUR_MS;
 const MOST_IN_ONE_PASS = 10;
 
 /**

@@ -1,6 +1,8 @@
 /** What the program looks after while nobody looks at it: due tasks, and new texts and e-mails. */
+
 import type { NewMessages } from "../../domain/api/settings.ts";
 import type { Task, TasksReply } from "../../domain/api/tasks.ts";
+import { MINUTE_MS } from "../../domain/durations.ts";
 import { wholeDaysOf } from "../../domain/whole-days.ts";
 import type { Shell } from "../../shell/shell.ts";
 import { refreshTwilioStatus } from "../account/device-twilio.ts";
@@ -18,8 +20,7 @@ import {
   waitingText,
 } from "./reminders.ts";
 
-const MINUTE = 60_000;
-const TWILIO_REFRESH_MS = 60 * MINUTE;
+const TWILIO_REFRESH_MS = 60 * MINUTE_MS;
 /** The hour from which on a day's own tasks are announced, and what waits: not at its midnight. */
 const MORNING = 9;
 
@@ -31,10 +32,10 @@ export function startBackgroundTimers(shell: Shell): () => void {
   askTwilio();
   const intervals = [
     setInterval(askTwilio, TWILIO_REFRESH_MS),
-    setInterval(run(notifyDueTasks), MINUTE),
-    setInterval(run(notifyOfNewDay), MINUTE),
-    setInterval(run(notifyNewMessages), MINUTE),
-    setInterval(run(notifyLateMessages), MINUTE),
+    setInterval(run(notifyDueTasks), MINUTE_MS),
+    setInterval(run(notifyOfNewDay), MINUTE_MS),
+    setInterval(run(notifyNewMessages), MINUTE_MS),
+    setInterval(run(notifyLateMessages), MINUTE_MS),
   ];
   const delays = [
     setTimeout(() => {
@@ -56,7 +57,7 @@ export async function notifyDueTasks(shell: Shell): Promise<void> {
   const [timed, today] = await Promise.all([
     fetchOpenDueTasks({
       from: new Date(now - REMINDER_LOOKBACK_MS).toISOString(),
-      to: new Date(now + reminderAdvance() * MINUTE).toISOString(),
+      to: new Date(now + reminderAdvance() * MINUTE_MS).toISOString(),
       limit: 50,
     }),
     now >= morning ? fetchOpenDueTasks({ due: "today", limit: 50 }) : [],

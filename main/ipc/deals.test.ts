@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { type StageFigures, stageFigures } from "../../domain/deal-figures.ts";
+import { DAY_MS } from "../../domain/durations.ts";
 import { registerDealsHandlers } from "./deals.ts";
 import { registerTagsHandlers } from "./tags/index.ts";
 import { testDesktop } from "./testing.ts";
@@ -85,7 +86,7 @@ test("the figures of each stage are those of its deals, and the top of the board
   const early = await add("early", 1_000);
   await api.deals.moveToStage(early.id, won ?? "", 0);
   const late = await Promise.all([add("late", 300), add("lost", 20)]);
-  service.setTime(3 * 24 * 60 * 60_000);
+  service.setTime(3 * DAY_MS);
   await api.deals.moveToStage(late[0].id, won ?? "", 1);
   await api.deals.moveToStage(late[1].id, lost ?? "", 0);
 

@@ -2,11 +2,13 @@
  * Pages take the midnight of this computer for a day without a time; the account has its own (`domain/whole-days.ts`).
  * Where the two are in different zones, tasks are told by the one on their way here, and by the other on their way back.
  */
+
 import type { Bridge } from "../../bridge/contract/index.ts";
 import type { OccurrenceWindow, TaskListOptions, TaskPatch } from "../../bridge/contract/tasks.ts";
 import type { Task, TaskBefore, TaskFields } from "../../domain/api/tasks.ts";
 import { changeFrom } from "../../domain/changes.ts";
 import type { CountryCode } from "../../domain/countries.ts";
+import { MINUTE_MS } from "../../domain/durations.ts";
 import { zoneOfSeries } from "../../domain/recurrence.ts";
 import { endAfterMove, putOff, timesIn } from "../../domain/whole-days.ts";
 import { hoursDiffer, isZone } from "../../domain/zones.ts";
@@ -98,9 +100,8 @@ export function eventsWithWholeDays(events: Events): Events {
   };
 }
 
-const MINUTE = 60_000;
 /** More than any two zones are apart. */
-const APART = 27 * 60 * MINUTE;
+const APART = 27 * 60 * MINUTE_MS;
 
 function tasksFrom(tasks: Tasks, { account, here }: Zones): Tasks {
   const shown = <T extends Task>(task: T): T => ({ ...task, ...timesIn(task, account, here) });

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { DAY_MS } from "../../domain/durations.ts";
 import { openPage, type StubApi } from "../testing/browser.ts";
 
 const amount = (display: string) => ({ minor: Number(display) * 100, display });
@@ -190,7 +191,7 @@ test("what was left of a new invoice is there again, with the date of the day", 
   const date = page.getByLabel("Issue date");
   await notes.fill("Mind the step");
   const before = await date.inputValue();
-  await page.clock.setFixedTime(Date.now() + 7 * 86_400_000);
+  await page.clock.setFixedTime(Date.now() + 7 * DAY_MS);
   await page.reload();
   await expect.poll(() => notes.inputValue()).toBe("Mind the step");
   expect(await date.inputValue()).not.toBe(before);

@@ -1,8 +1,8 @@
 /** Where the appointments of a day stand in its column: what overlaps stands side by side. */
+import { HOUR_MS } from "../../domain/durations.ts";
 import type { ShownTask } from "../records/projected-task.ts";
 import { wallLength } from "../tasks/index.ts";
 
-const HOUR = 3_600_000;
 /** Shown for what has no end. */
 const USUAL_LENGTH = 0.75;
 const SHORTEST = 0.5;
@@ -26,7 +26,7 @@ export function layoutTimedEvents(tasks: readonly ShownTask[], hourHeight: numbe
   /** When the last chip of each column ends. */
   const ends: number[] = [];
   const placed = timed.map(({ task, start }) => {
-    const end = task.end_at ? Date.parse(task.end_at) : start + USUAL_LENGTH * HOUR;
+    const end = task.end_at ? Date.parse(task.end_at) : start + USUAL_LENGTH * HOUR_MS;
     const free = ends.findIndex((last) => last <= start);
     const column = free < 0 ? ends.length : free;
     ends[column] = end;
@@ -34,7 +34,7 @@ export function layoutTimedEvents(tasks: readonly ShownTask[], hourHeight: numbe
   });
   return placed.map(({ task, start, end, column }) => {
     const date = new Date(start);
-    const hours = Math.max(SHORTEST, wallLength(date, new Date(end)) / HOUR);
+    const hours = Math.max(SHORTEST, wallLength(date, new Date(end)) / HOUR_MS);
     return {
       task,
       top: (date.getHours() + date.getMinutes() / 60) * hourHeight,

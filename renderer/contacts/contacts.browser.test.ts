@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { MOST_LISTED } from "../../bridge/contract/contacts.ts";
 import type { Contact } from "../../domain/api/contacts.ts";
+import { DAY_MS } from "../../domain/durations.ts";
 import { openPage, type StubApi } from "../testing/browser.ts";
 
 const user = { id: "maya", email: "maya@example.test", onboarding_completed_at: "2026-01-05" };
@@ -539,7 +540,7 @@ test("Edit of a note in the timeline leads to its text, and Escape back to the b
 });
 
 test("a long history is told as far back as it is whole, and further on request", async () => {
-  const day = (ago: number) => new Date(Date.UTC(2026, 5, 30, 12) - ago * 86_400_000).toISOString();
+  const day = (ago: number) => new Date(Date.UTC(2026, 5, 30, 12) - ago * DAY_MS).toISOString();
   const log = Array.from({ length: 300 }, (_, i) => ({
     id: `a${i}`,
     entity_type: "email",

@@ -1,8 +1,10 @@
 /** Who answers now, for how long, and when calls ring the user first. */
+
 import { Clock, ConciergeBell, Phone } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
 import type { FrontdeskMode, FrontdeskModeSettings } from "../../domain/api/frontdesk.ts";
+import { HOUR_MS } from "../../domain/durations.ts";
 import { apiClient } from "../api/client.ts";
 import { useChange } from "../records/form/use-change.ts";
 import { buttonClass } from "../ui/button.tsx";
@@ -45,7 +47,7 @@ export function ModeCard({ settings, onChanged }: ModeCardProps) {
   const Icon = mode === "ilvy" ? ConciergeBell : Phone;
 
   async function choose(next: "ilvy" | "me" | null) {
-    const until = new Date(Date.now() + HOURS * 3_600_000).toISOString();
+    const until = new Date(Date.now() + HOURS * HOUR_MS).toISOString();
     const done = {
       ilvy: `Frontdesk takes everything for ${HOURS}h.`,
       me: `Rings you first for ${HOURS}h.`,

@@ -2,8 +2,10 @@
  * Times of day as people read them, and lengths as the clock on the wall shows them: an appointment from 10 to 12
  * stays that, on whatever day it is put, also where the clocks change.
  */
+
 import { addDays, eachDayOfInterval, max, min, startOfDay, subDays } from "date-fns";
 import type { Task } from "../../domain/api/tasks.ts";
+import { DAY_MS, HOUR_MS } from "../../domain/durations.ts";
 import type { ShownTask } from "../records/projected-task.ts";
 import { dateInWords, isAtMidnight } from "../ui/dates.ts";
 
@@ -61,10 +63,9 @@ const SHORT_DAY = { month: "short", day: "numeric" } as const;
 
 /** "11:00 AM", or "Mar 17, 11:00 AM" where that could be taken for an earlier day. */
 export const endLabel = (start: Time, end: Time): string =>
-  wallLength(start, end) < DAY ? clockTime(end) : dateInWords(end, DAY_AND_TIME);
+  wallLength(start, end) < DAY_MS ? clockTime(end) : dateInWords(end, DAY_AND_TIME);
 
-const DAY = 86_400_000;
-const SHORTEST_DAY = 23 * 3_600_000;
+const SHORTEST_DAY = 23 * HOUR_MS;
 const DAY_AND_TIME = {
   month: "short",
   day: "numeric",
@@ -133,7 +134,7 @@ export function lastDayShown(task: Pick<Task, "due_at" | "end_at">): Date | null
   // Nearly all are shorter, and telling days costs more than that.
   if (!due_at || !end_at || Date.parse(end_at) - Date.parse(due_at) < SHORTEST_DAY) return null;
   if (isAllDayTask(task)) return lastDayOf(task);
-  return wallLength(due_at, end_at) < DAY ? null : startOfDay(Date.parse(end_at) - 1);
+  return wallLength(due_at, end_at) < DAY_MS ? null : startOfDay(Date.parse(end_at) - 1);
 }
 
 /** After the first one, those in the period. */

@@ -1,9 +1,11 @@
 /** Whom one texts with, beside the conversation. */
+
 import { Calendar, MessageCircle, Receipt } from "lucide-react";
 import { type ReactNode, useEffect } from "react";
 import { Link } from "react-router";
 import type { Contact } from "../../domain/api/contacts.ts";
 import type { ProjectedOccurrence, Task } from "../../domain/api/tasks.ts";
+import { DAY_MS } from "../../domain/durations.ts";
 import { formatMoneyMinor } from "../../domain/money.ts";
 import { apiClient } from "../api/client.ts";
 import { listCache } from "../api/list-cache.ts";
@@ -22,7 +24,7 @@ import { currencyTotals } from "../ui/money.ts";
 import { TagChip } from "../ui/tag-chip.tsx";
 import { useLoad } from "../ui/use-load.ts";
 
-const AHEAD_MS = 90 * 24 * 60 * 60 * 1000;
+const AHEAD_MS = 90 * DAY_MS;
 const MOST_TAGS = 6;
 
 export function ContactSideCard({ contactId }: { contactId: string }) {

@@ -8,12 +8,12 @@ import type {
   AdminUserRow,
   ErrorBucket,
 } from "../../domain/api/admin.ts";
+import { MINUTE_MS } from "../../domain/durations.ts";
 import { mailSink } from "../ground/mail/testing.ts";
 import { ADA, callShop, OWN } from "../phone/testing.ts";
 import { type Client, type TestService, testService } from "../testing.ts";
 import { step, workflowsOf } from "../workflows/testing.ts";
 
-const MINUTE = 60_000;
 const BEN = "+14165550112";
 
 async function staffOf({ service, signUp }: TestService): Promise<Client> {
@@ -91,7 +91,7 @@ test("it shows what has happened, and names failures by their route", async () =
   ]);
   const { statuses } = (await staff.call("GET", "/admin/tenant-status")).body;
   expect(statuses).toMatchObject([{ schema_current: true }, { schema_current: true }]);
-  halvery.setTime(8 * 24 * 60 * MINUTE);
+  halvery.setTime(8 * 24 * 60 * MINUTE_MS);
   expect((await staff.call("GET", "/admin/overview")).body).toMatchObject({
     signups_7d: 0,
     errors_24h: 0,
@@ -122,7 +122,7 @@ test("texts of a suspended account wait, also of workflows and campaigns, and go
   expect((await suspend(true)).status).toBe(200);
 
   await client.call("POST", "/contacts", { first_name: "Ada", phone: ADA });
-  for (let minute = 0; minute < 3; minute++) await pass(MINUTE);
+  for (let minute = 0; minute < 3; minute++) await pass(MINUTE_MS);
   expect(twilio.texts).toEqual([]);
   const health = async () =>
     (await staff.call<AccountHealth>("GET", `/admin/users/${id}/health`)).body;
@@ -137,8 +137,8 @@ test("texts of a suspended account wait, also of workflows and campaigns, and go
   });
 
   await suspend(false);
-  await pass(11 * MINUTE);
-  for (let minute = 0; minute < 3; minute++) await pass(MINUTE);
+  await pass(11 * MINUTE_MS);
+  for (let minute = 0; minute < 3; minute++) await pass(MINUTE_MS);
   const sent = twilio.texts.map(({ to, body }) => `${to} ${body}`);
   expect(sent.sort()).toEqual([ADA, BEN].flatMap((to) => [`${to} News`, `${to} Welcome`]));
   expect((await health()).sms).toMatchObject({ queued: 0 });
@@ -219,7 +219,7 @@ test("maintenance: records age, examples are renewed, and only what lay for 30 d
     (await staff.call(method, `/admin/purge?days=${days}`)).body;
   expect(await purge("GET", 30)).toEqual({ accounts: 2, records: 0, failed: 0 });
   expect(await purge("GET", 3)).toMatchObject({ error: "INVALID_QUERY" });
-  halvery.setTime(31 * 24 * 60 * MINUTE);
+  halvery.setTime(31 * 24 * 60 * MINUTE_MS);
   expect((await purge("POST", 30)).records).toBeGreaterThan(0);
   expect(account.get("SELECT id FROM contacts WHERE id = ?", contact.id)).toBeUndefined();
   expect((await staff.call("POST", "/admin/migrate")).body).toMatchObject({ behind: 0 });

@@ -3,18 +3,18 @@
  * minute, and written down where something has changed.
  */
 
+import { MINUTE_MS } from "../../domain/durations.ts";
 import { daysAgo, noteHappening } from "../ground/identity/happenings.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { failedByDay, queued } from "./sends.ts";
 
-const MINUTE = 60_000;
 const notedAt = new WeakMap<Account, number>();
 
 export function noteFigures(service: Service, account: Account): void {
   const time = service.now().getTime();
-  if (Math.abs(time - (notedAt.get(account) ?? 0)) >= MINUTE) noteFiguresNow(service, account);
+  if (Math.abs(time - (notedAt.get(account) ?? 0)) >= MINUTE_MS) noteFiguresNow(service, account);
 }
 
 export function noteFiguresNow(service: Service, account: Account): void {

@@ -2,7 +2,9 @@
  * Bookings: a meeting in the calendar, and who comes to it. The meeting alone says when it takes place, so whatever the
  * owner does to it holds; a booking only remembers what its guest was told.
  */
+
 import type { BookingConflict, MeetingType } from "../../domain/api/calendar.ts";
+import { DAY_MS, MINUTE_MS } from "../../domain/durations.ts";
 import { refuse } from "../ground/refusal.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
 import { change } from "../ground/store/change.ts";
@@ -33,9 +35,6 @@ export interface Answered {
   answer: string;
 }
 
-const MINUTE = 60_000;
-const DAY = 24 * 60 * MINUTE;
-
 /** The times at which a type can be booked, or one of its meetings be moved to. */
 export function openStarts(
   db: Db,
@@ -46,21 +45,21 @@ export function openStarts(
 ): number[] {
   const days = bookableDays(type, asked, now);
   if (days.from > days.to) return [];
-  const span = { start: Date.parse(days.from) - 2 * DAY, end: Date.parse(days.to) + 3 * DAY };
+  const span = { start: Date.parse(days.from) - 2 * DAY_MS, end: Date.parse(days.to) + 3 * DAY_MS };
   return openTimes(type, days, busyTimes(db, span, now, moved), now);
 }
 
 /** Refuses what is no longer open: of two who want the same time, one gets it. */
 export function assertOpen(tx: Tx, type: MeetingType, start: number, moved?: string): void {
   const day = (offset: number) => new Date(start + offset).toISOString().slice(0, 10);
-  const days = { from: day(-DAY), to: day(DAY) };
+  const days = { from: day(-DAY_MS), to: day(DAY_MS) };
   if (openStarts(tx, type, days, Date.parse(tx.now), moved).includes(start)) return;
   throw refuse("CONFLICT", "This time was taken a moment ago. Please pick another one.");
 }
 
 /** What is in the way of a meeting that the owner makes, who may also book outside the open hours. */
 export function conflictsAt(tx: Tx, start: number, minutes: number): BookingConflict[] {
-  return busyTimes(tx, { start, end: start + minutes * MINUTE }, Date.parse(tx.now)).map(
+  return busyTimes(tx, { start, end: start + minutes * MINUTE_MS }, Date.parse(tx.now)).map(
     (busy) => ({
       title: busy.title,
       start_at: new Date(busy.start).toISOString(),
@@ -76,7 +75,7 @@ export function book(tx: Tx, booking: NewBooking): { id: string; task_id: string
     title: titleOf(type.name, guest.name),
     kind: "meeting",
     due_at: start_at,
-    end_at: new Date(start + type.duration_min * MINUTE).toISOString(),
+    end_at: new Date(start + type.duration_min * MINUTE_MS).toISOString(),
     location: placeOf(type),
     notes: notesOf(guest, type, answers),
     contact_id,
@@ -103,7 +102,7 @@ export function asLongAs(
   type: MeetingType,
 ): MeetingType {
   if (!first_end) return type;
-  return { ...type, duration_min: (Date.parse(first_end) - Date.parse(first_start)) / MINUTE };
+  return { ...type, duration_min: (Date.parse(first_end) - Date.parse(first_start)) / MINUTE_MS };
 }
 
 export function moveBooking(tx: Tx, booking: Booking, type: MeetingType, start: number): void {

@@ -1,4 +1,5 @@
 /** What stands in the calendar already, so that nobody books over it. */
+import { DAY_MS } from "../../domain/durations.ts";
 import { wholeDaysOf } from "../../domain/whole-days.ts";
 import { zonedTimeToInstant } from "../../domain/zones.ts";
 import { accountZone } from "../ground/settings/zone.ts";
@@ -30,7 +31,6 @@ export function busyTimes(db: Db, span: Span, now: number, without?: string): Bu
     .sort((a, b) => a.start - b.start);
 }
 
-const DAY = 86_400_000;
 /** An entry without an end is drawn as long as this. */
 const USUAL_LENGTH = 45 * 60_000;
 
@@ -44,7 +44,7 @@ interface Entry {
 
 /** Events and meetings. What is only due at a time leaves it free, and so does what is marked as free elsewhere. */
 function ownCalendar(db: Db, { start, end }: Span): Busy[] {
-  const [first, last] = [start - DAY, end].map((time) => new Date(time).toISOString());
+  const [first, last] = [start - DAY_MS, end].map((time) => new Date(time).toISOString());
   const taken = `SELECT id, title, kind, due_at, end_at, recurrence_root AS root_id,
       ${FREE_ELSEWHERE} AS free FROM tasks t
     WHERE deleted_at IS NULL AND kind <> 'task'`;
@@ -92,7 +92,7 @@ function comingBack(db: Db, { start, end }: Span, now: number): Busy[] {
   const since = new Date(now - UNDONE_WITHIN).toISOString();
   const last = db.get<{ value: string }>("SELECT value FROM meta WHERE key = 'deletion_stamp'");
   if (!last || last.value < since) return [];
-  const [from, to] = [start - DAY, end].map((time) => new Date(time).toISOString());
+  const [from, to] = [start - DAY_MS, end].map((time) => new Date(time).toISOString());
   const zone = accountZone(db);
   return db
     .all<Entry>(

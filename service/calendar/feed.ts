@@ -2,10 +2,12 @@
  * The calendar for other programs: one private address, from which they read the account's meetings and events. Dates
  * of series stand in it one by one, so that no program has to understand the exceptions of a series, or its zone.
  */
+
 import { randomUUID } from "node:crypto";
 import { setImmediate } from "node:timers/promises";
 import type { Hono } from "hono";
 import type ICAL from "ical.js";
+import { DAY_MS } from "../../domain/durations.ts";
 import { openPrivateToken, privateToken } from "../ground/guests/private-links.ts";
 import { siteAddress } from "../ground/guests/shop.ts";
 import { refuse } from "../ground/refusal.ts";
@@ -16,9 +18,8 @@ import type { Db } from "../ground/store/sqlite.ts";
 import { projectInTurns } from "../tasks/projection.ts";
 import { entryOf } from "./outside/entries.ts";
 
-const DAY = 86_400_000;
-const BACK = 30 * DAY;
-const AHEAD = 183 * DAY;
+const BACK = 30 * DAY_MS;
+const AHEAD = 183 * DAY_MS;
 /** The address follows from an id that neither backups nor clients get to see. */
 const KEY = "calendar_feed";
 

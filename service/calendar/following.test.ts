@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest";
 import type { TaskReply } from "../../domain/api/tasks.ts";
+import { DAY_MS, HOUR_MS } from "../../domain/durations.ts";
 import { fakeTwilio } from "../ground/providers/twilio-testing.ts";
 import { purge } from "../ground/records/purge.ts";
 import { addEvent, mailServer, shop } from "./testing.ts";
@@ -107,7 +108,7 @@ test("a guest hears of a cancellation before the meeting begins, and before the 
   }
   expect(cancelled()).toHaveLength(1);
   // It would wait an hour for what can still go out.
-  const quit = () => service.service.sendLastMessages(3_600_000);
+  const quit = () => service.service.sendLastMessages(HOUR_MS);
   await cancelNext();
   await quit();
   expect(cancelled()).toHaveLength(2);
@@ -186,10 +187,10 @@ test("of a meeting that repeats, its guest hears when a date moves or goes, and 
 
   // Two reminders a day, each for another date.
   for (let day = 0; day < 5; day++) {
-    service.setTime(86_400_000);
+    service.setTime(DAY_MS);
     await news(0);
   }
-  service.setTime(86_400_000);
+  service.setTime(DAY_MS);
   expect(await news()).toEqual(Array(2).fill("Reminder: Long talk"));
 
   await maya.call("DELETE", `${path}?scope=series`);

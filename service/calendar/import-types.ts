@@ -1,10 +1,9 @@
+import { MINUTE_MS } from "../../domain/durations.ts";
 import { foldText } from "../../domain/text.ts";
 import { freeSlug, slugOf } from "../ground/settings/slugs.ts";
 import type { Tx } from "../ground/store/account.ts";
 import type { ImportedBooking } from "./import-rows.ts";
 import { createMeetingType, meetingTypes } from "./meeting-types.ts";
-
-const MINUTE = 60_000;
 
 /** Finds event types by name, and makes meeting types of those that aren't there. */
 export function typeBook(tx: Tx, timezone: string) {
@@ -15,7 +14,7 @@ export function typeBook(tx: Tx, timezone: string) {
   return {
     idOf({ type, start, end }: ImportedBooking): string {
       const key = foldText(type);
-      const duration_min = Math.min(480, Math.max(5, Math.round((end - start) / MINUTE)));
+      const duration_min = Math.min(480, Math.max(5, Math.round((end - start) / MINUTE_MS)));
       const told = list.get(key) ?? { name: type, duration_min, bookings: 0 };
       told.bookings++;
       list.set(key, told);

@@ -2,6 +2,7 @@
  * Tells who comes to a meeting, by mail and by text, what has changed since the last time: that it is booked, moved or
  * cancelled. So it doesn't matter who changed it, or how often before the message left.
  */
+import { HOUR_MS } from "../../domain/durations.ts";
 import { type JobHandler, type JobHandlers, schedule } from "../ground/jobs/jobs.ts";
 import { type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -25,7 +26,6 @@ import {
 import { watching } from "./watched.ts";
 import { lateJob } from "./written.ts";
 
-const HOUR = 3_600_000;
 const TRIES_FOR_LINK = 3;
 
 interface Reminder {
@@ -69,9 +69,9 @@ export function planAllNotices(tx: Tx): void {
 
 /** For the next start that is still so far away. A series has another one after each. */
 function planReminder(tx: Tx, booking: Booking, hours: number): void {
-  const start_at = nextDate(tx, booking, timeAfter(tx.now, hours * HOUR))?.start;
+  const start_at = nextDate(tx, booking, timeAfter(tx.now, hours * HOUR_MS))?.start;
   if (!start_at) return;
-  const dueAt = timeAfter(start_at, -hours * HOUR);
+  const dueAt = timeAfter(start_at, -hours * HOUR_MS);
   const payload: Reminder = { id: booking.id, hours, start_at };
   // Of a daily meeting, that of one date may be due together with that of the next.
   const key = `${booking.id} ${dueAt} ${hours}`;

@@ -2,7 +2,9 @@
  * When a meeting type can be booked. Its hours are wall time in its own zone; what comes out are instants, so that
  * everybody reads them on the clock at hand. Times begin every half hour, those of short meetings every quarter.
  */
+
 import type { Availability, Hours, MeetingType } from "../../domain/api/calendar.ts";
+import { HOUR_MS, MINUTE_MS } from "../../domain/durations.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "../../domain/zones.ts";
 
 /** In epoch milliseconds. */
@@ -22,9 +24,6 @@ export interface Days {
   to: string;
 }
 
-const MINUTE = 60_000;
-const HOUR = 60 * MINUTE;
-
 type Bookable = Pick<
   MeetingType,
   "availability" | "duration_min" | "buffer_min" | "min_notice_hours" | "max_advance_days"
@@ -33,14 +32,14 @@ type Bookable = Pick<
 /** The starts in epoch milliseconds, in their order. */
 export function openTimes(type: Bookable, days: Days, busy: Taken[], now: number): number[] {
   const { availability, duration_min, buffer_min, min_notice_hours } = type;
-  const length = duration_min * MINUTE;
-  const step = (duration_min < 30 ? 15 : 30) * MINUTE;
+  const length = duration_min * MINUTE_MS;
+  const step = (duration_min < 30 ? 15 : 30) * MINUTE_MS;
   const midnight = (date: string) => zonedTimeToInstant(date, "00:00", availability.timezone);
-  const earliest = Math.max(now + min_notice_hours * HOUR, now + 1, midnight(days.from));
+  const earliest = Math.max(now + min_notice_hours * HOUR_MS, now + 1, midnight(days.from));
   const end = midnight(addDays(days.to, 1));
   const taken = merge(
     busy.map(({ start, end, buffer = 0 }) => {
-      const apart = Math.max(buffer, buffer_min) * MINUTE;
+      const apart = Math.max(buffer, buffer_min) * MINUTE_MS;
       return { start: start - apart, end: end + apart };
     }),
   );

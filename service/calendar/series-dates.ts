@@ -2,14 +2,14 @@
  * The dates of a meeting as its guest knows them: who was told of a series hears when a date is moved, deleted or takes place
  * elsewhere, and of nothing else.
  */
+import { DAY_MS } from "../../domain/durations.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { timeAfter } from "../ground/store/times.ts";
 import { projectDates } from "../tasks/projection.ts";
 import type { Answer, Booking } from "./rows.ts";
 
-const DAY = 86_400_000;
-const AHEAD = 200 * DAY;
-const YEAR = 365 * DAY;
+const AHEAD = 200 * DAY_MS;
+const YEAR = 365 * DAY_MS;
 
 export interface MeetingDate {
   start: string;

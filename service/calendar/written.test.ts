@@ -1,9 +1,9 @@
 import { expect, test, vi } from "vitest";
+import { MINUTE_MS } from "../../domain/durations.ts";
 import { fakeTwilio } from "../ground/providers/twilio-testing.ts";
 import { insert } from "../ground/store/account.ts";
 import { mailServer, shop, silentMailbox } from "./testing.ts";
 
-const MINUTE = 60_000;
 /** Where nothing listens. */
 const DOWN = "127.0.0.1";
 
@@ -14,7 +14,7 @@ test("mails that wait for a server make way for news, and are dropped when the m
     insert(tx, "email_accounts", { email_address: "maya@joinery.test", smtp_host: DOWN }),
   );
   const pass = async (minutes: number) => {
-    service.setTime(minutes * MINUTE);
+    service.setTime(minutes * MINUTE_MS);
     await service.service.tick();
     await service.service.tick();
   };
@@ -51,7 +51,7 @@ test("where the owner's mailbox has stopped working, Halvery's own address write
   await service.service.tick();
   expect(mails.subjects()).toEqual([]);
   for (let minutes = 0; minutes < 30; minutes += 6) {
-    service.setTime(6 * MINUTE);
+    service.setTime(6 * MINUTE_MS);
     await service.service.tick();
   }
   expect(mails.subjects()).toEqual(["Confirmed: Site visit with Maya's"]);
@@ -70,7 +70,7 @@ test("a text goes out once, however often the mail beside it is tried", async ()
   await maya.call("POST", "/twilio-numbers/connect", { ...twilio.login, selected_sids });
   await book("2027-03-05T15:00:00.000Z");
   for (let tries = 0; tries < 4; tries++) {
-    service.setTime(10 * MINUTE);
+    service.setTime(10 * MINUTE_MS);
     await service.service.tick();
   }
   const [mail] = maya.account.all("SELECT state FROM jobs WHERE kind = 'email.send'");

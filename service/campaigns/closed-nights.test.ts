@@ -1,11 +1,11 @@
 /** A shop whose computer is off each night and over two weekends, while customers and other programs go on. */
+
 import { expect, test, vi } from "vitest";
+import { DAY_MS, MINUTE_MS } from "../../domain/durations.ts";
 import { insert } from "../ground/store/account.ts";
 import { receiver, step, workflowsOf } from "../workflows/testing.ts";
 import { letter, textingAccount } from "./testing.ts";
 
-const MINUTE = 60_000;
-const DAY = 24 * 60 * MINUTE;
 const PEOPLE = 24;
 /** From nine to five in Toronto, in UTC. */
 const OPENS = 14;
@@ -92,11 +92,11 @@ test("nobody is asked again for what they have answered, and nothing that came i
     chance = (chance * 48_271) % 2_147_483_647;
     return chance % below;
   };
-  for (let at = start; at < start + 17 * DAY; at += 30 * MINUTE) {
+  for (let at = start; at < start + 17 * DAY_MS; at += 30 * MINUTE_MS) {
     const now = new Date(at);
     on.setTime(now.toISOString());
     // At any hour, somebody writes who hasn't yet, and somebody asks for the shop elsewhere.
-    const isOver = at > start + 15 * DAY;
+    const isOver = at > start + 15 * DAY_MS;
     if (random(20) === 0 && !isOver) {
       const known = twilio.texts.filter(({ direction }) => direction !== "inbound");
       const from = known[random(known.length || 1)]?.to;

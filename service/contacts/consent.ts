@@ -1,11 +1,11 @@
 /** What people agreed to: by e-mail and by text, since when, and in which words. */
+
 import type { Consent, ConsentChannel, ConsentMap } from "../../domain/api/contacts.ts";
+import { DAY_MS } from "../../domain/durations.ts";
 import { faulty } from "../ground/refusal.ts";
 import { insert, type Tx } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { contactById } from "./contacts.ts";
-
-const DAY = 86_400_000;
 
 interface Row {
   channel: ConsentChannel;
@@ -38,7 +38,7 @@ export function recordConsent(
   { given_at, source, form_name, wording }: Consent,
 ): ConsentMap {
   // The user's day may have begun before the service's.
-  if (Date.parse(given_at) > Date.parse(tx.now) + DAY) {
+  if (Date.parse(given_at) > Date.parse(tx.now) + DAY_MS) {
     throw faulty("given_at", "lies in the future");
   }
   clearConsent(tx, contactId, channel);

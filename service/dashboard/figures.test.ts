@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import type { DashboardFigures } from "../../domain/api/dashboard.ts";
 import type { DealReply } from "../../domain/api/deals.ts";
+import { DAY_MS } from "../../domain/durations.ts";
 import { pipelines, stagesOf } from "../deals/stages.ts";
 import { insert } from "../ground/store/account.ts";
 import { testService } from "../testing.ts";
@@ -19,7 +20,7 @@ test("deals count in their stage, won ones apart, and open ones go quiet after 3
   await add("In Progress", 500);
   await add("Won", 9000);
   await add("Lost", 100);
-  service.setTime(31 * 86_400_000);
+  service.setTime(31 * DAY_MS);
   await add("In Progress", 700);
   await call("DELETE", `/deals/${await add("New", 40)}`);
 

@@ -1,4 +1,5 @@
 /** What the records come to: sums by stage, and what came in day by day. */
+
 import {
   type DashboardFigures,
   type DashboardSummary,
@@ -6,6 +7,7 @@ import {
   STALE_DEAL_DAYS,
   type StageFigures,
 } from "../../domain/api/dashboard.ts";
+import { DAY_MS } from "../../domain/durations.ts";
 import { DEAL_CLOSED } from "../../domain/rows/deals.ts";
 import type { Account } from "../ground/store/account.ts";
 import { dayCounts, firstDate, type MinuteCount } from "./day-counts.ts";
@@ -46,7 +48,7 @@ export function dashboardFigures(account: Account, zone: string): DashboardFigur
 
 /** One for each stage, also an empty one; and one without an id for deals whose stage is gone. */
 function stageRows(account: Account): StageRow[] {
-  const quietSince = account.now().getTime() - STALE_DEAL_DAYS * 86_400_000;
+  const quietSince = account.now().getTime() - STALE_DEAL_DAYS * DAY_MS;
   return account.all<StageRow>(
     `WITH sums AS (
        SELECT stage_id, count(*) AS count, sum(value_cents) AS value_cents, sum(updated_at < ?) AS quiet

@@ -1,5 +1,7 @@
 /** What doesn't come in any more, or isn't answered, until its owner mends it. */
+
 import type { Stopped } from "../../domain/api/dashboard.ts";
+import { HOUR_MS } from "../../domain/durations.ts";
 import { formatPhone } from "../../domain/phone.ts";
 import { stripeOf } from "../billing/cards/connection.ts";
 import { countUnnumbered } from "../billing/daily/repeats.ts";
@@ -13,13 +15,11 @@ import { timeAfter } from "../ground/store/times.ts";
 import { mainAccount } from "../phone/connection.ts";
 import { numbersOf } from "../phone/numbers.ts";
 
-const HOUR = 3_600_000;
-
 export function stoppedFor(account: Account): Stopped[] {
   const now = account.now();
   return [
     ...phone(account),
-    ...mailboxes(account, timeAfter(now.toISOString(), -HOUR)),
+    ...mailboxes(account, timeAfter(now.toISOString(), -HOUR_MS)),
     ...calendars(account),
     ...missingLinks(account),
     ...cards(account),

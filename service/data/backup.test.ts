@@ -6,6 +6,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
 import type { Backup } from "../../domain/api/data.ts";
 import type { TagReply } from "../../domain/api/tags.ts";
+import { DAY_MS, HOUR_MS } from "../../domain/durations.ts";
 import { visit } from "../calendar/testing.ts";
 import { insert } from "../ground/store/account.ts";
 import { type Client, slowRequest, writeBeside } from "../testing.ts";
@@ -189,7 +190,7 @@ test("the copy from before a replace is kept for 30 days, whatever the clock say
   const copy = `${client.account.path}-snapshot`;
   await restore(client, { data: await backupOf(client), mode: "replace", password });
   for (const days of [40, -40]) {
-    tests.setTime(days * 86_400_000);
+    tests.setTime(days * DAY_MS);
     await tests.service.tick();
   }
   await tests.passDays(28);
@@ -207,11 +208,11 @@ test("who was proven before a long upload needs no new code after it", async () 
   const [proof, foreign] = [await proofOf(client), await proofOf(other)];
   const replace = async (shown: string) =>
     (await restore(client, { data, mode: "replace", proof: shown })).status;
-  tests.setTime(3_600_000);
+  tests.setTime(HOUR_MS);
   expect([await replace(proof), await replace(foreign), await replace(client.token)]).toEqual([
     200, 401, 401,
   ]);
-  tests.setTime(2 * 3_600_000);
+  tests.setTime(2 * HOUR_MS);
   expect(await replace(proof)).toBe(401);
 });
 

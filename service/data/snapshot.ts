@@ -1,5 +1,7 @@
 /** A copy of an account's file from before something that changes much at once; kept for a month, or until the next. */
+
 import { renameSync, rmSync } from "node:fs";
+import { DAY_MS } from "../../domain/durations.ts";
 import {
   type CountedDay,
   countedBefore,
@@ -14,7 +16,6 @@ import { inMegabytes } from "../ground/store/disk.ts";
 import { writeUnlocked } from "../ground/store/unlocked.ts";
 
 const FORGET = "data.forget-snapshot";
-const DAY = 24 * 3_600_000;
 const DAYS_KEPT = 30;
 
 /** Copies under way, by path. */
@@ -51,7 +52,7 @@ export function writeWithSnapshot<T>(account: Account, change: (tx: Tx) => T): T
 const forgetLater = (tx: Tx): void => lookTomorrow(tx, withToday([], new Date(tx.now), {}));
 
 const lookTomorrow = (tx: Tx, passed: CountedDay[]): void =>
-  schedule(tx, { kind: FORGET, key: FORGET, dueAt: DAY, payload: { passed } });
+  schedule(tx, { kind: FORGET, key: FORGET, dueAt: DAY_MS, payload: { passed } });
 
 async function copyOf(path: string): Promise<void> {
   assertRoomForCopy(path);

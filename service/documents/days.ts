@@ -1,5 +1,7 @@
 /** What happens by itself while a document waits: each morning its signers may be reminded, and one day it expires. */
+
 import { nextTime } from "../../domain/due-times.ts";
+import { DAY_MS } from "../../domain/durations.ts";
 import { canWriteToCustomers } from "../email/customers.ts";
 import { type JobHandler, schedule } from "../ground/jobs/jobs.ts";
 import { accountZone } from "../ground/settings/zone.ts";
@@ -14,7 +16,6 @@ import { planSealing } from "./sealing.ts";
 import { tellDocument } from "./told.ts";
 
 const MORNING = "09:00";
-const DAY = 24 * 3_600_000;
 const DAYS_BETWEEN = 3;
 const MOST_REMINDERS = 4;
 
@@ -79,7 +80,7 @@ export const dayJob: JobHandler<Waiting> = {
 
 /** Some days after the last mail that reached them. */
 function isDue(db: Db, { id, email, notified_at }: SignerRow, now: string): boolean {
-  if (!email || !notified_at || Date.parse(now) - Date.parse(notified_at) < DAYS_BETWEEN * DAY)
+  if (!email || !notified_at || Date.parse(now) - Date.parse(notified_at) < DAYS_BETWEEN * DAY_MS)
     return false;
   // They may have signed since the backup that was put back.
   if (notified_at < (restoredAt(db) ?? "")) return false;

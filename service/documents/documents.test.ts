@@ -6,6 +6,7 @@ import type {
   SigningRequestsReply,
   SigningTemplateReply,
 } from "../../domain/api/documents.ts";
+import { DAY_MS } from "../../domain/durations.ts";
 import { backupOf, restore } from "../data/testing.ts";
 import { mailSink } from "../ground/mail/testing.ts";
 import { fakeTwilio } from "../ground/providers/twilio-testing.ts";
@@ -149,7 +150,7 @@ test("a link shows only what is its signer's, and nothing once the document is c
   expect((await detail(cancelled.id)).events.at(-1)?.event).toBe("voided");
   await guest(`${ben}/decline`, { reason: "Too dear" });
   for (const path of [...paths, ...cancelled.paths]) await expectClosed(path);
-  halvery.setTime(61 * 24 * 3_600_000);
+  halvery.setTime(61 * DAY_MS);
   for (const path of late.paths) await expectClosed(path);
   await halvery.service.tick();
   const requests = await call<{ requests: { status: string }[] }>("GET", "/documents/requests");

@@ -1,8 +1,10 @@
 /** Sends a document to its signers: from a template, or a PDF for this once. What is sent never changes any more. */
+
 import { randomUUID } from "node:crypto";
 import { z } from "zod";
 import type { PdfPageSize, SignerRole, SigningField } from "../../domain/api/documents.ts";
 import { nextTime } from "../../domain/due-times.ts";
+import { DAY_MS } from "../../domain/durations.ts";
 import { splitFullName } from "../../domain/names.ts";
 import { fillTemplateVariables, templateContactOf } from "../../domain/placeholders.ts";
 import { BEFORE_SENDING_ROLE } from "../../domain/signing.ts";
@@ -44,7 +46,6 @@ export const requestBody = z.object({
 type Body = z.output<typeof requestBody>;
 
 const DAYS_TO_SIGN = 60;
-const DAY = 24 * 3_600_000;
 
 /** Answers its id, once it is known what became of the first invitations. */
 export async function sendForSigning(
@@ -72,7 +73,7 @@ export async function sendForSigning(
     from_email: body.from_email ?? null,
     // The midnight that ends the last day.
     expires_at: new Date(
-      nextTime({ zone, time: "00:00" }, now + DAYS_TO_SIGN * DAY) as number,
+      nextTime({ zone, time: "00:00" }, now + DAYS_TO_SIGN * DAY_MS) as number,
     ).toISOString(),
   };
   const first = canInvite(service) ? (request.ordered ? signers.slice(0, 1) : signers) : [];

@@ -8,6 +8,7 @@ import type {
   SuppressionsReply,
   ThreadsReply,
 } from "../../domain/api/email.ts";
+import { HOUR_MS } from "../../domain/durations.ts";
 import type { ServiceOptions } from "../create-service.ts";
 import { suspend } from "../ground/sending/suspended.ts";
 import { update } from "../ground/store/account.ts";
@@ -170,7 +171,7 @@ test.each([
     return writeEmail(tx, { to: [{ email: "ada@far.test" }], subject: "Hi", body_text: "Hi" });
   });
   for (let hour = 0; hour < 48; hour++) {
-    setTime(3_600_000);
+    setTime(HOUR_MS);
     await service.tick();
   }
   expect(outgoingById(account, letter)?.folder).toBe("scheduled");

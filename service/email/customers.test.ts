@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { DAY_MS, HOUR_MS } from "../../domain/durations.ts";
 import { campaignAccount } from "../campaigns/testing.ts";
 import { bodyOf } from "../ground/mail/mail.ts";
 import { mailSink } from "../ground/mail/testing.ts";
@@ -74,7 +75,7 @@ test.each([
   const { url, mails } = await mailSink();
   const halvery = testService({ ownComputer: false, env: { HALVERY_SMTP_URL: url, ...env } });
   const { account } = await halvery.signUp();
-  halvery.setTime(days * 24 * 3_600_000);
+  halvery.setTime(days * DAY_MS);
   account.write((tx) =>
     tx.run(
       "INSERT INTO sending_counts VALUES ('hosted email', ?, ?)",
@@ -95,7 +96,7 @@ test.each([
   write("Reminder");
   for (let hour = 0; hour < 24; hour++) {
     await halvery.service.tick();
-    halvery.setTime(3_600_000);
+    halvery.setTime(HOUR_MS);
   }
   expect(await count("Reminder")).toBe(1);
   await send();

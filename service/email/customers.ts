@@ -9,7 +9,9 @@
  *
  * The last line is for who waits for it: it refuses when no server has taken the mail. Nobody needs to wait.
  */
+
 import type { EmailAddress } from "../../domain/api/email.ts";
+import { DAY_MS } from "../../domain/durations.ts";
 import { shopOf } from "../billing/shop.ts";
 import { connectedResend, resendAccount } from "../campaigns/resend/connection.ts";
 import { senderAddress, withoutMailServer } from "../ground/mail/mail.ts";
@@ -118,8 +120,6 @@ export function presentSender(service: Service, db: Db, chosen: ChosenSender): C
   }
 }
 
-const DAY = 24 * 3_600_000;
-
 /** From the service's own address only so many go out a day: anybody could have signed up for it. */
 export function assertFewHosted(
   service: Service,
@@ -131,7 +131,7 @@ export function assertFewHosted(
   const hosted = tx.get<{ count: number }>(
     `SELECT count(*) AS count FROM ${table} d JOIN email_messages m ON m.id = d.message_id
      WHERE d.created_at > ? AND m.via = 'service'`,
-    timeAfter(tx.now, -DAY),
+    timeAfter(tx.now, -DAY_MS),
   );
   if ((hosted?.count ?? 0) < most) return;
   throw refuse(

@@ -3,6 +3,7 @@ import { type AddressInfo, connect as connectTo, createServer } from "node:net";
 import { join } from "node:path";
 import { expect, onTestFinished, vi } from "vitest";
 import type { ActivityReply } from "../../domain/api/tags.ts";
+import { HOUR_MS } from "../../domain/durations.ts";
 import { refuse } from "../ground/refusal.ts";
 import { mailAccount, mailServer, mailTest, rawMail } from "./testing.ts";
 
@@ -95,7 +96,7 @@ mailTest("mails wait on their server while the account has no room for them", as
   const { halvery, client, connect, receive } = await mailAccount({ clock: "moved" });
   await connect();
   const pass = async () => {
-    halvery.setTime(3_600_000);
+    halvery.setTime(HOUR_MS);
     await halvery.service.tick();
     return client.account.get(
       "SELECT last_sync_error AS error, (SELECT count(*) FROM email_messages) AS mails FROM email_accounts",

@@ -1,5 +1,7 @@
 /** Puts messages that came from a mail server among the user's mail: each once, in its conversation, with its contact. */
+
 import type { EmailFolder } from "../../domain/api/email.ts";
+import { DAY_MS } from "../../domain/durations.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
 import { tellingOf } from "../ground/store/restored.ts";
 import { timeAfter } from "../ground/store/times.ts";
@@ -107,9 +109,8 @@ export function fileMessage(tx: Tx, found: Found, files: (string | null)[] = [])
   return id;
 }
 
-const DAY = 24 * 3_600_000;
 /** Somebody may have been away. What is older was moved there with a whole folder. */
-const JUST_ARRIVED = 30 * DAY;
+const JUST_ARRIVED = 30 * DAY_MS;
 
 /**
  * A rule of the provider has put it into a folder that nobody may look into, and a customer waits. Newsletters are better

@@ -1,6 +1,8 @@
 /** Where a letter ends up: seen by somebody, in its conversation, with whom it is from. */
+
 import { expect } from "vitest";
 import type { WaitingReply } from "../../domain/api/dashboard.ts";
+import { DAY_MS } from "../../domain/durations.ts";
 import { waitingReplies } from "../dashboard/replies.ts";
 import { mailAccount, mailTest, rawMail } from "./testing.ts";
 
@@ -208,7 +210,7 @@ mailTest(
     await put({ Subject: "From a contact" });
     await put({ From: "supplier@far.test", Subject: "An answer", "In-Reply-To": asked });
     await put({ From: "news@far.test", Subject: "News" });
-    await put({ Subject: "Old" }, "Sorted", new Date(Date.now() - 90 * 24 * 3_600_000));
+    await put({ Subject: "Old" }, "Sorted", new Date(Date.now() - 90 * DAY_MS));
     await atServer(async (imap) => {
       for (const name of ["Notes", "Kontakte"]) await imap.mailboxCreate(name);
     });

@@ -1,6 +1,8 @@
 /** How far a folder of a mail server has been read, and reading on from there. */
+
 import { setImmediate } from "node:timers/promises";
 import type { MailboxObject, StatusObject } from "imapflow";
+import { HOUR_MS } from "../../domain/durations.ts";
 import type { ImapFlow } from "../ground/providers/mail-servers.ts";
 import { type Account, insert, type Tx, update } from "../ground/store/account.ts";
 import { inParts } from "../ground/store/parts.ts";
@@ -189,7 +191,6 @@ function stateAt({ uidValidity, uidNext, exists, highestModseq }: MailboxObject)
 
 const STATE =
   "id, uid_validity, last_uid, first_uid, message_count, modseq, unseen_count, updated_at";
-const HOUR = 3_600_000;
 
 function knownState(db: Db, accountId: string, path: string): State | undefined {
   return db.get<State>(
@@ -217,7 +218,7 @@ export function isUpToDate(
   }
   if (status.highestModseq) return known.modseq === status.highestModseq.toString();
   // Some servers don't count changes. One mail read and another marked unread there are only seen by looking.
-  const isFresh = known.updated_at > new Date(account.now().getTime() - HOUR).toISOString();
+  const isFresh = known.updated_at > new Date(account.now().getTime() - HOUR_MS).toISOString();
   return folder !== "inbox" && isFresh && known.unseen_count === (status.unseen ?? null);
 }
 

@@ -2,6 +2,7 @@
  * Keeps a mailbox and its server equal. New mail comes first; what was there before follows from the newest back to the
  * oldest, a little at a time, so that a mailbox of any size can be used at once.
  */
+import { MINUTE_MS } from "../../domain/durations.ts";
 import { noteHappening } from "../ground/identity/happenings.ts";
 import { type JobHandler, schedule } from "../ground/jobs/jobs.ts";
 import type { ImapFlow } from "../ground/providers/mail-servers.ts";
@@ -28,8 +29,7 @@ import { type Mailbox, mailboxes, secretOf } from "./mailboxes.ts";
 import { giveUpLost } from "./queue.ts";
 import { sendReadMarks } from "./read-marks.ts";
 
-const MINUTE = 60_000;
-const EVERY = 5 * MINUTE;
+const EVERY = 5 * MINUTE_MS;
 /** After so many refused sign-ins in a row it is tried no more rarely. */
 const MOST_DOUBLINGS = 3;
 const TIME_FOR_HISTORY = 30_000;

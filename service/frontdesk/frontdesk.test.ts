@@ -5,14 +5,13 @@ import type { DashboardFigures } from "../../domain/api/dashboard.ts";
 import type { FrontdeskModeSettings } from "../../domain/api/frontdesk.ts";
 import type { CallsPage } from "../../domain/api/phone/calls.ts";
 import type { Task } from "../../domain/api/tasks.ts";
+import { MINUTE_MS } from "../../domain/durations.ts";
 import type { FakeConversation } from "../ground/providers/elevenlabs-testing.ts";
 import { suspend } from "../ground/sending/suspended.ts";
 import { insert } from "../ground/store/account.ts";
 import { ADA, OWN } from "../phone/testing.ts";
 import { testService } from "../testing.ts";
 import { deskShop } from "./testing.ts";
-
-const MINUTE = 60_000;
 
 test("she answers by the saved brief and the user's hours, and each change holds for the next call", async () => {
   const { client, elevenLabs, brief, readiness, ring, pass } = await deskShop();
@@ -29,7 +28,7 @@ test("she answers by the saved brief and the user's hours, and each change holds
   // The number is no proof of who calls.
   const ada = { first_name: "Ada", phone: ADA, ilvy_briefing: "Owes for a tyre." };
   await client.call("POST", "/contacts", ada);
-  await pass(24 * 60 * MINUTE);
+  await pass(24 * 60 * MINUTE_MS);
   const known = async () => {
     await ring();
     return elevenLabs.promptOf(elevenLabs.conversations[0] as FakeConversation);
@@ -40,11 +39,11 @@ test("she answers by the saved brief and the user's hours, and each change holds
   expect(await known()).toContain("this is Ada.\nTo know: Owes for a tyre.");
   // What she knows of one of a household isn't for the others.
   await client.call("POST", "/contacts", { first_name: "Ben", phone: ADA });
-  await pass(24 * 60 * MINUTE);
+  await pass(24 * 60 * MINUTE_MS);
   expect(await known()).toMatch(
     /this is Ben or Ada\.\nThey share the number\. Ask who is calling\.\n+Their number/,
   );
-  await pass(5 * 24 * 60 * MINUTE);
+  await pass(5 * 24 * 60 * MINUTE_MS);
 
   // Words that look like the agent's own names mustn't break her calls.
   await client.call("PUT", "/frontdesk-brief", { brief: { ...brief, extra: "Say {{secret}}" } });
@@ -62,7 +61,7 @@ test("she answers by the saved brief and the user's hours, and each change holds
   await settings({ override: { mode: "me", until } });
   await pass(0);
   expect((await ring()).instructions).toContain("<Client>");
-  await pass(5 * 60 * MINUTE);
+  await pass(5 * 60 * MINUTE_MS);
   expect(await settings({})).toMatchObject({ mode_now: "ilvy", override: null });
   const empty = { hours: { days: { 1: [["17:00", "17:00"]] } } };
   expect(await settings(empty)).toMatchObject({
@@ -76,14 +75,14 @@ test("what she needs lies at Twilio for as long as there are calls for her", asy
     (await client.call("POST", "/contacts", contact)).body.contact as { id: string };
   const { id } = await add({ first_name: "Ada", phone: ADA });
   await add({ phone: "+14165550122", ilvy_briefing: "Nobody knows the name." });
-  await pass(24 * 60 * MINUTE);
+  await pass(24 * 60 * MINUTE_MS);
   const there = () => [
     Object.keys(JSON.parse(twilio.calls.files["/people.json"] ?? "{}")),
     "RECEPTIONIST" in twilio.calls.variables,
   ];
   expect(there()).toEqual([["4165550111"], true]);
   await client.call("PATCH", `/twilio-numbers/${number}`, { ilvy_answers_inbound: false });
-  await pass(24 * 60 * MINUTE);
+  await pass(24 * 60 * MINUTE_MS);
   expect(there()).toEqual([[], false]);
 
   const { call_sid = "" } = (await client.call("POST", "/voice/outbound", { contact_id: id })).body;
@@ -91,7 +90,7 @@ test("what she needs lies at Twilio for as long as there are calls for her", asy
   const about = Object.fromEntries(new URL(url).searchParams);
   await twilio.calls.answer({ ...about, From: OWN, To: ADA, CallSid: String(call_sid) });
   expect(elevenLabs.conversations).toHaveLength(1);
-  await pass(24 * 60 * MINUTE + 10 * MINUTE);
+  await pass(24 * 60 * MINUTE_MS + 10 * MINUTE_MS);
   expect(there()).toEqual([[], false]);
 });
 
@@ -105,20 +104,20 @@ test("callers hear of a moved appointment within a quarter of an hour, and each 
       insert(tx, "tasks", { title: "Fitting", kind: "meeting", contact_id, due_at });
     });
   due("2027-03-02T15:00:00Z");
-  await pass(15 * MINUTE);
+  await pass(15 * MINUTE_MS);
   const known = () => twilio.calls.files["/people.json"] ?? "";
   expect(known()).toContain("Next appointment: Fitting, Tuesday, March 2, 2027");
   const { deployed } = twilio.calls;
   for (const day of [3, 4]) {
     due(`2027-03-0${day}T15:00:00Z`);
-    await pass(5 * MINUTE);
+    await pass(5 * MINUTE_MS);
   }
   expect(twilio.calls.deployed).toBe(deployed);
-  await pass(5 * MINUTE);
+  await pass(5 * MINUTE_MS);
   expect(known()).toContain("Thursday, March 4");
   expect(twilio.calls.deployed).toBe(deployed + 1);
   await client.call("DELETE", `/contacts/${contact_id}`);
-  await pass(15 * MINUTE);
+  await pass(15 * MINUTE_MS);
   expect(known()).toBe("{}");
 });
 
@@ -139,7 +138,7 @@ test("who switches her off without a network is told that she goes on until ther
   expect(await waiting()).toContain("once there is a network");
   expect((await ring()).instructions).toContain("<Connect>");
   twilio.state = "there";
-  await pass(5 * MINUTE);
+  await pass(5 * MINUTE_MS);
   expect(await waiting()).toBe(null);
   expect((await ring()).instructions).toContain("<Client>");
 });
@@ -167,10 +166,10 @@ test("a call of hers is seen while it goes on, logged like any other, and follow
   expect(await log()).toEqual([]);
 
   hangUp({ outcome: "callback", next_steps: "Call Ada", urgent: true });
-  await pass(MINUTE);
+  await pass(MINUTE_MS);
   service.restart();
-  await pass(MINUTE);
-  await pass(MINUTE);
+  await pass(MINUTE_MS);
+  await pass(MINUTE_MS);
   const [call] = await log();
   expect(call).toMatchObject({
     contact_id,
@@ -209,7 +208,7 @@ test("a call of hers is seen while it goes on, logged like any other, and follow
   // They hung up before she was on the line.
   await ring("+14165550144");
   hangUp({}, "initiated");
-  await pass(MINUTE);
+  await pass(MINUTE_MS);
   expect(await log()).toHaveLength(1);
   expect((await calls()).calls[0]).toMatchObject({ status: "missed", answered_by: null });
 });
@@ -230,8 +229,8 @@ test.each([
     await ring();
     expect(elevenLabs.promptOf(elevenLabs.conversations[0] as FakeConversation)).toContain(promise);
     hangUp({ outcome: "message_taken", next_steps: "Shut the valve", urgent: true });
-    await pass(MINUTE);
-    await pass(MINUTE);
+    await pass(MINUTE_MS);
+    await pass(MINUTE_MS);
     expect(twilio.texts).toMatchObject([
       {
         to: "+14165550122",
@@ -254,7 +253,7 @@ test("whoever calls again and again, and says that it is urgent, hides no other 
   for (const from of [...Array(12).fill(ADA), "+14165550144"]) {
     await ring(from);
     hangUp({ urgent: true });
-    await pass(MINUTE);
+    await pass(MINUTE_MS);
   }
   const callers = twilio.texts.map(({ body }) => /555-0\d+/.exec(body)?.[0]);
   expect(callers.toSorted()).toEqual([...Array(3).fill("555-0111"), "555-0144"]);
@@ -266,7 +265,7 @@ test("she calls a contact, and the log tells apart who talked, who didn't pick u
   const made = await client.call("POST", "/contacts", contact);
   const contact_id = (made.body.contact as { id: string }).id;
   const call = async () => {
-    await pass(MINUTE);
+    await pass(MINUTE_MS);
     const { body } = await client.call("POST", "/voice/outbound", { contact_id });
     const leg = twilio.calls.legs.find(({ sid }) => sid === body.call_sid);
     if (!leg) throw new Error(`Nothing rings: ${body.message}`);
@@ -302,8 +301,8 @@ test("she calls a contact, and the log tells apart who talked, who didn't pick u
   const path = `/ai-calls/${ended.leg.sid}/end`;
   expect((await client.call("POST", path)).body).toMatchObject({ ok: true });
   expect(ended.leg.status).toBe("completed");
-  await pass(MINUTE);
-  await pass(MINUTE);
+  await pass(MINUTE_MS);
+  await pass(MINUTE_MS);
   expect((await log()).map((one) => [one.terminal_status, one.summary_outcome])).toEqual([
     ["ended_by_user", "other"],
     ["failed", "error"],
@@ -324,7 +323,7 @@ test("without credit at ElevenLabs no customer's phone rings, her calls ring the
   const stopped = async () =>
     (await client.call<DashboardFigures>("GET", "/dashboard-figures?zone=UTC")).body.stopped;
   elevenLabs.state = "empty";
-  await pass(15 * MINUTE);
+  await pass(15 * MINUTE_MS);
   expect(await stopped()).toMatchObject([
     { what: "Ilvy takes no calls", why: expect.stringContaining("no credit left") },
   ]);
@@ -339,9 +338,9 @@ test("without credit at ElevenLabs no customer's phone rings, her calls ring the
   });
 
   elevenLabs.state = "there";
-  await pass(MINUTE);
+  await pass(MINUTE_MS);
   expect(await stopped()).toEqual([]);
-  await pass(MINUTE);
+  await pass(MINUTE_MS);
   expect((await ring()).instructions).toContain("<Connect>");
   elevenLabs.state = "away";
   expect(await ready()).toMatchObject({ missing: [expect.stringContaining("can't be reached")] });
@@ -354,8 +353,8 @@ test("without credit at ElevenLabs no customer's phone rings, her calls ring the
 test("an agent that was deleted at ElevenLabs is made anew", async () => {
   const { client, elevenLabs, ring, pass } = await deskShop();
   elevenLabs.agents.clear();
-  await pass(15 * MINUTE);
-  await pass(MINUTE);
+  await pass(15 * MINUTE_MS);
+  await pass(MINUTE_MS);
   expect((await ring()).instructions).toContain("<Connect>");
   elevenLabs.agents.clear();
   const { body } = await client.call("GET", "/ai-calls/preflight");
@@ -391,11 +390,11 @@ test("above a cap calls ring the user until the next day, also while no computer
   const { client, service, elevenLabs, ring, hangUp, pass } = await deskShop();
   await ring();
   hangUp({});
-  await pass(MINUTE);
+  await pass(MINUTE_MS);
   expect((await ring()).instructions).toContain("<Connect>");
   // Nobody has chosen any cap yet.
   client.account.write((tx) => tx.run("UPDATE ai_calls SET cost_cents = 1000"));
-  await pass(MINUTE);
+  await pass(MINUTE_MS);
   expect((await ring()).instructions).toContain("<Client>");
   const mode = async () =>
     (await client.call<FrontdeskModeSettings>("GET", "/frontdesk-settings")).body;
@@ -403,9 +402,9 @@ test("above a cap calls ring the user until the next day, also while no computer
     mode_now: "ring_then_voicemail",
     off_because: expect.stringContaining("spending cap"),
   });
-  service.setTime(24 * 60 * MINUTE);
+  service.setTime(24 * 60 * MINUTE_MS);
   expect((await ring()).instructions).toContain("<Connect>");
-  service.setTime(-24 * 60 * MINUTE);
+  service.setTime(-24 * 60 * MINUTE_MS);
 
   const caps = { daily_spend_cap_cents: 2_000, before: { daily_spend_cap_cents: 1_000 } };
   const saved = await client.call("PUT", "/frontdesk-spending", {
@@ -424,10 +423,10 @@ test("a talk whose price ElevenLabs doesn't tell counts by its length", async ()
   await ring();
   hangUp({}, "failed");
   Object.assign(elevenLabs.conversations[0] ?? {}, { seconds: 5_400 });
-  await pass(MINUTE);
+  await pass(MINUTE_MS);
   const { body } = await client.call("GET", "/frontdesk-spending");
   expect(body).toMatchObject({ today_cents: 1_080, off_until: expect.any(String) });
-  await pass(MINUTE);
+  await pass(MINUTE_MS);
   expect((await ring()).instructions).toContain("<Client>");
 });
 
@@ -444,16 +443,16 @@ test("a cap also holds for a night and a month in which the computer is off", as
       if (!(await ring()).instructions.includes("<Connect>")) return count;
       hangUp({});
       Object.assign(elevenLabs.conversations[0] ?? {}, { seconds: 1_800 });
-      service.setTime(30 * MINUTE);
+      service.setTime(30 * MINUTE_MS);
     }
   };
   // At 12 cents a minute, until one of them costs more than is left.
   expect(await taken()).toBe(3);
-  service.setTime(24 * 60 * MINUTE);
+  service.setTime(24 * 60 * MINUTE_MS);
   expect(await taken()).toBe(2);
-  service.setTime(24 * 60 * MINUTE);
+  service.setTime(24 * 60 * MINUTE_MS);
   expect(await taken()).toBe(0);
-  service.setTime(30 * 24 * 60 * MINUTE);
+  service.setTime(30 * 24 * 60 * MINUTE_MS);
   expect(await taken()).toBe(3);
 });
 
@@ -488,12 +487,12 @@ test("calls are logged whether or not ElevenLabs answers, and hers with their wh
   const { elevenLabs, call, ring, hangUp, client, pass, calls } = await deskShop();
   const newest = async () => (await calls()).calls[0];
   const { sid } = await ring();
-  await pass(MINUTE);
+  await pass(MINUTE_MS);
   await client.call("GET", "/ai-calls/active");
-  await pass(4 * MINUTE);
+  await pass(4 * MINUTE_MS);
   hangUp({ outcome: "resolved" });
   Object.assign(elevenLabs.conversations[0] ?? {}, { seconds: 300 });
-  await pass(MINUTE);
+  await pass(MINUTE_MS);
   expect(await newest()).toMatchObject({
     call_sid: sid,
     status: "completed",
@@ -503,15 +502,15 @@ test("calls are logged whether or not ElevenLabs answers, and hers with their wh
 
   elevenLabs.state = "refused";
   const { sid: missed } = call();
-  await pass(MINUTE);
+  await pass(MINUTE_MS);
   expect(await newest()).toMatchObject({ call_sid: missed, status: "missed", answered_by: null });
 
   // She may have taken it.
   elevenLabs.state = "away";
   const { sid: unsure } = call();
-  await pass(MINUTE);
+  await pass(MINUTE_MS);
   expect(await newest()).toMatchObject({ call_sid: missed });
-  await pass(3 * MINUTE);
+  await pass(3 * MINUTE_MS);
   expect(await newest()).toMatchObject({ call_sid: unsure, status: "missed" });
 });
 
@@ -526,7 +525,7 @@ test("of a household, what follows from a call is for whoever gave their name, o
   const names = async (caller: string) => {
     await ring();
     hangUp({ outcome: "callback", caller });
-    await pass(MINUTE);
+    await pass(MINUTE_MS);
     const [task] = client.account.all<{ title: string; contact_id: string | null }>(
       "SELECT title, contact_id FROM tasks ORDER BY rowid DESC LIMIT 1",
     );
@@ -542,23 +541,23 @@ test("a call that is deleted from the log leaves nothing of what was said", asyn
   const { client, twilio, elevenLabs, ring, hangUp, pass, log, call, calls } = await deskShop();
   await ring();
   hangUp({ outcome: "resolved" });
-  await pass(MINUTE);
+  await pass(MINUTE_MS);
   const remove = async () => {
     const [newest] = (await calls()).calls;
     expect((await client.call("DELETE", `/calls/${newest?.id}`)).status).toBe(200);
   };
   await remove();
   expect(await log()).toEqual([]);
-  await pass(MINUTE);
+  await pass(MINUTE_MS);
   expect(elevenLabs.conversations).toEqual([]);
 
   // Its recording comes only after that.
   const { sid } = call({ duration: "5" });
   twilio.calls.recordings = [{ sid: "RE1", call_sid: sid, status: "processing", duration: "5" }];
-  await pass(MINUTE);
+  await pass(MINUTE_MS);
   await remove();
   Object.assign(twilio.calls.recordings[0] ?? {}, { status: "completed" });
-  await pass(MINUTE);
+  await pass(MINUTE_MS);
   expect(twilio.calls.recordings).toEqual([]);
 });
 
@@ -567,10 +566,10 @@ test("a talk of which ElevenLabs tells only after its call was deleted is delete
   await ring();
   hangUp({ outcome: "resolved" });
   elevenLabs.state = "away";
-  await pass(4 * MINUTE);
+  await pass(4 * MINUTE_MS);
   await client.call("DELETE", `/calls/${(await calls()).calls[0]?.id}`);
   elevenLabs.state = "there";
-  await pass(MINUTE);
+  await pass(MINUTE_MS);
   expect(await log()).toEqual([]);
   expect(elevenLabs.conversations).toEqual([]);
 });
@@ -581,7 +580,7 @@ test("after a backup is back, so are the talks, calls and texts since it was mad
     brief: { ...brief, fallback_phone: "416 555 0122" },
   });
   const data = (await client.call("GET", "/backup/export")).body;
-  await pass(8 * 60 * MINUTE);
+  await pass(8 * 60 * MINUTE_MS);
   await ring();
   hangUp({ outcome: "message_taken", next_steps: "Call Ada", urgent: true });
   call({ status: "completed", from: "+14165550144" });
@@ -595,7 +594,7 @@ test("after a backup is back, so are the talks, calls and texts since it was mad
     texts: client.account.all("SELECT body FROM sms_messages WHERE direction = 'inbound'"),
     tasks: client.account.all("SELECT title FROM tasks WHERE deleted_at IS NULL"),
   });
-  for (let n = 0; n < 3; n++) await pass(MINUTE);
+  for (let n = 0; n < 3; n++) await pass(MINUTE_MS);
   const before = await there();
   expect(before).toMatchObject({
     talks: ["Call Ada"],
@@ -607,10 +606,10 @@ test("after a backup is back, so are the talks, calls and texts since it was mad
     ["receptionist", "Ilvy: Hello,"],
   ]);
 
-  await pass(20 * 60 * MINUTE);
+  await pass(20 * 60 * MINUTE_MS);
   const request = { data, mode: "replace", password: "correct horse" };
   expect((await client.call("POST", "/backup/restore", request)).status).toBe(200);
-  for (let n = 0; n < 3; n++) await pass(MINUTE);
+  for (let n = 0; n < 3; n++) await pass(MINUTE_MS);
   expect(await there()).toEqual(before);
   expect(twilio.texts.filter(({ to }) => to === "+14165550122")).toHaveLength(1);
 });
@@ -619,11 +618,11 @@ test("a talk that ElevenLabs sums up only the next day is followed up all the sa
   const { elevenLabs, ring, hangUp, pass, log } = await deskShop();
   await ring();
   hangUp({ outcome: "callback" }, "processing");
-  await pass(MINUTE);
-  await pass(20 * 60 * MINUTE);
+  await pass(MINUTE_MS);
+  await pass(20 * 60 * MINUTE_MS);
   expect(await log()).toMatchObject([{ summary_outcome: null }]);
   Object.assign(elevenLabs.conversations[0] ?? {}, { status: "done" });
-  await pass(MINUTE);
+  await pass(MINUTE_MS);
   expect(await log()).toMatchObject([{ summary_outcome: "callback" }]);
 });
 
@@ -637,7 +636,7 @@ test("a call of hers is with whom the contact has become by its end", async () =
   await client.call("POST", "/voice/outbound", { contact_id });
   await client.call("POST", "/contacts/merge", { keep_id, merge_ids: [contact_id] });
   Object.assign(twilio.calls.legs[0] ?? {}, { status: "no-answer", duration: "0" });
-  await pass(MINUTE);
+  await pass(MINUTE_MS);
   expect((await calls()).calls).toMatchObject([{ contact_id: keep_id }]);
 });
 
@@ -651,7 +650,7 @@ test("a call of hers whose answer got lost is followed all the same, also by a k
   expect(body.call_sid).toBe(leg?.sid);
   Object.assign(leg ?? {}, { status: "no-answer", duration: "0" });
   elevenLabs.state = "refused";
-  await pass(MINUTE);
+  await pass(MINUTE_MS);
   expect(await log()).toMatchObject([{ contact_id, terminal_status: "no-answer" }]);
 });
 
@@ -661,7 +660,7 @@ test("whom she talked with right before she was disconnected doesn't count as mi
   service.setTime(40_000);
   hangUp({ outcome: "callback" });
   await client.call("DELETE", "/frontdesk-account");
-  await pass(MINUTE);
+  await pass(MINUTE_MS);
   expect(await log()).toMatchObject([{ summary_outcome: "callback" }]);
   expect((await calls()).calls).toMatchObject([{ answered_by: "receptionist" }]);
 });

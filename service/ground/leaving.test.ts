@@ -1,9 +1,9 @@
 import { existsSync } from "node:fs";
 import { expect, test } from "vitest";
+import { HOUR_MS } from "../../domain/durations.ts";
 import { deskShop } from "../frontdesk/testing.ts";
 import { OWN } from "../phone/testing.ts";
 
-const HOUR = 3_600_000;
 const closing = { password: "correct horse", confirm: "DELETE" };
 
 test("a deleted account's receptionist goes once her company answers again, and nothing else is kept", async () => {
@@ -25,12 +25,12 @@ test("a deleted account's receptionist goes once her company answers again, and 
   expect(elevenLabs.agents.size).toBe(1);
 
   elevenLabs.state = "there";
-  await pass(HOUR);
+  await pass(HOUR_MS);
   expect(elevenLabs.agents.size).toBe(0);
   expect(existsSync(account.path)).toBe(false);
   service.restart();
   twilio.state = "there";
-  await pass(HOUR);
+  await pass(HOUR_MS);
   expect(twilio.numbers.get(OWN)?.voice_url).not.toContain("halvery");
   expect(service.service.directory.all("SELECT * FROM leaving_accounts")).toEqual([]);
 });
@@ -40,8 +40,8 @@ test("after a month the login is forgotten, too", async () => {
   elevenLabs.state = "away";
   await client.call("POST", "/me/delete-account", closing);
   const kept = () => service.service.directory.all("SELECT * FROM leaving_accounts").length;
-  await pass(29 * 24 * HOUR);
+  await pass(29 * 24 * HOUR_MS);
   expect(kept()).toBe(1);
-  await pass(24 * HOUR);
+  await pass(24 * HOUR_MS);
   expect(kept()).toBe(0);
 });

@@ -3,16 +3,18 @@
  * answering, at the cost of somebody who can't stop her any more. The account goes at once all the same. Where somebody
  * couldn't be reached, only what is needed for that is kept, with the login there, and tried again for a month.
  */
+
 import { setTimeout as pause } from "node:timers/promises";
 import { deserialize, serialize } from "node:v8";
+import { DAY_MS, HOUR_MS } from "../../domain/durations.ts";
 import type { Area, Leave } from "./area.ts";
 import type { Left, Service } from "./service.ts";
 import type { Account } from "./store/account.ts";
 import type { Row, Value } from "./store/sqlite.ts";
 
 const PATIENCE = 10_000;
-const TRIED_EVERY = 3_600_000;
-const TRIED_FOR = 30 * 24 * 3_600_000;
+const TRIED_EVERY = HOUR_MS;
+const TRIED_FOR = 30 * DAY_MS;
 
 export async function leaveOthers(
   areas: Area[],

@@ -2,10 +2,12 @@
  * After an update of the program each account's file lacks tables. They are made in processes of their own, before the account
  * is asked for: a large one takes minutes, and so do thousands. Whoever comes earlier gets theirs next, or is told to wait.
  */
+
 import { fork } from "node:child_process";
 import { statSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as pause, setImmediate } from "node:timers/promises";
+import { DAY_MS } from "../../domain/durations.ts";
 import { refuse } from "./refusal.ts";
 import type { Account } from "./store/account.ts";
 import { isUpToDate, type Step } from "./store/steps.ts";
@@ -54,7 +56,7 @@ export function startUpdates(steps: Step[], little = 0): Updates {
     most: MOST,
     mostForOne: 1,
     // A large one that was cut off would only begin again.
-    turn: 24 * 3_600_000,
+    turn: DAY_MS,
     endedUnused: 5_000,
   });
 

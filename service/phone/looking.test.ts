@@ -1,12 +1,12 @@
 import { expect, test } from "vitest";
 import type { ConnectedAccount, NumbersReply, TwilioBalance } from "../../domain/api/phone.ts";
+import { MINUTE_MS } from "../../domain/durations.ts";
 import { deskShop } from "../frontdesk/testing.ts";
 import { insert } from "../ground/store/account.ts";
 import type { Client } from "../testing.ts";
 import { lookAgain } from "./numbers.ts";
 import { ADA, callShop, OWN } from "./testing.ts";
 
-const MINUTE = 60_000;
 const OLD = "https://old.test/voice";
 
 const numberOf = async ({ call }: Client) => {
@@ -20,7 +20,7 @@ test("calls that are switched off while Twilio is away go back by themselves", a
   const { body } = await client.call("POST", `/voice/numbers/${number}`, { enabled: false });
   expect(body.webhookError).toContain("Twilio");
   twilio.state = "there";
-  await pass(15 * MINUTE);
+  await pass(15 * MINUTE_MS);
   expect(twilio.numbers.get(OWN)?.voice_url).toBe(OLD);
 });
 
@@ -29,9 +29,9 @@ test("a number that is let go while Twilio is away goes back once it is there ag
   twilio.state = "away";
   expect((await client.call("POST", `/twilio-numbers/${number}/release`)).status).toBe(200);
   expect(twilio.numbers.get(OWN)?.voice_url).not.toBe(OLD);
-  await pass(MINUTE);
+  await pass(MINUTE_MS);
   twilio.state = "there";
-  await pass(15 * MINUTE);
+  await pass(15 * MINUTE_MS);
   expect(twilio.numbers.get(OWN)?.voice_url).toBe(OLD);
 });
 
@@ -45,16 +45,16 @@ test("what somebody has deleted at Twilio is put there again, and what they have
   } = JSON.parse(await (await fetch(services, { headers })).text());
   await fetch(`${services}/${hosting.sid}`, { method: "DELETE", headers });
   call();
-  await pass(15 * MINUTE);
+  await pass(15 * MINUTE_MS);
   expect((await calls()).total).toBe(1);
   expect(await twilio.calls.answer({ From: ADA, To: OWN })).toContain("<Client>");
   delete twilio.calls.variables.ACCOUNT;
-  await pass(15 * MINUTE);
+  await pass(15 * MINUTE_MS);
   expect(await twilio.calls.answer({ From: ADA, To: OWN })).toContain("<Client>");
 
   const other = "https://switchboard.test/";
   Object.assign(twilio.numbers.get(OWN) ?? {}, { voice_url: other });
-  await pass(15 * MINUTE);
+  await pass(15 * MINUTE_MS);
   expect(twilio.numbers.get(OWN)?.voice_url).toBe(other);
   expect((await numberOf(client))?.problem).toContain("answered elsewhere");
   await client.call("POST", "/voice/configure-number", { twilio_number_id: number });
@@ -86,7 +86,7 @@ test("a new computer with the same numbers takes them when its user says so, and
   await next.call("POST", "/voice/configure-number", { twilio_number_id: restored?.id });
   const taken = route();
   expect(taken).not.toBe(before);
-  await pass(15 * MINUTE);
+  await pass(15 * MINUTE_MS);
   expect((await numberOf(old))?.problem).toContain("answered elsewhere");
   await old.call("POST", "/twilio-numbers/disconnect");
   expect(route()).toBe(taken);
@@ -97,7 +97,7 @@ test("a new computer with the same numbers takes them when its user says so, and
 test("a number that was moved to the main account sends from there", async () => {
   const { client, twilio, pass } = await callShop();
   client.account.write((tx) => tx.run("UPDATE twilio_lines SET account_sid = 'AC0'"));
-  await pass(15 * MINUTE);
+  await pass(15 * MINUTE_MS);
   const { body } = await client.call("POST", "/sms-messages", { to: ADA, body: "Hi" });
   expect(body).toMatchObject({ sent: true });
   expect(twilio.texts).toHaveLength(1);
@@ -117,7 +117,7 @@ test("nobody leaves Twilio with the receptionist still answering there", async (
   expect((await disconnect()).body.left).toMatch(/delete the service “halvery-calls-.+416/);
   expect(await numberOf(client)).toBeUndefined();
   expect((await ring()).instructions).not.toContain("<Connect>");
-  await pass(MINUTE);
+  await pass(MINUTE_MS);
   expect((await ring()).instructions).not.toContain("<Connect>");
   // She is there for the next account.
   expect(elevenLabs.agents.size).toBe(1);
@@ -168,15 +168,15 @@ test("she takes no calls once she is off, also where Twilio refuses the login", 
     elevenLabs.requests.length = 0;
     twilio.state = "refused";
     await off();
-    await pass(MINUTE);
+    await pass(MINUTE_MS);
     expect(await answers()).toBe(false);
-    await pass(15 * MINUTE);
+    await pass(15 * MINUTE_MS);
     expect(
       elevenLabs.requests.filter((one) => one.startsWith("DELETE /v1/convai/agents")),
     ).toHaveLength(1);
     twilio.state = "there";
     await on();
-    await pass(15 * MINUTE);
+    await pass(15 * MINUTE_MS);
   }
   expect(await answers()).toBe(true);
 });

@@ -3,13 +3,12 @@ import { decodeJwt, jwtVerify } from "jose";
 import { expect, test } from "vitest";
 import type { VoicemailDrop } from "../../domain/api/phone/calls.ts";
 import type { TwilioNumber } from "../../domain/api/phone.ts";
+import { MINUTE_MS } from "../../domain/durations.ts";
 import { silence } from "../ground/providers/twilio-calls-testing.ts";
 import { suspend } from "../ground/sending/suspended.ts";
 import { update } from "../ground/store/account.ts";
 import { writeBeside } from "../testing.ts";
 import { ADA, callShop, OWN } from "./testing.ts";
-
-const MINUTE = 60_000;
 
 test("a number's calls are answered at Twilio by the present settings, and go back where they went", async () => {
   const { client, twilio, number, switched, pass } = await callShop();
@@ -40,7 +39,7 @@ test("a number's calls are answered at Twilio by the present settings, and go ba
   expect((await client.call("PATCH", "/call-settings", round)).status).toBe(409);
   // Whoever runs the service tells nobody of it.
   client.account.write((tx) => suspend(tx, ["call"]));
-  await pass(MINUTE);
+  await pass(MINUTE_MS);
   expect(await twilio.calls.answer(rung)).toContain("<Record");
 
   await client.call("POST", `/voice/numbers/${number}`, { enabled: false });
@@ -126,7 +125,7 @@ test("the app gets a token of its own account, once a number takes calls", async
 test("the log tells how each call ended, once, and knows who it was with", async () => {
   const { client, app, call, leg, pass, calls } = await callShop();
   await client.call("POST", "/contacts", { first_name: "Ada", phone: ADA });
-  const step = async () => pass(MINUTE);
+  const step = async () => pass(MINUTE_MS);
   call({ duration: "65" }, { status: "completed", duration: "65" });
   await step();
   call();
@@ -171,12 +170,12 @@ test("a voicemail plays without Twilio, by its link for a day, and is deleted th
   const { client, service, twilio, call, pass, calls } = await callShop();
   const { sid } = call({ from: "+266696687", duration: "40" });
   twilio.calls.recordings.push({ sid: "RE1", call_sid: sid, status: "processing", duration: "5" });
-  await pass(MINUTE);
+  await pass(MINUTE_MS);
   expect((await calls("?voicemail=true")).calls).toMatchObject([
     { status: "voicemail", from_number: null, recording_url: null, duration_seconds: 5 },
   ]);
   Object.assign(twilio.calls.recordings[0] ?? {}, { status: "completed" });
-  await pass(MINUTE);
+  await pass(MINUTE_MS);
   const { calls: found, unread_voicemail_total } = await calls();
   expect(unread_voicemail_total).toBe(1);
   const { id, recording_url } = found[0] ?? { id: "", recording_url: "" };
@@ -184,11 +183,11 @@ test("a voicemail plays without Twilio, by its link for a day, and is deleted th
   expect((await calls("?search=lodz")).total).toBe(1);
   const fetched = () => service.service.fetch(new Request(`http://service${recording_url}.mp3`));
   expect(Buffer.from(await (await fetched()).bytes())).toEqual(silence(5));
-  service.setTime(3 * 24 * 60 * MINUTE);
+  service.setTime(3 * 24 * 60 * MINUTE_MS);
   expect((await fetched()).status).toBe(410);
 
   await client.call("DELETE", `/calls/${id}`);
-  await pass(MINUTE);
+  await pass(MINUTE_MS);
   expect(twilio.calls.recordings).toEqual([]);
   expect((await calls()).total).toBe(0);
 });
@@ -210,7 +209,7 @@ test("a deleted call takes nothing but its recording along, whatever a backup ca
   const data = { schema_version: 2, tables: { calls: [call] } };
   await client.call("POST", "/backup/restore", { mode: "merge", data });
   expect((await client.call("DELETE", `/calls/${call.id}`)).status).toBe(200);
-  await pass(MINUTE);
+  await pass(MINUTE_MS);
   expect((await calls()).total).toBe(0);
   expect(twilio.numbers.has(OWN)).toBe(true);
 });
@@ -227,37 +226,37 @@ test("who calls in vain gets one text in twelve hours, soon or not at all", asyn
   call({ from: "anonymous" });
   call({ from: "+14165550133" });
   call({ from: "+14165550144" }, { status: "completed", duration: "5" });
-  await pass(MINUTE);
+  await pass(MINUTE_MS);
   expect(twilio.texts).toMatchObject([{ from: OWN, to: ADA, body: "Shop $& Co here" }]);
   service.restart();
   call();
-  await pass(MINUTE);
+  await pass(MINUTE_MS);
   expect(twilio.texts).toHaveLength(1);
   // The computer slept.
-  service.setTime(13 * 60 * MINUTE);
+  service.setTime(13 * 60 * MINUTE_MS);
   call({ from: "+14165550155" });
-  await pass(20 * MINUTE);
+  await pass(20 * MINUTE_MS);
   expect(twilio.texts).toHaveLength(1);
   call();
-  await pass(MINUTE);
+  await pass(MINUTE_MS);
   expect(twilio.texts).toHaveLength(2);
   call({ from: "+14165550188" }, { status: "busy" });
-  await pass(MINUTE);
+  await pass(MINUTE_MS);
   expect(twilio.texts).toHaveLength(3);
   // Who calls hundreds of times shows anybody's numbers.
   client.account.write((tx) => tx.run("UPDATE sending_counts SET count = 300"));
   call({ from: "+14165550166" });
-  await pass(MINUTE);
+  await pass(MINUTE_MS);
   expect(twilio.texts).toHaveLength(3);
   // Customers get theirs all the same.
   await client.call("POST", "/contacts", { first_name: "Ben", phone: "+14165550177" });
   call({ from: "+14165550177" });
-  await pass(MINUTE);
+  await pass(MINUTE_MS);
   expect(twilio.texts).toHaveLength(4);
   // A text to a satellite phone costs many times more.
   client.account.write((tx) => tx.run("DELETE FROM sending_counts"));
   call({ from: "+881612345678" });
-  await pass(MINUTE);
+  await pass(MINUTE_MS);
   expect(twilio.texts).toHaveLength(4);
 });
 
@@ -272,7 +271,7 @@ test("nobody is told that their call was missed who is or was talked with", asyn
   call({ from: again });
   call({ from: again, duration: "20" }, { status: "completed", duration: "20" });
   call({ from: other });
-  await pass(MINUTE);
+  await pass(MINUTE_MS);
   expect(twilio.texts.map(({ to }) => to)).toEqual([other]);
 });
 
@@ -287,7 +286,7 @@ test("of those who share a number, a call is with the one who was called", async
   await client.call("POST", "/voice/prepare", { to: ADA, contact_id: ben });
   const own = leg({ from: app, to: "", duration: "9" });
   leg({ parent_call_sid: own.sid, from: OWN, to: ADA, direction: "outbound-dial" });
-  await pass(MINUTE);
+  await pass(MINUTE_MS);
   expect((await calls()).calls).toMatchObject([{ contact_id: ben }]);
 });
 

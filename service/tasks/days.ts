@@ -41,7 +41,7 @@ export function daysOfBackup(tx: Tx, zone: string | undefined) {
     translate(table: string, row: Fields): Fields {
       if (table === "task_series" && isOfWholeDays(row as SeriesRow)) {
         const { seconds } = row as SeriesRow;
-        if (!zone && seconds !== null) return { ...row, seconds: seconds + DAY };
+        if (!zone && seconds !== null) return { ...row, seconds: seconds + DAY_SECONDS };
         return row.zone === zone ? { ...row, zone: here } : row;
       }
       if (table !== "tasks") return row;
@@ -53,4 +53,4 @@ export function daysOfBackup(tx: Tx, zone: string | undefined) {
   };
 }
 
-const DAY = 86_400;
+const DAY_SECONDS = 86_400;

@@ -1,6 +1,8 @@
 /** What GET /tasks answers: stored tasks, and in a window of time the dates of series that aren't stored. */
+
 import { z } from "zod";
 import type { Task } from "../../domain/api/tasks.ts";
+import { DAY_MS } from "../../domain/durations.ts";
 import { TASK_ORDER } from "../../domain/rows/tasks.ts";
 import { foldText } from "../../domain/text.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "../../domain/zones.ts";
@@ -13,7 +15,7 @@ import { projectInTurns } from "./projection.ts";
 import { shownTasks } from "./rows.ts";
 import { dayAfter } from "./series.ts";
 
-const LONGEST_WINDOW = 400 * 86_400_000;
+const LONGEST_WINDOW = 400 * DAY_MS;
 
 const id = text(100).optional();
 

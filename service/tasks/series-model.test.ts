@@ -1,10 +1,10 @@
 import { expect, test } from "vitest";
 import type { Task, TaskReply } from "../../domain/api/tasks.ts";
+import { DAY_MS, HOUR_MS } from "../../domain/durations.ts";
 import { type Client, testService } from "../testing.ts";
 
-const DAY = 86_400_000;
 const START = Date.parse("2027-03-01T09:00:00Z");
-const END = START + 200 * DAY;
+const END = START + 200 * DAY_MS;
 const iso = (time: number) => new Date(time).toISOString();
 
 /** One date of a series as anyone would keep it on paper. */
@@ -40,7 +40,7 @@ function place(later: Day[], slotOf: (day: Day, i: number) => number): void {
 
 const ACTIONS: Record<string, (turn: Turn) => Promise<void>> = {
   async move({ day, n, patch }) {
-    day.due += ((n % 4) - 1) * DAY + n * 60_000;
+    day.due += ((n % 4) - 1) * DAY_MS + n * 60_000;
     await patch({ due_at: iso(day.due) });
   },
   async finish({ day, patch }) {
@@ -60,18 +60,18 @@ const ACTIONS: Record<string, (turn: Turn) => Promise<void>> = {
     await patch({ title: day.title }, "future");
   },
   async retimeLater({ day, later, n, patch }) {
-    const time = (10 + (n % 12)) * 3_600_000;
-    const at = (moment: number) => Math.floor(moment / DAY) * DAY + time;
+    const time = (10 + (n % 12)) * HOUR_MS;
+    const at = (moment: number) => Math.floor(moment / DAY_MS) * DAY_MS + time;
     [day.slot, day.due] = [at(day.slot), at(day.due)];
     place(later, ({ slot }) => at(slot));
     await patch({ due_at: iso(day.due) }, "future");
   },
   async moveLater({ earlier, day, later, step, patch }) {
-    day.due += DAY;
-    let first = Math.floor(day.due / DAY) * DAY;
+    day.due += DAY_MS;
+    let first = Math.floor(day.due / DAY_MS) * DAY_MS;
     while (earlier && earlier.slot > first) first += step;
-    day.slot = first + (day.slot % DAY);
-    place(later, ({ slot }, i) => first + (i + 1) * step + (slot % DAY));
+    day.slot = first + (day.slot % DAY_MS);
+    place(later, ({ slot }, i) => first + (i + 1) * step + (slot % DAY_MS));
     await patch({ due_at: iso(day.due) }, "future");
   },
 };
@@ -79,11 +79,11 @@ const ACTIONS: Record<string, (turn: Turn) => Promise<void>> = {
 /** The same changes to a stored series and to a plain list of its dates: both must show the same calendar. */
 test.each([1, 7])("a series of every %i days behaves like a list of dates", async (interval) => {
   const client = await testService().signUp();
-  for (let seed = 1; seed <= 12; seed++) await compare(client, interval * DAY, seed);
+  for (let seed = 1; seed <= 12; seed++) await compare(client, interval * DAY_MS, seed);
 });
 
 async function compare(client: Client, step: number, seed: number): Promise<void> {
-  const recurrence = step === DAY ? "daily" : "weekly";
+  const recurrence = step === DAY_MS ? "daily" : "weekly";
   const made = await client.call<TaskReply>("POST", "/tasks", {
     title: "Call",
     kind: "event",
@@ -125,7 +125,7 @@ async function compare(client: Client, step: number, seed: number): Promise<void
       remove: (scope) => client.call("DELETE", `/tasks/${id}?scope=${scope}`),
     });
     const expected = days.filter((one) => !one.gone && one.due <= END).map(shownAs);
-    const actual = await calendar(client, START - 30 * DAY, END);
+    const actual = await calendar(client, START - 30 * DAY_MS, END);
     expect(actual.map(text).sort(), log.join("\n")).toEqual(expected.map(text).sort());
   }
   await client.call("DELETE", `/tasks/${root}?scope=series`);

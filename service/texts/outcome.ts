@@ -2,7 +2,9 @@
  * What becomes of a text once it was handed over: the provider tells it, or is asked, ever more rarely. Where nobody
  * knows whether a text was taken, it says so, and the provider's own list is looked at a little later.
  */
+
 import { MAYBE_SENT, type SmsMessage, type TextStatus } from "../../domain/api/texts.ts";
+import { MINUTE_MS } from "../../domain/durations.ts";
 import { type Job, type JobHandler, type JobHandlers, schedule } from "../ground/jobs/jobs.ts";
 import type { TwilioMessage } from "../ground/providers/twilio.ts";
 import { DELIVERY_FAULTS } from "../ground/providers/twilio-faults.ts";
@@ -14,8 +16,7 @@ import { awaitLogin, isLoginRefused, twilioIfAny } from "../phone/connection.ts"
 import { lineOf } from "../phone/lines.ts";
 import { findText, tellText, textById } from "./texts.ts";
 
-const SECOND = 1_000;
-const MINUTE = 60 * SECOND;
+const SECOND_MS = 1_000;
 /** What may be otherwise in a minute. */
 export const PASSING = ["RATE_LIMITED", "TWILIO_UNREACHABLE"];
 export const MOST_TRIES = 8;
@@ -64,7 +65,7 @@ export function giveUpLostTexts(tx: Tx): void {
 
 /** Asks what became of a text that is still being sent after this time. */
 export function watchOver(tx: Tx, id: string): void {
-  schedule(tx, { kind: "texts.trace", key: id, dueAt: 2 * MINUTE, payload: { id } });
+  schedule(tx, { kind: "texts.trace", key: id, dueAt: 2 * MINUTE_MS, payload: { id } });
 }
 
 export const followingJobs: JobHandlers = {
@@ -99,7 +100,7 @@ export const followingJobs: JobHandlers = {
       const isIt = ({ sid, body, direction, date_created }: TwilioMessage) =>
         direction !== "inbound" &&
         body.endsWith(text.body) &&
-        Date.parse(date_created) > since.getTime() - MINUTE &&
+        Date.parse(date_created) > since.getTime() - MINUTE_MS &&
         !account.get("SELECT id FROM sms_messages WHERE twilio_sid = ?", sid);
       const found = sent?.find(isIt);
       return (tx) => {
@@ -127,13 +128,13 @@ const nothingUnlessPassing =
   };
 
 const STEPS = [
-  5 * SECOND,
-  15 * SECOND,
-  MINUTE,
-  5 * MINUTE,
-  30 * MINUTE,
-  180 * MINUTE,
-  1440 * MINUTE,
+  5 * SECOND_MS,
+  15 * SECOND_MS,
+  MINUTE_MS,
+  5 * MINUTE_MS,
+  30 * MINUTE_MS,
+  180 * MINUTE_MS,
+  1440 * MINUTE_MS,
 ];
 
 function follow(tx: Tx, id: string, step: number): void {

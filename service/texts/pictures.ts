@@ -1,7 +1,9 @@
 /** Pictures and files of texts: those that go out lie where the provider can fetch them, those that come in are kept. */
+
 import type { Hono } from "hono";
 import { z } from "zod";
 import type { PictureReply, TextMedium } from "../../domain/api/texts.ts";
+import { DAY_MS } from "../../domain/durations.ts";
 import type { App } from "../ground/area.ts";
 import { bodyLimit, contentType, fileContent } from "../ground/files/content.ts";
 import { dropFiles, fileStream, readFile, storeFile } from "../ground/files/store.ts";
@@ -19,7 +21,6 @@ import { connectedTwilio, twilioFor } from "../phone/connection.ts";
 
 const LARGEST = 5 * 1024 * 1024;
 const MOST_PICTURES = 3;
-const DAY = 86_400_000;
 const ENDINGS: Readonly<Record<string, string | undefined>> = {
   "image/jpeg": "jpg",
   "image/png": "png",
@@ -83,7 +84,7 @@ export function publicPictureRoutes(app: Hono, service: Service): void {
   app.get("/twilio/:account/pictures/:name", (c) => {
     const id = c.req.param("name").split(".")[0] ?? "";
     const account = accountNamed(service, c.req.param("account"));
-    const since = timeAfter(service.now().toISOString(), -2 * DAY);
+    const since = timeAfter(service.now().toISOString(), -2 * DAY_MS);
     const medium = account?.get<Medium>(
       `SELECT * FROM sms_media WHERE id = ? AND file IS NOT NULL AND updated_at > ?
          AND message_id IN (SELECT id FROM sms_messages WHERE direction = 'outbound')`,
@@ -134,7 +135,7 @@ async function addressOf(service: Service, account: Account, medium: Medium): Pr
     return `${base}/twilio/${account.id}/pictures/${name}`;
   }
   const now = service.now();
-  const isFresh = now.getTime() - Date.parse(updated_at) < DAY;
+  const isFresh = now.getTime() - Date.parse(updated_at) < DAY_MS;
   if (remote && isFresh) return remote;
   const content = await readFile(account, file ?? "");
   const address = await hostPicture(twilioFor(service, account), { name, type, content }, now);
@@ -192,7 +193,7 @@ function dropLeftOver(account: Account): void {
   const gone = account.write((tx) =>
     tx.all<{ file: string }>(
       "DELETE FROM sms_media WHERE message_id IS NULL AND created_at < ? RETURNING file",
-      timeAfter(tx.now, -DAY),
+      timeAfter(tx.now, -DAY_MS),
     ),
   );
   dropFiles(

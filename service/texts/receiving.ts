@@ -2,10 +2,12 @@
  * Texts that come in. Where strangers reach the service, Twilio hands them over at once; elsewhere it is asked for them.
  * Each is taken once, however often it is told, also when its conversation was deleted meanwhile.
  */
+
 import { randomUUID } from "node:crypto";
 import { setImmediate } from "node:timers/promises";
 import type { Hono } from "hono";
 import { z } from "zod";
+import { HOUR_MS } from "../../domain/durations.ts";
 import { publicAddress } from "../ground/http/public-address.ts";
 import { check } from "../ground/http/read.ts";
 import { type JobHandler, schedule } from "../ground/jobs/jobs.ts";
@@ -104,7 +106,7 @@ async function askFor(account: Account, twilio: Twilio, line: Line): Promise<num
   const { phone_number: to, account_sid, created_at, asked_at } = line;
   const now = account.now();
   // Some are listed late.
-  const since = new Date(askedSince(asked_at, created_at, now) - HOUR);
+  const since = new Date(askedSince(asked_at, created_at, now) - HOUR_MS);
   const messages = await twilio.messages(account_sid, { to }, since);
   let inserted = 0;
   // The newest are listed first, but a STOP holds only until the START after it.
@@ -121,7 +123,7 @@ async function askFor(account: Account, twilio: Twilio, line: Line): Promise<num
     await setImmediate();
   }
   // Lists go by the day: nothing is gained by writing it down each time.
-  if (Math.abs(now.getTime() - Date.parse(asked_at ?? "1970")) > HOUR) {
+  if (Math.abs(now.getTime() - Date.parse(asked_at ?? "1970")) > HOUR_MS) {
     account.write((tx) =>
       tx.run("UPDATE twilio_lines SET asked_at = ? WHERE phone_number = ?", tx.now, to),
     );
@@ -138,7 +140,6 @@ async function mediaOf(twilio: Twilio, accountSid: string, sid: string, count: n
   });
 }
 
-const HOUR = 3_600_000;
 const OFTEN = 60_000;
 /** For what was told while the service wasn't there. */
 const NOW_AND_THEN = 15 * 60_000;

@@ -9,11 +9,11 @@ import {
   type TextsReply,
   TOO_LATE,
 } from "../../domain/api/texts.ts";
+import { MINUTE_MS } from "../../domain/durations.ts";
 import { schedule } from "../ground/jobs/jobs.ts";
 import { fakeTwilio } from "../ground/providers/twilio-testing.ts";
 import { type Client, testService } from "../testing.ts";
 
-const MINUTE = 60_000;
 const ADA = "+14165550111";
 
 async function shop({ publicUrl = "", connected = true } = {}) {
@@ -69,7 +69,7 @@ test("replies come in once, with what they bring, and STOP ends everything that 
   const id = await contact({ first_name: "Ada", phone: "(416) 555-0111" });
   await send(client, { body: "Later", scheduled_send_at: "2027-03-02T17:00:00Z", contact_id: id });
   twilio.receive(ADA, "Look", 1);
-  await pass(MINUTE);
+  await pass(MINUTE_MS);
   await client.call("POST", "/sms-messages/poll-inbound");
   const [, look] = stored(client);
   expect(look).toMatchObject({ direction: "inbound", contact_id: id, status: null, body: "Look" });
@@ -78,14 +78,14 @@ test("replies come in once, with what they bring, and STOP ends everything that 
 
   // Her next one comes while the conversation is being deleted as it stood.
   twilio.receive(ADA, "Stop.");
-  await pass(MINUTE);
+  await pass(MINUTE_MS);
   await client.call("DELETE", `/sms-threads/${look?.thread_key}?seen=${look?.id}`);
   expect(stored(client).map(({ body }) => body)).toEqual(["Stop."]);
   expect((await send(client, { body: "Please" })).body.error).toBe("CONTACT_OPTED_OUT");
   const bulk = { contact_ids: [id], body: "Sale" };
   const { body } = await client.call<BulkSmsResult>("POST", "/sms-messages/bulk", bulk);
   expect(body).toMatchObject({ queued: 0, skipped: [{ contact_id: id }] });
-  await pass(48 * 60 * MINUTE);
+  await pass(48 * 60 * MINUTE_MS);
   expect(twilio.texts.filter(({ direction }) => direction === "outbound-api")).toEqual([]);
 
   const list = await client.call<{ optouts: object[] }>("GET", "/sms-optouts");
@@ -98,9 +98,9 @@ test("who answers a text has read it, a bulk send has not", async () => {
   const { client, twilio, contact, pass } = await shop();
   const id = await contact({ first_name: "Ada", phone: ADA });
   twilio.receive(ADA, "Can I come at 11?");
-  await pass(MINUTE);
+  await pass(MINUTE_MS);
   await client.call("POST", "/sms-messages/bulk", { contact_ids: [id], body: "We're open late" });
-  await pass(MINUTE);
+  await pass(MINUTE_MS);
   const question = () => stored(client).find(({ direction }) => direction === "inbound");
   expect(question()?.status).toBeNull();
   await send(client, { body: "Yes" });
@@ -113,12 +113,12 @@ test("of a family with one number, the answer is filed with whom it answers", as
   const child = await contact({ first_name: "Lily", phone: ADA });
   const filed = async (body: string) => {
     twilio.receive(ADA, body);
-    await pass(MINUTE);
+    await pass(MINUTE_MS);
     return stored(client).at(-1)?.contact_id;
   };
   expect(await filed("Hello")).toBe(mother);
   await send(client, { body: "Lily's braces are here", contact_id: child });
-  await pass(MINUTE);
+  await pass(MINUTE_MS);
   expect(await filed("We'll come by")).toBe(child);
 });
 
@@ -137,17 +137,17 @@ test("a bulk send that waits for its time is taken back as a whole, and nothing 
     const wrong = body.messages.find((message) => message.body === "Sail");
     await client.call("DELETE", `/sms-messages/${wrong?.id}?scope=send`);
   }
-  await pass(24 * 60 * MINUTE);
+  await pass(24 * 60 * MINUTE_MS);
   expect(twilio.texts.map(({ body }) => body)).toEqual(["See you then"]);
 });
 
 test("one failed look at Twilio holds up what is planned for a few minutes", async () => {
   const { client, twilio, pass } = await shop();
   twilio.state = "away";
-  await pass(MINUTE);
+  await pass(MINUTE_MS);
   twilio.state = "there";
   await send(client, { body: "See you then", scheduled_send_at: "2027-03-01T17:01:30Z" });
-  for (let minute = 0; minute < 5; minute++) await pass(MINUTE);
+  for (let minute = 0; minute < 5; minute++) await pass(MINUTE_MS);
   expect(twilio.texts).toHaveLength(1);
 });
 
@@ -158,7 +158,7 @@ test("what was planned and is hours late is sent only when the user says so", as
   const scheduled_send_at = "2027-03-01T18:00:00Z";
   await send(client, { body: "See you in an hour", scheduled_send_at });
   await client.call("POST", "/sms-messages/bulk", { contact_ids, body: "Sail", scheduled_send_at });
-  await pass(4 * 60 * MINUTE);
+  await pass(4 * 60 * MINUTE_MS);
   const waiting = async () =>
     (await client.call<TextsReply>("GET", "/sms-messages?status=scheduled")).body.messages;
   const late = await waiting();
@@ -182,10 +182,10 @@ test("late texts that are sent at night ask once more when the morning is missed
   const contact_ids = [await contact({ first_name: "Ada", phone: ADA })];
   const scheduled_send_at = "2027-03-01T18:00:00Z";
   await client.call("POST", "/sms-messages/bulk", { contact_ids, body: "Sail", scheduled_send_at });
-  await pass(19 * 60 * MINUTE);
+  await pass(19 * 60 * MINUTE_MS);
   await client.call("POST", `/sms-messages/${stored(client)[0]?.id}/send`, { whole_send: true });
-  await pass(MINUTE);
-  await pass(3 * 24 * 60 * MINUTE);
+  await pass(MINUTE_MS);
+  await pass(3 * 24 * 60 * MINUTE_MS);
   expect(stored(client)).toMatchObject([{ status: "scheduled", error_message: TOO_LATE }]);
   expect(twilio.texts).toEqual([]);
 });
@@ -198,7 +198,7 @@ test("a planned text goes to the number that its contact has by then, or to the 
   await send(client, { ...planned, body: "Chosen", to: "+14165550112" });
   await send(client, { ...planned, body: "Foreign", to: "+14165550114" });
   await client.call("PATCH", `/contacts/${id}`, { phone: "+14165550113" });
-  await pass(61 * MINUTE);
+  await pass(61 * MINUTE_MS);
   expect(twilio.texts.map(({ to, body }) => [body, to]).sort()).toEqual([
     ["Chosen", "+14165550112"],
     ["Corrected", "+14165550113"],
@@ -273,7 +273,7 @@ test("a START that is told late lifts no STOP that was sent after it", async () 
   const { service, client, twilio } = await shop();
   const start = twilio.receive(ADA, "Start");
   twilio.texts.pop();
-  service.setTime(5 * MINUTE);
+  service.setTime(5 * MINUTE_MS);
   twilio.receive(ADA, "Stop");
   await client.call("POST", "/sms-messages/poll-inbound");
   twilio.texts.push(start);
@@ -316,8 +316,8 @@ test("a text to many spares who said STOP with their other number, or is one wit
   twilio.receive(mobile, "STOP");
   await client.call("POST", "/sms-messages/poll-inbound");
   await client.call("POST", "/contacts/merge", { keep_id: ben, merge_ids: [twin] });
-  await pass(24 * 60 * MINUTE);
-  await pass(MINUTE);
+  await pass(24 * 60 * MINUTE_MS);
+  await pass(MINUTE_MS);
   expect(twilio.texts.filter(({ body }) => body === "Sale").map(({ to }) => to)).toEqual([
     "+14165550113",
   ]);
@@ -343,8 +343,8 @@ test("a bulk send that was cut off asks before it goes on, and what has gone doe
   await pass(0);
   const gone = twilio.texts.length;
   expect(gone).toBeLessThan(3);
-  await pass(3 * 24 * 60 * MINUTE);
-  await pass(MINUTE);
+  await pass(3 * 24 * 60 * MINUTE_MS);
+  await pass(MINUTE_MS);
   expect(twilio.texts).toHaveLength(gone);
   const waiting = stored(client).filter(({ error_message }) => error_message === TOO_LATE);
   expect(waiting).toHaveLength(4 - gone);
@@ -367,11 +367,11 @@ test("a login that Twilio refuses is told on Home until it is mended, and what b
   const stopped = async () =>
     (await client.call<DashboardFigures>("GET", "/dashboard-figures?zone=UTC")).body.stopped;
   twilio.state = "refused";
-  await pass(MINUTE);
+  await pass(MINUTE_MS);
   expect(await stopped()).toMatchObject([{ section: "twilio", isMessages: true }]);
   twilio.receive(ADA, "Are you open?");
   twilio.state = "there";
-  await pass(15 * MINUTE);
+  await pass(15 * MINUTE_MS);
   expect(await stopped()).toEqual([]);
   expect(stored(client)).toMatchObject([{ status: "delivered" }, { body: "Are you open?" }]);
 });
@@ -412,9 +412,9 @@ test("many get a text of their own, one a second and by daylight", async () => {
   await pass(1_000);
   expect(bodies()).toEqual(["Hi Ada", "Hi {{my_name}}", "Hi Cleo"]);
   // 8 am in Honolulu.
-  await pass(59 * MINUTE);
+  await pass(59 * MINUTE_MS);
   expect(bodies()).toHaveLength(3);
-  await pass(MINUTE);
+  await pass(MINUTE_MS);
   expect(bodies()[3]).toBe("Hi Kaimana");
 });
 
@@ -426,7 +426,7 @@ test("what may have been taken is never sent again, and Twilio's list tells what
     sent: false,
     message: { status: "failed", error_message: "This text may not have been sent." },
   });
-  await pass(3 * MINUTE);
+  await pass(3 * MINUTE_MS);
   expect(stored(client)).toMatchObject([{ twilio_sid: twilio.texts[0]?.sid, error_message: null }]);
 
   // Two are scheduled, and the service dies when it has handed them over. One had arrived.
@@ -440,8 +440,8 @@ test("what may have been taken is never sent again, and Twilio's list tells what
   service.setTime(scheduled_send_at);
   twilio.take({ from: "+14165550100", to: ADA, body: "Taken" });
   // The computer stays off until the next day.
-  await pass(24 * 60 * MINUTE);
-  await pass(10 * MINUTE);
+  await pass(24 * 60 * MINUTE_MS);
+  await pass(10 * MINUTE_MS);
   expect(stored(client).slice(1)).toMatchObject([
     { status: "failed", error_message: "This text may not have been sent." },
     { status: "queued", twilio_sid: twilio.texts[0]?.sid },
@@ -458,7 +458,7 @@ test("what was taken is told as sent, also when that can't be written down at on
   const { body } = await send(client, { body: "Once" });
   expect(body).toMatchObject({ sent: true, message: { status: "sending" } });
   sql("DROP TRIGGER disk_full");
-  await pass(3 * MINUTE);
+  await pass(3 * MINUTE_MS);
   expect(stored(client)).toMatchObject([{ status: "queued", twilio_sid: twilio.texts[0]?.sid }]);
   expect(twilio.texts).toHaveLength(1);
 });
@@ -466,20 +466,20 @@ test("what was taken is told as sent, also when that can't be written down at on
 test("a reset brings no text back", async () => {
   const { client, twilio, pass } = await shop();
   twilio.receive(ADA, "Before");
-  await pass(MINUTE);
+  await pass(MINUTE_MS);
   const reset = { data: { schema_version: 2 }, mode: "replace", password: "correct horse" };
   expect((await client.call("POST", "/backup/restore", reset)).status).toBe(200);
-  await pass(MINUTE);
+  await pass(MINUTE_MS);
   twilio.receive(ADA, "After");
-  await pass(MINUTE);
+  await pass(MINUTE_MS);
   expect(stored(client).map(({ body }) => body)).toEqual(["After"]);
 });
 
 test("pictures of deleted texts are in no backup, and go when these are gone for good", async () => {
   const { client, twilio, pass } = await shop();
   twilio.receive(ADA, "Look", 1);
-  await pass(MINUTE);
-  await pass(MINUTE);
+  await pass(MINUTE_MS);
+  await pass(MINUTE_MS);
   const inBackup = async () => {
     type Backup = { tables: Record<string, object[]> };
     const { tables } = (await client.call<Backup>("GET", "/backup/export")).body;

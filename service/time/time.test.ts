@@ -8,11 +8,9 @@ import type {
   TimeStopReply,
   TimeSummary,
 } from "../../domain/api/time.ts";
+import { HOUR_MS, MINUTE_MS } from "../../domain/durations.ts";
 import { testService } from "../testing.ts";
 import { readLength } from "./length.ts";
-
-const MINUTE = 60_000;
-const HOUR = 60 * MINUTE;
 
 async function setUp() {
   const service = testService();
@@ -120,7 +118,7 @@ test("one timer runs: starting another stops and keeps the first, on whichever c
   const { service, start, stop, list } = await setUp();
   const first = await start({ description: "Quote" });
   expect(first).toMatchObject({ stopped: null, running: { running: true, amount: null } });
-  service.setTime(30 * MINUTE);
+  service.setTime(30 * MINUTE_MS);
   const both = await Promise.all([start(), start()]);
   // Either may come first.
   const [second, third] = both[0].stopped?.id === first.running.id ? both : [both[1], both[0]];
@@ -132,7 +130,7 @@ test("one timer runs: starting another stops and keeps the first, on whichever c
   expect(third.stopped?.id).toBe(second.running.id);
   expect((await list()).filter((entry) => entry.running)).toHaveLength(1);
   service.restart();
-  service.setTime(2 * HOUR);
+  service.setTime(2 * HOUR_MS);
   expect(await stop()).toMatchObject({ id: third.running.id, duration_sec: 7200 });
   expect(await stop()).toBeNull();
 });
@@ -141,13 +139,13 @@ test("neither a night with the computer asleep nor a wrong clock counts as work"
   const { service, start, stop, list, running } = await setUp();
   const work = async (minutes: number) => {
     for (let passed = 0; passed < minutes; passed++) {
-      service.setTime(MINUTE);
+      service.setTime(MINUTE_MS);
       await running();
     }
   };
   await start();
   await work(60);
-  service.setTime(15 * HOUR);
+  service.setTime(15 * HOUR_MS);
   expect(await stop()).toMatchObject({
     started_at: "2027-03-01T09:00:00.000Z",
     duration_sec: 3600,
@@ -156,7 +154,7 @@ test("neither a night with the computer asleep nor a wrong clock counts as work"
   // Nobody stops it: it has ended by itself.
   await start();
   await work(30);
-  service.setTime(60 * HOUR);
+  service.setTime(60 * HOUR_MS);
   expect(await running()).toBeNull();
   expect(await list()).toMatchObject([{ running: false, duration_sec: 1800 }, {}]);
 
@@ -178,7 +176,7 @@ test.each([
   async (was_work, stopped, logged) => {
     const { call, service, start, stop, list, running } = await setUp();
     const { running: timer } = await start({ description: "Deck", rate: "60" });
-    for (const wait of [10 * MINUTE, 8 * HOUR, 10 * MINUTE]) {
+    for (const wait of [10 * MINUTE_MS, 8 * HOUR_MS, 10 * MINUTE_MS]) {
       service.setTime(wait);
       await running();
     }
@@ -253,7 +251,7 @@ test("time logged for today without a start ends now, but began today", async ()
   const { service, log, call, start } = await setUp();
   expect((await log({ duration: "1:30" })).started_at).toBe("2027-03-01T07:30:00.000Z");
   expect((await log({ duration: "20h" })).started_at).toBe("2027-03-01T00:00:00.000Z");
-  service.setTime(HOUR);
+  service.setTime(HOUR_MS);
   const { running } = await start();
   const change = await call("PATCH", `/time-entries/${running.id}`, { duration: "1h" });
   expect(change.status).toBe(409);

@@ -3,15 +3,16 @@
  * the night that a computer slept through counts as work, nor a clock that was wrong. Whoever comes back after some hours
  * says whether they were work: it may have been a day at a customer's.
  */
+
 import type { TimeEntryFields } from "../../domain/api/time.ts";
+import { HOUR_MS } from "../../domain/durations.ts";
 import { type Account, insert, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { canNote } from "../ground/store/unlocked.ts";
 import { addEntry, type EntryRow, secondsBetween, tellWork } from "./entries.ts";
 
-const HOUR = 3_600_000;
 /** Nobody works for longer without their computer. */
-const LONGEST_ABSENCE = 10 * HOUR;
+const LONGEST_ABSENCE = 10 * HOUR_MS;
 
 const runningTimer = (db: Db): EntryRow | undefined =>
   db.get("SELECT * FROM time_entries WHERE duration_sec IS NULL");
@@ -42,7 +43,7 @@ export function seeTimer(account: Account): string | undefined {
       return undefined;
     }
     const last = timer.seen_at ?? timer.started_at;
-    const isAsked = Date.parse(tx.now) - Date.parse(last) > HOUR;
+    const isAsked = Date.parse(tx.now) - Date.parse(last) > HOUR_MS;
     const away = isAsked && { away_from: last, away_to: tx.now };
     update(tx, "time_entries", timer.id, { ...times, ...away });
     return timer.id;

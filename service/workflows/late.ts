@@ -1,4 +1,5 @@
 /** When it is too late for what a run does. */
+import { DAY_MS, HOUR_MS } from "../../domain/durations.ts";
 import { nextFire } from "../../domain/workflows/schedule.ts";
 import { zonedTimeToInstant } from "../../domain/zones.ts";
 import { accountZone } from "../ground/settings/zone.ts";
@@ -9,10 +10,10 @@ import { findWorkflow } from "./rows.ts";
 import type { Run } from "./runs.ts";
 
 /** What is held for longer than this past its time is better not done at all. */
-export const LONGEST_HELD = 7 * 86_400_000;
+export const LONGEST_HELD = 7 * DAY_MS;
 
 /** What is due shortly before midnight, for hundreds of people, takes a while. */
-const JUST_AFTER = 3_600_000;
+const JUST_AFTER = HOUR_MS;
 
 /** Returns until when a run may write that was due at this time. What belongs to a day would mislead on the next one. */
 export function lastMoment(tx: Tx, due: string, isForDay: boolean): string {

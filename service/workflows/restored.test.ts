@@ -1,11 +1,12 @@
 /** A backup brings workflows back, but customers hear nothing a second time. */
+
 import { expect, test } from "vitest";
+import { DAY_MS, HOUR_MS } from "../../domain/durations.ts";
 import { backupOf, password, restore } from "../data/testing.ts";
 import { mailAccount, mailTest, rawMail } from "../email/testing.ts";
 import { ADA, callShop, OWN } from "../phone/testing.ts";
 import { step, workflowsOf } from "./testing.ts";
 
-const DAY = 86_400_000;
 const answer = step("send_sms", { body: "We call you back." });
 
 test("texts and calls that came after the backup are there again, and not answered again", async () => {
@@ -25,7 +26,7 @@ test("texts and calls that came after the backup are there again, and not answer
     twilio.texts.unshift({ ...(text as (typeof twilio.texts)[number]), ...times });
   };
   const data = await backupOf(client);
-  on.setTime(3_600_000);
+  on.setTime(HOUR_MS);
   write();
   call();
   await pass(60_000);
@@ -38,7 +39,7 @@ test("texts and calls that came after the backup are there again, and not answer
   await workflows.settle();
   expect(client.account.all("SELECT body FROM sms_messages")).toEqual([{ body: "Hello?" }]);
   expect(client.account.all("SELECT status FROM calls")).toHaveLength(1);
-  await pass(3 * DAY);
+  await pass(3 * DAY_MS);
   expect(answers()).toBe(2);
 
   write();

@@ -3,13 +3,12 @@ import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import type { WorkflowStep } from "../../domain/api/workflows.ts";
+import { DAY_MS, HOUR_MS } from "../../domain/durations.ts";
 import { billingAccount } from "../billing/testing.ts";
 import { insert, type Tx } from "../ground/store/account.ts";
 import { testService } from "../testing.ts";
 import { ARMS } from "./place.ts";
 import { receiver, step, workflowsOf } from "./testing.ts";
-
-const DAY = 86_400_000;
 
 async function shop() {
   const on = testService();
@@ -98,7 +97,7 @@ test("a wait holds over a restart and an edit, and ends where the contact has re
   );
   on.restart();
   await client.call("PATCH", `/workflows/${id}`, { steps: [wait, note("new"), note("newer")] });
-  on.setTime(3 * DAY);
+  on.setTime(3 * DAY_MS);
   await workflows.settle();
   expect(notes()).toEqual(["first", "first", "new", "newer"]);
   const runs = await workflows.runs(id);
@@ -118,13 +117,13 @@ test("a paused workflow holds its runs for a week; one whose step is gone fails"
   await patch(short?.id, { is_active: false });
   await patch(long?.id, { is_active: false });
   await patch(cut?.id, { steps: [note("other")] });
-  on.setTime(2 * DAY);
+  on.setTime(2 * DAY_MS);
   await workflows.settle();
   expect(notes()).toEqual([]);
   await patch(short?.id, { is_active: true, reset_failures: true });
   await workflows.settle();
   expect(notes()).toEqual(["after"]);
-  on.setTime(6 * DAY);
+  on.setTime(6 * DAY_MS);
   await workflows.settle();
   const states = [short, long, cut].map(async (one) => (await workflows.runs(one?.id ?? ""))[0]);
   expect((await Promise.all(states)).map((run) => run?.status)).toEqual([
@@ -215,7 +214,7 @@ test("killed amid 500 contacts, each step happens once, and what nobody knows is
   expect(unknown.length + sure.length).toBe(500);
 
   client.account.write(addLead);
-  on.setTime(3_600_000);
+  on.setTime(HOUR_MS);
   await workflows.settle(2);
   expect((await workflows.runs(id))[0]?.error).toContain("More than 500 contacts");
 
@@ -255,7 +254,7 @@ test("a reminder after a wait knows what has become of the invoice and the quote
   await pay(paid.id, "100");
   await pay(open.id, "40");
   await page(`${await link("quotes", accepted.id)}/accept`, { name: "Ada" });
-  on.setTime(2 * DAY);
+  on.setTime(2 * DAY_MS);
   await workflows.settle();
   const tasks = account.all("SELECT title FROM tasks").map(({ title }) => title);
   expect(tasks.sort()).toEqual([`${open.number}: 60.00`, `${waiting.number}:`].sort());
@@ -284,9 +283,9 @@ test.each([
   await client.call("PATCH", `${path}/${body.task.id}`, { due_at });
   const end = Date.parse(reminded);
   for (let day = 9; day >= 0; day--) {
-    if (end - day * DAY < on.service.now().getTime()) continue;
+    if (end - day * DAY_MS < on.service.now().getTime()) continue;
     expect(notes()).toEqual([]);
-    on.setTime(new Date(end - day * DAY).toISOString());
+    on.setTime(new Date(end - day * DAY_MS).toISOString());
     await workflows.settle(3);
   }
   expect(notes()).toEqual(["Tomorrow!"]);

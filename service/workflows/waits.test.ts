@@ -2,6 +2,7 @@
 
 import { expect, test } from "vitest";
 import type { WorkflowStep } from "../../domain/api/workflows.ts";
+import { DAY_MS, HOUR_MS } from "../../domain/durations.ts";
 import { shop as bookedShop } from "../calendar/testing.ts";
 import { schedule } from "../ground/jobs/jobs.ts";
 import { noteAsked } from "../ground/sending/heard.ts";
@@ -9,8 +10,6 @@ import { ADA, callShop } from "../phone/testing.ts";
 import { testService } from "../testing.ts";
 import { receiver, step, workflowsOf } from "./testing.ts";
 
-const HOUR = 3_600_000;
-const DAY = 24 * HOUR;
 const note = (body: string) => step("create_note", { body });
 
 async function shop() {
@@ -37,15 +36,15 @@ test("who answered while the program was closed isn't told that they haven't", a
   const workflows = workflowsOf(client, on);
   const { id } = await workflows.on(
     "contact.created",
-    wait(DAY / 1_000, { reply: true }),
+    wait(DAY_MS / 1_000, { reply: true }),
     step("send_sms", { body: "You haven't answered" }),
   );
-  await workflows.on("contact.created", wait(DAY / 1_000), step("send_sms", { body: "News" }));
+  await workflows.on("contact.created", wait(DAY_MS / 1_000), step("send_sms", { body: "News" }));
   await client.call("POST", "/contacts", { first_name: "Ada", phone: ADA });
   await workflows.settle();
-  on.setTime(20 * HOUR);
+  on.setTime(20 * HOUR_MS);
   twilio.receive(ADA, "STOP");
-  on.setTime(10 * HOUR);
+  on.setTime(10 * HOUR_MS);
   await workflows.settle();
   expect((await workflows.runs(id))[0]?.step_results.at(-1)?.detail).toBe("They replied.");
   expect(twilio.texts.filter(({ direction }) => direction !== "inbound")).toEqual([]);
@@ -55,14 +54,14 @@ test("a mailbox that can't be read delays what belongs to a day by half an hour,
   const { on, client, post, notes, workflows } = await shop();
   const stop_if = { reply: true };
   const until = { until_date: "2027-03-03", until_time: "10:00", stop_if };
-  await workflows.on("contact.created", wait(HOUR / 1_000, stop_if), note("Still there?"));
+  await workflows.on("contact.created", wait(HOUR_MS / 1_000, stop_if), note("Still there?"));
   await workflows.on("contact.created", step("delay", until), note("See you today"));
   const mailbox = { kind: "email.sync", key: "m" };
   client.account.write((tx) => schedule(tx, { ...mailbox, dueAt: "2027-05-01" }));
   /** The program runs, and asks in vain. */
   const wait10Minutes = async (times: number) => {
     for (let n = 0; n < times; n++) {
-      on.setTime(HOUR / 6);
+      on.setTime(HOUR_MS / 6);
       noteAsked(client.account, mailbox, false);
       await workflows.settle(1);
     }
@@ -82,15 +81,19 @@ test("a mailbox that can't be read delays what belongs to a day by half an hour,
 
 test("where the program runs for an hour a day, a mailbox that can't be read ends no run", async () => {
   const { on, client, post, notes, workflows } = await shop();
-  await workflows.on("contact.created", wait(HOUR / 1_000, { reply: true }), note("Still there?"));
+  await workflows.on(
+    "contact.created",
+    wait(HOUR_MS / 1_000, { reply: true }),
+    note("Still there?"),
+  );
   const mailbox = { kind: "email.sync", key: "m" };
   client.account.write((tx) => schedule(tx, { ...mailbox, dueAt: "2027-05-01" }));
   await post("/contacts", { first_name: "Ada" });
   await workflows.settle();
   for (let day = 0; day < 6; day++) {
-    on.setTime(23 * HOUR);
+    on.setTime(23 * HOUR_MS);
     for (let n = 0; n < 6; n++) {
-      on.setTime(HOUR / 6);
+      on.setTime(HOUR_MS / 6);
       noteAsked(client.account, mailbox, false);
       await workflows.settle(1);
     }
@@ -100,12 +103,16 @@ test("where the program runs for an hour a day, a mailbox that can't be read end
 
 test("what waits for answers goes as soon as they are fetched", async () => {
   const { on, client, post, notes, workflows } = await shop();
-  await workflows.on("contact.created", wait(HOUR / 1_000, { reply: true }), note("Still there?"));
+  await workflows.on(
+    "contact.created",
+    wait(HOUR_MS / 1_000, { reply: true }),
+    note("Still there?"),
+  );
   const mailbox = { kind: "email.sync", key: "m" };
   client.account.write((tx) => schedule(tx, { ...mailbox, dueAt: "2027-05-01" }));
   await post("/contacts", { first_name: "Ada" });
   await workflows.settle();
-  on.setTime(HOUR);
+  on.setTime(HOUR_MS);
   noteAsked(client.account, mailbox, false);
   await workflows.settle(1);
   expect(notes()).toEqual([]);
@@ -116,7 +123,7 @@ test("what waits for answers goes as soon as they are fetched", async () => {
 
 test("a meeting that the shop has put down counts as one that was booked", async () => {
   const { on, post, notes, workflows } = await shop();
-  await workflows.on("contact.created", wait(DAY / 1_000, { meeting: true }), note("Book now"));
+  await workflows.on("contact.created", wait(DAY_MS / 1_000, { meeting: true }), note("Book now"));
   const contact_id = await post("/contacts", { first_name: "Ada" });
   await workflows.settle();
   await post("/tasks", {
@@ -125,7 +132,7 @@ test("a meeting that the shop has put down counts as one that was booked", async
     due_at: "2027-03-08T09:00:00Z",
     contact_id,
   });
-  on.setTime(2 * DAY);
+  on.setTime(2 * DAY_MS);
   await workflows.settle();
   expect(notes()).toEqual([]);
 });
@@ -179,19 +186,24 @@ test("a reminder of a booked meeting follows it to its new time", async () => {
 test("no step is taken twice, whatever changes places while a run waits", async () => {
   const { on, client, post, notes, workflows } = await shop();
   const first = { id: "a", ...note("first") };
-  const { id } = await workflows.on("contact.created", first, wait(HOUR / 1_000), note("second"));
+  const { id } = await workflows.on(
+    "contact.created",
+    first,
+    wait(HOUR_MS / 1_000),
+    note("second"),
+  );
   await post("/contacts", { first_name: "Ada" });
   await workflows.settle();
-  const steps = [wait(HOUR / 1_000), first, note("second")];
+  const steps = [wait(HOUR_MS / 1_000), first, note("second")];
   await client.call("PATCH", `/workflows/${id}`, { steps });
-  on.setTime(2 * HOUR);
+  on.setTime(2 * HOUR_MS);
   await workflows.settle();
   expect(notes()).toEqual(["first", "second"]);
 });
 
 test("who is merged gets what follows once, and who is deleted nothing", async () => {
   const { on, client, post, notes, workflows } = await shop();
-  await workflows.on("contact.created", wait(HOUR / 1_000), note("later"));
+  await workflows.on("contact.created", wait(HOUR_MS / 1_000), note("later"));
   await workflows.on(
     "contact.created",
     wait(30),
@@ -206,7 +218,7 @@ test("who is merged gets what follows once, and who is deleted nothing", async (
   await client.call("DELETE", `/contacts/${gone}`);
   await client.call("POST", "/contacts/merge", { keep_id, merge_ids: [other] });
   await workflows.settle();
-  on.setTime(2 * HOUR);
+  on.setTime(2 * HOUR_MS);
   await workflows.settle();
   expect(notes()).toEqual(["later"]);
   const tasks = client.account.all<{ title: string }>("SELECT title FROM tasks");
@@ -217,7 +229,7 @@ test("who is merged with a double keeps their own follow-ups, and gets none twic
   const { on, post, notes, workflows, client } = await shop();
   const { id } = await workflows.create({
     trigger_type: "manual",
-    steps: [wait(HOUR / 1_000), note("Follow-up")],
+    steps: [wait(HOUR_MS / 1_000), note("Follow-up")],
   });
   const follow = (entity_id: string) =>
     client.call("POST", `/workflows/${id}/run`, { entity_type: "contact", entity_id });
@@ -229,22 +241,22 @@ test("who is merged with a double keeps their own follow-ups, and gets none twic
   await client.call("POST", "/contacts/merge", { keep_id, merge_ids: [double] });
   await client.call("POST", "/contacts/merge", { keep_id: alone, merge_ids: [other] });
   await workflows.settle();
-  on.setTime(2 * HOUR);
+  on.setTime(2 * HOUR_MS);
   await workflows.settle();
   expect(notes()).toHaveLength(3 + 2);
 });
 
 test("what began to wait while the clock was 40 days ahead waits no longer for that", async () => {
   const { on, post, notes, workflows } = await shop();
-  await workflows.on("contact.created", wait(DAY / 1_000), note("Still there?"));
-  on.setTime(40 * DAY);
+  await workflows.on("contact.created", wait(DAY_MS / 1_000), note("Still there?"));
+  on.setTime(40 * DAY_MS);
   await post("/contacts", { first_name: "Ada" });
   await workflows.settle();
-  on.setTime(-40 * DAY);
+  on.setTime(-40 * DAY_MS);
   await post("/contacts", { first_name: "Ben" });
   await workflows.settle();
   expect(notes()).toEqual([]);
-  on.setTime(DAY);
+  on.setTime(DAY_MS);
   await workflows.settle();
   expect(notes()).toHaveLength(2);
 });

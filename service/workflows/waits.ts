@@ -1,6 +1,8 @@
 /** How long a run waits, and why it may end there. */
+
 import type { StepConfig, WorkflowStep } from "../../domain/api/workflows.ts";
 import { nextTime } from "../../domain/due-times.ts";
+import { DAY_MS } from "../../domain/durations.ts";
 import { smsPhoneOf } from "../../domain/phone.ts";
 import { LONGEST_INLINE_WAIT } from "../../domain/workflows/waits.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "../../domain/zones.ts";
@@ -41,7 +43,6 @@ export function endWithoutDate(tx: Tx, run: Run, step: WorkflowStep): void {
   endRun(tx, run, "skipped");
 }
 
-const DAY = 86_400_000;
 /** A date from a record can be moved while a run waits for it, also to an earlier one. */
 export const isMovable = ({ until_date: date }: StepConfig) => date?.includes("{{");
 
@@ -53,7 +54,7 @@ const waiting = (tx: Tx, until: string): Outcome => ({
 
 export function waitUntil(tx: Tx, run: Run, step: WorkflowStep, { until, output }: Length): void {
   keepResult(tx, run, step, { ...waiting(tx, until), output });
-  const tomorrow = timeAfter(tx.now, DAY);
+  const tomorrow = timeAfter(tx.now, DAY_MS);
   park(tx, run, until, isMovable(step.config) && tomorrow < until ? tomorrow : until);
 }
 

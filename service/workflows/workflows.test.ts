@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { SendCaps, WorkflowStep } from "../../domain/api/workflows.ts";
+import { DAY_MS } from "../../domain/durations.ts";
 import { backupOf, password, restore } from "../data/testing.ts";
 import { testService } from "../testing.ts";
 import { ARMS } from "./place.ts";
@@ -137,7 +138,7 @@ test("after a week's sleep a daily schedule fires once, and a backup brings it b
     steps: [step("create_task", { title: "t" })],
   });
   expect(new Date((next_fire_at ?? 0) * 1_000).toISOString()).toBe("2027-03-02T07:30:00.000Z");
-  on.setTime(7 * 86_400_000);
+  on.setTime(7 * DAY_MS);
   await workflows.settle(3);
   expect(await workflows.runs(id)).toHaveLength(1);
   const data = await backupOf(client);

@@ -1,14 +1,14 @@
 /** Whom a message to many reaches. Fifty thousand contacts are counted where they lie, and only their ids are sent. */
+
 import {
   AUDIENCE_PRESETS,
   type Audience,
   type Channel,
   type Reach,
 } from "../../../domain/audience.ts";
+import { DAY_MS } from "../../../domain/durations.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
 import { byName, type Condition, reachedOn } from "./list.ts";
-
-const DAY = 24 * 60 * 60 * 1000;
 
 const from = (channel: Channel, { sql }: Condition) =>
   `FROM contacts c WHERE c.deleted_at IS NULL AND ${reachedOn("c", channel)} AND ${sql}`;
@@ -54,7 +54,7 @@ function membersOf(audience: Audience): Condition {
       const { tag, coldFor } = preset;
       const tagged = tag === undefined ? { sql: "1", args: [] } : withTag("t.name = ?", tag);
       if (!coldFor) return tagged;
-      const since = new Date(Date.now() - coldFor * DAY).toISOString();
+      const since = new Date(Date.now() - coldFor * DAY_MS).toISOString();
       return {
         sql: `${tagged.sql} AND coalesce(c.last_contacted_at, '') <= ?`,
         args: [...tagged.args, since],

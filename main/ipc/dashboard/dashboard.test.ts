@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { DAY_MS } from "../../../domain/durations.ts";
 import { clearSessionToken } from "../../account/session.ts";
 import { registerDealsHandlers } from "../deals.ts";
 import { registerSettingsHandlers } from "../settings.ts";
@@ -11,7 +12,7 @@ test("the summary counts what came in, by the day", async () => {
     registerDealsHandlers,
   );
   await client.call("POST", "/contacts", { first_name: "Ben" });
-  service.setTime(8 * 86_400_000);
+  service.setTime(8 * DAY_MS);
   await client.call("POST", "/contacts", { first_name: "Ana" });
   for (const title of ["a", "b", "c"]) await api.deals.create({ title });
   const [deal] = await api.deals.list();

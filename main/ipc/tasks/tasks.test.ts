@@ -1,8 +1,8 @@
 import { expect, test, vi } from "vitest";
+import { HOUR_MS } from "../../../domain/durations.ts";
 import { testDesktop } from "../testing.ts";
 import { registerTasksHandlers } from "./index.ts";
 
-const HOUR = 3_600_000;
 const at = (distance: number) => new Date(Date.now() + distance).toISOString();
 
 async function person() {
@@ -18,7 +18,11 @@ async function person() {
 test("a task shows its links, in the list, by itself and after a change", async () => {
   const { api, contact_id } = await person();
   const task = await api.tasks.create({ title: "Call", notes: "Ask", contact_id, is_priority: 1 });
-  const meeting = await api.tasks.create({ title: "Déjeuner", kind: "meeting", due_at: at(HOUR) });
+  const meeting = await api.tasks.create({
+    title: "Déjeuner",
+    kind: "meeting",
+    due_at: at(HOUR_MS),
+  });
   expect(await api.tasks.list()).toEqual([meeting, task]);
   expect(await api.tasks.list({ contactId: contact_id })).toEqual([task]);
   expect(task).toMatchObject({
@@ -57,7 +61,7 @@ test("what is overdue and what is due soon", async () => {
   const midnight = new Date().setHours(0, 0, 0, 0);
   await api.tasks.create({ title: "All day", due_at: new Date(midnight).toISOString() });
   const late = await api.tasks.create({ title: "Late", due_at: at(-60_000) });
-  const soon = await api.tasks.create({ title: "Soon", due_at: at(HOUR / 2) });
+  const soon = await api.tasks.create({ title: "Soon", due_at: at(HOUR_MS / 2) });
   expect(await api.tasks.overdueCount()).toBe(1);
 
   await api.tasks.markNotified(late.id);
@@ -144,7 +148,7 @@ test("a period lists what falls into it, and the counts tell of all", async () =
 test("an appointment is open until its day is over, and never overdue", async () => {
   const { api } = await testDesktop(registerTasksHandlers);
   const today = new Date().setHours(0, 0, 0, 0);
-  const at = (hours: number) => new Date(today + hours * 3_600_000).toISOString();
+  const at = (hours: number) => new Date(today + hours * HOUR_MS).toISOString();
   const add = (title: string, start: number, end?: number) =>
     api.tasks.create({
       title,

@@ -1,4 +1,5 @@
 /** Tasks, events and meetings, with the dates of their series. */
+
 import { randomUUID } from "node:crypto";
 import {
   type DeleteScope,
@@ -16,6 +17,7 @@ import type {
   TaskReply,
   TasksReply,
 } from "../../../domain/api/tasks.ts";
+import { MINUTE_MS } from "../../../domain/durations.ts";
 import { TASK_JOINS, TASK_JSON, TASK_ORDER, taskPatchToCloud } from "../../../domain/rows/tasks.ts";
 import { putOff } from "../../../domain/whole-days.ts";
 import { cloudDb } from "../../account/cloud-db.ts";
@@ -24,8 +26,6 @@ import { type Endpoint, serve } from "../endpoint.ts";
 import { given } from "../given.ts";
 import { bulkDeleteInChunks } from "../records/bulk-delete.ts";
 import { readList } from "../records/read.ts";
-
-const MINUTE = 60_000;
 
 export function registerTaskHandlers(endpoint: Endpoint): void {
   serve(endpoint, tasks, {
@@ -67,7 +67,7 @@ export function registerTaskHandlers(endpoint: Endpoint): void {
     },
     overdueCount,
     async dueSoon(minutes) {
-      const until = new Date(Date.now() + finite(minutes) * MINUTE).toISOString();
+      const until = new Date(Date.now() + finite(minutes) * MINUTE_MS).toISOString();
       const open = "t.completed_at IS NULL AND t.notified_at IS NULL AND t.due_at <= ?";
       return selectTasks(`${open} ORDER BY t.due_at`, [until]);
     },

@@ -1,5 +1,6 @@
 import { addDays, startOfDay } from "date-fns";
 import { expect, test } from "vitest";
+import { HOUR_MS } from "../../../domain/durations.ts";
 import { keepWhereabouts, withWholeDays } from "../../../renderer/api/whole-days.ts";
 import { isWholeDay } from "../../../renderer/ui/dates.ts";
 import { testDesktop } from "../testing.ts";
@@ -48,7 +49,7 @@ test.each(["Asia/Tokyo", "Pacific/Honolulu", "America/Toronto"])(
     expect(await tasks.counts()).toMatchObject({ all: 1, open: 1 });
 
     // An end gives it a time of day, and without one it is a day again.
-    const end_at = new Date(today.getTime() + 3_600_000).toISOString();
+    const end_at = new Date(today.getTime() + HOUR_MS).toISOString();
     expect(await tasks.update(fair.id, { end_at, before: {} })).toMatchObject({
       due_at: day(0),
       end_at,

@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { HOUR_MS } from "../../../domain/durations.ts";
 import { insert } from "../../../service/ground/store/account.ts";
 import { WorkerApiError } from "../../account/worker-api.ts";
 import { loseReplies, testDesktop } from "../testing.ts";
@@ -106,7 +107,7 @@ test("Send pressed again once the connection is back sends nothing twice, and th
   });
   let isAway = true;
   loseReplies(service, () => isAway);
-  const at = new Date(service.service.now().getTime() + 3_600_000).toISOString();
+  const at = new Date(service.service.now().getTime() + HOUR_MS).toISOString();
   const press = () =>
     Promise.allSettled([
       api.sms.send(ADA, "Ok", contact, null, at),

@@ -1,12 +1,14 @@
 /** Tells of a newer version, until the user dismisses that version. */
+
 import { ArrowUpCircle, X } from "lucide-react";
 import { useEffect, useState } from "react";
 import type { VersionCheckResult } from "../../../bridge/contract/desktop.ts";
+import { DAY_MS } from "../../../domain/durations.ts";
 import { apiClient } from "../../api/client.ts";
 import { buttonClass, IconButton } from "../../ui/button.tsx";
 import { Banner } from "./banner.tsx";
 
-const WEEK = 7 * 24 * 60 * 60 * 1000;
+const WEEK = 7 * DAY_MS;
 const LAST_CHECK = "version_check_last_at";
 const DISMISSED_FOR = "version_check_dismissed_for";
 

@@ -1,15 +1,15 @@
 /** What surrounds the records of the example shop: messages, files, figures and its first steps. */
+
 import type { AuthUser } from "../../../bridge/contract/identity.ts";
 import type { ActivityEntry } from "../../../bridge/contract/tags.ts";
 import type { BookingSite, MeetingType } from "../../../domain/api/calendar.ts";
 import type { DashboardFigures, DaySeries, WaitingReply } from "../../../domain/api/dashboard.ts";
 import type { SignedInSession } from "../../../domain/api/identity.ts";
 import type { SetupChecklist } from "../../../domain/api/onboarding.ts";
+import { MINUTE_MS } from "../../../domain/durations.ts";
 import { threads as emails } from "./email.ts";
 import { contacts, daysFromNow, deals, fromNow, stages } from "./records.ts";
 import { threads as texts } from "./texts.ts";
-
-const MINUTE = 60 * 1000;
 
 export const user: AuthUser = {
   id: "u1",
@@ -77,8 +77,8 @@ export const activity: ActivityEntry[] = HAPPENED.map(([entity_type, action, det
   entity_id: entity_type === "contact" ? `c${n}` : `x${n}`,
   action,
   metadata: JSON.stringify({ contact_id: `c${n}`, ...details(n) }),
-  occurred_at: fromNow(-90 * n * MINUTE),
-  created_at: fromNow(-90 * n * MINUTE),
+  occurred_at: fromNow(-90 * n * MINUTE_MS),
+  created_at: fromNow(-90 * n * MINUTE_MS),
 }));
 
 export const bookingSite: BookingSite = {

@@ -1,4 +1,5 @@
 /** The example shop's calls, and those that its receptionist took. */
+
 import type {
   AiCall,
   AiCallStats,
@@ -15,11 +16,11 @@ import type {
   CallsPage,
   CallsQuery,
 } from "../../../domain/api/phone/calls.ts";
+import { MINUTE_MS } from "../../../domain/durations.ts";
 import { isMissed, isVoicemail } from "../../records/calls/call-words.ts";
 import { contacts, fromNow } from "./records.ts";
 import { numbers } from "./texts.ts";
 
-const MINUTE = 60_000;
 const SHOP = numbers[0]?.phone_number ?? null;
 
 type Happened = [
@@ -44,7 +45,7 @@ const HAPPENED: Happened[] = [
 export const calls: CallRecord[] = HAPPENED.map(
   ([contact, direction, status, duration_seconds, minutesAgo, said], n) => {
     const { id, first_name, last_name, phone } = contacts[contact] ?? {};
-    const started_at = fromNow(-minutesAgo * MINUTE);
+    const started_at = fromNow(-minutesAgo * MINUTE_MS);
     const [from_number, to_number] =
       direction === "inbound" ? [phone ?? null, SHOP] : [SHOP, phone ?? null];
     return {
@@ -104,7 +105,7 @@ const TAKEN: Taken[] = [
 
 export const aiCalls: AiCall[] = TAKEN.map(([contact, outcome, seconds, hoursAgo, sum], n) => {
   const { id, first_name, last_name, phone } = contacts[contact] ?? {};
-  const began = -hoursAgo * 60 * MINUTE;
+  const began = -hoursAgo * 60 * MINUTE_MS;
   return {
     id: `ai${n}`,
     call_sid: `ai${n}`,

@@ -1,4 +1,5 @@
 /** The example shop's mail: two mailboxes with conversations in every state. */
+
 import type {
   EmailAccount,
   EmailAttachment,
@@ -14,9 +15,8 @@ import type {
   MessageBody,
   SendAsRecord,
 } from "../../../domain/api/email.ts";
+import { MINUTE_MS } from "../../../domain/durations.ts";
 import { contacts, daysFromNow, fromNow } from "./records.ts";
-
-const MINUTE = 60 * 1000;
 
 const mailbox = (id: string, email: string, rest: Partial<EmailAccount> = {}): EmailAccount => ({
   id,
@@ -29,7 +29,7 @@ const mailbox = (id: string, email: string, rest: Partial<EmailAccount> = {}): E
   smtp_port: 465,
   smtp_secure: true,
   username: email,
-  last_sync_at: fromNow(-3 * MINUTE),
+  last_sync_at: fromNow(-3 * MINUTE_MS),
   last_sync_error: null,
   send_error: null,
   folders_left_out: 0,
@@ -163,7 +163,7 @@ function messagesIn(talk: Conversation, place: number): EmailMessage[] {
   const their = { email: person?.email ?? "", name: `${person?.first_name} ${person?.last_name}` };
   const own = { email: mailboxes.find(({ id }) => id === account)?.email ?? "", name: "Sam" };
   return said.map(({ minutesAgo, text, isOurs = false, opened }, index) => {
-    const at = fromNow(-minutesAgo * MINUTE);
+    const at = fromNow(-minutesAgo * MINUTE_MS);
     const [from, to] = isOurs ? [own, their] : [their, own];
     return {
       id: `e${place}-${index}`,
@@ -192,8 +192,8 @@ function messagesIn(talk: Conversation, place: number): EmailMessage[] {
       scheduled_send_at: folder === "scheduled" ? daysFromNow(1) : null,
       track_opens: opened === undefined ? 0 : 1,
       open_count: opened ?? 0,
-      first_opened_at: opened ? fromNow(-2000 * MINUTE) : null,
-      last_opened_at: opened ? fromNow(-500 * MINUTE) : null,
+      first_opened_at: opened ? fromNow(-2000 * MINUTE_MS) : null,
+      last_opened_at: opened ? fromNow(-500 * MINUTE_MS) : null,
       click_count: 0,
       first_clicked_at: null,
       last_clicked_at: null,

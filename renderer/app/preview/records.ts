@@ -9,18 +9,17 @@ import type { ContactStatusRecord, DealStageRecord } from "../../../domain/api/d
 import type { DeletedKind, DeletedRecordsReply } from "../../../domain/api/records.ts";
 import type { TagRecord } from "../../../domain/api/tags.ts";
 import type { Audience, Channel } from "../../../domain/audience.ts";
+import { DAY_MS, HOUR_MS } from "../../../domain/durations.ts";
 import { COMPANY_FIELDS } from "../../../domain/fields/companies.ts";
 import { CONTACT_FIELDS } from "../../../domain/fields/contacts.ts";
 import { DEAL_FIELDS } from "../../../domain/fields/deals.ts";
 import { blank } from "../../../domain/fields/table.ts";
 import { avatarColorFor } from "../../ui/names.ts";
 
-const HOUR = 60 * 60 * 1000;
-const DAY = 24 * HOUR;
 const now = Date.now();
 
 export const fromNow = (ms: number): string => new Date(now + ms).toISOString();
-export const daysFromNow = (days: number): string => fromNow(days * DAY);
+export const daysFromNow = (days: number): string => fromNow(days * DAY_MS);
 
 const first = (list: readonly string[], index: number): string => list[index % list.length] ?? "";
 const times = <T>(count: number, make: (n: number) => T): T[] =>
@@ -93,7 +92,7 @@ export const contacts: Contact[] = times(64, (n) => {
     avatar_color: avatarColorFor(`${firstName} ${lastName}`),
     status: statuses[statusAt(n)] ?? null,
     status_id: `st${statusAt(n)}`,
-    last_contacted_at: fromNow(-7 * n * HOUR),
+    last_contacted_at: fromNow(-7 * n * HOUR_MS),
     created_at: daysFromNow(-n),
     deal_value_cents: n % 3 === 0 ? (n + 1) * 125_000 : 0,
     unsubscribed_channels: n % 11 === 0 ? ["sms"] : [],

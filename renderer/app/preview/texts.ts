@@ -1,4 +1,5 @@
 /** The example shop's conversations by text, and its phone numbers. */
+
 import type {
   ScheduledSms,
   SmsOptOut,
@@ -7,9 +8,9 @@ import type {
 } from "../../../bridge/contract/texts.ts";
 import type { ImportPreview, NumberOffer, TwilioNumber } from "../../../domain/api/phone.ts";
 import { type SmsMessage, type TextStatus, TOO_LATE } from "../../../domain/api/texts.ts";
+import { MINUTE_MS } from "../../../domain/durations.ts";
 import { contacts, daysFromNow, fromNow } from "./records.ts";
 
-const MINUTE = 60 * 1000;
 const SHOP_NUMBER = "+12895550100";
 const stored = { created_at: daysFromNow(-90), updated_at: daysFromNow(-90) };
 
@@ -67,7 +68,7 @@ const CONVERSATIONS: [contact: number, texts: Said[]][] = [
 
 const textOf = (contact: number, index: number, [ago, body, status, error]: Said): SmsMessage => {
   const theirs = contacts[contact]?.phone ?? null;
-  const at = fromNow(-ago * MINUTE);
+  const at = fromNow(-ago * MINUTE_MS);
   return {
     id: `m${contact}-${index}`,
     user_id: "u1",

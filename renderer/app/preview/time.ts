@@ -1,14 +1,16 @@
 /** The example shop's hours. Its timer runs, and can be stopped and started. */
+
 import type {
   TimeEntry,
   TimeEntryFields,
   TimeEntryFilter,
   TimeSummary,
 } from "../../../domain/api/time.ts";
+import { HOUR_MS } from "../../../domain/durations.ts";
 import { companies, deals, fromNow } from "./records.ts";
 
-const MINUTE = 60;
-const hoursAgo = (hours: number) => fromNow(-hours * 3_600_000);
+const MINUTE_SECONDS = 60;
+const hoursAgo = (hours: number) => fromNow(-hours * HOUR_MS);
 const HOURLY = 8500;
 
 function entry(id: string, started_at: string, minutes: number, deal = deals[0]): TimeEntry {
@@ -16,7 +18,7 @@ function entry(id: string, started_at: string, minutes: number, deal = deals[0])
   return {
     id,
     started_at,
-    duration_sec: minutes * MINUTE,
+    duration_sec: minutes * MINUTE_SECONDS,
     running: false,
     description: null,
     contact_id: deal?.contact_id ?? null,

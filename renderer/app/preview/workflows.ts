@@ -2,8 +2,8 @@
 import type { WorkflowRun, WorkflowSummary } from "../../../domain/api/workflows.ts";
 import { WORKFLOW_TEMPLATES } from "../../../domain/workflows/templates.ts";
 
-const HOUR = 3_600;
-const hoursFromNow = (hours: number) => Math.round(Date.now() / 1_000) + hours * HOUR;
+const HOUR_SECONDS = 3_600;
+const hoursFromNow = (hours: number) => Math.round(Date.now() / 1_000) + hours * HOUR_SECONDS;
 
 const workflow = (name: string, fields: Partial<WorkflowSummary>): WorkflowSummary => ({
   id: name,
@@ -38,7 +38,11 @@ export const workflows: WorkflowSummary[] = [
           body_html: "<p>Hi {{first_name}},</p>",
         },
       },
-      { id: "s2", type: "delay", config: { delay_seconds: 72 * HOUR, stop_if: { reply: true } } },
+      {
+        id: "s2",
+        type: "delay",
+        config: { delay_seconds: 72 * HOUR_SECONDS, stop_if: { reply: true } },
+      },
       {
         id: "s3",
         type: "branch",

@@ -1,4 +1,5 @@
 /** The agenda's groups, and how its entries tell when they are. */
+
 import {
   addDays,
   differenceInCalendarDays,
@@ -7,6 +8,7 @@ import {
   startOfDay,
   startOfWeek,
 } from "date-fns";
+import { DAY_MS } from "../../../domain/durations.ts";
 import type { ShownTask } from "../../records/projected-task.ts";
 import { isSettled } from "../../records/task-due.ts";
 import {
@@ -119,11 +121,9 @@ export function agendaMoment(task: ShownTask, now: Date): string {
 export const rowTime = (task: ShownTask, { isDay }: AgendaGroup, now: Date): string =>
   isDay || !task.due_at ? agendaTimeLabel(task) : shortDay(new Date(task.due_at), now);
 
-const DAY = 86_400_000;
-
 /** How late an entry is, in words, and after a whole day in days, counted as the words count them. */
 export function overdueInfo(due: string, now: Date): { line: string; days?: string } {
-  const hasDays = now.getTime() - Date.parse(due) >= DAY;
+  const hasDays = now.getTime() - Date.parse(due) >= DAY_MS;
   return {
     line: `Was due ${relativeTimeText(due, now.getTime())}`,
     ...(hasDays && { days: countOf(differenceInCalendarDays(now, due), "day") }),

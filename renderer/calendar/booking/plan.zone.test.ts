@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { MeetingType } from "../../../domain/api/calendar.ts";
+import { DAY_MS } from "../../../domain/durations.ts";
 import { daysToBook, pickedStart } from "./plan.ts";
 
 test.each([
@@ -16,6 +17,6 @@ test.each(["2027-03-13T23:30", "2027-11-07T00:30"])("from %s on, each day comes 
   const type = { availability: { timezone: "America/Toronto" } } as MeetingType;
   const days = daysToBook(type, new Date(now).getTime());
   const first = Date.parse(now.slice(0, 10));
-  const expected = days.map((_, i) => new Date(first + i * 86_400_000).toISOString().slice(0, 10));
+  const expected = days.map((_, i) => new Date(first + i * DAY_MS).toISOString().slice(0, 10));
   expect(days).toEqual(expected);
 });

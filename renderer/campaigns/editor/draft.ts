@@ -145,11 +145,11 @@ export const withVariants = (draft: Draft, variants: DraftVariant[]): Draft => (
   test: { ...draft.test, variants },
 });
 
-const DAY = 86_400;
+const DAY_SECONDS = 86_400;
 
 export const newStep = (channel: CampaignChannel): DraftStep => ({
   id: newId(),
-  delay_seconds: DAY,
+  delay_seconds: DAY_SECONDS,
   content_json: channel === "email" ? { subject: "", body: "" } : { body: "" },
 });
 

@@ -1,5 +1,7 @@
 /** What the lists tell of a campaign beside its name. */
+
 import type { AudienceFilter, AudienceRule } from "../../../domain/api/campaigns/audience.ts";
+import { DAY_MS } from "../../../domain/durations.ts";
 import { countOf } from "../../ui/counts.ts";
 import { dateInWords } from "../../ui/dates.ts";
 
@@ -23,7 +25,7 @@ function rulesSummary(rules: AudienceRule[]): string {
   return countOf(rules.length, "rule");
 }
 
-const WEEK_MS = 7 * 86_400_000;
+const WEEK_MS = 7 * DAY_MS;
 
 /** "9:00 AM Tue" within a week, later on the date. */
 export function scheduledTimeText(at: string, now = Date.now()): string {

@@ -1,7 +1,9 @@
 /** What customers owe, and what they paid lately. */
+
 import { CircleCheck, Receipt } from "lucide-react";
 import type { ReactNode } from "react";
 import type { Invoice } from "../../../domain/api/billing/invoices.ts";
+import { DAY_MS } from "../../../domain/durations.ts";
 import { daysLate } from "../../../domain/invoices.ts";
 import { formatMinor, formatMoneyMinor } from "../../../domain/money.ts";
 import { apiClient } from "../../api/client.ts";
@@ -87,7 +89,7 @@ export function OwedToYouCard({ home }: CardProps) {
   );
 }
 
-const RECENT_MS = 30 * 24 * 60 * 60_000;
+const RECENT_MS = 30 * DAY_MS;
 const PAID_SHOWN = 8;
 
 async function recentlyPaid(): Promise<Invoice[]> {

@@ -15,7 +15,7 @@ interface FollowUpLineProps {
 }
 
 const LATEST = 30;
-const HOUR = 9;
+const MORNING_HOUR = 9;
 
 export function FollowUpLine({ value, onChange }: FollowUpLineProps) {
   const { isOn, days } = value;
@@ -53,7 +53,7 @@ export async function createFollowUp(days: number, subject: string, contactId: s
     await apiClient.tasks.create({
       title: `Follow up: ${named}`,
       contact_id: contactId,
-      due_at: setHours(startOfDay(addDays(new Date(), days)), HOUR).toISOString(),
+      due_at: setHours(startOfDay(addDays(new Date(), days)), MORNING_HOUR).toISOString(),
       kind: "task",
       notes: `Auto-created when you sent the email "${named}". Mark done once they reply.`,
     });

@@ -1,10 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { EmailMessage, EmailThread } from "../../../bridge/contract/email.ts";
+import { MINUTE_MS } from "../../../domain/durations.ts";
 import { startInboxAutoSync } from "./auto-sync.ts";
 import { countBeside, type FolderView, INBOX_FOLDERS, threadsIn } from "./folders.ts";
 import { answeredName, answeredOf, forward, replyTo } from "./letters.ts";
-
-const MINUTE = 60_000;
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -26,15 +25,15 @@ test("mailboxes that can't be reached are asked ever more rarely, and by nobody 
     return true;
   };
   const stop = startInboxAutoSync({ sync, onSynced: () => {} });
-  await vi.advanceTimersByTimeAsync(100 * MINUTE);
+  await vi.advanceTimersByTimeAsync(100 * MINUTE_MS);
   isFine = true;
-  await vi.advanceTimersByTimeAsync(20 * MINUTE);
-  const waits = asked.slice(1).map((at, index) => (at - (asked[index] ?? 0)) / MINUTE);
+  await vi.advanceTimersByTimeAsync(20 * MINUTE_MS);
+  const waits = asked.slice(1).map((at, index) => (at - (asked[index] ?? 0)) / MINUTE_MS);
   expect(waits).toEqual([10, 20, 40, 40, 5, 5]);
 
   Object.assign(document, { hidden: true });
   const { length } = asked;
-  await vi.advanceTimersByTimeAsync(30 * MINUTE);
+  await vi.advanceTimersByTimeAsync(30 * MINUTE_MS);
   expect(asked.length).toBe(length);
   Object.assign(document, { hidden: false });
   document.dispatchEvent(new Event("visibilitychange"));
@@ -42,10 +41,10 @@ test("mailboxes that can't be reached are asked ever more rarely, and by nobody 
   stop();
 
   // Opened again half a minute later, the inbox waits for its turn.
-  await vi.advanceTimersByTimeAsync(MINUTE / 2);
+  await vi.advanceTimersByTimeAsync(MINUTE_MS / 2);
   const stopAgain = startInboxAutoSync({ sync, onSynced: () => {} });
   expect(asked.length).toBe(length + 1);
-  await vi.advanceTimersByTimeAsync(5 * MINUTE);
+  await vi.advanceTimersByTimeAsync(5 * MINUTE_MS);
   expect(asked.length).toBe(length + 2);
   stopAgain();
 });

@@ -1,4 +1,5 @@
 /** When a mailbox was last looked into, and whether that is as it should be. */
+import { MINUTE_MS } from "../../../domain/durations.ts";
 import { parseTimestamp } from "../../ui/dates.ts";
 
 interface MailboxSyncIndicatorProps {
@@ -6,7 +7,6 @@ interface MailboxSyncIndicatorProps {
   lastSyncError: string | null;
 }
 
-const MINUTE = 60_000;
 const LONGEST_ERROR = 160;
 
 export function MailboxSyncIndicator({ lastSyncAt, lastSyncError }: MailboxSyncIndicatorProps) {
@@ -21,7 +21,7 @@ export function MailboxSyncIndicator({ lastSyncAt, lastSyncError }: MailboxSyncI
   }
   const time = parseTimestamp(lastSyncAt);
   if (time === null) return <p className="text-warning">Never synced yet.</p>;
-  const { label, isLate } = syncAge((Date.now() - time) / MINUTE);
+  const { label, isLate } = syncAge((Date.now() - time) / MINUTE_MS);
   if (!isLate) return <p>Synced {label}</p>;
   return (
     <p className="text-warning">

@@ -1,8 +1,10 @@
 /** Dates as the panels of record pages tell them. */
+
 import { differenceInCalendarDays, format } from "date-fns";
+import { DAY_MS } from "../../../domain/durations.ts";
 import { formatDateText, formatRelativeTime, isWholeDay, shortDay } from "../../ui/dates.ts";
 
-const WEEK = 7 * 24 * 60 * 60_000;
+const WEEK = 7 * DAY_MS;
 
 /** "Mar 4", with the year of another one. A day without a time is the day itself, wherever one reads it. */
 export const shortDate = (stored: string | null | undefined, now = new Date()) =>

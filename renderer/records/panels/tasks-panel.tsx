@@ -1,5 +1,7 @@
 /** The tasks of a record by when they are due. */
+
 import { compareAsc, parseISO } from "date-fns";
+import { DAY_MS } from "../../../domain/durations.ts";
 import { Checkbox } from "../../ui/choice.tsx";
 import { classes } from "../../ui/classes.ts";
 import { useDrawn } from "../../ui/use-drawn.tsx";
@@ -34,14 +36,12 @@ export function TasksPanel({ tasks, onToggle }: TasksPanelProps) {
   );
 }
 
-const DAY = 24 * 60 * 60_000;
-
 export function taskGroups(tasks: readonly ShownTask[], now = new Date()) {
   const open = tasks.filter((task) => !isSettled(task, now));
   const dated = open
     .flatMap((task) => (task.due_at ? [{ task, due: task.due_at }] : []))
     .sort((a, b) => compareAsc(parseISO(a.due), parseISO(b.due)));
-  const soon = now.getTime() + 7 * DAY;
+  const soon = now.getTime() + 7 * DAY_MS;
   const groupOf = ({ task, due }: (typeof dated)[number]) => {
     if (task.kind === "task" && isTaskOverdue(due, now)) return "late";
     return Date.parse(due) <= soon ? "soon" : "later";

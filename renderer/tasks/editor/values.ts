@@ -1,6 +1,8 @@
 /** What the form for a task, event or meeting holds, and what it sends. */
+
 import { addDays, differenceInCalendarDays, isAfter } from "date-fns";
 import type { Task, TaskBefore, TaskFields, TaskKind } from "../../../domain/api/tasks.ts";
+import { HOUR_MS } from "../../../domain/durations.ts";
 import type { RepeatPreset } from "../../../domain/recurrence.ts";
 import type { PickedRecord } from "../../records/record-picker.tsx";
 import { isWholeDay } from "../../ui/dates.ts";
@@ -57,8 +59,6 @@ export function taskValues(task: Task): Omit<TaskValues, "contact" | "company" |
   };
 }
 
-const HOUR = 3_600_000;
-
 /** What follows when the user gives another kind or start: an hour to begin with, later the length it had. */
 export function withEnd(
   before: TaskValues,
@@ -69,7 +69,7 @@ export function withEnd(
   // A start without a time of day stands for the whole day.
   const hasTime = !isWholeDay(due);
   if (kind === "task" || (!end && !hasTime)) return change;
-  if (!end) return { ...change, end: afterWallTime(due, HOUR).toISOString() };
+  if (!end) return { ...change, end: afterWallTime(due, HOUR_MS).toISOString() };
   const start = before.due ?? due;
   if (start === due) return change;
   if (hasTime !== isWholeDay(start)) {
@@ -77,7 +77,7 @@ export function withEnd(
   }
   // It takes on a time of day, or loses it: the days stay.
   const last = addDays(due, differenceInCalendarDays(end, start));
-  if (hasTime) return { ...change, end: afterWallTime(last, HOUR).toISOString() };
+  if (hasTime) return { ...change, end: afterWallTime(last, HOUR_MS).toISOString() };
   return { ...change, end: last > new Date(due) ? last.toISOString() : null };
 }
 

@@ -28,11 +28,12 @@ function modeOf({ until_date, until_time }: StepConfig): Mode {
   return until_time ? "time" : "length";
 }
 
-const DAY = 86_400;
+const DAY_SECONDS = 86_400;
 const USUAL_TIME = "09:00";
 
 function configFor(mode: Mode, { delay_seconds, until_time }: StepConfig): Partial<StepConfig> {
-  if (mode === "length") return { ...CLEAR_WAIT_UNTIL, delay_seconds: delay_seconds || DAY };
+  if (mode === "length")
+    return { ...CLEAR_WAIT_UNTIL, delay_seconds: delay_seconds || DAY_SECONDS };
   const time = { delay_seconds: null, until_time: until_time || USUAL_TIME };
   if (mode === "time") return { ...CLEAR_WAIT_UNTIL, ...time };
   return { ...time, until_date: "", until_offset_days: 0 };

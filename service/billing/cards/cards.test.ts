@@ -6,6 +6,7 @@ import { expect, onTestFinished, test } from "vitest";
 import type { InvoiceReply } from "../../../domain/api/billing/invoices.ts";
 import type { DashboardFigures } from "../../../domain/api/dashboard.ts";
 import type { ArrivalsReply } from "../../../domain/api/identity.ts";
+import { HOUR_MS } from "../../../domain/durations.ts";
 import { copyData } from "../../copy-data.ts";
 import { backupOf, password, restore } from "../../data/testing.ts";
 import { mailSink } from "../../ground/mail/testing.ts";
@@ -244,7 +245,7 @@ test("a refund whose answer was lost is paid once, and never more than is left",
   expect((await invoice(id)).balance.minor).toBe(10000);
 
   stripe.bounceRefund();
-  service.setTime(3_600_000);
+  service.setTime(HOUR_MS);
   await service.service.tick();
   expect((await invoice(id)).balance.minor).toBe(3000);
 });
@@ -437,7 +438,7 @@ test("what Stripe won't refund comes off by hand, and a refund that it tells of 
   await page(`${path}?back`);
   stripe.dispute();
   for (let times = 0; times < 3; times++) {
-    service.setTime(26 * 3_600_000);
+    service.setTime(26 * HOUR_MS);
     await service.service.tick();
   }
   expect(account.all("SELECT title, description FROM tasks")).toEqual([
@@ -456,7 +457,7 @@ test("what Stripe won't refund comes off by hand, and a refund that it tells of 
   expect((await invoice(id)).balance.minor).toBe(10000);
 
   stripe.refund(4000);
-  service.setTime(2 * 3_600_000);
+  service.setTime(2 * HOUR_MS);
   await service.service.tick();
   const { payments } = await ledger(id);
   const counted = payments.filter((one) => !one.reversed && one.method === "refund");
@@ -470,7 +471,7 @@ test("what Stripe won't refund comes off by hand, and a refund that it tells of 
   await pay(id, "100");
   await service.service.tick();
   stripe.refund(6000);
-  service.setTime(2 * 3_600_000);
+  service.setTime(2 * HOUR_MS);
   await service.service.tick();
   expect((await invoice(id)).status).toBe("paid");
   expect(account.all("SELECT name FROM events WHERE name = 'invoice.paid'")).toEqual([]);
@@ -480,7 +481,7 @@ test("a key that opens nothing any more stands on Home until Stripe is connected
   const shop = await cardShop();
   const { service, account, call, page } = shop;
   const look = async () => {
-    service.setTime(2 * 3_600_000);
+    service.setTime(2 * HOUR_MS);
     await service.service.tick();
     return (await call<DashboardFigures>("GET", "/dashboard-figures?zone=UTC")).body.stopped;
   };
@@ -536,7 +537,7 @@ test("refunds by card and those noted by hand add up in any order, also where an
     await acceptArrival(shop, { what: "Connect Stripe" });
   };
   const listen = async () => {
-    service.setTime(2 * 3_600_000);
+    service.setTime(2 * HOUR_MS);
     await service.service.tick();
   };
 
@@ -580,7 +581,7 @@ test("the page of a void invoice that couldn't be ended is ended once Stripe is 
   const { service, account, call, issued, link, page, stripe } = await cardShop();
   const { id } = await issued();
   await page(`${await link("invoices", id)}/pay`, {});
-  service.setTime(10 * 3_600_000);
+  service.setTime(10 * HOUR_MS);
   await service.service.tick();
   stripe.loseAnswersTo("expire");
   await call("DELETE", `/invoices/${id}`);

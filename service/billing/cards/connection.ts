@@ -54,9 +54,9 @@ export function openCards({ secrets, env }: Service, account: Account): Cards {
   }
 }
 
-const DAY = 24 * 3_600;
+const DAY_SECONDS = 24 * 3_600;
 /** Stripe forgets its events after 30 days. */
-const REMEMBERED = 29 * DAY;
+const REMEMBERED = 29 * DAY_SECONDS;
 
 /** Whose account a key opens. */
 export async function ownerOf({ env }: Service, key: string): Promise<string> {
@@ -90,7 +90,7 @@ export async function connect(service: Service, account: Account, key: string): 
   account.write((tx) => {
     // What was paid before may have been given back while nobody listened. The two clocks may differ.
     const hasPaid = tx.get("SELECT 1 FROM card_checkouts WHERE state = 'paid'");
-    const since = hasPaid ? REMEMBERED : DAY;
+    const since = hasPaid ? REMEMBERED : DAY_SECONDS;
     tx.run("DELETE FROM stripe_accounts");
     insert(tx, "stripe_accounts", {
       name,

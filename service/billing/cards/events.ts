@@ -1,5 +1,7 @@
 /** How the service learns what happened at Stripe: it is told where it has a public address, and asks everywhere. */
+
 import type { Hono } from "hono";
+import { DAY_MS, HOUR_MS } from "../../../domain/durations.ts";
 import { openPrivateToken } from "../../ground/guests/private-links.ts";
 import { readJson, SHORT } from "../../ground/http/read.ts";
 import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
@@ -16,8 +18,6 @@ import type { CheckoutRow } from "./received.ts";
 import { followRefunds } from "./refunded.ts";
 import { carryOut } from "./refunds.ts";
 
-const HOUR = 3_600_000;
-const DAY = 24 * HOUR;
 /** Events may arrive a little later than they say. */
 const OVERLAP = 300;
 
@@ -123,9 +123,9 @@ function nextLook(account: Account): number {
   const since = Math.max(...openCheckouts(account).map((row) => Date.parse(row.created_at)));
   const age = account.now().getTime() - since;
   // After a day a page is over by itself.
-  const isUrgent = asked(account).length > 0 || (age < DAY && account.get(OUTDATED));
+  const isUrgent = asked(account).length > 0 || (age < DAY_MS && account.get(OUTDATED));
   const wait = isUrgent ? SOON : age / 10;
-  return Math.min(HOUR, Math.max(SOON, wait));
+  return Math.min(HOUR_MS, Math.max(SOON, wait));
 }
 
 async function askForEvents(service: Service, account: Account): Promise<void> {

@@ -1,4 +1,5 @@
 /** Reminds customers of what they owe: once for each step that the user has chosen, and at most once a day. */
+import { DAY_MS } from "../../../domain/durations.ts";
 import { addDays } from "../../../domain/invoices.ts";
 import { priced } from "../../../domain/papers.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "../../../domain/zones.ts";
@@ -16,8 +17,6 @@ import { spelledDate } from "../mails/wording.ts";
 import { type Reminders, remindersOf } from "../setup/choices.ts";
 import { IS_OWED, remindingOf } from "./owed.ts";
 import { mayHaveGoneOut } from "./restored.ts";
-
-const DAY = 86_400_000;
 
 interface Open {
   id: string;
@@ -51,7 +50,7 @@ export async function remind(
     reminders.since,
     today,
     Number(isSure),
-    timeAfter(timeIn(account), -DAY),
+    timeAfter(timeIn(account), -DAY_MS),
   );
   const zone = accountZone(account);
   const due = await lookThrough(open, ({ sent_at, ...invoice }) => {

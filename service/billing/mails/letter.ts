@@ -10,7 +10,7 @@ interface Letter {
 }
 
 const INK = "#231e1a";
-const SECOND = "#544c45";
+const SECOND_COLOR = "#544c45";
 const LINE = "border-bottom:1px solid #eae5df";
 const BUTTON =
   "display:inline-block;padding:10px 18px;border-radius:6px;background:#b91c1c;color:#fff;font-weight:600;text-decoration:none";
@@ -51,17 +51,17 @@ export async function letterOf({ message, paper, link }: Letter) {
         return html`<tr>
         <td style="${cell(LINE)}">${name}${
           small.length > 0 &&
-          html`<br><span style="color:${SECOND};font-size:13px">${small.join(" · ")}</span>`
+          html`<br><span style="color:${SECOND_COLOR};font-size:13px">${small.join(" · ")}</span>`
         }</td><td style="${cell(right + LINE)}">${amount}</td></tr>`;
       })}
-      ${more && html`<tr><td colspan="2" style="${cell(LINE)};color:${SECOND}">${more}</td></tr>`}
+      ${more && html`<tr><td colspan="2" style="${cell(LINE)};color:${SECOND_COLOR}">${more}</td></tr>`}
       ${sums.map(
         ({ label, amount, weight }) => html`<tr style="font-weight:${weight ? 600 : 400}">
         <td style="padding:4px 0">${label}</td><td style="padding:4px 0;${right}">${amount}</td></tr>`,
       )}
     </table>
     ${notes.map((note) => html`<p style="white-space:pre-line;font-size:14px">${note}</p>`)}
-    <p style="margin-top:24px;color:${SECOND};font-size:13px">${foot}</p>
+    <p style="margin-top:24px;color:${SECOND_COLOR};font-size:13px">${foot}</p>
   </div>`;
   return { text, html: page.toString() };
 }

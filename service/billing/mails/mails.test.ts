@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import type { SendReply } from "../../../domain/api/billing/documents.ts";
 import type { PaymentReply } from "../../../domain/api/billing/payments.ts";
+import { HOUR_MS } from "../../../domain/durations.ts";
 import { mailSink } from "../../ground/mail/testing.ts";
 import { billingAccount, line } from "../testing.ts";
 
@@ -154,6 +155,6 @@ test("a shared service lends its own address for a few documents a day", async (
   expect((await send()).status).toBe(429);
   // One of them confirmed the sign-up.
   expect((await mails()).filter(({ subject }) => subject?.includes("INV-0001"))).toHaveLength(20);
-  service.setTime(25 * 3_600_000);
+  service.setTime(25 * HOUR_MS);
   expect((await send()).status).toBe(201);
 });

@@ -1,5 +1,7 @@
 /** The account's own entries as calendars elsewhere hold them, and the way back. */
+
 import type { TaskFields } from "../../../domain/api/tasks.ts";
+import { DAY_MS } from "../../../domain/durations.ts";
 import { wholeDaysOf } from "../../../domain/whole-days.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "../../../domain/zones.ts";
 import {
@@ -30,11 +32,10 @@ export interface OwnEntry extends NewCopy {
 }
 
 const DONE = "✓ ";
-const DAY = 86_400_000;
 /** An entry without an end is drawn as long as this. */
 const USUAL_LENGTH = 45 * 60_000;
 /** How far ahead repeating entries are written, date by date. */
-const SERIES_AHEAD = 90 * DAY;
+const SERIES_AHEAD = 90 * DAY_MS;
 
 export const entryName = ({ id, recurrence_root: root, series_date: date }: Own): string =>
   root && date ? `${root}_${date}` : id;

@@ -1,5 +1,6 @@
 /** What changed here, written to a calendar elsewhere. */
 
+import { DAY_MS } from "../../../domain/durations.ts";
 import {
   type Change,
   type OutsideCalendar,
@@ -26,7 +27,7 @@ export async function sendChanges(
   { to }: Window,
 ): Promise<void> {
   // What is over stays as it was there.
-  const today = new Date(account.now().getTime() - 86_400_000).toISOString();
+  const today = new Date(account.now().getTime() - DAY_MS).toISOString();
   const entries = new Map(ownEntries(account, { from: today, to }).map((one) => [one.name, one]));
   const known = knownEvents(account, provider, today, [...entries.keys()]);
   let refused: Refusal | undefined;

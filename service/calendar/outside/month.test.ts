@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { Task } from "../../../domain/api/tasks.ts";
+import { HOUR_MS } from "../../../domain/durations.ts";
 import { mailServer, shop } from "../testing.ts";
 import { timeBy } from "../times.ts";
 import { connectCalendar } from "./connections.ts";
@@ -7,7 +8,7 @@ import { fakeOutlook, type OutlookEvent } from "./outlook-testing.ts";
 import { connectGoogle, type FakeEvent, fakeGoogle } from "./testing.ts";
 
 const later = (time: string | null, hours: number) =>
-  new Date(Date.parse(time ?? "") + hours * 3_600_000).toISOString();
+  new Date(Date.parse(time ?? "") + hours * HOUR_MS).toISOString();
 
 /** A shop with a calendar at Google and one at Microsoft, a mail server, and a clock for all of them. */
 async function busyShop() {

@@ -5,6 +5,7 @@ import type {
   GoogleCalendarEvent,
 } from "../../../domain/api/calendar.ts";
 import type { Task, TaskFields } from "../../../domain/api/tasks.ts";
+import { HOUR_MS } from "../../../domain/durations.ts";
 import { updateTask } from "../../tasks/tasks.ts";
 import { testService } from "../../testing.ts";
 import { busyTimes } from "../busy.ts";
@@ -264,7 +265,7 @@ test("an entry that isn't taken there is named, and keeps no other back", async 
 
 test("what is under way for a calendar ends when it is disconnected, and the next one has its own key", async () => {
   const { google, call, connect, sync, wait, status } = await connected();
-  wait(3_600_000);
+  wait(HOUR_MS);
   const syncing = sync();
   const disconnected = google.asked().then(() => call("DELETE", "/integrations/google-calendar"));
   await Promise.all([syncing, disconnected]);
@@ -302,7 +303,7 @@ test("a sign-in that ended is told, and after the next one nothing comes in twic
   google.put({ id: "theirs", summary: "Dentist", ...hour });
   await sync();
   google.isSignedOut = true;
-  wait(3_600_000);
+  wait(HOUR_MS);
   await sync();
   expect(await status()).toMatchObject({
     connected: true,

@@ -2,14 +2,12 @@
  * A restored backup brings entries without what was known of their events elsewhere. Both sides hold the same again, and
  * nothing may be doubled on either.
  */
+import { DAY_MS, MINUTE_MS } from "../../../domain/durations.ts";
 import { type OutsideEvent, tokenFor } from "../../ground/providers/calendars.ts";
 import type { Tx } from "../../ground/store/account.ts";
 import { agreedText } from "./agreed.ts";
 import type { Provider } from "./connections.ts";
 import { type OwnEntry, ownEntries } from "./entries.ts";
-
-const MINUTE = 60_000;
-const DAY = 24 * 60 * MINUTE;
 
 /** The entry that an event new to this account belongs to, if one is equal and has no event there yet. */
 export function equalEntry(
@@ -18,7 +16,7 @@ export function equalEntry(
   event: OutsideEvent,
   start: string,
 ): OwnEntry | undefined {
-  const to = new Date(Date.parse(start) + (event.isAllDay ? DAY : MINUTE)).toISOString();
+  const to = new Date(Date.parse(start) + (event.isAllDay ? DAY_MS : MINUTE_MS)).toISOString();
   const near = ownEntries(tx, { from: start, to }, event.title);
   // A copy that was made from here finds its own entry, whatever has changed since.
   if (near.some(({ name }) => tokenFor(tx.userId, name) === event.token)) return undefined;

@@ -3,6 +3,7 @@
  * goes out. Each event keeps what both sides last agreed on, so it is known who changed something; where both did, the
  * later change counts.
  */
+import { DAY_MS } from "../../../domain/durations.ts";
 import { listen } from "../../ground/jobs/events.ts";
 import type { Finish, JobHandler } from "../../ground/jobs/jobs.ts";
 import { schedule } from "../../ground/jobs/jobs.ts";
@@ -23,11 +24,10 @@ import {
 import { sendChanges } from "./going-out.ts";
 import { findMissing, type News } from "./missing.ts";
 
-const DAY = 86_400_000;
-const BACK = 30 * DAY;
-const AHEAD = 365 * DAY;
+const BACK = 30 * DAY_MS;
+const AHEAD = 365 * DAY_MS;
 /** The window moves on with a fresh list. */
-const CURSOR_LASTS = 7 * DAY;
+const CURSOR_LASTS = 7 * DAY_MS;
 const EVERY = 90_000;
 const SOON = 2_000;
 
@@ -119,7 +119,7 @@ const tell = (account: Account, { id }: Connection, fields: Partial<Connection>)
   account.write((tx) => update(tx, "outside_calendars", id, fields));
 
 function windowAt(now: number): Window {
-  const day = Math.floor(now / DAY) * DAY;
+  const day = Math.floor(now / DAY_MS) * DAY_MS;
   return { from: new Date(day - BACK).toISOString(), to: new Date(day + AHEAD).toISOString() };
 }
 

@@ -1,7 +1,9 @@
 /** The page on which strangers book a meeting type, without an account: `/book/<user>/<type>`. */
+
 import type { Context, Hono } from "hono";
 import { z } from "zod";
 import type { IntakeQuestion, MeetingType } from "../../../domain/api/calendar.ts";
+import { MINUTE_MS } from "../../../domain/durations.ts";
 import { foldText } from "../../../domain/text.ts";
 import { dateKeyInZone, isZone } from "../../../domain/zones.ts";
 import { shopOf } from "../../billing/shop.ts";
@@ -35,7 +37,6 @@ const MOST_BOOKINGS = 30;
 const MOST_OF_ONE_GUEST = 10;
 /** From however many addresses. Who cancels makes room for the next one. */
 const MOST_OF_ONE_SHOP = 200;
-const MINUTE = 60_000;
 
 const line = (longest: number) => text(longest).trim().min(1, "is missing");
 
@@ -142,7 +143,7 @@ export async function openMinutes(
 ): Promise<number[]> {
   const now = account.now().getTime();
   const days = { from: dateKeyInZone(now, type.availability.timezone), to: lastDay(type, now) };
-  return (await offeredTimes(account, type, days, moved)).map((start) => start / MINUTE);
+  return (await offeredTimes(account, type, days, moved)).map((start) => start / MINUTE_MS);
 }
 
 async function bookable(

@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest";
 import type { LeadForm } from "../../../domain/api/campaigns/forms.ts";
+import { DAY_MS } from "../../../domain/durations.ts";
 import { createContact } from "../../contacts/contacts.ts";
 import { refuse } from "../../ground/refusal.ts";
 import { insert } from "../../ground/store/account.ts";
@@ -135,7 +136,7 @@ test("whoever can be understood is let through: late, in another language, with 
   ];
   const { send } = visitor(shop, await newForm(shop, { fields }));
   const marie = { nom: "de la Tour", pr_nom: "Marie Anne", phone: "ext. 12, ask for me" };
-  expect((await send({ ...marie, room: "Living room" }, 40 * 24 * 3_600_000)).status).toBe(200);
+  expect((await send({ ...marie, room: "Living room" }, 40 * DAY_MS)).status).toBe(200);
   const faulty = { ...marie, room: "Cellar", phone: "1".repeat(101) };
   expect((await send(faulty)).body.faults).toMatchObject({
     room: "Please pick one of these.",

@@ -1,6 +1,8 @@
 /** What came in by a form becomes a contact with tags, a note, a task and what they agreed to: all of it, or nothing. */
+
 import { randomUUIDv7 } from "node:crypto";
 import type { FormTold, LeadFormField } from "../../../domain/api/campaigns/forms.ts";
+import { HOUR_MS } from "../../../domain/durations.ts";
 import { foldText } from "../../../domain/text.ts";
 import { contactOfGuest, presentStatus } from "../../calendar/guests.ts";
 import { recordConsent } from "../../contacts/consent.ts";
@@ -15,8 +17,6 @@ import { findCampaign } from "../campaigns.ts";
 import { type Answers, personIn, TICKED } from "./answers.ts";
 import type { StoredForm } from "./forms.ts";
 import { nameParts } from "./names.ts";
-
-const HOUR = 3_600_000;
 
 export function submit(
   given: Tx,
@@ -42,7 +42,7 @@ export function submit(
   const asked = form.fields.filter(({ key }) => !(isThemselves && called.has(key)));
   createNote(tx, { contact_id, body: noteOf(form.name, asked, answers, tx.now, campaign?.name) });
   if (form.create_task) {
-    const due_at = timeAfter(tx.now, HOUR);
+    const due_at = timeAfter(tx.now, HOUR_MS);
     createTask(tx, {
       title: `Follow up with ${name}: ${form.name}`.slice(0, 300),
       due_at,

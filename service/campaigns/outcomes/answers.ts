@@ -1,5 +1,7 @@
 /** What recipients write back: an answer to a campaign, or the wish to get no more. */
+
 import type { CampaignChannel } from "../../../domain/api/campaigns/campaigns.ts";
+import { DAY_MS } from "../../../domain/durations.ts";
 import { patchThread } from "../../email/reading.ts";
 import { listen } from "../../ground/jobs/events.ts";
 import { isStopped } from "../../ground/sending/unwanted.ts";
@@ -11,7 +13,7 @@ import { countAnew } from "../totals.ts";
 import { leave } from "../unsubscribing/leaving.ts";
 import { leaverIn } from "../unsubscribing/links.ts";
 
-const DAYS = 60 * 24 * 3_600_000;
+const DAYS = 60 * DAY_MS;
 
 export const hearingMails = listen(
   ["email.received"],

@@ -3,7 +3,9 @@
  * more after some days. Elsewhere it is asked now and then, since the service may have moved, or been off for long. It
  * knows only the latest of each, so nothing else is claimed.
  */
+
 import { setImmediate } from "node:timers/promises";
+import { DAY_MS, MINUTE_MS } from "../../../domain/durations.ts";
 import { publicAddress } from "../../ground/http/public-address.ts";
 import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
 import type { MailState } from "../../ground/providers/resend.ts";
@@ -15,14 +17,12 @@ import { enableTracking, isTold, openResend, resendAccount } from "../resend/con
 import { noteOutcome } from "./outcome.ts";
 
 const KIND = "campaigns.outcomes";
-const MINUTE = 60_000;
-const DAY = 24 * 60 * MINUTE;
-const FOLLOWED = 5 * DAY;
-const SELDOM = DAY / 4;
+const FOLLOWED = 5 * DAY_MS;
+const SELDOM = DAY_MS / 4;
 const AT_ONCE = 100;
 
 export function askSoon(service: Service, tx: Tx): void {
-  const wait = isTold(service, resendAccount(tx)) ? SELDOM : MINUTE;
+  const wait = isTold(service, resendAccount(tx)) ? SELDOM : MINUTE_MS;
   // After an earlier campaign it may be planned for hours later.
   const isPlanned = "SELECT 1 FROM jobs WHERE kind = ? AND due_at <= ?";
   if (tx.get(isPlanned, KIND, timeAfter(tx.now, wait))) return;
@@ -41,11 +41,11 @@ export const askingJob: JobHandler = {
     const age = now - Date.parse(sent.last);
     const next = (tx: Tx) => {
       const isSeldom = isTold(service, resendAccount(tx));
-      const dueAt = isSeldom ? SELDOM : Math.min(Math.max(age / 5, MINUTE), SELDOM);
+      const dueAt = isSeldom ? SELDOM : Math.min(Math.max(age / 5, MINUTE_MS), SELDOM);
       schedule(tx, { kind: KIND, key: "", dueAt });
     };
     // Resend took the first of them before that was noted here: a day before at most, where its answer was lost.
-    const first = timeAfter(sent.first, -DAY);
+    const first = timeAfter(sent.first, -DAY_MS);
     try {
       // It has got a public address since, or another one.
       if (publicAddress(service) && !isTold(service, resendAccount(account))) {

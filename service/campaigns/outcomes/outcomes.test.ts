@@ -1,6 +1,7 @@
 import { createHmac } from "node:crypto";
 import { expect, test } from "vitest";
 import type { CampaignReply } from "../../../domain/api/campaigns/campaigns.ts";
+import { HOUR_MS } from "../../../domain/durations.ts";
 import { WEBHOOK_SECRET } from "../../ground/providers/resend-testing.ts";
 import { insert } from "../../ground/store/account.ts";
 import { campaignAccount, letter } from "../testing.ts";
@@ -73,7 +74,7 @@ test("a service that has moved asks soon what becomes of mails, and is told wher
   publicUrl = "http://localhost:4000";
   await sentTo(shop, 1);
   // An earlier campaign is asked about ever more rarely.
-  await pass(40, 3_600_000);
+  await pass(40, HOUR_MS);
   const id = await shop.sending();
   await pass(3);
   const [, last] = resend.mails;
@@ -81,7 +82,7 @@ test("a service that has moved asks soon what becomes of mails, and is told wher
   await pass(2, 60_000);
   expect(await countsOf(shop, id)).toMatchObject({ opened_unique: 1 });
   publicUrl = "https://new.halvery.example";
-  await pass(2, 3_600_000);
+  await pass(2, HOUR_MS);
   expect(resend.webhooks.map((url) => new URL(url).host)).toEqual([
     "old.halvery.example",
     "new.halvery.example",
@@ -95,7 +96,7 @@ test("of mails that went out before the service moved, it asks what they became"
   publicUrl = "https://new.halvery.example";
   const [mail] = shop.resend.mails;
   if (mail) mail.last_event = "opened";
-  await shop.pass(7, 3_600_000);
+  await shop.pass(7, HOUR_MS);
   expect(await countsOf(shop, id)).toMatchObject({ opened_unique: 1 });
   expect(new URL(shop.resend.webhooks.at(-1) ?? "").host).toBe("new.halvery.example");
 });

@@ -1,5 +1,7 @@
 /** Resend tells what becomes of mails where it can reach the service. */
+
 import type { Hono } from "hono";
+import { HOUR_MS } from "../../../domain/durations.ts";
 import { openPrivateToken } from "../../ground/guests/private-links.ts";
 import { readJson, SHORT } from "../../ground/http/read.ts";
 import { signedMailEvent } from "../../ground/providers/resend.ts";
@@ -49,12 +51,10 @@ export function serveMailEvents(app: Hono, service: Service): void {
   });
 }
 
-const HOUR = 3_600_000;
-
 /** Its news may come before the answer that names it, above all where that was cut off. */
 const isYetToBeNoted = (account: Account, mail: string): boolean =>
   !account.get("SELECT 1 FROM campaign_messages WHERE outside_id = ?", mail) &&
   account.get(
     "SELECT 1 FROM campaign_batches WHERE created_at >= ? LIMIT 1",
-    new Date(account.now().getTime() - HOUR).toISOString(),
+    new Date(account.now().getTime() - HOUR_MS).toISOString(),
   ) !== undefined;

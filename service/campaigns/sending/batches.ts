@@ -2,7 +2,9 @@
  * Handing mails to Resend. What is handed over is stored first, word for word: whatever cuts it off, it is asked again
  * under the same key, and Resend answers what it did the first time.
  */
+
 import { zstdCompressSync, zstdDecompressSync } from "node:zlib";
+import { HOUR_MS } from "../../../domain/durations.ts";
 import { imageById, imageContent } from "../../billing/setup/images.ts";
 import type { Resend, ResendMail } from "../../ground/providers/resend.ts";
 import { Refusal } from "../../ground/refusal.ts";
@@ -35,9 +37,8 @@ interface Batch {
   created_at: string;
 }
 
-const HOUR = 3_600_000;
 /** Resend knows a key for a day. */
-const REMEMBERED = 23 * HOUR;
+const REMEMBERED = 23 * HOUR_MS;
 /** Whoever puts mails down has just asked whether their readers have answered. */
 const JUST_ASKED = 60_000;
 const MAYBE_DELIVERED = "The connection to Resend was cut off, so this may have been delivered.";

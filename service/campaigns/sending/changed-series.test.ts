@@ -1,12 +1,12 @@
 import { expect, test } from "vitest";
 import type { CampaignReply } from "../../../domain/api/campaigns/campaigns.ts";
 import type { RecipientPage } from "../../../domain/api/campaigns/recipients.ts";
+import { HOUR_MS } from "../../../domain/durations.ts";
 import { createContact } from "../../contacts/contacts.ts";
 import { findOrCreateTag, linkTag } from "../../tags/tags.ts";
 import { addByName } from "../audience/named.ts";
 import { campaignAccount, letter } from "../testing.ts";
 
-const HOUR = 3_600_000;
 const step = (subject: string, hours = 24) => ({
   delay_seconds: hours * 3_600,
   content_json: letter(subject, `<p>${subject}</p>`),
@@ -44,7 +44,7 @@ test("of a series that was stopped, only the failed message goes when it is trie
   await call("POST", `${path}/${recipients[0]?.id}/retry`);
   await call("POST", `/campaigns/${id}/pause`);
   await call("POST", `/campaigns/${id}/resume`);
-  await pass(50, HOUR);
+  await pass(50, HOUR_MS);
   expect([got("good"), got("p2")]).toEqual([["One"], ["One"]]);
   expect((await shop.read(id)).status).toBe("sent");
 });
@@ -56,9 +56,9 @@ test("a new first step is for those who join from then on", async () => {
     account.write((tx) => createContact(tx, { first_name: name, email: `${name}@x.example` }));
   join("done");
   const id = await shop.start();
-  await pass(30, HOUR);
+  await pass(30, HOUR_MS);
   join("midway");
-  await pass(2, HOUR);
+  await pass(2, HOUR_MS);
   await call("POST", `/campaigns/${id}/pause`);
   // As the editor does it: added at the end, and moved up.
   const { steps } = await shop.read(id);
@@ -67,7 +67,7 @@ test("a new first step is for those who join from then on", async () => {
   await call("PATCH", `/campaigns/${id}`, { steps: [welcome, one, two] });
   await call("POST", `/campaigns/${id}/resume`);
   join("new");
-  await pass(60, HOUR);
+  await pass(60, HOUR_MS);
   expect(["done", "midway", "new"].map(got)).toEqual([
     ["One", "Two"],
     ["One", "Two"],
@@ -96,7 +96,7 @@ test("whom a new audience leaves out gets no later steps, and who lost a tag sin
   await choose({ any: [...tagged("lead").any, ...tagged("vip").any] });
   await choose(tagged("vip"));
   await call("POST", `/campaigns/${id}/resume`);
-  await pass(30, HOUR);
+  await pass(30, HOUR_MS);
   expect(["stays", "leaves", "untagged"].map(got)).toEqual([
     ["One", "Two"],
     ["One"],
@@ -138,7 +138,7 @@ test("deleting a double ends no series for the person", async () => {
   account.write((tx) =>
     tx.run("UPDATE contacts SET deleted_at = ? WHERE first_name = 'P1'", tx.now),
   );
-  await pass(30, HOUR);
+  await pass(30, HOUR_MS);
   expect([...got("p1"), ...got("P1")]).toEqual(["One", "Two"]);
 });
 

@@ -1,4 +1,5 @@
 /** Sends a campaign a little at a time: each second the next few, as long as nobody pauses it. */
+import { MINUTE_MS } from "../../../domain/durations.ts";
 import { publicAddress } from "../../ground/http/public-address.ts";
 import type { JobHandler } from "../../ground/jobs/jobs.ts";
 import { Refusal } from "../../ground/refusal.ts";
@@ -20,7 +21,6 @@ import { settleTexts } from "./texts.ts";
 
 /** Jobs are looked for each second, and one that is due by then sends the next few. */
 const PACE = 500;
-const MINUTE = 60_000;
 
 interface Passing {
   wait?: number;
@@ -46,7 +46,7 @@ export const sendJob: JobHandler<{ id: string }> = {
     const unheard =
       isSending && (await whyNotHeard(account, campaign, listenedTo(service, campaign)));
     const textsWait = isSending && whyTextsWait(account, id);
-    if (textsWait) return (tx) => standStill(tx, id, textsWait, { lookAgain: MINUTE });
+    if (textsWait) return (tx) => standStill(tx, id, textsWait, { lookAgain: MINUTE_MS });
     try {
       if (isLeft && unheard) throw unheard;
       await handOver(service, account, id);
@@ -63,9 +63,9 @@ export const sendJob: JobHandler<{ id: string }> = {
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
       // It doesn't pass by itself, as when Resend was disconnected.
-      const { wait = MINUTE, name = "", unreached } = error.details as Passing;
+      const { wait = MINUTE_MS, name = "", unreached } = error.details as Passing;
       if (error.code !== "RESEND_FAILED" && !unreached) return (tx) => halt(tx, id, error.message);
-      const lookAgain = name.includes("quota") ? 60 * MINUTE : wait;
+      const lookAgain = name.includes("quota") ? 60 * MINUTE_MS : wait;
       // Over the day's limit there, the others go on following days, as over the user's own.
       const goesTomorrow = name === "daily_quota_exceeded";
       return (tx) => standStill(tx, id, error.message, { lookAgain, goesTomorrow });
@@ -95,7 +95,7 @@ function beginAnew(tx: Tx, id: string): void {
 /** It was paused or stopped while texts were on their way. */
 function followLast(tx: Tx, id: string): void {
   const campaign = findCampaign(tx, id);
-  if (campaign && settleTexts(tx, campaign)) sendSoon(tx, id, MINUTE / 4);
+  if (campaign && settleTexts(tx, campaign)) sendSoon(tx, id, MINUTE_MS / 4);
 }
 
 function goOn(tx: Tx, id: string, waits: string | undefined) {
@@ -108,7 +108,11 @@ function goOn(tx: Tx, id: string, waits: string | undefined) {
   const next = due && (waits ?? due);
   if (next && waits && !isOnTheWay) return sendSoon(tx, id, waits);
   if (next && next <= tx.now) return sendSoon(tx, id, PACE);
-  const look = isOnTheWay ? MINUTE / 4 : campaign.enrolment_mode === "ongoing" ? 5 * MINUTE : null;
+  const look = isOnTheWay
+    ? MINUTE_MS / 4
+    : campaign.enrolment_mode === "ongoing"
+      ? 5 * MINUTE_MS
+      : null;
   if (look === null) return next ? sendSoon(tx, id, next) : finish(tx, campaign);
   const lookAt = timeAfter(tx.now, look);
   sendSoon(tx, id, next && next < lookAt ? next : lookAt);

@@ -1,10 +1,8 @@
 import { expect, test } from "vitest";
 import type { CampaignReply } from "../../../domain/api/campaigns/campaigns.ts";
+import { DAY_MS, HOUR_MS } from "../../../domain/durations.ts";
 import { insert } from "../../ground/store/account.ts";
 import { campaignAccount, letter } from "../testing.ts";
-
-const HOUR = 3_600_000;
-const DAY = 24 * HOUR;
 
 test("a planned campaign goes at its time, unless it was called off or can't go any more", async () => {
   const shop = await campaignAccount();
@@ -24,9 +22,9 @@ test("a planned campaign goes at its time, unless it was called off or can't go 
   expect(await plan(goes, -1)).toBe(400);
   for (const id of [goes, waits]) expect(await plan(id, 2)).toBe(200);
   await call("POST", `/campaigns/${waits}/pause`);
-  await pass(1, HOUR);
+  await pass(1, HOUR_MS);
   expect(resend.mails).toHaveLength(0);
-  await pass(2, HOUR);
+  await pass(2, HOUR_MS);
   expect(resend.mails).toHaveLength(1);
   expect(await stands(goes)).toMatchObject({ status: "sent" });
   expect(await stands(waits)).toMatchObject({ status: "paused", send_started_at: null });
@@ -39,7 +37,7 @@ test("a planned campaign goes at its time, unless it was called off or can't go 
 
   await plan(stranded, 1);
   Object.assign(resend.domains[0] ?? {}, { status: "failed" });
-  await pass(2, HOUR);
+  await pass(2, HOUR_MS);
   expect(resend.mails).toHaveLength(2);
   const { status, problem } = await stands(stranded);
   expect([status, problem]).toEqual(["paused", expect.stringContaining("isn't verified")]);
@@ -55,7 +53,7 @@ test("of those whose time passed while nothing ran, a series begins, and a newsl
   const scheduled_at = Math.floor(on.service.now().getTime() / 1_000) + 3_600;
   for (const one of [id, series])
     await call("POST", `/campaigns/${one}/schedule`, { scheduled_at });
-  await pass(1, 48 * HOUR);
+  await pass(1, 48 * HOUR_MS);
   await pass(3);
   expect(resend.mails).toMatchObject([{ subject: "Welcome" }]);
   expect((await call<CampaignReply>("GET", `/campaigns/${id}`)).body.campaign).toMatchObject({
@@ -105,14 +103,14 @@ test("a clock that was 40 days ahead for a moment keeps no newcomer out of a ser
   const steps = [step("One"), step("Two")];
   await shop.sending({ send_mode: "drip", enrolment_mode: "ongoing", steps });
   await pass(2);
-  on.setTime(40 * DAY);
+  on.setTime(40 * DAY_MS);
   addContacts(1);
   await pass(3);
-  on.setTime(-40 * DAY);
+  on.setTime(-40 * DAY_MS);
   await pass(2);
   shop.account.write((tx) => insert(tx, "contacts", { first_name: "Bea", email: "bea@x.example" }));
   await pass(3, 5 * 60_000);
-  on.setTime(DAY);
+  on.setTime(DAY_MS);
   await pass(3);
   const got = resend.mails.map(({ to, subject }) => `${to} ${subject}`).sort();
   expect(got).toEqual([
@@ -152,7 +150,7 @@ test("campaigns that go out at once share the limit of a day", async () => {
   for (let count = 0; count < 3; count++) await shop.sending();
   await shop.pass(5);
   expect(shop.resend.mails).toHaveLength(15);
-  await shop.pass(97, HOUR);
+  await shop.pass(97, HOUR_MS);
   expect(shop.resend.mails).toHaveLength(60);
 });
 
@@ -165,10 +163,10 @@ test.each([
   const statusCode = name.includes("quota") ? 429 : 500;
   shop.resend.refuseMails({ statusCode, name, message: "Not now" });
   const id = await shop.sending();
-  await shop.pass(15, HOUR);
+  await shop.pass(15, HOUR_MS);
   expect((await shop.read(id)).problem).toMatch(/Not now|half a day/);
   shop.resend.refuseMails();
-  await shop.pass(10, HOUR);
+  await shop.pass(10, HOUR_MS);
   expect(shop.resend.mails).toHaveLength(sent);
   expect((await shop.read(id)).status).toBe(sent ? "sent" : "paused");
 });
@@ -178,7 +176,7 @@ test("nobody seems to wait for a campaign that stood still and was stopped then"
   shop.addContacts(2);
   shop.resend.refuseMails({ statusCode: 500, name: "internal_server_error", message: "Not now" });
   const id = await shop.sending();
-  await shop.pass(15, HOUR);
+  await shop.pass(15, HOUR_MS);
   shop.resend.refuseMails();
   await shop.call("POST", `/campaigns/${id}/stop`);
   await shop.pass(2);

@@ -1,12 +1,12 @@
 import { expect, test } from "vitest";
 import type { Campaign } from "../../../domain/api/campaigns/campaigns.ts";
 import type { RecipientPage } from "../../../domain/api/campaigns/recipients.ts";
+import { HOUR_MS } from "../../../domain/durations.ts";
 import { suppress } from "../../email/suppressions.ts";
 import { insert } from "../../ground/store/account.ts";
 import { noteOutcome } from "../outcomes/outcome.ts";
 import { campaignAccount, letter } from "../testing.ts";
 
-const HOUR = 3_600_000;
 const step = (subject: string, hours: number, exit_on = {}) => ({
   delay_seconds: hours * 3_600,
   content_json: letter(subject, `<p>${subject}</p>`),
@@ -27,9 +27,9 @@ test("a series goes on for each by what they got and did, also after its steps c
   await pass(3);
   expect(resend.mails.map(({ subject }) => subject)).toEqual(["One", "One"]);
   const opened = resend.mails.find(({ to }) => to[0] === "p1@x.example")?.id ?? "";
-  await pass(1, HOUR);
+  await pass(1, HOUR_MS);
   account.write((tx) => noteOutcome(tx, { mail: opened, what: "opened", at: tx.now }));
-  await pass(24, HOUR);
+  await pass(24, HOUR_MS);
   expect([got("p1@x.example"), got("p2@x.example")]).toEqual([["One"], ["One", "Two"]]);
 
   await call("POST", `/campaigns/${id}/pause`);
@@ -37,7 +37,7 @@ test("a series goes on for each by what they got and did, also after its steps c
   const [one, two, three] = campaign.steps;
   await call("PATCH", `/campaigns/${id}`, { steps: [three, one, two] });
   await call("POST", `/campaigns/${id}/resume`);
-  await pass(50, HOUR);
+  await pass(50, HOUR_MS);
   expect([got("p1@x.example"), got("p2@x.example")]).toEqual([
     ["One", "Three"],
     ["One", "Two", "Three"],
@@ -63,9 +63,9 @@ test("who opened an earlier mail still gets what asks for the one before it", as
   await pass(3);
   await open("One", "p1@x.example");
   await open("One", "p2@x.example");
-  await pass(25, HOUR);
+  await pass(25, HOUR_MS);
   await open("Two", "p2@x.example");
-  await pass(25, HOUR);
+  await pass(25, HOUR_MS);
   const last = resend.mails.filter(({ subject }) => subject === "Three").map(({ to }) => to[0]);
   expect(last).toEqual(["p1@x.example"]);
 });
@@ -85,7 +85,7 @@ test("whoever gets nothing of a series doesn't seem to wait for it", async () =>
     suppress(tx, "p1@x.example", "unsubscribed");
     tx.run("UPDATE contacts SET email = NULL WHERE first_name = 'P2'");
   });
-  await pass(50, HOUR);
+  await pass(50, HOUR_MS);
   expect(resend.mails.map(({ to }) => to[0])).toEqual(["p3@x.example", "p3@x.example"]);
   const { recipients } = (await call<RecipientPage>("GET", `/campaigns/${id}/recipients`)).body;
   // Who was added in the same moment stands in any order.
@@ -118,13 +118,13 @@ test("versions go to as many people each, within the day's limits and the campai
   await call("POST", `/campaigns/${id}/send-now`);
   await pass(60, 60_000);
   expect(resend.mails).toHaveLength(0);
-  await pass(3, HOUR);
+  await pass(3, HOUR_MS);
   expect(resend.mails).toHaveLength(6);
   expect((await call("GET", "/sending-settings")).body).toMatchObject({
     sent_today: 6,
     remaining_today: 0,
   });
-  await pass(24, HOUR);
+  await pass(24, HOUR_MS);
   expect(resend.mails).toHaveLength(10);
   expect(resend.mails.filter(({ subject }) => subject === "Other words")).toHaveLength(5);
   const { body } = await call("GET", `/campaigns/${id}/analytics`);
@@ -201,7 +201,7 @@ test("trying the failed mail of a series again sends that one, not the one befor
   await call("POST", `/campaigns/${id}/send-now`);
   await pass(3);
   write("bad@x.example");
-  await pass(25, HOUR);
+  await pass(25, HOUR_MS);
   write("good@x.example");
   await retry();
   expect(resend.mails.map(({ subject }) => subject)).toEqual(["One", "Two"]);
@@ -219,7 +219,7 @@ test("who answers while Resend can't be reached doesn't get the next mail", asyn
   const id = await shop.sending({ send_mode: "drip", steps });
   await pass(3);
   resend.refuseMails({ statusCode: 500, name: "internal_server_error", message: "Not now" });
-  await pass(3, HOUR);
+  await pass(3, HOUR_MS);
   const { contact_id } = account.get<{ contact_id: string }>(
     "SELECT contact_id FROM campaign_recipients",
   ) as { contact_id: string };

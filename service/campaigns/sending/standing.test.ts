@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { CAMPAIGN_STOOD } from "../../../domain/api/campaigns/campaigns.ts";
+import { HOUR_MS } from "../../../domain/durations.ts";
 import { schedule } from "../../ground/jobs/jobs.ts";
 import { noteAsked } from "../../ground/sending/heard.ts";
 import { insert } from "../../ground/store/account.ts";
@@ -55,7 +56,7 @@ test("a newsletter that was resumed after it had asked isn't held up for another
   asked(false);
   const id = await shop.sending();
   await pass(1);
-  await pass(1, 13 * 3_600_000);
+  await pass(1, 13 * HOUR_MS);
   expect(await shop.read(id)).toMatchObject({ status: "paused", problem: CAMPAIGN_STOOD });
   await shop.call("POST", `/campaigns/${id}/resume`);
   for (const minutes of [0, 20, 20]) {

@@ -2,8 +2,10 @@
  * Where a provider stops in the middle (no credit left, signed out, its limit reached), that is no fault of the people who
  * are left: they wait until it goes on. Only a newsletter asks first after half a day, since "today only" may be over.
  */
+
 import { CAMPAIGN_STOOD } from "../../../domain/api/campaigns/campaigns.ts";
 import { openTime } from "../../../domain/due-times.ts";
+import { HOUR_MS } from "../../../domain/durations.ts";
 import { openDaytimeFor } from "../../../domain/quiet-hours.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
 import type { About, Again } from "../../ground/sending/again.ts";
@@ -17,9 +19,8 @@ import { findCampaign, type SentCampaign } from "../campaigns.ts";
 import { sendSoon } from "./queue.ts";
 import { halt, recipientById } from "./recipients.ts";
 
-const HOUR = 3_600_000;
 /** Many computers are off at night, and a newsletter may come some hours late. */
-const PATIENCE = 12 * HOUR;
+const PATIENCE = 12 * HOUR_MS;
 
 interface Stand {
   lookAgain: number;
@@ -58,7 +59,7 @@ export function hasStoodLong(db: Db, now: Date, campaign: SentCampaign): boolean
   const { sending_window, stands_since } = campaign;
   if (!isTooLateToGo(campaign, now, stands_since)) return false;
   const zone = accountZone(db);
-  for (let ago = 0; ago <= PATIENCE; ago += HOUR) {
+  for (let ago = 0; ago <= PATIENCE; ago += HOUR_MS) {
     const time = now.getTime() - ago;
     if (openTime(sending_window, time, zone) > time) return false;
   }

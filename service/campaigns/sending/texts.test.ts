@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { CAMPAIGN_STOOD, type Campaign } from "../../../domain/api/campaigns/campaigns.ts";
+import { HOUR_MS } from "../../../domain/durations.ts";
 import { createContact } from "../../contacts/contacts.ts";
 import { insert } from "../../ground/store/account.ts";
 import { noteOutcome } from "../outcomes/outcome.ts";
@@ -89,7 +90,7 @@ test("texts go out by daylight, each to who wants some, and answers are counted"
   const texts = () => twilio.texts.filter(({ body }) => body === "Five").length;
   await pass(90);
   expect([shop.resend.mails.length, texts()]).toEqual([3, 1]);
-  await pass(24, 3_600_000);
+  await pass(24, HOUR_MS);
   expect([shop.resend.mails.length, texts()]).toEqual([4, 2]);
 });
 
@@ -129,7 +130,7 @@ test("while Twilio takes no texts a campaign waits, and after half a day it asks
   expect(after).toBeLessThan(20);
   twilio.state = "refused";
   await pass(5, 60_000);
-  await pass(1, 13 * 3_600_000);
+  await pass(1, 13 * HOUR_MS);
   twilio.state = "there";
   await pass(5, 60_000);
   expect(twilio.texts).toHaveLength(after);
@@ -169,7 +170,7 @@ test("an undelivered text or a bounced mail ends no series, and two contacts wit
   account.write((tx) =>
     noteOutcome(tx, { mail: bens, what: "bounced", bounce: "Permanent", at: tx.now }),
   );
-  on.setTime(3_600_000);
+  on.setTime(HOUR_MS);
   twilio.next = { refuse: 21614 };
   await pass(10);
   await pass(10, 600_000);

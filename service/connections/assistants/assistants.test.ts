@@ -12,6 +12,7 @@ import {
 import { Validator } from "@seriousme/openapi-schema-validator";
 import { expect, test, vi } from "vitest";
 import type { McpKey, McpKeyCreated } from "../../../domain/api/connections.ts";
+import { HOUR_MS } from "../../../domain/durations.ts";
 import { changeDuringSignIn } from "../../ground/identity/testing.ts";
 import { slowRequest, type TestService, testService } from "../../testing.ts";
 
@@ -329,7 +330,7 @@ test("workflows run 30 times an hour at most, whichever key asks", async () => {
     keys[at % 2]?.("POST", "/tools/run_workflow", { id: body.workflow.id, request_id: `${at}` });
   for (let at = 0; at < 30; at++) expect((await run(at))?.status).toBe(200);
   expect((await run(30))?.status).toBe(429);
-  on.setTime(3_600_000);
+  on.setTime(HOUR_MS);
   expect((await run(31))?.status).toBe(200);
   await on.service.tick();
 });

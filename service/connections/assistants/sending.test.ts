@@ -1,7 +1,9 @@
 /** What assistants send, by the official client, and with stand-ins for whoever carries it. */
+
 import { Client, StreamableHTTPClientTransport } from "@modelcontextprotocol/client";
 import { expect, test, vi } from "vitest";
 import type { McpKeyCreated } from "../../../domain/api/connections.ts";
+import { HOUR_MS } from "../../../domain/durations.ts";
 import { line } from "../../billing/testing.ts";
 import { hours, visit } from "../../calendar/testing.ts";
 import { letter } from "../../campaigns/testing.ts";
@@ -218,6 +220,6 @@ test("each of them counts towards the hundred messages of an hour", async () => 
 
   // The user has no such limit, and the assistant has it for an hour.
   await on.post(`/campaigns/${copy.id}/test-send`, { to: copy.to });
-  on.on.setTime(3_600_000);
+  on.on.setTime(HOUR_MS);
   expect(await use("book_meeting", meeting)).toBeTypeOf("object");
 });

@@ -6,6 +6,7 @@ import type {
   MappingAction,
   NewInboundWebhook,
 } from "../../../domain/api/connections.ts";
+import { HOUR_MS } from "../../../domain/durations.ts";
 import { workFor } from "../../../domain/testing.ts";
 import { backupOf, password, restore } from "../../data/testing.ts";
 import { listen } from "../../ground/listen.ts";
@@ -262,7 +263,7 @@ test("the same post twice makes one record; a matched contact keeps its fields",
     "duplicate",
     "processed",
   ]);
-  on.setTime(25 * 3_600_000);
+  on.setTime(25 * HOUR_MS);
   expect(await post(url, ada)).toMatchObject({ status: "processed" });
 });
 

@@ -1,7 +1,9 @@
 /** `/hooks/<token>`: takes what others post, as far as its limits go. */
+
 import { timingSafeEqual } from "node:crypto";
 import { BlockList, isIP } from "node:net";
 import type { Context, Hono } from "hono";
+import { MINUTE_MS } from "../../../domain/durations.ts";
 import { message, showGuestPage } from "../../ground/guests/frame.ts";
 import { openPrivateToken } from "../../ground/guests/private-links.ts";
 import { callerOf } from "../../ground/http/caller.ts";
@@ -14,10 +16,9 @@ import { parsePosted, readPosted } from "./body.ts";
 import { findLink, type Link } from "./links.ts";
 import { noteFailure, receive } from "./receive.ts";
 
-const MINUTE = 60_000;
 const LIMITS = [
-  { length: MINUTE, most: 120 },
-  { length: 60 * MINUTE, most: 2_000 },
+  { length: MINUTE_MS, most: 120 },
+  { length: 60 * MINUTE_MS, most: 2_000 },
 ];
 
 export function serveLinks(app: Hono, service: Service): void {

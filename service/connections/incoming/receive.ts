@@ -1,7 +1,9 @@
 /** What becomes of one post: its actions and the workflows that wait for it happen together, or nothing does. */
+
 import { createHash } from "node:crypto";
 import { z } from "zod";
 import type { InboundAction, InboundDelivery } from "../../../domain/api/connections.ts";
+import { DAY_MS } from "../../../domain/durations.ts";
 import { REFUSALS } from "../../../domain/errors.ts";
 import { INBOUND_WEBHOOK_ACTIONS } from "../../../domain/events.ts";
 import { foldText } from "../../../domain/text.ts";
@@ -18,8 +20,7 @@ import { fieldsOf, textOf } from "./fields.ts";
 import type { Keeping } from "./keeping.ts";
 import { type Link, mappingOf } from "./links.ts";
 
-const DAY = 24 * 3_600_000;
-const KEPT = 30 * DAY;
+const KEPT = 30 * DAY_MS;
 const MOST_FAILURES = 50;
 const MOST_LISTED = 200;
 
@@ -157,7 +158,7 @@ const wasProcessed = (tx: Tx, { id }: Link, { bytes }: Arrived, eventKey: string
     `SELECT 1 FROM inbound_deliveries WHERE webhook_id = ? AND created_at > ? AND status = 'processed'
        AND (body_hash = ? OR event_key = ?) LIMIT 1`,
     id,
-    timeAfter(tx.now, -DAY),
+    timeAfter(tx.now, -DAY_MS),
     hashOf(bytes),
     eventKey,
   ) !== undefined;

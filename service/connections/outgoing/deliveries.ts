@@ -2,7 +2,9 @@
  * Posts to webhooks: each is a row before it goes out, keeps its id and its bytes over all attempts, and is tried again
  * until the receiver takes it or the last wait is over.
  */
+
 import type { WebhookDelivery } from "../../../domain/api/connections.ts";
+import { MINUTE_MS } from "../../../domain/durations.ts";
 import type { JobHandler } from "../../ground/jobs/jobs.ts";
 import { schedule } from "../../ground/jobs/jobs.ts";
 import { writeToOwner } from "../../ground/mail/owner-mail.ts";
@@ -13,9 +15,8 @@ import type { Db } from "../../ground/store/sqlite.ts";
 import { secondsOf, timeAfter } from "../../ground/store/times.ts";
 import type { Webhook } from "./webhooks.ts";
 
-const MINUTE = 60_000;
 const MOST_FAILURES = 20;
-const KEPT = 30 * 24 * 60 * MINUTE;
+const KEPT = 30 * 24 * 60 * MINUTE_MS;
 const MOST_LISTED = 200;
 const LANES = 3;
 

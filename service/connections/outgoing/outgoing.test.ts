@@ -8,6 +8,7 @@ import type {
   WebhookDelivery,
   WebhookSubscription,
 } from "../../../domain/api/connections.ts";
+import { MINUTE_MS } from "../../../domain/durations.ts";
 import { testService } from "../../testing.ts";
 import { receiver } from "../../workflows/testing.ts";
 
@@ -42,8 +43,6 @@ async function shop() {
   };
 }
 
-const MINUTE = 60_000;
-
 test("a post is signed over its bytes and keeps its id until it is taken, also over restarts", async () => {
   const { on, listen, addContact, settle, log, get, client } = await shop();
   let status = 500;
@@ -52,7 +51,7 @@ test("a post is signed over its bytes and keeps its id until it is taken, also o
   await addContact("Ada");
   await settle();
   for (const minutes of [1, 5, 30, 120]) {
-    on.setTime(minutes * MINUTE - 3_000);
+    on.setTime(minutes * MINUTE_MS - 3_000);
     await on.service.tick();
     const before = there.posts.length;
     on.restart();
@@ -62,7 +61,7 @@ test("a post is signed over its bytes and keeps its id until it is taken, also o
   }
   expect(await get()).toMatchObject({ consecutive_failures: 1, last_status: 500 });
   status = 204;
-  on.setTime(720 * MINUTE);
+  on.setTime(720 * MINUTE_MS);
   await on.service.tick();
   const [delivery] = await log(subscription.id);
   expect(delivery).toMatchObject({ status: "delivered", attempts: 6, response_status: 204 });
@@ -91,7 +90,7 @@ test("what nobody takes is dead after the last wait, and can be begun anew", asy
   await settle();
   for (let day = 0; day < 2; day++)
     for (let hour = 0; hour < 24; hour++) {
-      on.setTime(60 * MINUTE);
+      on.setTime(60 * MINUTE_MS);
       await on.service.tick();
     }
   const [dead] = await log(subscription.id);
@@ -113,13 +112,13 @@ test("a receiver that is away for too long is paused, and gets all that it misse
   await settle(3);
   expect(await get()).toMatchObject({ is_active: true, consecutive_failures: 21 });
   for (const minutes of [1, 5, 30, 120, 720]) {
-    on.setTime(minutes * MINUTE);
+    on.setTime(minutes * MINUTE_MS);
     await settle();
   }
   expect(await get()).toMatchObject({ is_active: false, consecutive_failures: 21 });
   const tried = there.posts.length;
   await addContact("Meanwhile");
-  on.setTime(60 * MINUTE);
+  on.setTime(60 * MINUTE_MS);
   await settle();
   expect(there.posts).toHaveLength(tried);
   const outbox = join(on.service.dataDir, "outbox");

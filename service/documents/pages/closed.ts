@@ -1,5 +1,7 @@
 /** What stands behind a signer's link while there is nothing to sign for them: nothing of the document but its signed copy. */
+
 import { html } from "hono/html";
+import { DAY_MS } from "../../../domain/durations.ts";
 import { shopOf } from "../../billing/shop.ts";
 import { canWriteToCustomers } from "../../email/customers.ts";
 import { ask } from "../../ground/guests/ask.ts";
@@ -10,7 +12,6 @@ import type { Service } from "../../ground/service.ts";
 import { isTooLate, lastDay } from "../last-day.ts";
 import type { Opened } from "../links.ts";
 
-const DAY = 24 * 3_600_000;
 const DAYS_WITH_COPY = 60;
 
 /** For whoever gets no mail: all who signed can take it from behind their links. Later on the links open nothing. */
@@ -18,7 +19,7 @@ export function copyFor({ account, request, signer }: Opened): string | null {
   const { status, completed_at, signed_file } = request;
   const isSigned = status === "completed" && signer.status === "signed";
   const age = account.now().getTime() - Date.parse(completed_at ?? "");
-  return isSigned && age < DAYS_WITH_COPY * DAY ? signed_file : null;
+  return isSigned && age < DAYS_WITH_COPY * DAY_MS ? signed_file : null;
 }
 
 export function showClosed(service: Service, opened: Opened, path: string): Promise<Response> {

@@ -1,5 +1,7 @@
 /** Asks ElevenLabs for the agent's calls, those that go on included, and keeps them here. */
+
 import { type AiCallStatus, CALL_OUTCOMES } from "../../../domain/api/frontdesk.ts";
+import { DAY_MS, HOUR_MS } from "../../../domain/durations.ts";
 import { isHiddenCaller } from "../../../domain/phone.ts";
 import { foldText } from "../../../domain/text.ts";
 import { isGone } from "../../ground/providers/elevenlabs.ts";
@@ -18,10 +20,10 @@ import { forgetTalk, settle } from "./settling.ts";
 /** Several parts of a page ask at once. */
 const FRESH = 3_000;
 /** Longer than calls last: they are listed by their beginning. */
-const MARGIN = 3 * 3_600_000;
+const MARGIN = 3 * HOUR_MS;
 
 /** For how long ElevenLabs may take to sum up a talk. */
-const LONGEST_OPEN = 7 * 24 * 3_600_000;
+const LONGEST_OPEN = 7 * DAY_MS;
 
 /** Talks that were none on the phone, such as tries on ElevenLabs' own page. */
 const notCalls = new Set<string>();

@@ -1,6 +1,8 @@
 /** What follows from how a call of the agent ended: tasks, by the user's rules. */
+
 import { z } from "zod";
 import { CALL_OUTCOMES, type FollowupRule } from "../../../domain/api/frontdesk.ts";
+import { HOUR_MS } from "../../../domain/durations.ts";
 import { formatPhone } from "../../../domain/phone.ts";
 import { act } from "../../actions.ts";
 import type { App } from "../../ground/area.ts";
@@ -10,8 +12,6 @@ import { insert, type Tx } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { timeAfter } from "../../ground/store/times.ts";
 import type { StoredCall } from "./rows.ts";
-
-const HOUR = 3_600_000;
 
 const rule = z.object({
   outcome: z.enum(CALL_OUTCOMES),
@@ -81,7 +81,7 @@ function addTask(tx: Tx, rule: string, call: StoredCall, title: string, delay: n
   act({ ...tx, by }, "task.create", {
     title: stranger ? `${title} (${stranger})` : title,
     notes: call.summary,
-    due_at: timeAfter(call.ended_at ?? tx.now, delay * HOUR),
+    due_at: timeAfter(call.ended_at ?? tx.now, delay * HOUR_MS),
     contact_id: call.contact_id,
     is_priority: rule === "urgent",
   });

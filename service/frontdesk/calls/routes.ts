@@ -1,4 +1,5 @@
 /** The agent's calls: those that go on, the log, what they come to, and their recordings. */
+
 import { z } from "zod";
 import type {
   AiCallPeriodStats,
@@ -7,6 +8,7 @@ import type {
   AiCallWithTranscript,
   TranscriptTurn,
 } from "../../../domain/api/frontdesk.ts";
+import { DAY_MS, HOUR_MS } from "../../../domain/durations.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "../../../domain/zones.ts";
 import type { App } from "../../ground/area.ts";
 import { count, readQuery, text } from "../../ground/http/read.ts";
@@ -30,8 +32,7 @@ const query = z.object({
   contact_id: text(100).optional(),
 });
 /** A call that nobody heard of for so long isn't going on any more. */
-const LONGEST = 3 * 3_600_000;
-const DAY = 24 * 3_600_000;
+const LONGEST = 3 * HOUR_MS;
 
 export function aiCallRoutes(app: App, service: Service): void {
   app.get("/ai-calls", (c) => {
@@ -125,7 +126,7 @@ function statsOf(db: Db, now: Date): AiCallStats {
     ) as AiCallPeriodStats;
   return {
     today: since(today),
-    week: since(today - 6 * DAY),
-    month: since(today - 29 * DAY),
+    week: since(today - 6 * DAY_MS),
+    month: since(today - 29 * DAY_MS),
   };
 }

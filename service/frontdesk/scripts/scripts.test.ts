@@ -2,11 +2,10 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { expect, onTestFinished, test } from "vitest";
 import type { IlvyPlaybook, ScheduledCall, SetupDraft } from "../../../domain/api/frontdesk.ts";
+import { MINUTE_MS } from "../../../domain/durations.ts";
 import { ADA } from "../../phone/testing.ts";
 import { testService } from "../../testing.ts";
 import { deskShop } from "../testing.ts";
-
-const MINUTE = 60_000;
 
 test("a planned call follows its script at its time, and none is made long after", async () => {
   const { client, service, twilio, elevenLabs, pass } = await deskShop();
@@ -18,19 +17,19 @@ test("a planned call follows its script at its time, and none is made long after
     client.call("POST", "/scheduled-calls", {
       contact_id,
       playbook_key: "ready",
-      scheduled_at: new Date(service.service.now().getTime() + minutes * MINUTE).toISOString(),
+      scheduled_at: new Date(service.service.now().getTime() + minutes * MINUTE_MS).toISOString(),
     });
   await plan(10);
-  await pass(9 * MINUTE);
+  await pass(9 * MINUTE_MS);
   expect(twilio.calls.legs).toEqual([]);
-  await pass(2 * MINUTE);
+  await pass(2 * MINUTE_MS);
   const url = new URL(twilio.calls.legs[0]?.url ?? "");
   expect(url.searchParams.get("task")).toContain("“ready”");
   const [agent] = [...elevenLabs.agents.values()];
   expect(agent?.conversation_config.agent.prompt.prompt).toContain("the bicycle is ready");
 
   await plan(10);
-  await pass(60 * MINUTE);
+  await pass(60 * MINUTE_MS);
   const { scheduled } = (
     await client.call<{ scheduled: ScheduledCall[] }>("GET", "/scheduled-calls")
   ).body;

@@ -4,12 +4,14 @@
  *
  *   await storeFile(account, bytes, (tx, photo) => insert(tx, "visits", { photo, size_bytes: bytes.length }));
  */
+
 import { randomUUID } from "node:crypto";
 import { createReadStream, existsSync, mkdirSync, rmSync, statSync } from "node:fs";
 import { open, readdir, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { setImmediate } from "node:timers/promises";
+import { HOUR_MS } from "../../../domain/durations.ts";
 import { refuse } from "../refusal.ts";
 import type { Account, Tx } from "../store/account.ts";
 import { copiesOf } from "../store/copies.ts";
@@ -22,7 +24,7 @@ import { streamOf } from "../stream.ts";
 export const FILES_END = "-files";
 const ID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
 /** Longer than anything takes from saving a file to storing the row that names it. */
-const NEW = 3_600_000;
+const NEW = HOUR_MS;
 
 /** Saves a file together with the row that names it, or neither. */
 export async function storeFile<T>(

@@ -1,5 +1,7 @@
 /** The bytes of requests, bounded in size and time, so that uploads keep nobody else from theirs. */
+
 import type { Context } from "hono";
+import { HOUR_MS } from "../../../domain/durations.ts";
 import { refuse } from "../refusal.ts";
 import { callerOf } from "./caller.ts";
 
@@ -11,7 +13,7 @@ const MOST_ARRIVING = 300 * MEGABYTE;
 const MOST_OF_STRANGER = 30 * MEGABYTE;
 const LONGEST_OF_STRANGER = 120_000;
 /** A backup of gigabytes comes in over a home's line. */
-export const LONGEST_REQUEST = 60 * 60_000;
+export const LONGEST_REQUEST = HOUR_MS;
 /** How much of unfinished requests is kept, by whose they are. */
 const arriving = new Map<string, number>();
 /** Beyond it, only requests of the usual size are read. */

@@ -1,7 +1,9 @@
 /** Accounts come and go: a line in the directory, and a file of their own. */
+
 import { randomUUID } from "node:crypto";
 import type { Context } from "hono";
 import type { ServiceUser } from "../../../domain/api/identity.ts";
+import { DAY_MS } from "../../../domain/durations.ts";
 import { forgetMails } from "../mail/mail.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
@@ -24,8 +26,7 @@ export interface NewAccount {
   last_name?: string | null;
 }
 
-const DAY = 24 * 3_600_000;
-const LONGEST_UNCONFIRMED = 7 * DAY;
+const LONGEST_UNCONFIRMED = 7 * DAY_MS;
 const FORGOTTEN_AT_ONCE = 3;
 const MOST_UNCONFIRMED = 50;
 /** From however many addresses, which one caller may have by the thousand. Each account takes two megabytes. */

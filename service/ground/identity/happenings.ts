@@ -1,11 +1,12 @@
 /** What happens in all accounts, in one line each. */
+
 import type { ActivityKind, AdminActivityEvent } from "../../../domain/api/admin.ts";
+import { DAY_MS } from "../../../domain/durations.ts";
 import type { Service } from "../service.ts";
 import type { Db } from "../store/sqlite.ts";
 import { timeAfter } from "../store/times.ts";
 
 export const DAYS_KEPT = 90;
-const DAY = 24 * 3_600_000;
 
 interface Happening {
   kind: ActivityKind;
@@ -14,7 +15,7 @@ interface Happening {
 }
 
 export const daysAgo = (now: Date, days: number): string =>
-  timeAfter(now.toISOString(), -days * DAY);
+  timeAfter(now.toISOString(), -days * DAY_MS);
 
 export function noteHappening(
   { directory, now }: Pick<Service, "directory" | "now">,

@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
+import { HOUR_MS } from "../../../domain/durations.ts";
 import { testService } from "../../testing.ts";
 
 const email = "maya@shop.test";
@@ -150,7 +151,7 @@ test("the login moves to a new address when its link is followed within a day", 
     pending_email: "new@shop.test",
     message: expect.stringContaining("no mail server"),
   });
-  service.setTime(25 * 60 * 60_000);
+  service.setTime(25 * HOUR_MS);
   const pressed = async (address: string, using = password) => {
     const links = service.linksTo(address).map((link) => service.press(link, { password: using }));
     return (await Promise.all(links)).map(({ status }) => status).sort();

@@ -1,15 +1,15 @@
 /** Links that come by mail, work once, and end after a while. */
+
 import { randomBytes } from "node:crypto";
+import { HOUR_MS } from "../../../domain/durations.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { hashToken } from "../store/secrets.ts";
 
-const HOUR = 60 * 60_000;
-
 const LINK_LASTS = {
-  "confirm-email": 72 * HOUR,
-  "change-email": 24 * HOUR,
-  "reset-password": HOUR,
+  "confirm-email": 72 * HOUR_MS,
+  "change-email": 24 * HOUR_MS,
+  "reset-password": HOUR_MS,
 };
 
 export type LinkPurpose = keyof typeof LINK_LASTS;

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { PROGRAM_KEY_HEADER } from "../../../domain/api/identity.ts";
+import { DAY_MS } from "../../../domain/durations.ts";
 import { testService } from "../../testing.ts";
 
 const password = "correct horse";
@@ -83,7 +84,7 @@ test("from one address only so many accounts wait to be confirmed, however slowl
   setTime(16 * 60_000);
   expect(await signUp(50)).toBe(429);
   expect(await signUp(51, "203.0.113.2")).toBe(200);
-  setTime(8 * 24 * 3_600_000);
+  setTime(8 * DAY_MS);
   expect(await signUp(52)).toBe(200);
 });
 

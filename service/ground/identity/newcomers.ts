@@ -3,15 +3,17 @@
  * own computer others reach the service's port, too, so only the program that started the service lets somebody in: it
  * shows the key that it gave the service.
  */
+
 import { timingSafeEqual } from "node:crypto";
 import type { Context } from "hono";
 import { PROGRAM_KEY_HEADER } from "../../../domain/api/identity.ts";
+import { DAY_MS } from "../../../domain/durations.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { hashToken } from "../store/secrets.ts";
 import { identityById } from "./directory.ts";
 
-const FIRST_DAYS = 7 * 24 * 3_600_000;
+const FIRST_DAYS = 7 * DAY_MS;
 
 /** Whether our own program asks. */
 export function isProgram({ env }: Service, c: Context): boolean {

@@ -1,5 +1,7 @@
 /** Whether somebody is who they say: by password, and by a code where the account asks for one. */
+
 import { jwtVerify, SignJWT } from "jose";
+import { HOUR_MS } from "../../../domain/durations.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { hashRecoveryCode, plainCode, stepOfCode } from "./codes.ts";
@@ -28,7 +30,7 @@ export function proveUser(
 }
 
 /** Longer than any request takes to come in. */
-const PROVEN = 2 * 3_600_000;
+const PROVEN = 2 * HOUR_MS;
 
 /** For a user who has just been proven: the code in it would be too old once a large backup has come in. */
 export function proofOf({ directory, now }: Service, { id }: Session): Promise<string> {

@@ -1,8 +1,10 @@
 /** Sessions: a signed token names one, and the directory says at every request whether it still lasts. */
+
 import { createHmac, randomUUID } from "node:crypto";
 import querystring from "node:querystring";
 import { jwtVerify, SignJWT } from "jose";
 import type { SignedInSession } from "../../../domain/api/identity.ts";
+import { DAY_MS } from "../../../domain/durations.ts";
 import { refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import { opened } from "../store/opened.ts";
@@ -16,9 +18,8 @@ export interface Session {
   userId: string;
 }
 
-const DAY = 24 * 60 * 60_000;
 /** A session that nobody used for so long has ended. */
-const LASTS_UNUSED = 90 * DAY;
+const LASTS_UNUSED = 90 * DAY_MS;
 /** How exactly the last use is known; writing it down takes as long as many reads. */
 const USE_NOTED_EVERY = 10 * 60_000;
 

@@ -8,13 +8,13 @@ import {
 } from "node:fs";
 import { dirname, join } from "node:path";
 import { expect, test, vi } from "vitest";
+import { MINUTE_MS } from "../../../domain/durations.ts";
 import { slowRequest, testService } from "../../testing.ts";
 import { codeAt } from "./codes.ts";
 import { identityById } from "./directory.ts";
 import { deviceName, isOurToken, startSession } from "./sessions.ts";
 import { changeDuringSignIn } from "./testing.ts";
 
-const MINUTE = 60_000;
 const PASSWORD = "correct horse";
 const ended = { status: 401, body: expect.objectContaining({ error: "UNAUTHORIZED" }) };
 
@@ -86,9 +86,9 @@ test("a session ends with the next request, and only for whom it was ended", asy
   expect((await maya.call("POST", "/me/sessions/sign-out-others")).body).toEqual({ signed_out: 1 });
   expect(await laptop("GET", "/me")).toMatchObject(ended);
 
-  service.setTime(89 * 24 * 60 * MINUTE);
+  service.setTime(89 * 24 * 60 * MINUTE_MS);
   expect((await maya.call("GET", "/me")).status).toBe(200);
-  service.setTime(91 * 24 * 60 * MINUTE);
+  service.setTime(91 * 24 * 60 * MINUTE_MS);
   expect(await maya.call("GET", "/me")).toMatchObject(ended);
   const back = await signIn();
   expect((await back<Sessions>("GET", "/me/sessions")).body.sessions).toHaveLength(1);
@@ -106,7 +106,7 @@ test("who stays signed in counts as seen when they work, not when they signed in
   const { signUp, service, setTime } = testService();
   const maya = await signUp();
   const seen = () => service.directory.get("SELECT last_login_at FROM identities");
-  setTime(60 * 24 * 60 * MINUTE);
+  setTime(60 * 24 * 60 * MINUTE_MS);
   await maya.call("GET", "/me");
   await maya.call("POST", "/logout");
   expect(seen()).toEqual({ last_login_at: service.now().toISOString() });
@@ -116,7 +116,7 @@ test("who can't write to the disk can still read", async () => {
   const { signUp, service, setTime } = testService();
   const maya = await signUp();
   service.directory.raw.exec("PRAGMA query_only = 1");
-  setTime(MINUTE * 60);
+  setTime(MINUTE_MS * 60);
   expect((await maya.call("GET", "/me")).status).toBe(200);
 });
 
@@ -153,7 +153,7 @@ test("guessing is refused after ten tries, sent at once or not, and goes on afte
   expect(outcomes).toEqual([...Array(10).fill(401), 429, 429, 429]);
   service.restart();
   expect((await signIn(PASSWORD)).status).toBe(429);
-  service.setTime(15 * MINUTE);
+  service.setTime(15 * MINUTE_MS);
   expect((await signIn(PASSWORD)).status).toBe(200);
 });
 
@@ -202,10 +202,10 @@ test("accounts that nobody confirms go after a week, and the others stay", async
   const start = (email: string) => call("POST", "/signup", { email, password: PASSWORD });
   const emails = () => service.directory.all("SELECT email FROM identities ORDER BY email");
   await start("forgotten@x.test");
-  setTime(6 * 24 * 60 * MINUTE);
+  setTime(6 * 24 * 60 * MINUTE_MS);
   await start("late@x.test");
   expect(emails()).toHaveLength(3);
-  setTime(2 * 24 * 60 * MINUTE);
+  setTime(2 * 24 * 60 * MINUTE_MS);
   await start("new@x.test");
   expect(emails()).toEqual(
     ["late@x.test", "maya@shop.test", "new@x.test"].map((email) => ({ email })),

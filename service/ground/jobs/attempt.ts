@@ -1,4 +1,5 @@
 /** One try of one job, and what becomes of the job after it. */
+import { DAY_MS, MINUTE_MS } from "../../../domain/durations.ts";
 import { Refusal } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import type { Account, Tx } from "../store/account.ts";
@@ -6,10 +7,8 @@ import { timeAfter } from "../store/times.ts";
 import { unlocked, writeUnlocked } from "../store/unlocked.ts";
 import type { Job, JobHandler, JobHandlers, Work } from "./jobs.ts";
 
-const MINUTE = 60_000;
-const DAY = 24 * 60 * MINUTE;
-const ASKED_EVERY = 3 * MINUTE;
-const GIVEN_UP = 7 * DAY;
+const ASKED_EVERY = 3 * MINUTE_MS;
+const GIVEN_UP = 7 * DAY_MS;
 
 export async function attempt(
   service: Service,
@@ -114,7 +113,7 @@ function putOff(tx: Tx, job: Job, reason: unknown): void {
   const party = state === "running" ? unreachedBy(reason) : undefined;
   if (party && awaitParty(tx, job, party, reason)) return;
   if (party !== job.party) release(tx, job.party);
-  const wait = Math.min(MINUTE * 2 ** (tries - 1), DAY);
+  const wait = Math.min(MINUTE_MS * 2 ** (tries - 1), DAY_MS);
   tx.run(
     `UPDATE jobs SET state = iif(state = 'sending', state, 'waiting'), due_at = ?, wait = ?, last_error = ?
      WHERE id = ?`,

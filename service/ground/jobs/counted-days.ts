@@ -7,6 +7,7 @@
  *   const days = withToday(before, account.now(), {});     once a day
  *   passedSince(days, 0)                                   since the first of them
  */
+import { DAY_MS } from "../../../domain/durations.ts";
 export interface CountedDay {
   at: number;
   /** Since the one before. */
@@ -15,9 +16,8 @@ export interface CountedDay {
   unsure: number;
 }
 
-const DAY = 24 * 3_600_000;
 const BELIEVED_AT_ONCE = 2;
-const BELIEVED_AFTER = 5 * DAY;
+const BELIEVED_AFTER = 5 * DAY_MS;
 
 export function withToday<About extends object>(
   before: (CountedDay & About)[],
@@ -28,7 +28,7 @@ export function withToday<About extends object>(
   const latest = Math.max(...before.map((day) => day.at));
   // It was wrong before, or is now.
   const hasGoneBack = at < latest;
-  const passed = before.length === 0 || hasGoneBack ? 1 : (at - latest) / DAY;
+  const passed = before.length === 0 || hasGoneBack ? 1 : (at - latest) / DAY_MS;
   const days = Math.min(passed, BELIEVED_AT_ONCE);
   const settled = before.map((day) => {
     if (day.at > at) return { ...day, days: Math.min(day.days, 1), unsure: 0 };
@@ -44,7 +44,7 @@ export const passedSince = (days: CountedDay[], index: number): number =>
 
 /** For what was counted by the runs of the service alone. */
 export const countedBefore = (now: Date, days: number): CountedDay => ({
-  at: now.getTime() - DAY,
+  at: now.getTime() - DAY_MS,
   days,
   unsure: 0,
 });

@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { expect, test, vi } from "vitest";
+import { MINUTE_MS } from "../../../domain/durations.ts";
 import { testService } from "../../testing.ts";
 import { refuse } from "../refusal.ts";
 import { change } from "../store/change.ts";
@@ -9,8 +10,7 @@ import { type JobHandlers, type JobToDo, nextDue, schedule, unschedule } from ".
 import { openRoom } from "./room.ts";
 import { jobRunner } from "./runner.ts";
 
-const SECOND = 1_000;
-const MINUTE = 60 * SECOND;
+const SECOND_MS = 1_000;
 
 /** An account whose only jobs are those of the test, by these handlers. */
 async function account(handlers: JobHandlers) {
@@ -51,7 +51,7 @@ test("a failing job is tried again ever more rarely, and never lost", async () =
   const waits: number[] = [];
   while (nextDue(own)) {
     const wait = Date.parse(nextDue(own) ?? "") - own.now().getTime();
-    waits.push(wait / MINUTE);
+    waits.push(wait / MINUTE_MS);
     setTime(wait);
     await run();
   }
@@ -180,7 +180,7 @@ test.each([
   start();
   await new Promise(setImmediate);
   for (let i = 0; i < 3; i++) {
-    setTime(MINUTE);
+    setTime(MINUTE_MS);
     const runner = restart();
     runner.start();
     await runner.idle();
@@ -207,12 +207,12 @@ test("without a network one asks for all every few minutes, and then all go at o
   await tests.run();
   asked = 0;
   for (let minute = 0; minute < 5 * 60; minute++) {
-    tests.setTime(MINUTE);
+    tests.setTime(MINUTE_MS);
     await tests.run();
   }
   expect(asked).toBe(100);
   isOnline = true;
-  tests.setTime(3 * MINUTE);
+  tests.setTime(3 * MINUTE_MS);
   await tests.run();
   expect(sent.sort()).toEqual(["a", "b", "c", "d", "e"]);
 });
@@ -223,13 +223,13 @@ test("what was cut off while the clock was ahead is settled once the clock is ri
     text: { run: ({ handOver }) => handOver(() => never), uncertain: () => told.push("unknown") },
     sync: { run: ({ job }) => (job.tries === 1 ? never : void told.push("synced")) },
   });
-  setTime(1_000 * MINUTE);
+  setTime(1_000 * MINUTE_MS);
   for (const kind of ["text", "sync"]) add(kind);
   start();
-  setTime(-1_000 * MINUTE);
+  setTime(-1_000 * MINUTE_MS);
   restart().start();
   expect(told).toEqual(["unknown"]);
-  setTime(MINUTE);
+  setTime(MINUTE_MS);
   const next = restart();
   next.start();
   await next.idle();
@@ -246,7 +246,7 @@ test("what was scheduled while the clock was ahead is due when it should be", as
     },
     chosen: { run: () => void ran.push("chosen") },
   });
-  const DAY = 24 * 60 * MINUTE;
+  const DAY = 24 * 60 * MINUTE_MS;
   tests.setTime(40 * DAY);
   await tests.run();
   tests.add("now");
@@ -312,7 +312,7 @@ test("what the service died in before it was handed over is repeated", async () 
   add("purge");
   start();
   restart().start();
-  setTime(MINUTE);
+  setTime(MINUTE_MS);
   restart().start();
   expect(runs).toBe(2);
 });
@@ -355,17 +355,17 @@ test("a bulk send keeps its pace, also after a pause, and leaves others their tu
   const minute = async () => {
     const before = sent;
     for (let second = 0; second < 60; second++) {
-      setTime(SECOND);
+      setTime(SECOND_MS);
       await run();
     }
     return sent - before;
   };
   expect(await minute()).toBeOneOf([120, 121, 122]);
   expect(others[0]).toBeLessThan(5);
-  setTime(60 * MINUTE);
+  setTime(60 * MINUTE_MS);
   expect(await minute()).toBeOneOf([120, 121, 122]);
   // A clock that was an hour ahead for a moment stops nothing.
-  setTime(-60 * MINUTE);
+  setTime(-60 * MINUTE_MS);
   expect(await minute()).toBeOneOf([120, 121, 122]);
 });
 

@@ -3,7 +3,9 @@
  * or was written; the others are opened one after another, when it is known or can't be known that they have something
  * to do.
  */
+
 import { setTimeout as pause, setImmediate } from "node:timers/promises";
+import { MINUTE_MS } from "../../../domain/durations.ts";
 import { isBusy } from "../../../domain/storage-faults.ts";
 import type { Service } from "../service.ts";
 import type { Account, Clock } from "../store/account.ts";
@@ -44,7 +46,6 @@ interface Options {
   watch?: Watch;
 }
 
-const MINUTE = 60_000;
 const SHARE_OF_OTHERS = 4;
 /** Helpers of the service write, too. */
 const LOOK_AGAIN = 10_000;
@@ -89,7 +90,7 @@ export function jobRounds(options: Options): Rounds {
     } catch (error) {
       if (isBusy(error)) return;
       const later = afterTrouble(now, id, error);
-      found(later, MINUTE);
+      found(later, MINUTE_MS);
       dueTimes.rest(id, later);
       watch?.failed(service, account, error);
     } finally {
@@ -113,7 +114,7 @@ export function jobRounds(options: Options): Rounds {
       // After an update of the program all are opened. Most of the time is for those who are at work.
       await pause(SHARE_OF_OTHERS * (performance.now() - start));
     }
-    if (performance.now() - savedAt < MINUTE) return;
+    if (performance.now() - savedAt < MINUTE_MS) return;
     savedAt = performance.now();
     dueTimes.save();
   }
@@ -138,5 +139,5 @@ export function jobRounds(options: Options): Rounds {
 /** When to look again at an account that can't be read now. */
 export function afterTrouble(now: Clock, id: string, error: unknown): string {
   console.error(`[jobs] Account ${id}:`, error);
-  return timeAfter(now().toISOString(), MINUTE);
+  return timeAfter(now().toISOString(), MINUTE_MS);
 }

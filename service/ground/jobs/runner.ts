@@ -1,5 +1,7 @@
 /** Runs the jobs of one account as they fall due, several side by side, so that a slow one holds up no other. */
+
 import { setImmediate } from "node:timers/promises";
+import { MINUTE_MS } from "../../../domain/durations.ts";
 import type { Service } from "../service.ts";
 import type { Account } from "../store/account.ts";
 import { timeAfter } from "../store/times.ts";
@@ -18,8 +20,7 @@ export interface JobRunner {
 const MOST_IN_AN_ACCOUNT = 8;
 /** Eight that wait for a silent server would else hold up all others. */
 const MOST_OF_A_KIND = 4;
-const SECOND = 1_000;
-const MINUTE = 60 * SECOND;
+const SECOND_MS = 1_000;
 
 interface Timed extends Job {
   /** Milliseconds, where it is due after a while rather than at a time. */
@@ -165,7 +166,8 @@ export function jobRunner(
 /** Spreads the jobs of a kind over time. Those of one second may begin together, since they are looked for each second. */
 function pacemaker(handlers: JobHandlers) {
   const next = new Map<string, number>();
-  const stepOf = (kind: string) => MINUTE / (handlers[kind]?.perMinute ?? Number.POSITIVE_INFINITY);
+  const stepOf = (kind: string) =>
+    MINUTE_MS / (handlers[kind]?.perMinute ?? Number.POSITIVE_INFINITY);
   // A time further off than a step is from when the clock was wrong.
   const rests = (kind: string, from: number, now: number) =>
     from > now && from <= now + stepOf(kind);
@@ -176,7 +178,7 @@ function pacemaker(handlers: JobHandlers) {
       const step = stepOf(kind);
       if (step === 0) return;
       const from = next.get(kind) ?? 0;
-      next.set(kind, Math.max(from > now ? 0 : from, now - SECOND) + step);
+      next.set(kind, Math.max(from > now ? 0 : from, now - SECOND_MS) + step);
     },
   };
 }

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
+import { DAY_MS } from "../../../domain/durations.ts";
 import { watchClock } from "./steady.ts";
 
-const SECOND = 1_000;
-const DAY = 86_400 * SECOND;
+const SECOND_MS = 1_000;
 
 test("a clock that jumps ahead is believed after a minute, and at once when it jumps back", () => {
   let ahead = 0;
@@ -13,17 +13,17 @@ test("a clock that jumps ahead is believed after a minute, and at once when it j
   );
   const after = (seconds: number) => {
     for (let i = 0; i < seconds; i++) {
-      elapsed += SECOND;
+      elapsed += SECOND_MS;
       if (i < seconds - 1) isSteady();
     }
     return isSteady();
   };
   expect(after(5)).toBe(true);
-  ahead = 40 * DAY;
+  ahead = 40 * DAY_MS;
   expect(after(1)).toBe(false);
   ahead = 0;
   expect(after(1)).toBe(true);
-  ahead = DAY;
+  ahead = DAY_MS;
   expect(after(60)).toBe(false);
   expect(after(1)).toBe(true);
 });

@@ -2,6 +2,7 @@
  * Whether the computer's clock can be trusted with what falls due: one that is days ahead for a moment must not send
  * what is planned for all those days. A jump is believed when it has lasted a minute, also that of a laptop that slept.
  */
+import { HOUR_MS } from "../../../domain/durations.ts";
 export function watchClock(now = Date.now, elapsed = () => performance.now()): () => boolean {
   let last = now();
   let trustedFrom = 0;
@@ -16,5 +17,5 @@ export function watchClock(now = Date.now, elapsed = () => performance.now()): (
   };
 }
 
-const JUMP = 60 * 60_000;
+const JUMP = HOUR_MS;
 const PATIENCE = 60_000;

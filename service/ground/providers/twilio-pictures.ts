@@ -3,6 +3,7 @@
  * outside, they go to the user's Twilio account for a day or two: each day has a service of assets there, and the older
  * ones are deleted.
  */
+import { DAY_MS } from "../../../domain/durations.ts";
 import type { Twilio } from "./twilio.ts";
 import {
   addService,
@@ -23,7 +24,6 @@ export interface Picture {
 }
 
 const PREFIX = "halvery-pictures-";
-const DAY = 86_400_000;
 
 /** Answers the picture's address. */
 export function hostPicture(
@@ -50,7 +50,7 @@ async function serviceOfTheDay(twilio: Twilio, now: Date): Promise<string> {
   const today = ours.find(({ unique_name }) => unique_name === name);
   if (today) return today.sid;
   for (const { sid, date_created } of ours) {
-    if (now.getTime() - Date.parse(date_created) < 2 * DAY) continue;
+    if (now.getTime() - Date.parse(date_created) < 2 * DAY_MS) continue;
     await removeService(twilio, sid).catch((error) => {
       console.warn("[twilio] Old pictures are still there:", error.message);
     });

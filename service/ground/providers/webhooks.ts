@@ -9,11 +9,13 @@
  * The address is looked up and checked in the moment of connecting, and no redirect is followed: what a name leads to may
  * change in between. On a shared service nothing within its network can be reached.
  */
+
 import { createHmac } from "node:crypto";
 import { lookup } from "node:dns";
 import { request as requestHttp } from "node:http";
 import { request as requestHttps } from "node:https";
 import { isIP, type LookupFunction } from "node:net";
+import { MINUTE_MS } from "../../../domain/durations.ts";
 import { isSurelyNotSent } from "../jobs/attempt.ts";
 import { faulty, Refusal, refuse } from "../refusal.ts";
 import type { Service } from "../service.ts";
@@ -36,9 +38,8 @@ export interface Answer {
   reply: string;
 }
 
-const MINUTE = 60_000;
 /** How long it takes until a post is tried again that nobody took. After the last one it is given up. */
-export const TRIED_AFTER = [1, 5, 30, 120, 720].map((minutes) => minutes * MINUTE);
+export const TRIED_AFTER = [1, 5, 30, 120, 720].map((minutes) => minutes * MINUTE_MS);
 
 const PATIENCE = 15_000;
 const MOST_KEPT = 4_096;

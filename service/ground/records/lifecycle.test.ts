@@ -2,6 +2,7 @@ import { setImmediate } from "node:timers/promises";
 import { expect, test } from "vitest";
 import type { DealReply } from "../../../domain/api/deals.ts";
 import type { NoteReply } from "../../../domain/api/tasks.ts";
+import { DAY_MS } from "../../../domain/durations.ts";
 import { contactKind, createContact } from "../../contacts/contacts.ts";
 import { type Client, testService } from "../../testing.ts";
 import { deletionStamp, insert } from "../store/account.ts";
@@ -189,7 +190,7 @@ test("a clock that is 40 days ahead for a moment purges nothing, and the next pu
     deleteRecords(tx, contactKind, [id]);
   });
   for (const days of [40, -40, 40, -40]) {
-    server.setTime(days * 86_400_000);
+    server.setTime(days * DAY_MS);
     await server.service.tick();
   }
   expect(contacts()).toBe(1);
@@ -207,7 +208,7 @@ test.each([
   const contacts = () => account.all("SELECT id FROM contacts").length;
   for (let time = 0; time < times; time++) {
     expect(contacts()).toBe(1);
-    server.setTime(apart * 86_400_000);
+    server.setTime(apart * DAY_MS);
     await server.service.tick();
   }
   if (apart > 30) await server.passDays(5);
@@ -219,9 +220,9 @@ test("a clock that is 40 days ahead for some days purges nothing", async () => {
   const { account } = await server.signUp();
   account.write((tx) => deleteRecords(tx, contactKind, [createContact(tx, {}).id]));
   await server.passDays(3);
-  server.setTime(40 * 86_400_000);
+  server.setTime(40 * DAY_MS);
   await server.passDays(4);
-  server.setTime(-40 * 86_400_000);
+  server.setTime(-40 * DAY_MS);
   await server.passDays(20);
   expect(account.all("SELECT id FROM contacts")).toHaveLength(1);
   await server.passDays(10);

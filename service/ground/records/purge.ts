@@ -3,7 +3,9 @@
  * with all that only they had, and so is what was removed from others. So are events that some listener could not be told
  * of in all that time, since they carry copies of records.
  */
+
 import { setImmediate } from "node:timers/promises";
+import { DAY_MS } from "../../../domain/durations.ts";
 import type { Area } from "../area.ts";
 import { sweepFiles } from "../files/store.ts";
 import { type CountedDay, countedBefore, passedSince, withToday } from "../jobs/counted-days.ts";
@@ -15,7 +17,6 @@ import { linksTo, tablesWhere } from "../store/tables.ts";
 import { letGo, letGoOfMany, waysToLetGo } from "./letting-go.ts";
 import { goingForGood } from "./lifecycle.ts";
 
-const DAY = 24 * 3_600_000;
 const DAYS_KEPT = 30;
 /** One contact may have thousands of lines in the log. */
 const RECORDS_AT_ONCE = 20;
@@ -73,7 +74,7 @@ export const purging: Area = {
         const outdated = days.filter((_, at) => passedSince(days, at) >= DAYS_KEPT);
         await purge(account, outdated.at(-1)?.newest ?? "");
         const kept = { days: days.slice(outdated.length) };
-        return (tx) => schedule(tx, { kind: "purge", key: "", dueAt: DAY, payload: kept });
+        return (tx) => schedule(tx, { kind: "purge", key: "", dueAt: DAY_MS, payload: kept });
       },
     } satisfies JobHandler<{ days?: Seen[]; seen?: string[] }>,
   },

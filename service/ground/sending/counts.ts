@@ -1,10 +1,11 @@
 /** How much was sent in an hour, or on a day, by whatever has a limit. */
+import { DAY_MS } from "../../../domain/durations.ts";
 import type { Tx } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import { timeAfter } from "../store/times.ts";
 
 /** Of days to come there may be some, too. */
-const KEPT = 2 * 24 * 3_600_000;
+const KEPT = 2 * DAY_MS;
 
 export const countOf = (db: Db, what: string, period: string): number =>
   db.get<{ count: number }>(

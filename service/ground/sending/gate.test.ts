@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { HOUR_MS } from "../../../domain/durations.ts";
 import { testService } from "../../testing.ts";
 import { optOut } from "../../texts/opt-outs.ts";
 import { store } from "../settings/stored.ts";
@@ -37,7 +38,7 @@ test("an assistant sends a hundred messages an hour, through whatever key", asyn
     account.write((tx) => admit({ ...tx, by: { ...assistant, id } }, text));
   for (let n = 0; n < 100; n++) send(`${n % 2}`);
   expect(() => send("2")).toThrow("100 of these an hour");
-  halvery.setTime(3_600_000);
+  halvery.setTime(HOUR_MS);
   expect(() => send("2")).not.toThrow();
 });
 

@@ -8,7 +8,9 @@
  * What belongs to a day or an hour, such as a reminder, waits half an hour, everything else a day. Only time in which the
  * program ran and asked in vain counts. After that messages go by what is known, until the mailbox can be read again.
  */
+
 import { setTimeout as sleep } from "node:timers/promises";
+import { HOUR_MS, MINUTE_MS } from "../../../domain/durations.ts";
 import { release } from "../jobs/attempt.ts";
 import { refuse } from "../refusal.ts";
 import type { Account } from "../store/account.ts";
@@ -19,17 +21,15 @@ import { timeAfter } from "../store/times.ts";
 const SOURCES = { text: "texts.ask", email: "email.sync" };
 export type Source = keyof typeof SOURCES;
 
-const MINUTE = 60_000;
-const HOUR = 60 * MINUTE;
-const LONGEST = { "half an hour": HOUR / 2, "a day": 24 * HOUR };
+const LONGEST = { "half an hour": HOUR_MS / 2, "a day": 24 * HOUR_MS };
 /**
  * By the clock, longer than a long weekend. Where the program runs for an hour a day, a day of running time takes weeks, but a
  * workflow ends what has waited for one. So half an hour is enough from then on.
  */
-const LONG_BY_THE_CLOCK = 4 * 24 * HOUR;
+const LONG_BY_THE_CLOCK = 4 * 24 * HOUR_MS;
 
 /** They are asked every few minutes. What is due for longer than this was due while the program was closed. */
-const OVERDUE = 2 * MINUTE;
+const OVERDUE = 2 * MINUTE_MS;
 /** Real time: the jobs that fetch them began a moment ago. Whoever waits here keeps others from beginning theirs. */
 const A_MOMENT = 2_000;
 const LOOK_AGAIN = 50;
@@ -44,7 +44,7 @@ export async function hasHeard(
   for (const source of from) {
     const kind = SOURCES[source];
     // Thousands of jobs may be due at once: only the first ones wait here.
-    const hasJustFailed = () => unread(account, kind).some(({ last }) => now - last < MINUTE);
+    const hasJustFailed = () => unread(account, kind).some(({ last }) => now - last < MINUTE_MS);
     while (overdue(account, kind).length > 0 && !hasJustFailed() && performance.now() < giveUpAt) {
       await sleep(LOOK_AGAIN);
     }
@@ -103,7 +103,7 @@ function read(value: string): Unread {
 }
 
 /** Every source is tried at least every 40 minutes. After a longer pause the program was closed. */
-const CLOSED = 2 * HOUR;
+const CLOSED = 2 * HOUR_MS;
 
 /** Notes whether a source could be read, by the job that fetches its messages. */
 export function noteAsked(account: Account, { kind, key }: Asking, isReached: boolean): void {
@@ -120,7 +120,7 @@ export function noteAsked(account: Account, { kind, key }: Asking, isReached: bo
   const now = account.now().toISOString();
   const { last, waited, since } = read(known?.value ?? now);
   const pause = Date.parse(now) - last;
-  if (known && pause >= 0 && pause < MINUTE) return;
+  if (known && pause >= 0 && pause < MINUTE_MS) return;
   const more = pause > 0 && pause < CLOSED ? pause : 0;
   const value = `${now} ${waited + more} ${new Date(since).toISOString()}`;
   account.write((tx) => tx.run("INSERT OR REPLACE INTO meta VALUES (?, ?)", name, value));

@@ -2,12 +2,11 @@
  * What a person has planned isn't sent unasked when its time has long passed: "See you in an hour" would mislead. It stays,
  * says why, and one press sends it.
  */
+import { HOUR_MS } from "../../../domain/durations.ts";
 import type { Account } from "../store/account.ts";
-
-const HOUR = 3_600_000;
 
 export const isTooLate = (
   account: Pick<Account, "now">,
   plannedFor: string | null,
-  patience = HOUR,
+  patience = HOUR_MS,
 ): boolean => plannedFor !== null && account.now().getTime() - Date.parse(plannedFor) > patience;

@@ -1,6 +1,8 @@
 /** When workflows may write and call, and how much on a day: what is over waits. */
+
 import { z } from "zod";
 import { nextTime, opensAtAll, openTime, type SendWindow } from "../../../domain/due-times.ts";
+import { DAY_MS } from "../../../domain/durations.ts";
 import { openDaytimeFor } from "../../../domain/quiet-hours.ts";
 import { dateKeyInZone } from "../../../domain/zones.ts";
 import { type Job, schedule } from "../jobs/jobs.ts";
@@ -13,8 +15,6 @@ import type { About } from "./again.ts";
 import { count, countOf } from "./counts.ts";
 import type { Departure } from "./gate.ts";
 import type { Channel } from "./suspended.ts";
-
-const DAY = 24 * 3_600_000;
 
 export const sendWindow = z
   .object({
@@ -46,7 +46,7 @@ export function placeInDay(tx: Tx, { channel, to, wanted, until, isForDay }: Pla
   const hours = windowOf(tx);
   const most = capOf(tx, channel);
   // It waits for a better one, by which it gets its place.
-  if (most === 0) return until ?? timeAfter(wanted, 366 * DAY);
+  if (most === 0) return until ?? timeAfter(wanted, 366 * DAY_MS);
   const kind = { isForStranger: tx.isForStranger, isForDay };
   let time = openFrom(tx, wanted, { until, isForDay });
   for (let days = 0; days < 366; days++) {

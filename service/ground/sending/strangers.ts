@@ -7,12 +7,12 @@
  *   const tx = { ...given, by, isForStranger: isStranger(given, contactId) };
  *   writeText(tx, …);
  */
+import { DAY_MS } from "../../../domain/durations.ts";
 import type { Tx } from "../store/account.ts";
 import { timeAfter } from "../store/times.ts";
 
-const DAY = 24 * 3_600_000;
 /** By then somebody has seen them among the contacts. */
-const NEW = 7 * DAY;
+const NEW = 7 * DAY_MS;
 
 const CAME_IN = `SELECT max(occurred_at) AS at FROM activity
   WHERE entity_type = 'contact' AND entity_id = ?1 AND occurred_at > ?2

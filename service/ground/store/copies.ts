@@ -3,6 +3,7 @@
  * place of the file, without that file's "-wal" and "-shm". Each gets its name once it is whole, and leaves room for
  * saving on the disk.
  */
+
 import {
   closeSync,
   existsSync,
@@ -16,6 +17,7 @@ import {
 import { readdir, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { backup, DatabaseSync } from "node:sqlite";
+import { DAY_MS } from "../../../domain/durations.ts";
 import { isDamaged, isDiskFull } from "../../../domain/storage-faults.ts";
 import { isRunning } from "../lock.ts";
 import { freeBytes, inMegabytes, KEPT_FREE } from "./disk.ts";
@@ -143,7 +145,7 @@ export function dropDrafts(folder: string): void {
   for (const name of names) rmSync(join(folder, name));
 }
 
-const MONTH = 30 * 24 * 3_600_000;
+const MONTH = 30 * DAY_MS;
 
 /** The newest first. */
 export function copiesOf(path: string): string[] {

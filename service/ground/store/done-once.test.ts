@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from "vitest";
+import { HOUR_MS } from "../../../domain/durations.ts";
 import { testService, writeBeside } from "../../testing.ts";
 import { refuse } from "../refusal.ts";
 import type { Account } from "./account.ts";
@@ -54,9 +55,9 @@ test("an id that is used again after a day asks for something new", async () => 
   let times = 0;
   const send = () => doneOnce(account, "a text", { run: async () => ({ sent: ++times }) });
   await send();
-  tests.setTime(23 * 3_600_000);
+  tests.setTime(23 * HOUR_MS);
   expect(await send()).toEqual({ sent: 1 });
-  tests.setTime(2 * 3_600_000);
+  tests.setTime(2 * HOUR_MS);
   expect(await send()).toEqual({ sent: 2 });
   expect(await send()).toEqual({ sent: 2 });
 });

@@ -1,9 +1,10 @@
 /** A request whose reply was lost is asked again under the same id: it is done once and answered twice. */
+import { DAY_MS } from "../../../domain/durations.ts";
 import { type Account, type Tx, timeIn } from "./account.ts";
 import { timeAfter } from "./times.ts";
 
 /** Nobody waits longer for an answer. Whoever uses the same id after that means something new. */
-const REMEMBERED = 24 * 3_600_000;
+const REMEMBERED = DAY_MS;
 
 export function once<Reply extends object>(
   tx: Tx,

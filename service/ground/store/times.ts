@@ -1,4 +1,5 @@
 /** Times as they are stored, as text. */
+import { DAY_MS } from "../../../domain/durations.ts";
 
 export const timeAfter = (time: string, wait: number): string =>
   new Date(Date.parse(time) + wait).toISOString();
@@ -18,4 +19,4 @@ export function askedSince(last: string | null, beginning: string, now: Date): n
   return time <= now.getTime() ? time : Math.max(begun, now.getTime() - MONTH);
 }
 
-const MONTH = 31 * 24 * 3_600_000;
+const MONTH = 31 * DAY_MS;

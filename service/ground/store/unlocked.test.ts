@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { HOUR_MS } from "../../../domain/durations.ts";
 import { testService, writeBeside } from "../../testing.ts";
 import { insert } from "./account.ts";
 import { unlocked, whileAtWork } from "./unlocked.ts";
@@ -6,7 +7,7 @@ import { unlocked, whileAtWork } from "./unlocked.ts";
 test("a helper of the service is waited for to its end, and nobody else for good", async () => {
   const { account } = await testService().signUp();
   let hours = 0;
-  vi.spyOn(performance, "now").mockImplementation(() => ++hours * 3_600_000);
+  vi.spyOn(performance, "now").mockImplementation(() => ++hours * HOUR_MS);
   writeBeside(account);
   await unlocked(account);
   expect(account.connection.isLocked()).toBe(true);

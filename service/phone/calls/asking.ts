@@ -2,8 +2,10 @@
  * Asks Twilio for the calls since the last time, whoever answered them: this service may have slept meanwhile. Where
  * strangers reach it, Twilio tells when one has ended, and it is asked at once.
  */
+
 import { setImmediate } from "node:timers/promises";
 import type { Hono } from "hono";
+import { HOUR_MS } from "../../../domain/durations.ts";
 import { callWithHer } from "../../frontdesk/answering.ts";
 import { publicAddress } from "../../ground/http/public-address.ts";
 import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
@@ -24,7 +26,7 @@ import { fetchRecording } from "./recordings.ts";
 const OFTEN = 60_000;
 const NOW_AND_THEN = 15 * 60_000;
 /** Longer than calls last: they are listed by their beginning. */
-const MARGIN = 12 * 3_600_000;
+const MARGIN = 12 * HOUR_MS;
 
 /** How long a call isn't logged because nobody knows whether the receptionist took it. */
 const WAITS_FOR_HER = 3 * 60_000;

@@ -1,6 +1,8 @@
 /** The text that a caller gets whom nobody answered: within minutes or not at all, and once in a while. */
+
 import { z } from "zod";
 import type { MissedCallText } from "../../../domain/api/phone/calls.ts";
+import { HOUR_MS } from "../../../domain/durations.ts";
 import { phoneKey } from "../../../domain/phone.ts";
 import { asSentence } from "../../../domain/text.ts";
 import { businessOf } from "../../billing/settings.ts";
@@ -27,7 +29,7 @@ const LONGEST = 320;
 const DEFAULT =
   "Hi, this is {{business_name}}. Sorry we missed your call. How can we help? Just reply to this text.";
 const LATEST = 15 * 60_000;
-const ONCE_IN = 12 * 3_600_000;
+const ONCE_IN = 12 * HOUR_MS;
 
 const settings = z.object({ enabled: z.boolean(), message: z.string().nullable() });
 const changes = z.object({

@@ -1,12 +1,11 @@
 import type { CallRecord } from "../../../domain/api/phone/calls.ts";
+import { MINUTE_MS } from "../../../domain/durations.ts";
 import { phoneKey } from "../../../domain/phone.ts";
 import { callsOf } from "../../ground/providers/twilio-calls.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Account } from "../../ground/store/account.ts";
 import { connectedTwilio } from "../connection.ts";
 import { askForCalls } from "./asking.ts";
-
-const MINUTE = 60_000;
 
 /** Whether somebody talks with a caller whom nobody had answered, or did in the same minute or since. */
 export async function isReached(
@@ -28,5 +27,5 @@ export async function isReached(
   );
   if (!talk) return false;
   const ended = Date.parse(talk.started_at) + talk.duration_seconds * 1_000;
-  return ended > Date.parse(started_at) - MINUTE;
+  return ended > Date.parse(started_at) - MINUTE_MS;
 }

@@ -2,18 +2,18 @@
  * At Twilio a call has a number, which a family or a switchboard may share. Whom the user calls there is noted before it
  * rings, for the log.
  */
+import { DAY_MS } from "../../../domain/durations.ts";
 import { phoneKey } from "../../../domain/phone.ts";
 import { insert, type Tx } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { timeAfter } from "../../ground/store/times.ts";
 
-const DAY = 24 * 3_600_000;
 /** Their clock and ours differ a little. */
 const MARGIN = 5 * 60_000;
 
 /** Null where they only typed the number. */
 export function noteWhom(tx: Tx, to: string, contact_id: string | null): void {
-  tx.run("DELETE FROM called_people WHERE created_at < ?", timeAfter(tx.now, -DAY));
+  tx.run("DELETE FROM called_people WHERE created_at < ?", timeAfter(tx.now, -DAY_MS));
   insert(tx, "called_people", { phone_key: phoneKey(to), contact_id });
 }
 

@@ -1,16 +1,16 @@
 /** Addresses at which a browser or a player fetches one sound without a sign-in, for ever or for a day or two. */
+
 import { createHmac, timingSafeEqual } from "node:crypto";
 import type { Hono } from "hono";
+import { DAY_MS } from "../../../domain/durations.ts";
 import { accountNamed } from "../../ground/guests/private-links.ts";
 import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Account } from "../../ground/store/account.ts";
 import { soundReply } from "./files.ts";
 
-const DAY = 86_400_000;
-
 /** The same all day, so that a list that is loaded again doesn't seem to have changed. */
-export const tomorrow = (now: Date) => Math.floor(now.getTime() / DAY) + 2;
+export const tomorrow = (now: Date) => Math.floor(now.getTime() / DAY_MS) + 2;
 
 /** `lastDay` counts from 1970; 0 stands for ever. */
 export function soundAddress(
@@ -29,7 +29,7 @@ export function soundRoutes(app: Hono, service: Service): void {
     const expected = Buffer.from(proofOf(service, `${id}.${file}.${lastDay}`));
     const given = Buffer.from(proof);
     const isOurs = given.length === expected.length && timingSafeEqual(given, expected);
-    const isOver = Number(lastDay) > 0 && service.now().getTime() >= Number(lastDay) * DAY;
+    const isOver = Number(lastDay) > 0 && service.now().getTime() >= Number(lastDay) * DAY_MS;
     const account = isOurs && accountNamed(service, id);
     if (!account) throw refuse("NOT_FOUND", "There is no such recording.");
     if (isOver) throw refuse("LINK_EXPIRED", "This link no longer works. Play it in Halvery.");

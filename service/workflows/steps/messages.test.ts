@@ -1,8 +1,10 @@
 /** Whom workflows write to, how much and until when. */
+
 import { existsSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { StepConfig, WorkflowStep } from "../../../domain/api/workflows.ts";
+import { DAY_MS } from "../../../domain/durations.ts";
 import { act } from "../../actions.ts";
 import { mailServer, mailTest, rawMail } from "../../email/testing.ts";
 import { identityById } from "../../ground/identity/directory.ts";
@@ -10,7 +12,6 @@ import type { Actor } from "../../ground/store/account.ts";
 import { ADA, callShop, OWN } from "../../phone/testing.ts";
 import { step, workflowsOf } from "../testing.ts";
 
-const DAY = 86_400_000;
 const BOB = "+14165550122";
 
 async function shop() {
@@ -74,7 +75,7 @@ test("strangers have a limit of their own, of which the shop is told once, and t
   await workflows.settle();
   expect(texts()).toEqual([number(200), number(201), ADA, BOB].map((to) => `${to} Hi`));
   expect(mails()).toHaveLength(1);
-  on.setTime(DAY);
+  on.setTime(DAY_MS);
   await workflows.settle();
   expect(texts()).toHaveLength(5);
 });
@@ -97,7 +98,7 @@ test("who came in by a form is known once somebody at the shop has dealt with th
   const { id } = await workflows.on("contact.updated", step("send_sms", { body: "Hi" }));
   comesBy(FORM, { first_name: "S", phone: ADA });
   // However long ago that was.
-  on.setTime(10 * DAY);
+  on.setTime(10 * DAY_MS);
   client.account.write((tx) =>
     tx.run("INSERT INTO sending_counts VALUES ('stranger text', ?, 300)", tx.now.slice(0, 10)),
   );
@@ -188,7 +189,7 @@ test("what belongs to a day goes on that day only, and all else within a week", 
   await workflows.settle();
   expect(await said(welcome.id)).toEqual([expect.stringContaining("before 2027-03-08 09:00")]);
   // The computer was off.
-  on.setTime(8 * DAY);
+  on.setTime(8 * DAY_MS);
   await client.call("PUT", "/workflows/send-caps", { sms: null });
   await workflows.settle();
   expect(texts()).toEqual([]);

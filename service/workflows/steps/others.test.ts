@@ -1,6 +1,8 @@
 /** Steps that other areas or other companies carry out. */
+
 import { expect, test } from "vitest";
 import type { SendCaps } from "../../../domain/api/workflows.ts";
+import { DAY_MS, HOUR_MS } from "../../../domain/durations.ts";
 import { campaignAccount } from "../../campaigns/testing.ts";
 import { deskShop } from "../../frontdesk/testing.ts";
 import { ADA, callShop } from "../../phone/testing.ts";
@@ -18,10 +20,10 @@ test("the receptionist calls in the hours of workflows, by day where it rings, a
   const called = () => twilio.calls.legs.filter(({ to }) => to === ADA).length;
   await workflows.settle();
   expect([called(), (await workflows.get(id)).paused_runs]).toEqual([0, 1]);
-  on.setTime(3 * 3_600_000);
+  on.setTime(3 * HOUR_MS);
   await workflows.settle();
   expect(called()).toBe(0);
-  on.setTime(3_600_000);
+  on.setTime(HOUR_MS);
   await workflows.settle();
   expect(called()).toBe(1);
   expect((await workflows.runs(id))[0]).toMatchObject({
@@ -132,14 +134,14 @@ test("texts that wait for hours or limits go as soon as these let them", async (
     await client.call("POST", "/contacts", { first_name, phone: ADA });
   }
   await workflows.settle();
-  await pass(3 * 86_400_000);
+  await pass(3 * DAY_MS);
   expect(sent()).toEqual([]);
   // Thursday; the first one may go on Friday, and the other on the next.
   const window = { days: [5], start_hour: 9, end_hour: 10 };
   await client.call("PUT", "/workflows/send-window", { window });
   const caps = await client.call<SendCaps>("PUT", "/workflows/send-caps", { sms: 1 });
   expect(caps.body.today.sms).toBe(0);
-  await pass(86_400_000);
+  await pass(DAY_MS);
   expect(sent()).toEqual(["Hi Ada"]);
   await client.call("PUT", "/workflows/send-caps", { sms: null });
   await client.call("PUT", "/workflows/send-window", { window: null });

@@ -7,18 +7,18 @@ import { TextInput } from "../../../ui/input.tsx";
 import { useLoad } from "../../../ui/use-load.ts";
 import type { DraftStep } from "../draft.ts";
 
-const MINUTE = 60;
-const HOUR = 60 * MINUTE;
-const DAY = 24 * HOUR;
+const MINUTE_SECONDS = 60;
+const HOUR_SECONDS = 60 * MINUTE_SECONDS;
+const DAY_SECONDS = 24 * HOUR_SECONDS;
 
 export const delayParts = (seconds: number) => ({
-  days: Math.floor(seconds / DAY),
-  hours: Math.floor((seconds % DAY) / HOUR),
-  minutes: Math.floor((seconds % HOUR) / MINUTE),
+  days: Math.floor(seconds / DAY_SECONDS),
+  hours: Math.floor((seconds % DAY_SECONDS) / HOUR_SECONDS),
+  minutes: Math.floor((seconds % HOUR_SECONDS) / MINUTE_SECONDS),
 });
 
 const secondsOf = ({ days, hours, minutes }: ReturnType<typeof delayParts>) =>
-  days * DAY + hours * HOUR + minutes * MINUTE;
+  days * DAY_SECONDS + hours * HOUR_SECONDS + minutes * MINUTE_SECONDS;
 
 /** "Waits 1d 2h after step 1". */
 export function timingInWords({ delay_seconds }: DraftStep, index: number): string {

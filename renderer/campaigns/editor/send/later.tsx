@@ -1,6 +1,8 @@
 /** Plans a campaign for a time, or for another one. */
+
 import { useState } from "react";
 import { toast } from "sonner";
+import { HOUR_MS } from "../../../../domain/durations.ts";
 import { apiClient } from "../../../api/client.ts";
 import { PlannedNote } from "../../../records/messages/planned-note.tsx";
 import { SecondaryButton } from "../../../ui/button.tsx";
@@ -13,7 +15,6 @@ import { useAction } from "./use-action.ts";
 export const timeInWords = (at: string): string =>
   dateInWords(at, { dateStyle: "medium", timeStyle: "short" });
 
-const HOUR_MS = 3_600_000;
 /** In seconds: by then the campaign has to be planned. */
 const SOONEST = 30;
 

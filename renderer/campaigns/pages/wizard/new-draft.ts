@@ -18,7 +18,7 @@ export interface NewCampaign {
   audience_filter: AudienceFilter;
 }
 
-const DAY = 86_400;
+const DAY_SECONDS = 86_400;
 
 export function newCampaign(begun: NewCampaign): CampaignBody {
   const { isNewsletter, template, channel, audience_filter } = begun;
@@ -33,7 +33,7 @@ export function newCampaign(begun: NewCampaign): CampaignBody {
   if (!template || !isSeries(template)) return { ...common, channel, send_mode: "now", content };
   const later = template.suggested_steps.map(({ delay_days, channel, content }) => ({
     channel,
-    delay_seconds: Math.max(0, Math.round(Number(delay_days)) || 0) * DAY,
+    delay_seconds: Math.max(0, Math.round(Number(delay_days)) || 0) * DAY_SECONDS,
     content_json: content,
     exit_on: { reply: true },
   }));

@@ -5,8 +5,8 @@ import type { Service } from "../../../ground/service.ts";
 import { fetchAsNode } from "./as-node.ts";
 import { recordsOf } from "./records.ts";
 
-const MINUTE = 60;
-const DAY = 24 * 60 * MINUTE;
+const MINUTE_SECONDS = 60;
+const DAY_SECONDS = 24 * 60 * MINUTE_SECONDS;
 /** All that the account's user may do. */
 export const SCOPE = "account";
 export const SIGN_IN = "/oauth/sign-in";
@@ -91,13 +91,13 @@ async function create(service: Service): Promise<Provider> {
     },
     interactions: { url: (_, { uid }) => `${SIGN_IN}/${uid}` },
     ttl: {
-      AccessToken: 60 * MINUTE,
-      AuthorizationCode: MINUTE,
-      Interaction: 15 * MINUTE,
-      Session: 15 * MINUTE,
-      RefreshToken: 90 * DAY,
-      Grant: 5 * 365 * DAY,
-      IdToken: 60 * MINUTE,
+      AccessToken: 60 * MINUTE_SECONDS,
+      AuthorizationCode: MINUTE_SECONDS,
+      Interaction: 15 * MINUTE_SECONDS,
+      Session: 15 * MINUTE_SECONDS,
+      RefreshToken: 90 * DAY_SECONDS,
+      Grant: 5 * 365 * DAY_SECONDS,
+      IdToken: 60 * MINUTE_SECONDS,
     },
     routes: {
       authorization: "/oauth/authorize",
