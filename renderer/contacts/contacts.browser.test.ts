@@ -15,7 +15,7 @@ const everyone = Array.from({ length: 300 }, (_, i) => person(`p${i}`, `Person $
 
 type Groups = Record<string, StubApi>;
 
-async function openContacts({ contacts = {}, ...groups }: Groups) {
+async function openContacts({ contacts = {}, ...groups }: Groups, locale?: string) {
   const none = { list: () => [] };
   const api: StubApi = {
     auth: { getActiveSession: () => ({ user }) },
@@ -32,7 +32,7 @@ async function openContacts({ contacts = {}, ...groups }: Groups) {
     contacts: { list: () => everyone, count: () => everyone.length, ...contacts },
     ...groups,
   };
-  const page = await openPage("", { api });
+  const page = await openPage("", { api, locale });
   await page.getByText("Customize").waitFor();
   await page.evaluate("location.hash = '#/contacts'");
   await page.getByText("Person 0", { exact: true }).waitFor();
@@ -500,6 +500,25 @@ test("a list is narrowed by a no as by a yes, once one is chosen", async () => {
   await expect.poll(shown).toEqual([expect.stringContaining("Person 0")]);
   await answer.selectOption("yes");
   await expect.poll(shown).toEqual([expect.stringContaining("Housed")]);
+});
+
+test("in a German window, more than 10.000 is more than ten thousand", async () => {
+  const [small, large] = [50, 20_000].map((value) => ({
+    ...person(`${value}`, `Worth ${value}`),
+    deal_value_cents: value * 100,
+  }));
+  const { page } = await openContacts(
+    { contacts: { list: () => [everyone[0], small, large] } },
+    "de-DE",
+  );
+  await page.getByRole("button", { name: "Filter", exact: true }).click();
+  await page.getByRole("button", { name: "Add condition" }).click();
+  await page.getByLabel("Field", { exact: true }).selectOption("Deal value ($)");
+  await page.getByLabel("Comparison").selectOption("greater than");
+  await page.getByLabel("Value").pressSequentially("10.000");
+  const shown = () => page.locator("tbody tr").allTextContents();
+  await expect.poll(shown).toEqual([expect.stringContaining("Worth 20000")]);
+  expect(await page.getByLabel("Value").inputValue()).toBe("10.000");
 });
 
 test("deleting many, which takes its time, says what it does", async () => {

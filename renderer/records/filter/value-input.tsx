@@ -1,5 +1,8 @@
 /** What a condition compares with, typed or chosen as its field asks. */
+import { useState } from "react";
+import { readTypedNumber } from "../../../domain/typed.ts";
 import { DateField } from "../../ui/date-time-field.tsx";
+import { asUserWrites, surely } from "../../ui/decimal.ts";
 import { SelectInput, TextInput } from "../../ui/input.tsx";
 import { type FilterCondition, type FilterField, type FilterValue, isYes } from "./model.ts";
 import { TagMultiPicker } from "./tag-multi-picker.tsx";
@@ -43,20 +46,35 @@ export function ConditionValueInput({ condition, field, onChange }: ConditionVal
     );
   }
   if (field.type === "number") {
-    return (
-      <TextInput
-        {...common}
-        type="number"
-        step="any"
-        placeholder="0"
-        onChange={({ target }) => onChange(target.value === "" ? "" : Number(target.value))}
-      />
-    );
+    return <NumberInput value={value} onChange={onChange} />;
   }
   if (field.type === "date") {
     return <DateField {...common} onChange={onChange} />;
   }
   return (
     <TextInput {...common} placeholder="value" onChange={({ target }) => onChange(target.value)} />
+  );
+}
+
+interface NumberInputProps {
+  value: FilterValue;
+  onChange: (value: FilterValue) => void;
+}
+
+/** A field for text: browsers read the "10.000" of a German as 10. */
+function NumberInput({ value, onChange }: NumberInputProps) {
+  const [typed, setTyped] = useState("");
+  const read = (text: string) => readTypedNumber(text, asUserWrites()) ?? "";
+  return (
+    <TextInput
+      aria-label="Value"
+      inputMode="decimal"
+      placeholder="0"
+      value={read(typed) === value ? typed : surely(String(value))}
+      onChange={({ target }) => {
+        setTyped(target.value);
+        onChange(read(target.value));
+      }}
+    />
   );
 }
