@@ -4,7 +4,7 @@ import { expect, test, vi } from "vitest";
 import { DAY_MS, MINUTE_MS } from "../../domain/durations.ts";
 import { insert } from "../ground/store/account.ts";
 import { receiver, step, workflowsOf } from "../workflows/testing.ts";
-import { letter, textingAccount } from "./testing.ts";
+import { fetchTextsOnTime, letter, textingAccount } from "./testing.ts";
 
 const PEOPLE = 24;
 /** From nine to five in Toronto, in UTC. */
@@ -109,6 +109,11 @@ test("nobody is asked again for what they have answered, and nothing that came i
     const isOpen =
       now.getUTCDay() % 6 !== 0 && now.getUTCHours() >= OPENS && now.getUTCHours() < CLOSES;
     if (!isOpen) continue;
+    if (now.getUTCHours() > OPENS) {
+      // The program has been running, and has fetched the texts of the last half hour.
+      fetchTextsOnTime(shop.account);
+      await call("POST", "/sms-messages/poll-inbound");
+    }
     // A program that reached nobody tries again.
     for (; leads.length > 0 && leads[0] !== undefined; leads.shift()) await bring(leads[0]);
     for (let second = 0; second < 4; second++) {

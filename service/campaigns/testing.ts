@@ -5,7 +5,7 @@ import { createContact } from "../contacts/contacts.ts";
 import type { ServiceOptions } from "../create-service.ts";
 import { resendStandIn } from "../ground/providers/resend-testing.ts";
 import { fakeTwilio } from "../ground/providers/twilio-testing.ts";
-import { insert } from "../ground/store/account.ts";
+import { type Account, insert } from "../ground/store/account.ts";
 import { testService } from "../testing.ts";
 
 const PUBLIC = "https://shop.halvery.example";
@@ -86,6 +86,16 @@ export async function textingAccount(numbers: Record<string, string>) {
     }
   });
   return Object.assign(shop, { twilio });
+}
+
+/**
+ * Call this after the clock has jumped while the program was running. Otherwise new texts seem overdue: campaigns then wait for
+ * them for two seconds of real time, and on a busy machine for some minutes more (`hasHeard`).
+ */
+export function fetchTextsOnTime(account: Account): void {
+  account.write((tx) =>
+    tx.run("UPDATE jobs SET due_at = ?1 WHERE kind = 'texts.ask' AND due_at < ?1", tx.now),
+  );
 }
 
 export const letter = (subject: string, html: string) => ({

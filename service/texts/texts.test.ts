@@ -159,6 +159,8 @@ test("what was planned and is hours late is sent only when the user says so", as
   await send(client, { body: "See you in an hour", scheduled_send_at });
   await client.call("POST", "/sms-messages/bulk", { contact_ids, body: "Sail", scheduled_send_at });
   await pass(4 * 60 * MINUTE_MS);
+  // If new texts were fetched slowly, planned ones wait up to three minutes for them.
+  await pass(3 * MINUTE_MS);
   const waiting = async () =>
     (await client.call<TextsReply>("GET", "/sms-messages?status=scheduled")).body.messages;
   const late = await waiting();

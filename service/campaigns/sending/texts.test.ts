@@ -4,11 +4,22 @@ import { HOUR_MS } from "../../../domain/durations.ts";
 import { createContact } from "../../contacts/contacts.ts";
 import { insert } from "../../ground/store/account.ts";
 import { noteOutcome } from "../outcomes/outcome.ts";
-import { letter, textingAccount } from "../testing.ts";
+import { fetchTextsOnTime, letter, textingAccount } from "../testing.ts";
+
+/** A shop whose program runs all the time, so that new texts are never overdue, however far the clock jumps. */
+async function runningShop(numbers: Record<string, string>) {
+  const shop = await textingAccount(numbers);
+  const { setTime } = shop.on;
+  shop.on.setTime = (to) => {
+    setTime(to);
+    fetchTextsOnTime(shop.account);
+  };
+  return shop;
+}
 
 test("texts go out by daylight, each to who wants some, and answers are counted", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
-  const shop = await textingAccount({
+  const shop = await runningShop({
     Ada: "+14165550111",
     Ben: "+14165550112",
     Cleo: "+14165550113",
@@ -96,7 +107,7 @@ test("texts go out by daylight, each to who wants some, and answers are counted"
 
 const NOON = "2027-03-01T17:00:00Z";
 test("a shop's hours that are at night for a customer count by their clock", async () => {
-  const shop = await textingAccount({ Ada: "+14165550111", Van: "+16045550111" });
+  const shop = await runningShop({ Ada: "+14165550111", Van: "+16045550111" });
   // The account's clock is that of UTC: from 2 to 4 pm there it is morning in Toronto, and night in Vancouver.
   shop.on.setTime("2027-03-01T13:00:00Z");
   const sending_window = { days: [1, 2, 3, 4, 5], start_hour: 14, end_hour: 16 };
@@ -110,7 +121,7 @@ test("a shop's hours that are at night for a customer count by their clock", asy
 test("while Twilio takes no texts a campaign waits, and after half a day it asks first", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const people = Array.from({ length: 20 }, (_, n) => [`P${n}`, `+141655501${n + 20}`]);
-  const shop = await textingAccount(Object.fromEntries(people));
+  const shop = await runningShop(Object.fromEntries(people));
   const { twilio, pass, on, call } = shop;
   on.setTime(NOON);
   const id = await shop.sending({ channel: "sms", content: { body: "Hi" } });
@@ -136,6 +147,8 @@ test("while Twilio takes no texts a campaign waits, and after half a day it asks
   expect(twilio.texts).toHaveLength(after);
   expect(await shop.read(id)).toMatchObject({ status: "paused", problem: CAMPAIGN_STOOD });
   on.setTime("2027-03-02T17:00:00Z");
+  // New texts are fetched again.
+  await pass(1);
   await call("POST", `/campaigns/${id}/resume`);
   await pass(60);
   expect(new Set(twilio.texts.map(({ to }) => to)).size).toBe(20);
@@ -144,7 +157,7 @@ test("while Twilio takes no texts a campaign waits, and after half a day it asks
 });
 
 test("an undelivered text or a bounced mail ends no series, and two contacts with one number get its texts once", async () => {
-  const shop = await textingAccount({ Ada: "+14165550111", Ben: "+14165550112" });
+  const shop = await runningShop({ Ada: "+14165550111", Ben: "+14165550112" });
   const { twilio, pass, on, account } = shop;
   on.setTime(NOON);
   account.write((tx) => {
@@ -183,7 +196,7 @@ test("an undelivered text or a bounced mail ends no series, and two contacts wit
 
 test("who was about to get a text of a campaign that is stopped doesn't seem to wait for it", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
-  const shop = await textingAccount({ Ada: "+14165550111", Ben: "+14165550112" });
+  const shop = await runningShop({ Ada: "+14165550111", Ben: "+14165550112" });
   const { twilio, pass, on, call } = shop;
   on.setTime(NOON);
   const id = await shop.sending({ channel: "sms", content: { body: "Hi" } });
@@ -199,7 +212,7 @@ test("who was about to get a text of a campaign that is stopped doesn't seem to 
 
 test("a text that could not go before the night goes in the morning", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
-  const shop = await textingAccount({ Ada: "+14165550111", Ben: "+14165550112" });
+  const shop = await runningShop({ Ada: "+14165550111", Ben: "+14165550112" });
   const { twilio, pass, on } = shop;
   on.setTime("2027-03-02T01:58:00Z");
   const id = await shop.sending({ channel: "sms", content: { body: "Hi" } });
