@@ -132,3 +132,17 @@ test("a record of any kind is made once, though its answer is lost and the user 
   await press();
   expect(rows().length).toBeGreaterThan(made.length + Object.keys(all).length);
 });
+
+test("a record that was deleted since its answer was lost is made again", async () => {
+  const { api, client, service } = await testDesktop(registerDealsHandlers);
+  let isDown = true;
+  loseReplies(service, ({ method }) => isDown && method === "POST");
+  const make = () => api.deals.create({ title: "Roof" });
+  await expect(make()).rejects.toMatchObject({ code: "NETWORK" });
+  isDown = false;
+  const deals = () => client.account.all("SELECT id FROM deals WHERE deleted_at IS NULL");
+  const [lost] = deals();
+  await api.deals.delete(lost?.id as string);
+  const { id } = await make();
+  expect(deals()).toEqual([{ id }]);
+});

@@ -6,11 +6,15 @@
 import { REQUEST_ID_HEADER } from "../../../domain/repeated.ts";
 import type { App } from "../area.ts";
 import type { Service } from "../service.ts";
+import type { Account } from "../store/account.ts";
 import { doneOnce } from "../store/done-once.ts";
 
 const CREATED = 201;
-/** Whoever gets such an answer has only asked for something to read. */
-const LONG = 20_000;
+
+interface Answer {
+  status: number;
+  text: string;
+}
 
 export function answerRepeated(app: App, { secrets }: Service): void {
   app.use(async (c, next) => {
@@ -18,25 +22,38 @@ export function answerRepeated(app: App, { secrets }: Service): void {
     if (!id || c.req.method !== "POST") return next();
     const { account } = c.var;
     let isFirst = false;
-    const { status, sealed } = await doneOnce(account, `${c.req.path} ${id.slice(0, 100)}`, {
+    const { status, text } = await doneOnce<Answer>(account, `${c.req.path} ${id.slice(0, 100)}`, {
       async run(noting) {
         isFirst = true;
         c.set("account", noting);
         await next();
         // It has been made a reply already.
         if (c.error) throw c.error;
-        const text = await c.res.clone().text();
-        // Some answers hold a secret that is shown only once.
-        const sealed = Buffer.from(secrets.seal(text, account.id)).toString("base64");
-        return { status: c.res.status, sealed };
+        return { status: c.res.status, text: await c.res.clone().text() };
       },
-      lasts({ status, sealed }) {
-        if (status === CREATED) return "a day";
-        return sealed.length < LONG ? "seconds" : "no longer";
+      // Some answers hold a secret that is shown only once.
+      toStored: ({ status, text }) =>
+        status === CREATED
+          ? { sealed: Buffer.from(secrets.seal(text, account.id)).toString("base64") }
+          : null,
+      fromStored(stored) {
+        const { sealed } = stored as { sealed: string };
+        const text = secrets.open(Buffer.from(sealed, "base64"), account.id);
+        return isDeleted(account, text) ? null : { status: CREATED, text };
       },
     });
     if (isFirst) return undefined;
-    const text = secrets.open(Buffer.from(sealed, "base64"), account.id);
     return new Response(text, { status, headers: { "content-type": "application/json" } });
   });
+}
+
+/** Whether the record that was made is deleted since: then the same one is wanted anew. Its id is the first in the answer. */
+function isDeleted(account: Account, answer: string): boolean {
+  const id = /"id":"([^"]+)"/.exec(answer)?.[1];
+  const tables = account.all<{ name: string }>(
+    "SELECT name FROM sqlite_schema WHERE type = 'table' AND sql LIKE '%deleted_at%'",
+  );
+  return tables.some(({ name }) =>
+    account.get(`SELECT 1 FROM ${name} WHERE id = ? AND deleted_at IS NOT NULL`, id),
+  );
 }

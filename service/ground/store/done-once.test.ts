@@ -68,7 +68,7 @@ test("what only asks writes nothing, and can be asked for anew after seconds", a
   onTestFinished(() => void vi.useRealTimers());
   let times = 0;
   const ask = () =>
-    doneOnce(account, "a list", { run: async () => ({ asked: ++times }), lasts: () => "seconds" });
+    doneOnce(account, "a list", { run: async () => ({ asked: ++times }), toStored: () => null });
   const { writes } = account;
   expect(await ask()).toEqual({ asked: 1 });
   expect(await ask()).toEqual({ asked: 1 });

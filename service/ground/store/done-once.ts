@@ -13,8 +13,10 @@ interface Work<Reply> {
   fields?: object;
   /** The first thing that it writes in the account given here stands there together with the id. */
   run(account: Account): Promise<Reply>;
-  /** How long a repeated request is answered by this reply; a day, if nothing else is said. */
-  lasts?(reply: Reply): "a day" | "seconds" | "no longer";
+  /** Returns the reply as it is stored for a day, or null if the request may be done anew after some seconds. */
+  toStored?(reply: Reply): object | null;
+  /** Returns the stored reply, or null if the request has to be done anew. */
+  fromStored?(stored: object): Reply | null;
 }
 
 const underWay = new Map<string, Promise<object>>();
@@ -23,8 +25,10 @@ const SECONDS = 10_000;
 export async function doneOnce<Reply extends object>(
   account: Account,
   id: string,
-  { fields = {}, run, lasts = () => "a day" }: Work<Reply>,
+  work: Work<Reply>,
 ): Promise<Reply> {
+  const { fields = {}, run, toStored = (reply) => reply } = work;
+  const { fromStored = (stored) => stored as Reply } = work;
   const begun = { call: hashToken(JSON.stringify(fields)) };
   const first = replyTo(account, id);
   if (first && JSON.parse(first).call !== begun.call) throw refuse("CONFLICT", OTHER);
@@ -32,7 +36,7 @@ export async function doneOnce<Reply extends object>(
   const waiting = underWay.get(key);
   if (waiting) return waiting as Promise<Reply>;
   const done = replyTo(account, `${id} done`);
-  if (done) return JSON.parse(done);
+  if (done) return fromStored(JSON.parse(done)) ?? doneOnce(account, `${id} anew`, work);
   if (first) throw refuse("CONFLICT", UNKNOWN);
 
   let hasWritten = false;
@@ -48,10 +52,10 @@ export async function doneOnce<Reply extends object>(
       },
     },
   });
+  const note = (body: (tx: Tx) => unknown) => writeUnlocked(unhurried(account), body);
   // Whoever only asks leaves no trace.
   const forget = async () => {
-    if (!hasWritten) return;
-    await writeUnlocked(account, (tx) => tx.run("DELETE FROM done_requests WHERE id = ?", id));
+    if (hasWritten) await note((tx) => tx.run("DELETE FROM done_requests WHERE id = ?", id));
   };
   const end = () => underWay.delete(key);
 
@@ -65,22 +69,41 @@ export async function doneOnce<Reply extends object>(
       end();
       throw error;
     }
-    const life = lasts(reply);
+    const stored = toStored(reply);
     try {
-      if (life !== "a day") await forget();
-      else await writeUnlocked(account, (tx) => once(tx, `${id} done`, () => reply));
+      if (stored) await note((tx) => once(tx, `${id} done`, () => stored));
+      else await forget();
     } catch (error) {
       // It was done, though a full disk keeps it from being noted.
       console.error("[service]", error);
     }
-    if (life === "seconds") setTimeout(end, SECONDS).unref();
-    else end();
+    if (stored) end();
+    else setTimeout(end, SECONDS).unref();
     return reply;
   }
   const running = runOnce();
   underWay.set(key, running);
   return running;
 }
+
+/**
+ * The same account, but its writes don't wait for the disk, because each save would take twice as long. After a power cut
+ * the last of them may be missing, and then nobody knows whether the request was done.
+ */
+const unhurried = (account: Account): Account =>
+  Object.create(account, {
+    write: {
+      value<T>(body: (tx: Tx) => T): T {
+        const { raw } = account.connection;
+        raw.exec("PRAGMA synchronous = NORMAL");
+        try {
+          return account.write(body);
+        } finally {
+          if (raw.isOpen) raw.exec("PRAGMA synchronous = FULL");
+        }
+      },
+    },
+  });
 
 const OTHER =
   "This request_id was already used for another call. Look whether that did what you want, and take a new one only for something new.";
