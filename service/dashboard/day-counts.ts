@@ -1,4 +1,4 @@
-/** Counts by the minute in UTC, turned into counts by the day where the user is. */
+/** Turns counts per minute in UTC into counts per day in the user's time zone. */
 import type { DaySeries } from "../../domain/api/dashboard.ts";
 
 const SUMMARY_DAYS = 30;
@@ -9,25 +9,24 @@ export interface MinuteCount {
   n: number;
 }
 
-/** The last 30 days, ending with the day of `now` in the zone. */
+/** Returns the last 30 days, up to the day of `now`. */
 export function dayCounts(rows: MinuteCount[], now: Temporal.ZonedDateTime): DaySeries {
   const midnights = midnightsUntil(now);
   const series_30d = new Array<number>(SUMMARY_DAYS).fill(0);
   for (const { m, n } of rows) {
     const minute = String(m).replace(" ", "T");
-    // Texts of this form sort by time.
     const day = midnights.findLastIndex((midnight) => midnight <= minute);
     if (series_30d[day] !== undefined && isMinute(minute)) series_30d[day] += n;
   }
   return { series_30d, delta_7d: series_30d.slice(-7).reduce((sum, n) => sum + n, 0) };
 }
 
-/** The UTC date from which rows have to be counted, whatever the zone. */
+/** The UTC date to count from, early enough for every time zone. */
 export function firstDate(now: Temporal.ZonedDateTime): string {
   return now.toPlainDate().subtract({ days: SUMMARY_DAYS }).toString();
 }
 
-/** The start of each day and of tomorrow, in UTC minutes. */
+/** The starts of these days and of tomorrow, to the minute in UTC. */
 function midnightsUntil(now: Temporal.ZonedDateTime): string[] {
   return Array.from({ length: SUMMARY_DAYS + 1 }, (_, i) =>
     now

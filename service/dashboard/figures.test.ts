@@ -7,7 +7,7 @@ import { insert } from "../ground/store/account.ts";
 import { testService } from "../testing.ts";
 import { addText } from "../texts/texts.ts";
 
-test("deals count in their stage, won ones apart, and open ones go quiet after 30 days", async () => {
+test("deals are summed by stage, won ones apart, and open deals without a change for 30 days count as quiet", async () => {
   const service = testService();
   const client = await service.signUp();
   const { account, call } = client;
@@ -37,7 +37,7 @@ test("deals count in their stage, won ones apart, and open ones go quiet after 3
     won_cents: 9000,
   });
   expect(body.open_stages).toHaveLength(2);
-  // Those of another pipeline follow, whatever their positions.
+  // The stages of another pipeline follow, whatever their positions.
   account.write((tx) => {
     const pipeline_id = insert(tx, "pipelines", { name: "Service" });
     insert(tx, "deal_stages", { name: "Booked in", position: -1, pipeline_id });
@@ -48,7 +48,7 @@ test("deals count in their stage, won ones apart, and open ones go quiet after 3
   expect((await call("GET", "/dashboard-figures?zone=Mars")).status).toBe(400);
 });
 
-test("who wrote and wasn't read waits for a reply, whatever went out by itself since, by text and by e-mail", async () => {
+test("unread texts and emails wait for a reply, also when something was sent automatically since", async () => {
   const service = testService({ env: { HALVERY_TEST: "1" } });
   const { account, call } = await service.signUp("shop@shop.test");
   await call("POST", "/email-accounts", {
@@ -97,7 +97,7 @@ test("who wrote and wasn't read waits for a reply, whatever went out by itself s
       twilio_sid: "SM1",
     });
     addText(tx, { ...reminder, sent_at, to_number: "+14165550133", body: "Still to be sent" });
-    // Confirmations and bulk mails push nobody out who waits.
+    // Confirmations and bulk emails don't take the place of people who wait.
     for (let n = 0; n < 50; n++) {
       const sent = { direction: "outbound", folder: "sent", is_read: 1, received_at: sent_at };
       insert(tx, "email_messages", { ...sent, account_id: "", thread_id: `sent ${n}` });

@@ -1,4 +1,4 @@
-/** What the records come to: sums by stage, and what came in day by day. */
+/** Computes the figures of the home screen. */
 
 import {
   type DashboardFigures,
@@ -12,7 +12,7 @@ import { DEAL_CLOSED } from "../../domain/rows/deals.ts";
 import type { Account } from "../ground/store/account.ts";
 import { dayCounts, firstDate, type MinuteCount } from "./day-counts.ts";
 import { unreadTexts, waitingReplies } from "./replies.ts";
-import { stoppedFor } from "./stopped.ts";
+import { findStopped } from "./stopped.ts";
 
 interface StageRow extends Omit<StageFigures, "id"> {
   id: string | null;
@@ -31,7 +31,7 @@ export function dashboardFigures(account: Account, zone: string): DashboardFigur
     "SELECT count(*) AS n FROM contacts WHERE deleted_at IS NULL",
   );
   return {
-    stopped: stoppedFor(account),
+    stopped: findStopped(account),
     contact_count: contacts?.n ?? 0,
     open_stages: open.flatMap(({ id, name, pipeline, color, count, value_cents }) =>
       id === null ? [] : { id, name, pipeline, color, count, value_cents },
@@ -46,7 +46,7 @@ export function dashboardFigures(account: Account, zone: string): DashboardFigur
   };
 }
 
-/** One for each stage, also an empty one; and one without an id for deals whose stage is gone. */
+/** Returns a row for each stage, also for empty ones, and one without an id for deals whose stage was deleted. */
 function stageRows(account: Account): StageRow[] {
   const quietSince = account.now().getTime() - STALE_DEAL_DAYS * DAY_MS;
   return account.all<StageRow>(
@@ -65,15 +65,15 @@ function stageRows(account: Account): StageRow[] {
 }
 
 const DEALS = "deals d JOIN deal_stages s ON s.id = d.stage_id AND s.deleted_at IS NULL";
-const COUNTED: Record<keyof DashboardSummary, { from: string; time: string; only?: string }> = {
+const SERIES: Record<keyof DashboardSummary, { from: string; time: string; only?: string }> = {
   contacts: { from: "contacts d", time: "d.created_at" },
   open_deals: { from: DEALS, time: "d.created_at", only: "NOT (s.is_won OR s.is_lost)" },
-  // A deal that ended on a day has been changed on it or since, which the index finds.
+  // Closing a deal sets `updated_at`, too. Its condition lets SQLite use the index.
   won_deals: { from: DEALS, time: DEAL_CLOSED, only: "s.is_won AND d.updated_at >= ?2" },
   messages: {
     from: "sms_messages d",
     time: "d.sent_at",
-    // What the provider has taken.
+    // Leaves out texts that the provider hasn't accepted.
     only: "d.direction = 'outbound' AND d.twilio_sid IS NOT NULL",
   },
 };
@@ -82,7 +82,7 @@ function summary(account: Account, zone: string): DashboardSummary {
   const now = Temporal.Instant.fromEpochMilliseconds(account.now().getTime());
   const here = now.toZonedDateTimeISO(zone);
   const series = (name: keyof DashboardSummary): DaySeries => {
-    const { from, time, only = "true" } = COUNTED[name];
+    const { from, time, only = "true" } = SERIES[name];
     const rows = account.all<MinuteCount>(
       `SELECT substr(${time}, 1, 16) AS m, count(*) AS n FROM ${from}
        WHERE d.user_id = ? AND d.deleted_at IS NULL AND ${time} >= ? AND ${only} GROUP BY m`,

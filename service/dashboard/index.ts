@@ -6,7 +6,6 @@ import type { Area } from "../ground/area.ts";
 import { readQuery, text } from "../ground/http/read.ts";
 import { dashboardFigures } from "./figures.ts";
 
-/** Where the user sees the days begin and end. */
 const query = z.object({ zone: text(100).refine(isZone, "is not a time zone") });
 
 export const dashboard: Area = {

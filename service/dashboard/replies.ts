@@ -1,15 +1,15 @@
-/** Who has written, and waits for an answer. */
+/** Finds the texts and emails that wait for a reply. */
 import { LONGEST_TEXT_SHOWN, type WaitingReply } from "../../domain/api/dashboard.ts";
 import { formatPhone } from "../../domain/phone.ts";
 import { contactName } from "../../domain/rows/sql.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { isKeyword } from "../texts/opt-outs.ts";
 
-/** As in the index that answers it. */
+/** Worded like the index `sms_messages_unread`, so that SQLite uses it. */
 const UNREAD = "direction = 'inbound' AND status IS NOT 'read' AND deleted_at IS NULL";
 
-/** A mailbox may hold thousands that nobody ever opened: customers come first, then the latest. */
-const MOST_EMAILS = 40;
+/** A mailbox may hold thousands of unread emails. Those from contacts come first. */
+const MAX_EMAILS = 40;
 
 export const waitingReplies = (db: Db): WaitingReply[] =>
   [...waitingTexts(db), ...waitingEmails(db)].sort((a, b) => (a.at < b.at ? 1 : -1));
@@ -23,7 +23,7 @@ interface TextRow extends Omit<WaitingReply, "kind" | "who"> {
   from_number: string | null;
 }
 
-/** Reminders and the like answer nobody: who is answered by a person has been read. */
+/** Ignores texts that were sent since, because they may be automatic reminders. */
 function waitingTexts(db: Db): WaitingReply[] {
   const rows = db.all<TextRow>(
     `SELECT m.thread_key AS thread, ${contactName("c")} AS name, m.from_number,
@@ -51,8 +51,8 @@ const FROM_CUSTOMER =
   "EXISTS (SELECT 1 FROM contacts WHERE id = u.contact_id AND deleted_at IS NULL)";
 
 /**
- * Whether the user has answered since. An answer written here counts only if the email had been fetched by then; one from
- * another program was written with all that the mail server had.
+ * Whether the user has replied since. A reply written in Halvery counts only if the email had been fetched by then. In
+ * another email program the user saw all emails of the mail server.
  */
 const ANSWERED = `EXISTS (
   SELECT 1 FROM email_messages a WHERE a.thread_id = u.thread_id AND a.direction = 'outbound'
@@ -60,13 +60,13 @@ const ANSWERED = `EXISTS (
     AND a.received_at >= iif(a.arrived_at IS NULL, coalesce(u.arrived_at, u.received_at), u.received_at))`;
 
 function waitingEmails(db: Db): WaitingReply[] {
-  const customers = latestEmails(db, FROM_CUSTOMER, MOST_EMAILS);
-  const others = latestEmails(db, `NOT ${FROM_CUSTOMER}`, MOST_EMAILS - customers.length);
+  const customers = newestEmails(db, FROM_CUSTOMER, MAX_EMAILS);
+  const others = newestEmails(db, `NOT ${FROM_CUSTOMER}`, MAX_EMAILS - customers.length);
   return [...customers, ...others].map((email) => ({ ...email, kind: "email" }));
 }
 
-/** Looks back from now until there are enough, each conversation by its latest unread message. */
-const latestEmails = (db: Db, condition: string, most: number) =>
+/** Returns the newest unread emails, at most one of each conversation. */
+const newestEmails = (db: Db, condition: string, most: number) =>
   db.all<Omit<WaitingReply, "kind">>(
     `SELECT u.thread_id AS thread, coalesce(nullif(u.from_name, ''), u.from_address) AS who, u.subject AS what,
        u.received_at AS at

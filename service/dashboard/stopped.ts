@@ -1,4 +1,4 @@
-/** What doesn't come in any more, or isn't answered, until its owner mends it. */
+/** Finds what has stopped working until the user fixes it, such as a mailbox whose password is refused. */
 
 import type { Stopped } from "../../domain/api/dashboard.ts";
 import { HOUR_MS } from "../../domain/durations.ts";
@@ -15,7 +15,7 @@ import { timeAfter } from "../ground/store/times.ts";
 import { mainAccount } from "../phone/connection.ts";
 import { numbersOf } from "../phone/numbers.ts";
 
-export function stoppedFor(account: Account): Stopped[] {
+export function findStopped(account: Account): Stopped[] {
   const now = account.now();
   return [
     ...phone(account),
@@ -32,7 +32,7 @@ function receptionist(db: Db, now: Date): Stopped[] {
   const section = "frontdesk";
   const off = whyOff(db, now);
   if (off) return [{ what: "Ilvy takes no calls", why: off, section }];
-  // Workflows may have her call, also where she answers nobody.
+  // Workflows may let Ilvy call people, also while she takes no calls.
   const problem = storedAgent(db)?.problem;
   return problem ? [{ what: "Ilvy can't call anybody", why: problem, section }] : [];
 }
@@ -74,17 +74,17 @@ function invoiceNumbers(account: Account): Stopped[] {
   ];
 }
 
-const MOVED =
+const WITHOUT_PASSWORD =
   "Connect it again. If these records come from another computer, quit Halvery there: customers would get reminders from both.";
 
-/** A server may be away for a moment, and a computer without a network. Passwords don't come along with a backup. */
+/** Reports a failing mailbox after an hour, because a server may be away for a moment. Backups hold no passwords. */
 function mailboxes(db: Db, since: string): Stopped[] {
   const found = db.all<{ address: string; why: string }>(
     `SELECT email_address AS address, iif(is_sealed, last_sync_error, ?) AS why
      FROM (SELECT *, id IN (SELECT account_id FROM email_secrets) AS is_sealed FROM email_accounts)
      WHERE deleted_at IS NULL AND (NOT is_sealed OR
        last_sync_error <> '' AND coalesce(last_sync_at, created_at) < ?)`,
-    MOVED,
+    WITHOUT_PASSWORD,
     since,
   );
   return found.map(({ address, why }) => ({
@@ -95,7 +95,7 @@ function mailboxes(db: Db, since: string): Stopped[] {
   }));
 }
 
-const CALENDARS: Record<string, string> = { google: "Google", microsoft: "Microsoft" };
+const PROVIDER_NAMES: Record<string, string> = { google: "Google", microsoft: "Microsoft" };
 
 function calendars(db: Db): Stopped[] {
   const found = db.all<{ provider: string }>(
@@ -103,7 +103,7 @@ function calendars(db: Db): Stopped[] {
      WHERE needs_reconnect = 1 AND refresh_token IS NOT NULL AND deleted_at IS NULL`,
   );
   return found.map(({ provider }) => ({
-    what: `Your ${CALENDARS[provider]} calendar isn't read`,
+    what: `Your ${PROVIDER_NAMES[provider]} calendar isn't read`,
     why: "Guests can book hours that are taken there until you connect it again.",
     section: "googleCalendar",
   }));

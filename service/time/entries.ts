@@ -1,4 +1,4 @@
-/** Time that was worked: logged afterwards, or by the timer. */
+/** Time entries: work that was entered afterwards, or measured by the timer. */
 import type { TimeEntryFields } from "../../domain/api/time.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "../../domain/zones.ts";
 import { refuse } from "../ground/refusal.ts";
@@ -6,7 +6,7 @@ import { accountZone } from "../ground/settings/zone.ts";
 import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
 import { change } from "../ground/store/change.ts";
 import type { Db, Value } from "../ground/store/sqlite.ts";
-import { readLength } from "./length.ts";
+import { parseDuration } from "./duration.ts";
 import { type Links, resolveLinks } from "./links.ts";
 import { type Rate, readRate, usualRate } from "./rates.ts";
 
@@ -35,30 +35,36 @@ export function entryById(db: Db, id: string): EntryRow {
 
 export const entryGone = () => refuse("NOT_FOUND", "This time entry is no longer there.");
 
-/** Without a start it has just ended, but began today. */
+/** Without `started_at`, the work ends now, and began today. */
 export function logTime(tx: Tx, { duration, started_at, ...fields }: TimeEntryFields): string {
-  const duration_sec = lengthOf(duration);
+  const duration_sec = readDuration(duration);
   const id = addEntry(tx, fields, {
     duration_sec,
     started_at: started_at ?? latestStart(tx, duration_sec),
   });
-  tellWork(tx, id);
+  addToHistory(tx, id);
   return id;
 }
 
-/** A timer that was started by mistake isn't. */
-const isWorthALine = ({ duration_sec }: EntryRow) => (duration_sec ?? 0) >= 30;
+/** Timers that were started by mistake stay out of the activity log. */
+const isLongEnoughToLog = ({ duration_sec }: EntryRow) => (duration_sec ?? 0) >= 30;
 
-/** In the histories of whom it was for. */
-export function tellWork(tx: Tx, id: string): void {
+/** Writes the line that the history of the contact, company and deal shows. */
+export function addToHistory(tx: Tx, id: string): void {
   const entry = entryById(tx, id);
-  if (!isWorthALine(entry)) return;
-  change(tx, { entity: "time_entry", id, action: "time_logged", metadata: toldOf(entry) });
+  if (!isLongEnoughToLog(entry)) return;
+  change(tx, { entity: "time_entry", id, action: "time_logged", metadata: historyDetails(entry) });
 }
 
-const ITS_LINE = "entity_type = 'time_entry' AND entity_id = ?";
+const HISTORY_LINE = "entity_type = 'time_entry' AND entity_id = ?";
 
-const toldOf = ({ duration_sec, description, contact_id, company_id, deal_id }: EntryRow) => ({
+const historyDetails = ({
+  duration_sec,
+  description,
+  contact_id,
+  company_id,
+  deal_id,
+}: EntryRow) => ({
   duration_sec,
   description,
   contact_id,
@@ -95,17 +101,16 @@ export function changeEntry(tx: Tx, id: string, patch: TimeEntryFields): void {
     ...(rate !== undefined && readRate(tx, rate, currency ?? undefined)),
     ...(description !== undefined && { description }),
     ...(billable !== undefined && { is_billable: Number(billable) }),
-    ...(duration !== undefined && { duration_sec: lengthOf(duration) }),
+    ...(duration !== undefined && { duration_sec: readDuration(duration) }),
     ...(started_at !== undefined && { started_at }),
   });
-  // What was put right is told right.
-  const isTold = tx.run(
-    `UPDATE activity SET metadata = json_patch(metadata, ?), updated_at = ? WHERE ${ITS_LINE}`,
-    JSON.stringify(toldOf(entryById(tx, id))),
+  const isInHistory = tx.run(
+    `UPDATE activity SET metadata = json_patch(metadata, ?), updated_at = ? WHERE ${HISTORY_LINE}`,
+    JSON.stringify(historyDetails(entryById(tx, id))),
     tx.now,
     id,
   );
-  if (!isTold && !isWorthALine(before)) tellWork(tx, id);
+  if (!isInHistory && !isLongEnoughToLog(before)) addToHistory(tx, id);
 }
 
 export function deleteEntry(tx: Tx, id: string): void {
@@ -116,7 +121,7 @@ export function deleteEntry(tx: Tx, id: string): void {
   if (!entry) return;
   assertUnbilled(entry);
   softDelete(tx, "time_entries", id);
-  tx.run(`DELETE FROM activity WHERE ${ITS_LINE}`, id);
+  tx.run(`DELETE FROM activity WHERE ${HISTORY_LINE}`, id);
 }
 
 function assertUnbilled({ invoice_id }: EntryRow): void {
@@ -124,8 +129,8 @@ function assertUnbilled({ invoice_id }: EntryRow): void {
   throw refuse("CONFLICT", "This time is on an invoice. Take it off there to change it.");
 }
 
-function lengthOf(typed = ""): number {
-  const seconds = readLength(typed);
+function readDuration(typed = ""): number {
+  const seconds = parseDuration(typed);
   if (seconds === null) throw refuse("INVALID_BODY", "How long? e.g. 1:30, 45m or 1.5h");
   return seconds;
 }

@@ -1,4 +1,4 @@
-/** The endpoints of worked time and its timer. */
+/** The endpoints of time entries and their timer. */
 import { z } from "zod";
 import type {
   TimeEntriesReply,
@@ -14,10 +14,10 @@ import { count, line, readBody, readQuery, text } from "../ground/http/read.ts";
 import { time } from "../ground/records/bodies.ts";
 import { changing, keepOthersChanges } from "../ground/records/changes.ts";
 import { changeEntry, deleteEntry, logTime } from "./entries.ts";
+import { listTimeEntries, timeEntryById } from "./list.ts";
 import { timeSteps, timeTables } from "./schema.ts";
-import { shownEntries, shownEntry } from "./shown.ts";
 import { summarize } from "./summary.ts";
-import { answerAway, seeTimer, startTimer, stopTimer } from "./timer.ts";
+import { refreshTimer, resolveAbsence, startTimer, stopTimer } from "./timer.ts";
 
 const id = text(100).nullable().optional();
 const work = z.object({
@@ -31,7 +31,7 @@ const work = z.object({
 const started = time.refine((at) => at >= "1990" && at < "2100", "has a year that can't be meant");
 const entry = work.extend({ duration: text(40).optional(), started_at: started.optional() });
 
-/** From the first time up to, but without, the second. */
+/** `to` itself is left out. */
 const period = z.object({ from: time.optional(), to: time.optional() });
 const query = period.extend({
   contact_id: text(100).optional(),
@@ -59,8 +59,8 @@ function conditionOf(filter: Record<string, string | undefined>): [sql: string, 
   return [["TRUE", ...conditions].join(" AND "), ...given.map(({ value }) => value)];
 }
 
-/** What a request may change of it. The length goes by the second, as it is shown to the minute. */
-const asSent = ({ duration_sec, ...entry }: TimeEntry): object => ({
+/** Returns the entry as the edit dialog sends it back, with the duration in seconds. */
+const toSentFields = ({ duration_sec, ...entry }: TimeEntry): object => ({
   ...entry,
   duration: String(duration_sec),
 });
@@ -75,7 +75,7 @@ export const timeTracking: Area = {
       const [given, ...args] = conditionOf(filter);
       const condition = status ? `${given} AND ${UNBILLED}` : given;
       const latest = `${condition} ORDER BY e.started_at DESC LIMIT ?`;
-      const entries = shownEntries(account, latest, ...args, limit);
+      const entries = listTimeEntries(account, latest, ...args, limit);
       const counted = account.get<{ total: number }>(
         `SELECT count(*) AS total FROM time_entries e WHERE e.deleted_at IS NULL AND ${condition}`,
         ...args,
@@ -86,12 +86,12 @@ export const timeTracking: Area = {
     app.post("/time-entries", async (c) => {
       const fields = await readBody(c, entry);
       const id = c.var.account.write((tx) => logTime(tx, fields));
-      return c.json({ entry: shownEntry(c.var.account, id) } satisfies TimeEntryReply, 201);
+      return c.json({ entry: timeEntryById(c.var.account, id) } satisfies TimeEntryReply, 201);
     });
 
     app.get("/time-entries/running", (c) => {
-      const id = seeTimer(c.var.account);
-      const running = id ? shownEntry(c.var.account, id) : null;
+      const id = refreshTimer(c.var.account);
+      const running = id ? timeEntryById(c.var.account, id) : null;
       return c.json({ running } satisfies TimeRunningReply);
     });
 
@@ -105,8 +105,8 @@ export const timeTracking: Area = {
       const { account } = c.var;
       const { running, stopped } = account.write((tx) => startTimer(tx, fields));
       return c.json({
-        running: shownEntry(account, running),
-        stopped: stopped ? shownEntry(account, stopped) : null,
+        running: timeEntryById(account, running),
+        stopped: stopped ? timeEntryById(account, stopped) : null,
       } satisfies TimeStartReply);
     });
 
@@ -114,35 +114,35 @@ export const timeTracking: Area = {
       const { id } = await readBody(c, z.object({ id: text(100).optional() }));
       const { account } = c.var;
       const stopped = account.write((tx) => stopTimer(tx, id));
-      const running = seeTimer(account);
+      const running = refreshTimer(account);
       return c.json({
-        stopped: stopped ? shownEntry(account, stopped) : null,
-        running: running ? shownEntry(account, running) : null,
+        stopped: stopped ? timeEntryById(account, stopped) : null,
+        running: running ? timeEntryById(account, running) : null,
       } satisfies TimeStopReply);
     });
 
     app.post("/time-entries/:id/away", async (c) => {
       const { was_work } = await readBody(c, z.object({ was_work: z.boolean() }));
       const { account } = c.var;
-      account.write((tx) => answerAway(tx, c.req.param("id"), was_work));
-      const running = seeTimer(account);
+      account.write((tx) => resolveAbsence(tx, c.req.param("id"), was_work));
+      const running = refreshTimer(account);
       return c.json({
-        running: running ? shownEntry(account, running) : null,
+        running: running ? timeEntryById(account, running) : null,
       } satisfies TimeRunningReply);
     });
 
     app.patch("/time-entries/:id", async (c) => {
       const { before, ...patch } = await readBody(c, changing(entry));
       const id = c.req.param("id");
-      if (before) keepOthersChanges(asSent(shownEntry(c.var.account, id)), patch, before);
+      if (before) keepOthersChanges(toSentFields(timeEntryById(c.var.account, id)), patch, before);
       c.var.account.write((tx) => changeEntry(tx, id, patch));
-      return c.json({ entry: shownEntry(c.var.account, id) } satisfies TimeEntryReply);
+      return c.json({ entry: timeEntryById(c.var.account, id) } satisfies TimeEntryReply);
     });
 
     app.delete("/time-entries/:id", (c) => {
       const id = c.req.param("id");
       c.var.account.write((tx) => {
-        // A timer ends, so that the next one can start.
+        // Stops the timer first: a deleted entry that still runs would keep the next one from starting.
         stopTimer(tx, id);
         deleteEntry(tx, id);
       });

@@ -1,4 +1,4 @@
-/** Whom worked time was for. */
+/** The contact, company and deal that a time entry is for. */
 import { checkLinks } from "../ground/records/links.ts";
 import type { Tx } from "../ground/store/account.ts";
 
@@ -9,8 +9,8 @@ export interface Links {
 }
 
 /**
- * A deal brings its contact and company with it, a contact its company, so that the hours count for all of them. Links
- * that stand already may name a record that was deleted since.
+ * Takes the contact and company from the deal, and a missing company from the contact, so that the hours count for all
+ * of them. Links that were there before may name a deleted record.
  */
 export function resolveLinks(tx: Tx, given: Partial<Links>, before?: Links): Links {
   const isNew = ([name, id]: [string, unknown]) => id !== before?.[name as keyof Links];

@@ -1,4 +1,4 @@
-/** What an hour costs, in the smallest unit of a currency. */
+/** Hourly rates, in the smallest unit of their currency. */
 import { ownCurrency } from "../billing/settings.ts";
 import { hourlyRate, timeBillingOf } from "../billing/setup/choices.ts";
 import { refuse } from "../ground/refusal.ts";
@@ -21,7 +21,10 @@ export function readRate(db: Db, typed: string | null, currency = ownCurrency(db
   return { rate_minor, currency };
 }
 
-/** In the account's own currency, the one last used for the deal, else for the contact, else for the company, else the one for everybody. */
+/**
+ * Returns the rate last used for the deal, otherwise for the contact, otherwise for the company, otherwise the default
+ * one. Rates in another currency don't count.
+ */
 export function usualRate(db: Db, { deal_id, contact_id, company_id }: Links): Rate {
   const own = ownCurrency(db);
   for (const [column, id] of Object.entries({ deal_id, contact_id, company_id })) {

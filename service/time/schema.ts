@@ -3,7 +3,7 @@ import { MOST_RATE } from "../billing/setup/choices.ts";
 import { recordTable, type Step } from "../ground/store/steps.ts";
 import { outlives, type Tables } from "../ground/store/tables.ts";
 import { instant } from "../ground/store/values.ts";
-import { tellWork } from "./entries.ts";
+import { addToHistory } from "./entries.ts";
 
 export const timeSteps: Step[] = [
   {
@@ -48,7 +48,7 @@ export const timeSteps: Step[] = [
     name: "time:2",
     landed: "2026-12-31T23:03",
     run: `
-      -- The invoice that bills it: a draft holds it, a void one lets it go.
+      -- The draft or issued invoice that bills the entry. A void invoice bills nothing.
       ALTER TABLE time_entries ADD COLUMN invoice_id TEXT;
       CREATE INDEX time_entries_invoice ON time_entries (invoice_id) WHERE invoice_id IS NOT NULL;
     `,
@@ -57,7 +57,7 @@ export const timeSteps: Step[] = [
     name: "time:away",
     landed: "2027-01-01T10:37",
     run: `
-      -- For how long nobody was there while the timer ran, until it is said whether that was work.
+      -- No desktop was there in this time. Null once the user has said whether it was work.
       ALTER TABLE time_entries ADD COLUMN away_from TEXT;
       ALTER TABLE time_entries ADD COLUMN away_to TEXT;
     `,
@@ -65,7 +65,7 @@ export const timeSteps: Step[] = [
 ];
 
 export const timeTables: Tables = {
-  // What was worked stays worked, whoever it was for.
+  // Hours stay when the contact, company or deal they were for is deleted.
   time_entries: {
     clients: {},
     reset: "emptied",
@@ -77,7 +77,7 @@ export const timeTables: Tables = {
       deal_id: outlives("deals"),
       invoice_id: outlives("invoices"),
     },
-    undone: tellWork,
+    undone: addToHistory,
     values: {
       started_at: instant,
       seen_at: instant,

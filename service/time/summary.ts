@@ -1,10 +1,10 @@
-/** Where the hours of a period went, and what of them could still be billed. Running timers don't count yet. */
+/** Sums the hours of a period, and those still to be billed, for each customer. Running timers don't count. */
 import type { TimeSummary, WorkedTime } from "../../domain/api/time.ts";
 import { fromMinorPreview } from "../../domain/money.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { AMOUNT, CONTACT_NAME, CUSTOMERS } from "./shown.ts";
+import { AMOUNT, CONTACT_NAME, CUSTOMERS } from "./list.ts";
 
-interface Part {
+interface SummaryRow {
   key: string;
   name: string;
   contact_id: string | null;
@@ -17,7 +17,7 @@ interface Part {
 }
 
 export function summarize(db: Db, condition: string, ...args: string[]): TimeSummary {
-  const parts = db.all<Part>(
+  const rows = db.all<SummaryRow>(
     `SELECT coalesce(o.id, c.id, d.id, '') AS key,
        coalesce(o.name, ${CONTACT_NAME}, d.title, 'No customer') AS name,
        o.id AS company_id, iif(o.id IS NULL, c.id, NULL) AS contact_id,
@@ -27,26 +27,26 @@ export function summarize(db: Db, condition: string, ...args: string[]): TimeSum
      GROUP BY 1, e.is_billable, is_billed, e.currency`,
     ...args,
   );
-  const customers = Map.groupBy(parts, ({ key }) => key)
+  const customers = Map.groupBy(rows, ({ key }) => key)
     .values()
-    .map((own) => {
-      const { key, name, contact_id, company_id } = own[0] as Part;
-      return { key, name, contact_id, company_id, ...worked(own) };
+    .map((customerRows) => {
+      const { key, name, contact_id, company_id } = customerRows[0] as SummaryRow;
+      return { key, name, contact_id, company_id, ...sumUp(customerRows) };
     });
   return {
-    totals: { ...worked(parts), billable_sec: secondsOf(parts.filter(isBillable)) },
+    totals: { ...sumUp(rows), billable_sec: secondsOf(rows.filter(isBillable)) },
     customers: [...customers].sort((a, b) => b.total_sec - a.total_sec),
   };
 }
 
-function worked(parts: Part[]): WorkedTime {
-  const unbilled = parts.filter((part) => isBillable(part) && !part.is_billed);
+function sumUp(rows: SummaryRow[]): WorkedTime {
+  const unbilled = rows.filter((row) => isBillable(row) && !row.is_billed);
   const amounts = new Map<string, number>();
   for (const { currency, amount } of unbilled) {
     if (currency && amount) amounts.set(currency, (amounts.get(currency) ?? 0) + amount);
   }
   return {
-    total_sec: secondsOf(parts),
+    total_sec: secondsOf(rows),
     unbilled_sec: secondsOf(unbilled),
     unbilled_amount: [...amounts].map(([currency, minor]) => ({
       currency,
@@ -55,5 +55,5 @@ function worked(parts: Part[]): WorkedTime {
   };
 }
 
-const isBillable = (part: Part) => part.is_billable === 1;
-const secondsOf = (parts: Part[]) => parts.reduce((sum, { seconds }) => sum + seconds, 0);
+const isBillable = (row: SummaryRow) => row.is_billable === 1;
+const secondsOf = (rows: SummaryRow[]) => rows.reduce((sum, { seconds }) => sum + seconds, 0);

@@ -10,7 +10,7 @@ import type {
 } from "../../domain/api/time.ts";
 import { HOUR_MS, MINUTE_MS } from "../../domain/durations.ts";
 import { testService } from "../testing.ts";
-import { readLength } from "./length.ts";
+import { parseDuration } from "./duration.ts";
 
 async function setUp() {
   const service = testService();
@@ -52,10 +52,10 @@ test.each([
   ["-1h", null],
   ["99999h", null],
 ])("the length %j is %s seconds", (typed, seconds) => {
-  expect(readLength(typed)).toBe(seconds);
+  expect(parseDuration(typed)).toBe(seconds);
 });
 
-test("the hours of a deal are those of its contact and company, also after the deal passes on", async () => {
+test("the hours of a deal also count for its contact and company, also when the deal gets another contact", async () => {
   const { create, log, list, call, account } = await setUp();
   const [harbour, mill] = [
     await create("companies", { name: "Harbour" }),
@@ -78,7 +78,7 @@ test("the hours of a deal are those of its contact and company, also after the d
   await call("POST", "/contacts/merge", { keep_id: ada, merge_ids: [ben] });
   expect(await counts()).toEqual([2, 2, 2, 0, 0]);
 
-  // Deleting whom it was for takes no hour away, and an edit of the entry still works.
+  // Deleting the contact of an entry keeps its hours, and the entry can still be edited.
   await call("DELETE", `/contacts/${ada}`);
   const [entry] = await list();
   expect(entry).toMatchObject({ contact_id: ada, contact_name: null, company_name: "Harbour" });
@@ -90,7 +90,7 @@ test("the hours of a deal are those of its contact and company, also after the d
   expect(account.get("SELECT count(*) AS n FROM time_entries")).toEqual({ n: 2 });
 });
 
-test("work stands in the history of whom it was for, as it was put right since", async () => {
+test("the history of a contact shows the work, with later corrections", async () => {
   const { create, log, start, stop, call } = await setUp();
   const ada = await create("contacts", { first_name: "Ada" });
   const told = async () => {
@@ -114,7 +114,7 @@ test("work stands in the history of whom it was for, as it was put right since",
   expect(await told()).toEqual([]);
 });
 
-test("one timer runs: starting another stops and keeps the first, on whichever computer", async () => {
+test("starting a timer stops and keeps the one that runs, from whichever computer", async () => {
   const { service, start, stop, list } = await setUp();
   const first = await start({ description: "Quote" });
   expect(first).toMatchObject({ stopped: null, running: { running: true, amount: null } });
@@ -135,7 +135,7 @@ test("one timer runs: starting another stops and keeps the first, on whichever c
   expect(await stop()).toBeNull();
 });
 
-test("neither a night with the computer asleep nor a wrong clock counts as work", async () => {
+test("hours in which the computer slept, or its clock was wrong, don't count as work", async () => {
   const { service, start, stop, list, running } = await setUp();
   const work = async (minutes: number) => {
     for (let passed = 0; passed < minutes; passed++) {
@@ -151,14 +151,14 @@ test("neither a night with the computer asleep nor a wrong clock counts as work"
     duration_sec: 3600,
   });
 
-  // Nobody stops it: it has ended by itself.
+  // Nobody stops the timer: it has ended by itself.
   await start();
   await work(30);
   service.setTime(60 * HOUR_MS);
   expect(await running()).toBeNull();
   expect(await list()).toMatchObject([{ running: false, duration_sec: 1800 }, {}]);
 
-  // Until it was set right, the clock was three days ahead. What ran since it was last looked at is lost.
+  // The clock was three days ahead until it was corrected. The time since the last request is lost.
   service.setTime("2027-03-11T09:00:00Z");
   await start();
   await work(20);
@@ -172,7 +172,7 @@ test.each([
   [true, 8 * 3600 + 20 * 60, 0],
   [false, 10 * 60, 10 * 60],
 ])(
-  "whoever comes back to the timer after a night says whether it was work: %s",
+  "after hours away from a running timer, the user says whether they were work: %s",
   async (was_work, stopped, logged) => {
     const { call, service, start, stop, list, running } = await setUp();
     const { running: timer } = await start({ description: "Deck", rate: "60" });
@@ -195,7 +195,7 @@ test.each([
   },
 );
 
-test("a rate that is saved for all work is one that timers start with", async () => {
+test("timers start with a default rate that was saved", async () => {
   const { call, log } = await setUp();
   const save = async (default_rate: string) => {
     const body = { default_rate, rounding_minutes: 0, rounding_mode: "up" };
@@ -212,7 +212,7 @@ test("a rate that is saved for all work is one that timers start with", async ()
   expect((await call("POST", "/time-entries/start", {})).status).toBe(200);
 });
 
-test("a rate is taken over from the last work for the same customer, and adds up to the cent", async () => {
+test("a rate is taken over from the last work for the same customer, and amounts add up to the cent", async () => {
   const { create, log, call } = await setUp();
   const ada = await create("contacts", { first_name: "Ada" });
   await log({ contact_id: ada, rate: "85", started_at: "2027-03-01T08:00:00Z" });
@@ -231,7 +231,7 @@ test("a rate is taken over from the last work for the same customer, and adds up
     "GET",
     "/time-entries/summary?from=2027-03-01T00:00:00Z",
   );
-  // A rate in what was the account's currency says nothing in the new one.
+  // A rate in the account's former currency isn't used for the new one.
   await call("PATCH", "/invoice-settings", { default_currency: "EUR" });
   expect(await log({ contact_id: ada })).toMatchObject({ rate: null });
   const unbilled_amount = [{ currency: "USD", amount: "155.83" }];

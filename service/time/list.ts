@@ -1,4 +1,4 @@
-/** Worked time as screens see it. */
+/** Reads time entries as the screens show them. */
 import type { InvoiceStatus } from "../../domain/api/billing/invoices.ts";
 import type { TimeEntry } from "../../domain/api/time.ts";
 import { fromMinorPreview } from "../../domain/money.ts";
@@ -6,20 +6,20 @@ import { companyNamed, contactName, contactNamed } from "../../domain/rows/sql.t
 import type { Account } from "../ground/store/account.ts";
 import { type EntryRow, entryGone, secondsBetween } from "./entries.ts";
 
-/** Millionths of an hour, which invoices bill. */
+/** The duration in millionths of an hour, as invoices bill it. */
 const HOURS = "((2000000 * e.duration_sec + 3600) / 7200)";
-/** What an entry comes to, halves of the smallest unit rounded up; null while it runs or without a rate. */
+/** With halves of the smallest unit rounded up. Null while the timer runs, and without a rate. */
 export const AMOUNT = `(e.rate_minor * (${HOURS} / 1000000)
   + (2 * e.rate_minor * (${HOURS} % 1000000) + 1000000) / 2000000)`;
 
-/** Whom an entry `e` is for. Records that were deleted have no name. */
+/** Joins the deal `d`, contact `c` and company `o` of an entry `e`, but no deleted ones. */
 export const CUSTOMERS = `
   LEFT JOIN deals d ON d.id = e.deal_id AND d.deleted_at IS NULL
   ${contactNamed("e.contact_id")} ${companyNamed("e.company_id")}`;
 
 export const CONTACT_NAME = `nullif(${contactName("c")}, '')`;
 
-interface ShownRow extends EntryRow {
+interface EntryWithNames extends EntryRow {
   contact_name: string | null;
   company_name: string | null;
   deal_title: string | null;
@@ -28,13 +28,13 @@ interface ShownRow extends EntryRow {
   invoice_number: string | null;
 }
 
-/** The latest first. The condition is about `time_entries e`. */
-export function shownEntries(
+/** The condition is about `time_entries e`. */
+export function listTimeEntries(
   account: Account,
   condition: string,
   ...args: (string | number)[]
 ): TimeEntry[] {
-  const rows = account.all<ShownRow>(
+  const rows = account.all<EntryWithNames>(
     `SELECT e.*, ${AMOUNT} AS amount_minor, ${CONTACT_NAME} AS contact_name, o.name AS company_name,
        d.title AS deal_title, i.status AS invoice_status, i.number AS invoice_number
      FROM time_entries e LEFT JOIN invoices i ON i.id = e.invoice_id ${CUSTOMERS}
@@ -42,16 +42,16 @@ export function shownEntries(
     ...args,
   );
   const now = account.now().toISOString();
-  return rows.map((row) => entryOf(row, now));
+  return rows.map((row) => toTimeEntry(row, now));
 }
 
-export function shownEntry(account: Account, id: string): TimeEntry {
-  const [entry] = shownEntries(account, "e.id = ?", id);
+export function timeEntryById(account: Account, id: string): TimeEntry {
+  const [entry] = listTimeEntries(account, "e.id = ?", id);
   if (!entry) throw entryGone();
   return entry;
 }
 
-function entryOf(row: ShownRow, now: string): TimeEntry {
+function toTimeEntry(row: EntryWithNames, now: string): TimeEntry {
   const { rate_minor, amount_minor, currency, duration_sec } = row;
   const money = (minor: number | null) =>
     minor === null ? null : fromMinorPreview(minor, currency);

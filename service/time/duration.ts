@@ -1,9 +1,7 @@
-/** A length of time as people type it. */
+const MAX_HOURS = 1_000;
 
-const MOST_HOURS = 1_000;
-
-/** "1:30", "45m", "1.5h", "1h 30m" in seconds; null for nothing, for too much and for what can't be read. */
-export function readLength(typed: string): number | null {
+/** Reads "1:30", "45m", "1.5h" or "1h 30m" as seconds. Returns null for 0, for too much, and for other text. */
+export function parseDuration(typed: string): number | null {
   const text = typed.trim().toLowerCase();
   const [, clockHours, clockMinutes] = /^(\d+):([0-5]\d)$/.exec(text) ?? [];
   const [, hours, minutes] =
@@ -12,5 +10,5 @@ export function readLength(typed: string): number | null {
     Number(clockHours ?? hours?.replace(",", ".") ?? 0) * 3600 +
       Number(clockMinutes ?? minutes ?? 0) * 60,
   );
-  return seconds > 0 && seconds <= MOST_HOURS * 3600 ? seconds : null;
+  return seconds > 0 && seconds <= MAX_HOURS * 3600 ? seconds : null;
 }
