@@ -10,7 +10,7 @@ import { insert, type Tx, update } from "../ground/store/account.ts";
 import { change } from "../ground/store/change.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { deleteTask } from "../tasks/deletion.ts";
-import { shownTask, taskById } from "../tasks/rows.ts";
+import { loadTask, taskById } from "../tasks/rows.ts";
 import { createTask, updateTask } from "../tasks/tasks.ts";
 import { busyTimes } from "./busy.ts";
 import { contactOfGuest, type Guest } from "./guests.ts";
@@ -160,7 +160,7 @@ function tell(
   event: "meeting.booked" | "meeting.rescheduled" | "meeting.cancelled",
   { type, ...about }: Told,
 ): void {
-  const task = shownTask(tx, task_id);
+  const task = loadTask(tx, task_id);
   const { contact_id, company_id, deal_id } = task;
   const meeting_type_name = type?.name ?? task.title;
   change(tx, {

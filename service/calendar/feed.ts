@@ -15,7 +15,7 @@ import type { Service } from "../ground/service.ts";
 import { accountZone } from "../ground/settings/zone.ts";
 import type { Account, Tx } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { projectInTurns } from "../tasks/projection.ts";
+import { projectWithPauses } from "../tasks/projection.ts";
 import { entryOf } from "./outside/entries.ts";
 
 const BACK = 30 * DAY_MS;
@@ -117,7 +117,7 @@ async function entriesOf(account: Account): Promise<Entry[]> {
     from,
     to,
   );
-  const repeated = (await projectInTurns(account, { from, to })).filter(
+  const repeated = (await projectWithPauses(account, { from, to })).filter(
     ({ kind }) => kind !== "task",
   );
   return [

@@ -2,7 +2,7 @@
 import type { MeetingLocation, MeetingType } from "../../domain/api/calendar.ts";
 import { MEETING_LOCATIONS, makesOwnLink } from "../../domain/meetings.ts";
 import type { Tx } from "../ground/store/account.ts";
-import { replaceAhead } from "../tasks/replacing.ts";
+import { replaceFromNowOn } from "../tasks/replacing.ts";
 import { taskById } from "../tasks/rows.ts";
 import { updateTask } from "../tasks/tasks.ts";
 import { bookedAhead } from "./titles.ts";
@@ -39,7 +39,7 @@ export const lacksLink = ({ location_type, location }: Place): boolean =>
 export function setLink(tx: Tx, taskId: string, guest: string, link: string): void {
   const { location, description } = taskById(tx, taskId);
   updateTask(tx, taskId, { location: link, notes: withoutLinkToSend(description, guest) });
-  replaceAhead(tx, taskId, "location", location, link);
+  replaceFromNowOn(tx, taskId, "location", location, link);
 }
 
 const withoutLinkToSend = (notes: string | null, guest: string): string | null =>
@@ -62,7 +62,7 @@ export function moveBooked(tx: Tx, before: MeetingType, after: MeetingType): voi
   if (from === to) return;
   for (const { id, guest } of bookedAhead(tx, after.id)) {
     for (const place of [from, ...linksFor(tx, id, before)]) {
-      replaceAhead(tx, id, "location", place, to);
+      replaceFromNowOn(tx, id, "location", place, to);
     }
     const { location, description } = taskById(tx, id);
     if (location !== to) continue;

@@ -1,7 +1,7 @@
 /** What booked meetings are called in their owner's calendar. */
 import type { MeetingType } from "../../domain/api/calendar.ts";
 import { type Tx, update } from "../ground/store/account.ts";
-import { replaceAhead } from "../tasks/replacing.ts";
+import { replaceFromNowOn } from "../tasks/replacing.ts";
 
 /** Where the contact's name stands beside it, screens leave the end out. */
 export const titleOf = (type: string, name: string): string =>
@@ -11,7 +11,7 @@ export const titleOf = (type: string, name: string): string =>
 export function renameBooked(tx: Tx, before: MeetingType, after: MeetingType): void {
   if (before.name === after.name) return;
   for (const { id, guest } of bookedAhead(tx, after.id)) {
-    replaceAhead(tx, id, "title", titleOf(before.name, guest), titleOf(after.name, guest));
+    replaceFromNowOn(tx, id, "title", titleOf(before.name, guest), titleOf(after.name, guest));
   }
 }
 
@@ -41,6 +41,6 @@ export function renameGuest(tx: Tx, contactId: string, before: string, after: st
     update(tx, "bookings", booking_id, { name: after });
     const end = titleOf("", name);
     if (!title.endsWith(end)) continue;
-    replaceAhead(tx, id, "title", title, titleOf(title.slice(0, -end.length), after));
+    replaceFromNowOn(tx, id, "title", title, titleOf(title.slice(0, -end.length), after));
   }
 }

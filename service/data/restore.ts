@@ -21,7 +21,7 @@ import type { Tx } from "../ground/store/account.ts";
 import { foldAnew } from "../ground/store/folded.ts";
 import { noteNumbersSetBack, noteRestored } from "../ground/store/restored.ts";
 import { partsOf, type Tables, tablesWhere } from "../ground/store/tables.ts";
-import { daysOfBackup } from "../tasks/days.ts";
+import { backupTranslator } from "../tasks/days.ts";
 import { giveUpLostTexts } from "../texts/outcome.ts";
 import { keepOlderRuns, settleRestored } from "../workflows/workflows.ts";
 import { type BackupContent, type BackupRow, storeRows } from "./backup-rows.ts";
@@ -44,7 +44,7 @@ export function replaceWithBackup(tx: Tx, tables: string[], backup: BackupConten
     const what = `${damage.table.replaceAll("_", " ")} (${damage.rows}): ${damage.error}`;
     throw refuse("INVALID_BODY", `This backup is damaged. Nothing was changed. ${what}`);
   }
-  days.settle();
+  days.finish();
   // The backup may be older than the day on which the currency of its amounts was settled.
   if (settled_currency) settleCurrency(tx, settled_currency);
   noteRestored(tx);
@@ -72,7 +72,7 @@ export function mergeBackup(tx: Tx, tables: string[], backup: BackupContent): Re
   const takeBack = giveWayTo(tx, backup);
   const { reply, days } = storeBackup(tx, tables, backup, tables);
   takeBack();
-  days.settle();
+  days.finish();
   joinRestored(tx);
   settleBilling(tx);
   recallPayments(tx, backup.madeAt);
@@ -91,7 +91,7 @@ const givesNumbers = (tx: Tx) => tx.get("SELECT id FROM document_numbers LIMIT 1
 
 /** Only rows of the tables `matched` may be here already under other ids. The days are still to be settled. */
 function storeBackup(tx: Tx, tables: string[], backup: BackupContent, matched: string[]) {
-  const days = daysOfBackup(tx, backup.timezone);
+  const days = backupTranslator(tx, backup.timezone);
   const match = matching(tx, matched);
   const reply = storeRows(tx, tables, onceFirst(tx.tables, backup), (table, row) =>
     match(table, days.translate(table, withFormat(tx, table, row))),

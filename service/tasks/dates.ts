@@ -1,4 +1,4 @@
-/** The stored dates of a series: how a series is kept, and how one of its dates becomes a task of its own. */
+/** Stores series, and turns single dates into tasks. */
 import { randomUUID } from "node:crypto";
 import { taskColumns } from "../../domain/fields/tasks.ts";
 import { dateKeyInZone } from "../../domain/zones.ts";
@@ -35,7 +35,7 @@ export function loadSeries(db: Db, root: string): Series {
     .map((row) => ({ ...row, skipped: JSON.parse(row.skipped) }));
 }
 
-/** Keeps the series as given; an empty one is gone. Its tasks show the end, its first one the days left out. */
+/** Stores the series, or deletes an empty one. Its tasks show when it ends, and its first task which days are skipped. */
 export function saveSeries(tx: Tx, root: string, series: Series): void {
   tx.run("DELETE FROM task_series WHERE root_id = ?", root);
   const last = series.at(-1);
@@ -68,7 +68,7 @@ export function saveSeries(tx: Tx, root: string, series: Series): void {
   );
 }
 
-/** The task of the date that begins at a time, stored now unless it was before. */
+/** Returns the task for the date that begins at this time. Stores it if needed. */
 export function materialize(tx: Tx, root: string, dueAt: string): TaskRow {
   const date = dateAt(loadSeries(tx, root), dueAt);
   if (!date) throw refuse("NOT_FOUND", "This date is no longer part of the series.");
@@ -76,7 +76,7 @@ export function materialize(tx: Tx, root: string, dueAt: string): TaskRow {
 }
 
 export function materializeDate(tx: Tx, root: string, date: string): TaskRow {
-  const stored = rowOn(tx, root, date);
+  const stored = taskOn(tx, root, date);
   if (stored && !stored.deleted_at) return stored;
   const [next] = datesFrom(loadSeries(tx, root), date).take(1);
   if (stored || next?.[0] !== date) {
@@ -85,7 +85,7 @@ export function materializeDate(tx: Tx, root: string, date: string): TaskRow {
   return storeDate(tx, root, date, next[1]);
 }
 
-/** Stretches may be in different zones, so each tells its own dates. One that has changed its hour is still meant. */
+/** Finds the date that begins at a time. A date whose hour has changed since is found by its day. */
 function dateAt(series: Series, dueAt: string): string | undefined {
   const time = Date.parse(dueAt);
   const day = new Date(time).toISOString().slice(0, 10);
@@ -96,12 +96,12 @@ function dateAt(series: Series, dueAt: string): string | undefined {
   return found?.[0];
 }
 
-/** After a date was done: the next one becomes a task. Nothing when it is one already, or there is none. */
+/** Called when a date is completed. Stores the next one, unless it is stored already. */
 export function storeNextDate(tx: Tx, done: TaskRow): TaskRow | undefined {
   const { recurrence_root: root, series_date } = done;
   if (!root || !series_date) return undefined;
   for (const [date, stretch] of datesFrom(loadSeries(tx, root), dayAfter(series_date))) {
-    const stored = rowOn(tx, root, date);
+    const stored = taskOn(tx, root, date);
     if (!stored) return storeDate(tx, root, date, stretch);
     if (!stored.deleted_at) return undefined;
   }
@@ -114,15 +114,15 @@ function storeDate(tx: Tx, root: string, date: string, stretch: Stretch): TaskRo
     root,
   );
   const id = insert(tx, "tasks", {
-    ...columnsOn(stretch, date),
+    ...columnsFor(stretch, date),
     recurrence_root: root,
     recurrence_end_date: end?.until_date,
   });
   return taskById(tx, id);
 }
 
-/** What a task has that is nothing but its date of the series. */
-function columnsOn(stretch: Stretch, date: string) {
+/** The columns of a task without changes of its own. */
+function columnsFor(stretch: Stretch, date: string) {
   return {
     ...contentOf(stretch),
     ...timesOf(stretch, date),
@@ -133,26 +133,26 @@ function columnsOn(stretch: Stretch, date: string) {
 }
 
 /**
- * Takes one date out of its series for good. The first date's id is also the series' id, which has to live on: it
- * passes to the next date. Answers the id under which the date itself can now be deleted.
+ * Takes one date out of its series for good. The id of the first date is also the id of the series, so the next date
+ * takes it over. Returns the id under which the date itself can now be deleted.
  */
-export function takeOut(tx: Tx, row: TaskRow): string {
+export function removeFromSeries(tx: Tx, row: TaskRow): string {
   const { recurrence_root: root, series_date: date } = row;
   if (!root || !date) return row.id;
   const series = skipDate(loadSeries(tx, root), date);
   saveSeries(tx, root, series);
   update(tx, "tasks", row.id, { series_date: null });
-  return row.id === root ? handOn(tx, row, series) : row.id;
+  return row.id === root ? passOnId(tx, row, series) : row.id;
 }
 
-function handOn(tx: Tx, row: TaskRow, series: Series): string {
-  const next = nextTask(tx, row.id, series);
+function passOnId(tx: Tx, row: TaskRow, series: Series): string {
+  const next = takeNextDate(tx, row.id, series);
   if (!next) {
     saveSeries(tx, row.id, []);
     return row.id;
   }
-  const own = taskById(tx, row.id);
-  const id = insert(tx, "tasks", { ...own, id: randomUUID() });
+  const deleted = taskById(tx, row.id);
+  const id = insert(tx, "tasks", { ...deleted, id: randomUUID() });
   update(tx, "tasks", row.id, {
     completed_at: null,
     notified_at: null,
@@ -163,8 +163,11 @@ function handOn(tx: Tx, row: TaskRow, series: Series): string {
   return id;
 }
 
-/** The first date that is left, as columns for the row that takes its place. */
-function nextTask(tx: Tx, root: string, series: Series): Partial<TaskRow> | undefined {
+/**
+ * Returns the columns of the first date that is left. Deletes its row if it had one, because it gets the row of the
+ * deleted date.
+ */
+function takeNextDate(tx: Tx, root: string, series: Series): Partial<TaskRow> | undefined {
   const stored = tx.get<TaskRow>(
     `SELECT * FROM tasks WHERE recurrence_root = ? AND id <> ? AND deleted_at IS NULL
      ORDER BY series_date LIMIT 1`,
@@ -173,7 +176,7 @@ function nextTask(tx: Tx, root: string, series: Series): Partial<TaskRow> | unde
   );
   for (const [date, stretch] of datesFrom(series, series[0]?.start_date ?? "")) {
     if (stored?.series_date && stored.series_date <= date) break;
-    if (!rowOn(tx, root, date)) return columnsOn(stretch, date);
+    if (!taskOn(tx, root, date)) return columnsFor(stretch, date);
   }
   if (!stored) return undefined;
   tx.run("DELETE FROM tasks WHERE id = ?", stored.id);
@@ -181,8 +184,8 @@ function nextTask(tx: Tx, root: string, series: Series): Partial<TaskRow> | unde
   return columns;
 }
 
-/** The task that stands for a date: a deleted one too, since its date must not come back. */
-function rowOn(db: Db, root: string, date: string): TaskRow | undefined {
+/** Also returns a deleted task, because its date must not come back. */
+function taskOn(db: Db, root: string, date: string): TaskRow | undefined {
   return db.get<TaskRow>(
     `SELECT * FROM tasks WHERE recurrence_root = ? AND series_date = ?
      ORDER BY deleted_at IS NOT NULL LIMIT 1`,

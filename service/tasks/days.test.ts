@@ -18,7 +18,7 @@ async function accountIn(timezone: string): Promise<Client> {
 const create = async ({ call }: Client, fields: TaskFields) =>
   (await call<TaskReply>("POST", "/tasks", { title: "Fair", kind: "event", ...fields })).body.task;
 
-/** The days that stand in the calendar by the account's own midnights, as "02-18 02-21". */
+/** Returns first and last day of each event, the last one excluded, such as "02-18 02-21". */
 async function days(client: Client, from: string, to: string): Promise<(string | undefined)[]> {
   const { body } = await client.call<{ tasks: Task[] }>("GET", `/tasks?from=${from}&to=${to}`);
   const zone = accountZone(client.account);
@@ -30,7 +30,7 @@ async function days(client: Client, from: string, to: string): Promise<(string |
 
 const FEBRUARY = ["2027-02-10T00:00:00Z", "2027-03-02T12:00:00Z"] as const;
 
-/** An event of three days, one that repeats, and a single day. */
+/** Creates an event of three days, one that repeats, and one of a single day. */
 async function withFairs(timezone: string): Promise<Client> {
   const client = await accountIn(timezone);
   const span = {
@@ -45,7 +45,7 @@ async function withFairs(timezone: string): Promise<Client> {
 const FAIRS = ["02-18 02-21", "02-18 02-21", "02-25 02-28", "02-27 02-28"];
 
 test.each(["Asia/Tokyo", "Pacific/Honolulu"])(
-  "whole days stay on theirs when the account moves to %s, and in a backup that comes from there",
+  "whole days stay the same when the account moves to %s, and in a backup from there",
   async (zone) => {
     const client = await withFairs("America/Toronto");
     await client.call("PATCH", "/me", { timezone: zone });
@@ -58,7 +58,7 @@ test.each(["Asia/Tokyo", "Pacific/Honolulu"])(
   },
 );
 
-test("what once ended with the midnight of its last day ends after it, in an account and in a backup", async () => {
+test("events that used to end at the midnight before their last day end after it, in an account and in a backup", async () => {
   const client = await accountIn("America/Toronto");
   const span = { due_at: midnight("2027-02-18"), end_at: midnight("2027-02-20") };
   await create(client, { ...span, recurrence: "weekly", recurrence_end_date: "2027-02-26" });
@@ -80,7 +80,7 @@ test("what once ended with the midnight of its last day ends after it, in an acc
   expect(await days(other, ...FEBRUARY)).toEqual(expected);
 });
 
-test("a date is completed by its own zone, though the series has changed its hour and the account its zone", async () => {
+test("a date is found in its own time zone, though series and account have changed since", async () => {
   const client = await accountIn("America/Toronto");
   const first = await create(client, {
     kind: "task",
@@ -96,7 +96,7 @@ test("a date is completed by its own zone, though the series has changed its hou
   expect(Date.parse((await open(due_at)).due_at ?? "")).toBe(Date.parse(due_at));
 });
 
-test("a series that begins on a day without a midnight is of whole days all the same", async () => {
+test("a series that begins on a day without a midnight still has whole days", async () => {
   const client = await accountIn("Africa/Cairo");
   // The clocks go from 0 to 1 on the last Friday of April.
   const due_at = midnight("2027-04-30", "Africa/Cairo");

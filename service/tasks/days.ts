@@ -1,4 +1,4 @@
-/** Days without a time, which are stored as midnights of the account's time zone. */
+/** Days without a time are stored as midnights of the account's time zone. Keeps them on their days in another zone. */
 import { timesIn } from "../../domain/whole-days.ts";
 import { accountZone } from "../ground/settings/zone.ts";
 import type { Tx } from "../ground/store/account.ts";
@@ -11,8 +11,7 @@ interface Times {
   end_at: string | null;
 }
 
-/** What takes whole days stays on them. */
-export function moveDays(tx: Tx, from: string, to: string): void {
+export function onZoneChange(tx: Tx, from: string, to: string): void {
   const tasks = tx.all<Times & { id: string }>(
     "SELECT id, due_at, end_at FROM tasks WHERE due_at IS NOT NULL",
   );
@@ -25,18 +24,18 @@ export function moveDays(tx: Tx, from: string, to: string): void {
   for (const { id } of series.filter(isOfWholeDays)) {
     tx.run("UPDATE task_series SET zone = ? WHERE id = ?", to, id);
   }
-  // Whole days of calendars elsewhere are listed again, by the new midnights.
+  // Outside calendars are read anew, because their whole days need the new midnights.
   tx.run("UPDATE outside_calendars SET cursor = NULL");
 }
 
 type SeriesRow = { id: string; zone: string; start_time: string; seconds: number | null };
 type Fields = Record<string, Value>;
 
-/** Rows of a backup as this account has them; `settle` is to be called once all are stored. */
-export function daysOfBackup(tx: Tx, zone: string | undefined) {
+/** Translates rows of a backup to this account's time zone. Call `finish` once all rows are stored. */
+export function backupTranslator(tx: Tx, zone: string | undefined) {
   const here = accountZone(tx);
-  /** Of a backup from before it told its zone. */
-  const old: string[] = [];
+  /** Older backups don't name their time zone. */
+  const withoutZone: string[] = [];
   return {
     translate(table: string, row: Fields): Fields {
       if (table === "task_series" && isOfWholeDays(row as SeriesRow)) {
@@ -46,10 +45,10 @@ export function daysOfBackup(tx: Tx, zone: string | undefined) {
       }
       if (table !== "tasks") return row;
       if (zone) return { ...row, ...timesIn(row as unknown as Times, zone, here) };
-      old.push(row.id as string);
+      withoutZone.push(row.id as string);
       return row;
     },
-    settle: () => endTasksAfterLastDay(tx, old),
+    finish: () => endTasksAfterLastDay(tx, withoutZone),
   };
 }
 

@@ -1,19 +1,19 @@
-/** Deleting one date, this and the later ones, or a whole series, so that none of them ever comes back. */
+/** Deletes one date, this and all later ones, or a whole series, so that none of them comes back. */
 import { dateKeyInZone } from "../../domain/zones.ts";
 import { type Deletion, deleteMany, deleteRecords } from "../ground/records/lifecycle.ts";
 import { refuse } from "../ground/refusal.ts";
 import { type Account, type Tx, update } from "../ground/store/account.ts";
 import { once, replyTo } from "../ground/store/once.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { loadSeries, saveSeries, takeOut } from "./dates.ts";
+import { loadSeries, removeFromSeries, saveSeries } from "./dates.ts";
 import { type TaskRow, taskById, taskKind } from "./rows.ts";
 import { dayBefore, endSeries, skipDate, stretchOn } from "./series.ts";
 
 export type DeleteScope = "occurrence" | "future" | "series";
 
 /**
- * The first date's id passes on when that date goes. So that asking again after a lost reply doesn't take the next
- * date too, the request names the date it means.
+ * When the first date of a series is deleted, the next one takes over its id. So the request names its date. Otherwise,
+ * repeating it after a lost reply would delete the next date, too.
  */
 export function deleteTask(
   tx: Tx,
@@ -34,14 +34,11 @@ export function deleteTask(
   } else if (root && scope === "future" && due_at) {
     deleteLater(tx, task, root, due_at);
   } else {
-    deleteRecords(tx, taskKind, [takeOut(tx, task)]);
+    deleteRecords(tx, taskKind, [removeFromSeries(tx, task)]);
   }
 }
 
-/**
- * Each task alone; of a series, that date. The first date passes its id on, so that asking again would take the next one, too:
- * the request's own id tells that it is the same.
- */
+/** Deletes only the given dates of a series. `request_id` keeps a repeated request from deleting the next date, too. */
 export async function deleteTasks(
   account: Account,
   ids: string[],
@@ -49,16 +46,17 @@ export async function deleteTasks(
 ): Promise<Deletion> {
   const done = replyTo(account, request_id);
   if (done) return JSON.parse(done);
-  const firsts = repeating(account, ids).filter(
+  const firsts = tasksInSeries(account, ids).filter(
     ({ id, recurrence_root }) => id === recurrence_root,
   );
   const others = new Set(ids).difference(new Set(firsts.map(({ id }) => id)));
-  const deletion = await deleteMany(account, taskKind, [...others], undefined, (tx, some) => {
-    for (const task of repeating(tx, some)) takeOut(tx, task);
+  const deletion = await deleteMany(account, taskKind, [...others], undefined, (tx, chunk) => {
+    for (const task of tasksInSeries(tx, chunk)) removeFromSeries(tx, task);
   });
   return account.write((tx) =>
     once(tx, request_id, () => {
-      for (const { id } of firsts) deleteRecords(tx, taskKind, [takeOut(tx, taskById(tx, id))]);
+      for (const { id } of firsts)
+        deleteRecords(tx, taskKind, [removeFromSeries(tx, taskById(tx, id))]);
       return {
         ...deletion,
         deleted: deletion.deleted + firsts.length,
@@ -68,14 +66,14 @@ export async function deleteTasks(
   );
 }
 
-const repeating = (db: Db, ids: string[]): TaskRow[] =>
+const tasksInSeries = (db: Db, ids: string[]): TaskRow[] =>
   db.all(
     `SELECT * FROM tasks WHERE id IN (SELECT value FROM json_each(?))
        AND recurrence_root IS NOT NULL AND deleted_at IS NULL`,
     JSON.stringify(ids),
   );
 
-/** Deletes dates that go along with another change: webhooks hear of each, the activity log doesn't. */
+/** Deletes dates along with another change. Webhooks get an event for each, but the activity log shows none. */
 export function dropDates(tx: Tx, tasks: TaskRow[]): void {
   if (tasks.length === 0) return;
   for (const { id } of tasks) update(tx, "tasks", id, { series_date: null });
@@ -97,7 +95,7 @@ function deleteLater(tx: Tx, task: TaskRow, root: string, dueAt: string): void {
   const zone = stretchOn(series, task.series_date ?? "")?.zone ?? "UTC";
   const end = dayBefore(dateKeyInZone(Date.parse(dueAt), zone));
   const later = others(tx, task, "recurrence_root = ? AND due_at >= ?", root, dueAt);
-  // Dates from before the end that had been moved behind it.
+  // Dates before the end that were moved to a later day.
   const moved = [task, ...later]
     .map((row) => row.series_date)
     .filter((date) => date !== null && date <= end) as string[];
@@ -110,7 +108,7 @@ function deleteLater(tx: Tx, task: TaskRow, root: string, dueAt: string): void {
   );
   update(tx, "tasks", task.id, { series_date: null });
   deleteRecords(tx, taskKind, [task.id]);
-  if (first) deleteRecords(tx, taskKind, [takeOut(tx, first)]);
+  if (first) deleteRecords(tx, taskKind, [removeFromSeries(tx, first)]);
 }
 
 function others(tx: Tx, task: TaskRow, condition: string, ...args: string[]): TaskRow[] {

@@ -1,4 +1,4 @@
-/** What a request may write to a task. */
+/** The fields of a task that a request may write. */
 import { z } from "zod";
 import type { TaskBefore, TaskFields } from "../../domain/api/tasks.ts";
 import { TASK_FIELDS } from "../../domain/fields/tasks.ts";
@@ -20,7 +20,7 @@ const fields = z.object({
 });
 const hours = z.array(z.number().int().min(1).max(8_760)).max(10);
 
-// As with other records, the table's types are told here.
+// `schemasOf` loses the exact types, so they are named here.
 export const newTask = fields.extend({
   reminder_sms_hours: hours.optional(),
 }) as unknown as z.ZodType<TaskFields & { title: string }>;

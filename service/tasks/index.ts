@@ -13,7 +13,7 @@ import { deleteTasks } from "./deletion.ts";
 import { newTask, taskPatch } from "./fields.ts";
 import { listTasks, taskQuery } from "./list.ts";
 import { noteRoutes } from "./notes.ts";
-import { shownTask } from "./rows.ts";
+import { loadTask } from "./rows.ts";
 import { taskSteps, taskTables } from "./schema.ts";
 import { createTask } from "./tasks.ts";
 
@@ -36,7 +36,7 @@ export const tasks: Area = {
       const fields = await readBody(c, newTask);
       const { account } = c.var;
       const { id } = account.write((tx) => createTask(tx, fields));
-      return c.json({ task: shownTask(account, id) } satisfies TaskReply, 201);
+      return c.json({ task: loadTask(account, id) } satisfies TaskReply, 201);
     });
 
     app.delete("/tasks", async (c) => {
@@ -50,19 +50,19 @@ export const tasks: Area = {
       const { account } = c.var;
       const { id } = account.write((tx) => {
         const id = c.req.param("id");
-        keepOthersChanges(shownTask(tx, id), patch, before);
+        keepOthersChanges(loadTask(tx, id), patch, before);
         return changeTask(tx, id, patch, scope);
       });
-      return c.json({ task: shownTask(account, id) } satisfies TaskReply);
+      return c.json({ task: loadTask(account, id) } satisfies TaskReply);
     });
 
-    // Deleting one stands in `calendar/outside`, since its events elsewhere go with it or stay.
+    // DELETE /tasks/:id is in `calendar/outside`, because it may delete events in outside calendars, too.
 
     app.post("/tasks/:root/materialize", async (c) => {
       const { due_at } = await readBody(c, z.object({ due_at: time }));
       const { account } = c.var;
       const { id } = account.write((tx) => materialize(tx, c.req.param("root"), due_at));
-      return c.json({ task: shownTask(account, id) } satisfies TaskReply);
+      return c.json({ task: loadTask(account, id) } satisfies TaskReply);
     });
 
     noteRoutes(app);

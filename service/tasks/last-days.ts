@@ -1,6 +1,6 @@
 /**
- * Several whole days once ended with the midnight of the last one, as the form names it, and those from calendars
- * elsewhere with the midnight after it, as all do now. A landed step stands on this, so it never changes.
+ * Events of several whole days used to end at the midnight before their last day, unless they came from an outside
+ * calendar. Now all end at the midnight after it. A migration uses this file, so it never changes.
  */
 import type { Db } from "../ground/store/sqlite.ts";
 
@@ -18,7 +18,7 @@ export function endAfterLastDays(db: Db): void {
   );
 }
 
-/** Series that began on a day without a midnight, as Cairo has them, stayed at its first hour. */
+/** Where the clocks skip midnight, as in Cairo, a series that began on such a day was stored with 1:00. */
 function beginAtMidnight(db: Db): void {
   const series = db.all<{ id: string; zone: string; start_date: string }>(
     "SELECT id, zone, start_date FROM task_series WHERE start_time = '01:00:00' AND seconds IS NULL",
@@ -29,7 +29,7 @@ function beginAtMidnight(db: Db): void {
   }
 }
 
-/** Only what was made here stands in the activity log as created. */
+/** Only events that were entered here have a line "created" in the activity log. */
 export function endTasksAfterLastDay(db: Db, ids?: readonly string[]): void {
   const rows = db.all<Row>(
     `SELECT id, due_at, end_at FROM tasks t WHERE end_at >= due_at AND kind <> 'task'

@@ -1,4 +1,4 @@
-/** "This and all later dates": how a change to one date reaches the series and the dates stored ahead of it. */
+/** Applies a change for "this and all later dates" to the series, and to its dates that are stored as tasks. */
 
 import { isCustomRule, type RepeatPreset } from "../../domain/recurrence.ts";
 import { changesOf } from "../ground/records/changes.ts";
@@ -7,12 +7,12 @@ import { type Tx, update } from "../ground/store/account.ts";
 import { contentOf, saveSeries } from "./dates.ts";
 import { dropDates } from "./deletion.ts";
 import { type TaskRow, taskById } from "./rows.ts";
-import { type Series, stretchOn, timesOf, wallTimes } from "./series.ts";
+import { localTimes, type Series, stretchOn, timesOf } from "./series.ts";
 import { changeSeries, type SeriesChange } from "./series-change.ts";
 
 interface LaterChange {
   root: string;
-  /** The day of the series that the changed task stands for. */
+  /** The day in the series that the changed task has. */
   date: string;
   /** The task before it was changed. */
   before: TaskRow;
@@ -21,33 +21,34 @@ interface LaterChange {
   withContent: boolean;
 }
 
-/** Only what this change altered spreads: a date's own title or place stays its own. */
+/** Passes on only what this change altered. What the date had of its own before stays with it alone. */
 export function changeLaterDates(tx: Tx, change: LaterChange): void {
   const { root, date, before, series, recurrence } = change;
   const task = taskById(tx, before.id);
   const content = (change.withContent && changesOf(contentOf(before), contentOf(task))) || {};
-  const timing = movement(before, task, stretchOn(series, date)?.zone ?? "UTC", !!recurrence);
-  // A custom rule names its days itself, so it can't follow one date to another day.
+  const timing = timeChanges(before, task, stretchOn(series, date)?.zone ?? "UTC", !!recurrence);
+  // A custom rule names its days, so moving one date doesn't move the others.
   if (!recurrence && isCustomRule(stretchOn(series, date)?.rule)) delete timing.date;
   if (!recurrence && Object.keys({ ...content, ...timing }).length === 0) return;
 
   const changed = changeSeries(series, date, { content, recurrence, ...timing });
   const later = laterDates(tx, root, date);
   saveSeries(tx, root, changed.series);
-  carryCopies(tx, root, date, (day) => (day === date ? changed.start : changed.follow(day)));
+  moveCopies(tx, root, date, (day) => (day === date ? changed.start : changed.follow(day)));
   update(tx, "tasks", task.id, {
     series_date: changed.start,
     recurrence: recurrence ?? task.recurrence,
   });
 
-  // By a new repeat, the dates stored ahead are no longer due; what someone put into them stays.
-  const superfluous = recurrence ? untouched(later, series) : [];
-  dropDates(tx, superfluous);
+  // The stored dates don't fit a new repeat. Those that a person has changed stay.
+  const obsolete = recurrence ? withoutOwnChanges(later, series) : [];
+  dropDates(tx, obsolete);
   for (const row of later) {
-    if (superfluous.includes(row)) continue;
+    if (obsolete.includes(row)) continue;
     const day = changed.follow(row.series_date ?? "");
     const stretch = stretchOn(changed.series, day);
-    const times = stretch && !recurrence && isOnTime(row, series) ? timesOf(stretch, day) : {};
+    const times =
+      stretch && !recurrence && hasSeriesTimes(row, series) ? timesOf(stretch, day) : {};
     update(tx, "tasks", row.id, {
       ...(row.completed_at ? {} : { ...content, ...times }),
       series_date: day,
@@ -56,8 +57,11 @@ export function changeLaterDates(tx: Tx, change: LaterChange): void {
   }
 }
 
-/** Copies in calendars elsewhere are called by the days of their series, and keep what people have added there. */
-function carryCopies(tx: Tx, root: string, from: string, follow: (day: string) => string): void {
+/**
+ * Copies in outside calendars are found by the day in their series. They follow it, and keep what people have added
+ * there.
+ */
+function moveCopies(tx: Tx, root: string, from: string, follow: (day: string) => string): void {
   const copies = tx.all<{ id: string; entry: string }>(
     "SELECT id, entry FROM outside_events WHERE entry >= ? AND entry < ?",
     `${root}_${from}`,
@@ -69,7 +73,7 @@ function carryCopies(tx: Tx, root: string, from: string, follow: (day: string) =
   }
 }
 
-/** The stored dates of a series behind a day. */
+/** Returns the stored dates after a day. */
 export function laterDates(tx: Tx, root: string, day: string): TaskRow[] {
   return tx.all<TaskRow>(
     "SELECT * FROM tasks WHERE recurrence_root = ? AND series_date > ? AND deleted_at IS NULL",
@@ -78,24 +82,24 @@ export function laterDates(tx: Tx, root: string, day: string): TaskRow[] {
   );
 }
 
-/** Those in which nothing stands that the series wouldn't give again. */
-export function untouched(tasks: TaskRow[], series: Series): TaskRow[] {
+/** Returns the tasks without changes of their own. */
+export function withoutOwnChanges(tasks: TaskRow[], series: Series): TaskRow[] {
   return tasks.filter((task) => {
     const stretch = stretchOn(series, task.series_date ?? "");
     const isChanged = stretch && changesOf(contentOf(stretch), contentOf(task));
-    return !task.completed_at && isOnTime(task, series) && !isChanged;
+    return !task.completed_at && hasSeriesTimes(task, series) && !isChanged;
   });
 }
 
-function isOnTime({ series_date, due_at, end_at }: TaskRow, series: Series): boolean {
+function hasSeriesTimes({ series_date, due_at, end_at }: TaskRow, series: Series): boolean {
   const stretch = stretchOn(series, series_date ?? "");
   if (!stretch || !series_date) return false;
   const times = timesOf(stretch, series_date);
   return times.due_at === due_at && times.end_at === end_at;
 }
 
-/** How the clock on the wall changed for a task. A new repeat takes over all of its times. */
-function movement(
+/** Returns what has changed of a task's day, time and length by the local clock. A new repeat takes all three. */
+function timeChanges(
   before: TaskRow,
   after: TaskRow,
   zone: string,
@@ -104,8 +108,8 @@ function movement(
   const isSame = before.due_at === after.due_at && before.end_at === after.end_at;
   if (isSame && !isNewRepeat) return {};
   if (!after.due_at) throw faulty("due_at", "is missing: the dates of a series need a time");
-  const is = wallTimes(after.due_at, after.end_at, zone);
+  const is = localTimes(after.due_at, after.end_at, zone);
   if (isNewRepeat || !before.due_at) return is;
-  const was = wallTimes(before.due_at, before.end_at, zone);
+  const was = localTimes(before.due_at, before.end_at, zone);
   return changesOf(was, is) ?? {};
 }

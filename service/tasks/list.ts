@@ -1,4 +1,4 @@
-/** What GET /tasks answers: stored tasks, and in a window of time the dates of series that aren't stored. */
+/** Lists tasks for GET /tasks. For a period, adds the dates of series that aren't stored. */
 
 import { z } from "zod";
 import type { Task } from "../../domain/api/tasks.ts";
@@ -11,11 +11,11 @@ import { time } from "../ground/records/bodies.ts";
 import { faulty } from "../ground/refusal.ts";
 import { accountZone } from "../ground/settings/zone.ts";
 import type { Account } from "../ground/store/account.ts";
-import { projectInTurns } from "./projection.ts";
-import { shownTasks } from "./rows.ts";
+import { projectWithPauses } from "./projection.ts";
+import { loadTasks } from "./rows.ts";
 import { dayAfter } from "./series.ts";
 
-const LONGEST_WINDOW = 400 * DAY_MS;
+const MAX_PERIOD_MS = 400 * DAY_MS;
 
 const id = text(100).optional();
 
@@ -38,13 +38,13 @@ type TaskQuery = z.output<typeof taskQuery>;
 export async function listTasks(account: Account, query: TaskQuery): Promise<Task[]> {
   const { from, to } = query.due === "today" ? today(account) : query;
   const isWindow = from !== undefined && to !== undefined;
-  if (isWindow && Date.parse(to) - Date.parse(from) > LONGEST_WINDOW) {
+  if (isWindow && Date.parse(to) - Date.parse(from) > MAX_PERIOD_MS) {
     throw faulty("to", "is more than 400 days after from", "INVALID_QUERY");
   }
   const stored = query.expand ? [] : storedTasks(account, { ...query, from, to });
   const hasProjected = isWindow && query.status !== "done" && !query.search;
   if (!hasProjected) return stored;
-  const projected = await projectInTurns(account, { ...query, from, to });
+  const projected = await projectWithPauses(account, { ...query, from, to });
   return [...stored, ...projected]
     .sort((a, b) => Date.parse(a.due_at ?? "") - Date.parse(b.due_at ?? ""))
     .slice(0, query.expand ? undefined : query.limit);
@@ -53,18 +53,18 @@ export async function listTasks(account: Account, query: TaskQuery): Promise<Tas
 function storedTasks(account: Account, query: TaskQuery): Task[] {
   const conditions = ["true"];
   const args: (string | number)[] = [];
-  const only = (condition: string, ...values: string[]) => {
+  const addCondition = (condition: string, ...values: string[]) => {
     conditions.push(condition);
     args.push(...values);
   };
-  if (query.search) only("instr(t.searchable_text, ?) > 0", foldText(query.search));
-  if (query.status === "open") only("t.completed_at IS NULL");
-  if (query.status === "done") only("t.completed_at IS NOT NULL");
-  if (query.from) only("t.due_at >= ?", query.from);
-  if (query.to) only("t.due_at <= ?", query.to);
+  if (query.search) addCondition("instr(t.searchable_text, ?) > 0", foldText(query.search));
+  if (query.status === "open") addCondition("t.completed_at IS NULL");
+  if (query.status === "done") addCondition("t.completed_at IS NOT NULL");
+  if (query.from) addCondition("t.due_at >= ?", query.from);
+  if (query.to) addCondition("t.due_at <= ?", query.to);
   if (query.due === "overdue") {
-    // What is due at midnight is due all day, and an appointment that is over is no longer due.
-    only(
+    // A task that is due at midnight has the whole day, and events are never overdue.
+    addCondition(
       "t.kind = 'task' AND t.due_at < ? AND t.due_at <> ?",
       account.now().toISOString(),
       today(account).from,
@@ -72,18 +72,18 @@ function storedTasks(account: Account, query: TaskQuery): Task[] {
   }
   for (const link of ["contact_id", "company_id", "deal_id"] as const) {
     const id = query[link];
-    if (id) only(`t.${link} = ?`, id);
+    if (id) addCondition(`t.${link} = ?`, id);
   }
-  // Who searches wants what is still to come before the appointments of the last years.
-  const overLast = query.search
+  // Past events come last, because people mostly search for coming ones.
+  const pastLast = query.search
     ? "(t.kind <> 'task' AND coalesce(t.end_at, t.due_at) < ?) IS TRUE, "
     : "";
   if (query.search) args.push(account.now().toISOString());
-  const rest = `${conditions.join(" AND ")} ORDER BY ${overLast}${TASK_ORDER} LIMIT ?`;
-  return shownTasks(account, rest, [...args, query.limit]);
+  const rest = `${conditions.join(" AND ")} ORDER BY ${pastLast}${TASK_ORDER} LIMIT ?`;
+  return loadTasks(account, rest, [...args, query.limit]);
 }
 
-/** The first and the last moment of the day it is in the account's time zone. */
+/** Today's first and last moment in the account's time zone. */
 function today(account: Account): { from: string; to: string } {
   const zone = accountZone(account);
   const date = dateKeyInZone(account.now().getTime(), zone);

@@ -13,7 +13,7 @@ import type { Db } from "../ground/store/sqlite.ts";
 const id = text(100).nullish();
 const body = text(200_000).refine((words) => words.trim() !== "", "must not be empty");
 export const newNote = z.object({ body, contact_id: id, company_id: id, deal_id: id });
-/** `before` is what the user began from. */
+/** `before` holds the text that the user began to edit. */
 const notePatch = z.object({ body, before: z.object({ body: text(200_000) }).optional() });
 
 const noteQuery = z.object({

@@ -1,4 +1,4 @@
-/** The dates of series that nobody has touched: worked out for a window of time, never stored. */
+/** Computes the dates of series that aren't stored as tasks, for a period. */
 import { setImmediate } from "node:timers/promises";
 import type { ProjectedOccurrence } from "../../domain/api/tasks.ts";
 import { contactName } from "../../domain/rows/sql.ts";
@@ -9,13 +9,13 @@ import { refuse } from "../ground/refusal.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { datesFrom, dayAfter, dayBefore, type Stretch, timesOf } from "./series.ts";
 
-interface Window {
+interface Period {
   from: string;
   to: string;
   contact_id?: string;
   company_id?: string;
   deal_id?: string;
-  /** Of one series, or of those of a name. */
+  /** Only this series, or only series with this title. */
   root_id?: string;
   title?: string;
 }
@@ -28,31 +28,31 @@ interface StretchRow extends Omit<Stretch, "skipped"> {
   deal_title: string | null;
 }
 
-/** Those that are due in the window, or still go on when it begins. */
-export const projectDates = (db: Db, window: Window): ProjectedOccurrence[] => [
-  ...datesIn(db, window),
+/** Returns the dates that begin in the period, or still go on when it begins. */
+export const projectDates = (db: Db, window: Period): ProjectedOccurrence[] => [
+  ...projectedDates(db, window),
 ];
 
-const MOST_LISTED = 50_000;
+const MAX_DATES = 50_000;
 
-/** The same for long windows: a year of a hundred daily series takes half a second, in which others get their turn. */
-export async function projectInTurns(db: Db, window: Window): Promise<ProjectedOccurrence[]> {
+/** The same for long periods, with pauses for other requests: a year of a hundred daily series takes half a second. */
+export async function projectWithPauses(db: Db, window: Period): Promise<ProjectedOccurrence[]> {
   const found: ProjectedOccurrence[] = [];
-  let since = performance.now();
-  for (const date of datesIn(db, window)) {
-    if (found.push(date) > MOST_LISTED) {
+  let pausedAt = performance.now();
+  for (const date of projectedDates(db, window)) {
+    if (found.push(date) > MAX_DATES) {
       throw refuse("STOPPED", "There are too many dates in this time. Ask for fewer days.");
     }
-    if (performance.now() - since < LONGEST_TURN) continue;
+    if (performance.now() - pausedAt < LONGEST_TURN) continue;
     await setImmediate();
-    since = performance.now();
+    pausedAt = performance.now();
   }
   return found;
 }
 
-/** What it needs of the account is read at the beginning. */
-function* datesIn(db: Db, window: Window): Generator<ProjectedOccurrence> {
-  // A day wider on both sides than UTC says: the zones decide.
+/** Reads the database only before the first date, so that callers may pause in between. */
+function* projectedDates(db: Db, window: Period): Generator<ProjectedOccurrence> {
+  // One more day on both sides, because each series has its own time zone.
   const last = dayAfter(window.to.slice(0, 10));
   const series = stretchesIn(db, window, dayBefore(window.from.slice(0, 10)), last);
   const firstOf = ({ seconds, zone }: StretchRow) =>
@@ -76,12 +76,12 @@ function* datesIn(db: Db, window: Window): Generator<ProjectedOccurrence> {
       if (times.due_at > window.to) break;
       const isOver = times.due_at < window.from && !(times.end_at && times.end_at > window.from);
       if (isOver || stored.has(row.root_id + date)) continue;
-      yield { ...shown(row), ...times, id: `${row.root_id}_${date}` };
+      yield { ...toOccurrence(row), ...times, id: `${row.root_id}_${date}` };
     }
   }
 }
 
-function stretchesIn(db: Db, window: Window, first: string, last: string): StretchRow[] {
+function stretchesIn(db: Db, window: Period, first: string, last: string): StretchRow[] {
   const links = (["contact_id", "company_id", "deal_id", "root_id", "title"] as const).filter(
     (name) => window[name],
   );
@@ -98,7 +98,7 @@ function stretchesIn(db: Db, window: Window, first: string, last: string): Stret
   );
 }
 
-function shown(row: StretchRow): Omit<ProjectedOccurrence, "id" | "due_at" | "end_at"> {
+function toOccurrence(row: StretchRow): Omit<ProjectedOccurrence, "id" | "due_at" | "end_at"> {
   return {
     title: row.title,
     notes: row.description,

@@ -1,4 +1,4 @@
-/** Making a task repeat, and what a change to one date means for its series. */
+/** Makes tasks repeat, and applies changes of one date to its series. */
 
 import { presetRule, type RepeatPreset, zoneOfSeries } from "../../domain/recurrence.ts";
 import { faulty } from "../ground/refusal.ts";
@@ -6,16 +6,16 @@ import { accountZone } from "../ground/settings/zone.ts";
 import { type Tx, update } from "../ground/store/account.ts";
 import { contentOf, loadSeries, saveSeries } from "./dates.ts";
 import { dropDates } from "./deletion.ts";
-import { changeLaterDates, laterDates, untouched } from "./later-dates.ts";
+import { changeLaterDates, laterDates, withoutOwnChanges } from "./later-dates.ts";
 import { type TaskRow, taskById } from "./rows.ts";
-import { dayBefore, endSeries, type Series, skipDate, wallTimes } from "./series.ts";
+import { dayBefore, endSeries, localTimes, type Series, skipDate } from "./series.ts";
 
-/** What a request changes about the repeat itself; left out is what stays. */
+/** What a request changes about the repeat. A field that is left out stays as it is. */
 interface RepeatChange {
   scope?: "future";
   recurrence?: RepeatPreset | null;
   recurrence_end_date?: string | null;
-  /** Of the user's computer. */
+  /** The time zone of the user's computer. */
   timezone?: string;
 }
 
@@ -29,7 +29,7 @@ export function startSeries(
   if (!due_at) throw faulty("due_at", "is missing: a repeating task needs its first date");
   const shop = accountZone(tx);
   const zone = zoneOfSeries({ due_at, end_at }, shop, timezone ?? shop);
-  const { date, ...times } = wallTimes(due_at, end_at, zone);
+  const { date, ...times } = localTimes(due_at, end_at, zone);
   const stretch = {
     ...contentOf(task),
     ...times,
@@ -42,12 +42,12 @@ export function startSeries(
     deleted_at: null,
   };
   update(tx, "tasks", task.id, { recurrence, recurrence_root: task.id, series_date: date });
-  saveSeries(tx, task.id, endAt([stretch], end, date));
+  saveSeries(tx, task.id, withEnd([stretch], end, date));
 }
 
 type New = { recurrence: RepeatPreset };
 
-/** Called after the task itself was changed. */
+/** Call this after changing the task itself. */
 export function changeRepeat(tx: Tx, before: TaskRow, change: RepeatChange): void {
   const { scope, recurrence, recurrence_end_date: end } = change;
   const { recurrence_root: root, series_date: date } = before;
@@ -65,7 +65,7 @@ export function changeRepeat(tx: Tx, before: TaskRow, change: RepeatChange): voi
   }
   if (end !== undefined) {
     const day = taskById(tx, before.id).series_date ?? date;
-    saveSeries(tx, root, endAt(loadSeries(tx, root), end, day));
+    saveSeries(tx, root, withEnd(loadSeries(tx, root), end, day));
     if (end) {
       const open = laterDates(tx, root, end).filter((task) => !task.completed_at);
       dropDates(tx, open);
@@ -73,7 +73,7 @@ export function changeRepeat(tx: Tx, before: TaskRow, change: RepeatChange): voi
   }
 }
 
-function endAt(series: Series, end: string | null, date: string): Series {
+function withEnd(series: Series, end: string | null, date: string): Series {
   if (end && end < date) throw faulty("recurrence_end_date", "is before the date of this task");
   const last = series.at(-1);
   const open = series.map((stretch) =>
@@ -82,21 +82,21 @@ function endAt(series: Series, end: string | null, date: string): Series {
   return end ? endSeries(open, end) : open;
 }
 
-/** The date stays as a plain task, and so do later ones that were changed or done. */
+/** Keeps this date as a plain task, and so the later ones that were changed or completed. */
 function stopRepeating(tx: Tx, task: TaskRow, root: string, date: string, series: Series): void {
   const later = laterDates(tx, root, date);
-  const superfluous = untouched(later, series);
-  dropDates(tx, superfluous);
-  const alone = {
+  const obsolete = withoutOwnChanges(later, series);
+  dropDates(tx, obsolete);
+  const withoutSeries = {
     recurrence: null,
     recurrence_root: null,
     recurrence_end_date: null,
     recurrence_exceptions: null,
     series_date: null,
   };
-  const kept = [task, ...later.filter((row) => !superfluous.includes(row))];
-  for (const { id } of kept) update(tx, "tasks", id, alone);
-  // Should the series go on again one day, it leaves out the dates that are tasks of their own now.
+  const kept = [task, ...later.filter((row) => !obsolete.includes(row))];
+  for (const { id } of kept) update(tx, "tasks", id, withoutSeries);
+  // If the series goes on again later, it skips these days, because they have tasks of their own.
   const days = kept.flatMap((row) => row.series_date ?? []);
   const rest = task.id === root ? [] : endSeries(series, dayBefore(date));
   saveSeries(tx, root, days.reduce(skipDate, rest));

@@ -1,7 +1,4 @@
-/**
- * Words that stand in an appointment for something else, such as the address of a shop: they follow it in all that is still to
- * come. What somebody has written there themselves stays.
- */
+/** Replaces a text, such as the shop's address, in all coming appointments. Text that a person has entered stays. */
 import type { Tx } from "../ground/store/account.ts";
 import { loadSeries, materializeDate, saveSeries } from "./dates.ts";
 import { type TaskRow, taskById } from "./rows.ts";
@@ -9,8 +6,7 @@ import { datesFrom, dayBefore, timesOf } from "./series.ts";
 import { withContentFrom } from "./series-change.ts";
 import { updateTask } from "./tasks.ts";
 
-/** Of a series, in each of its dates. */
-export function replaceAhead(
+export function replaceFromNowOn(
   tx: Tx,
   id: string,
   field: "title" | "location",
@@ -18,7 +14,7 @@ export function replaceAhead(
   to: string,
 ): void {
   const { recurrence_root: root } = taskById(tx, id);
-  // The first of them becomes a task, so that whoever follows appointments hears of it.
+  // The next date becomes a task, so that listeners get an event for it.
   if (root) replaceInSeries(tx, root, field, from, to);
   const ahead = tx.all<TaskRow>(
     `SELECT * FROM tasks WHERE ${root ? "recurrence_root" : "id"} = ? AND due_at > ? AND ${field} IS ?
@@ -44,8 +40,8 @@ function replaceInSeries(
   if (!next) return;
   const [date] = next;
   materializeDate(tx, root, date);
-  const changed = withContentFrom(series, date, (one) =>
-    one[field] === from ? { [field]: to } : {},
+  const changed = withContentFrom(series, date, (stretch) =>
+    stretch[field] === from ? { [field]: to } : {},
   );
   saveSeries(tx, root, changed);
 }

@@ -1,4 +1,4 @@
-/** Rows of `tasks`, and what screens see of them. */
+/** Reads tasks: as rows, and as the screens show them. */
 import type { Task } from "../../domain/api/tasks.ts";
 import type { TaskColumnsOf } from "../../domain/fields/tasks.ts";
 import { TASK_JOINS, TASK_JSON } from "../../domain/rows/tasks.ts";
@@ -32,14 +32,14 @@ export function taskById(db: Db, id: string): TaskRow {
   return task;
 }
 
-export function shownTask(db: Db, id: string): Task {
-  const [task] = shownTasks(db, "t.id = ?", [id]);
+export function loadTask(db: Db, id: string): Task {
+  const [task] = loadTasks(db, "t.id = ?", [id]);
   if (!task) throw refuse("NOT_FOUND", "This task is no longer there.");
   return task;
 }
 
-/** The living tasks that a condition names, as screens see them. */
-export function shownTasks(db: Db, condition: string, args: (string | number)[]): Task[] {
+/** The condition is about `tasks t`. Deleted tasks are left out. */
+export function loadTasks(db: Db, condition: string, args: (string | number)[]): Task[] {
   const rows = db.all<{ task: string }>(
     `SELECT ${TASK_JSON} AS task FROM tasks t ${TASK_JOINS} WHERE t.deleted_at IS NULL AND ${condition}`,
     ...args,

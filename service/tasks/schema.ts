@@ -1,9 +1,9 @@
 import { tellCount } from "../ground/records/told.ts";
 import { recordTable, type Step } from "../ground/store/steps.ts";
 import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
-import { moveDays } from "./days.ts";
+import { onZoneChange } from "./days.ts";
 import { endAfterLastDays } from "./last-days.ts";
-import { tellUndone } from "./tasks.ts";
+import { onTaskRestored } from "./tasks.ts";
 import { seriesValues, taskValues } from "./values.ts";
 
 export const taskSteps: Step[] = [
@@ -83,8 +83,8 @@ export const taskSteps: Step[] = [
   {
     name: "tasks:2",
     landed: "2026-12-31T12:18",
-    // A date that went with its contact or deal would otherwise come back as soon as its row is purged, or where a
-    // backup, which holds no deleted rows, is restored.
+    // Skips deleted dates in their series. Otherwise a date that was deleted with its contact or deal would come back
+    // once its row is purged, or from a backup, which holds no deleted rows.
     run: `
       UPDATE task_series SET skipped = (
         SELECT json_group_array(date) FROM (
@@ -114,22 +114,22 @@ export const taskSteps: Step[] = [
   { name: "tasks:3", landed: "2026-12-31T22:50", run: endAfterLastDays },
 ];
 
-/** Somebody will stand at the door: what is still to come, and has a guest who knows of it. */
-const isExpected = (root: string, isAhead: string) => `${isAhead} AND EXISTS (
+/** Coming appointments whose guest knows of them stay when the contact or deal is deleted, because the guest will come. */
+const hasGuest = (root: string, isAhead: string) => `${isAhead} AND EXISTS (
   SELECT 1 FROM bookings b
   WHERE b.task_id = ${root} AND b.told IS NOT 'cancelled' AND b.deleted_at IS NULL)`;
 const GOES_ON = "coalesce(s.until_date, ?1) >= substr(?1, 1, 10)";
-const EXPECTED = {
-  task: isExpected(
+const HAS_GUEST = {
+  task: hasGuest(
     "coalesce(tasks.recurrence_root, tasks.id)",
     `iif(tasks.recurrence_root IS NULL, tasks.due_at > ?1, EXISTS (
        SELECT 1 FROM task_series s WHERE s.root_id = tasks.recurrence_root AND ${GOES_ON}))`,
   ),
-  series: isExpected("task_series.root_id", GOES_ON.replace("s.", "task_series.")),
+  series: hasGuest("task_series.root_id", GOES_ON.replace("s.", "task_series.")),
 };
 
-/** A company's tasks stay without it, like its people and deals. */
-const workThat = (spared: string) => ({
+/** Like contacts and deals, tasks stay when their company is deleted. */
+const linksUnless = (spared: string) => ({
   contact_id: goesWith("contacts", { spared }),
   company_id: outlives("companies"),
   deal_id: goesWith("deals", { spared }),
@@ -141,7 +141,7 @@ export const taskTables: Tables = {
     reset: "emptied",
     backup: "replaced",
     purged: true,
-    links: workThat(EXPECTED.task),
+    links: linksUnless(HAS_GUEST.task),
     values: taskValues,
     told: tellCount(
       ["contacts", "deals"],
@@ -154,15 +154,15 @@ export const taskTables: Tables = {
         "# coming appointments stay in the calendar, since their guests know of them.",
       ],
     ),
-    zoneMoved: moveDays,
-    undone: tellUndone,
+    zoneMoved: onZoneChange,
+    undone: onTaskRestored,
   },
   task_series: {
     clients: {},
     reset: "emptied",
     backup: "replaced",
     purged: true,
-    links: workThat(EXPECTED.series),
+    links: linksUnless(HAS_GUEST.series),
     values: seriesValues,
   },
   notes: {

@@ -1,4 +1,4 @@
-/** "This and all later dates", worked out on plain data: what a series is after some of its dates were changed. */
+/** Computes a series after a change to "this and all later dates". Stores nothing. */
 import { datesOf, isCustomRule, presetRule, type RepeatPreset } from "../../domain/recurrence.ts";
 import { refuse } from "../ground/refusal.ts";
 import {
@@ -17,21 +17,21 @@ export interface SeriesChange {
   content?: Partial<Content>;
   start_time?: string;
   seconds?: number | null;
-  /** The day that the first of these dates moves to; the later ones follow. */
+  /** The new day of the first changed date. The later ones follow. */
   date?: string;
-  /** A new repeat, counted from that day. */
+  /** A new repeat that begins on that day. */
   recurrence?: RepeatPreset;
 }
 
 interface ChangedSeries {
   series: Series;
-  /** The place of the first changed date. */
+  /** The new day of the first changed date. */
   start: string;
-  /** Where the dates after it are now: the next is still the next, the tenth the tenth. */
+  /** Returns the new day of a later date: the tenth date is still the tenth. */
   follow: (date: string) => string;
 }
 
-/** The series with other content from a day on. */
+/** Returns the series with other content from a day on. */
 export const withContentFrom = (
   series: Series,
   day: string,
@@ -53,10 +53,10 @@ export function changeSeries(series: Series, from: string, change: SeriesChange)
 
   const wanted = date ?? from;
   const rule = presetRule(preset, parseDate(wanted));
-  // Moved ahead of earlier dates, it still counts after them: none of theirs is taken away.
+  // If earlier dates are in the way, it begins after them, so that none of them is replaced.
   const earlier = lastDate(before, dayBefore(from));
   const start = earlier && earlier >= wanted ? firstDate(rule, wanted, dayAfter(earlier)) : wanted;
-  // A move to another day reaches as far as the same repeat goes on; a new repeat goes on to the end.
+  // A move to another day ends where the repeat changes. A new repeat goes on to the end.
   const isOther = (stretch: Stretch) =>
     !recurrence && (stretch.recurrence !== preset || isCustomRule(stretch.rule));
   const reach = after.findIndex(isOther);
@@ -71,23 +71,23 @@ export function changeSeries(series: Series, from: string, change: SeriesChange)
     start_date: i === 0 ? start : firstDate(rule, start, follow(stretch.start_date)),
     skipped: stretch.skipped.map(follow),
   }));
-  const joined = moved.map((stretch, i) => {
+  const changed = moved.map((stretch, i) => {
     const next = moved[i + 1];
     const until = next ? dayBefore(next.start_date) : endAfterMove(moving, start, follow);
     return { ...stretch, until_date: until };
   });
   const rest = after.slice(moving.length);
-  const reached = joined.at(-1)?.until_date;
+  const reached = changed.at(-1)?.until_date;
   if (rest[0] && reached && reached >= rest[0].start_date) {
     throw refuse(
       "CONFLICT",
       `From ${rest[0].start_date} on, this repeats in another way. Move this date alone, or all by less.`,
     );
   }
-  return { series: [...before, ...joined, ...rest], start, follow };
+  return { series: [...before, ...changed, ...rest], start, follow };
 }
 
-/** A series that ends still ends on the same day, unless its last date has moved beyond. */
+/** A series keeps its last day, unless its last date has moved beyond it. */
 function endAfterMove(moving: Series, start: string, follow: (date: string) => string) {
   const until = moving.at(-1)?.until_date;
   if (!until) return null;
@@ -95,29 +95,32 @@ function endAfterMove(moving: Series, start: string, follow: (date: string) => s
   return [until, start, last].sort().at(-1) ?? null;
 }
 
-/** Deleted dates count, or those behind them would slip; so do those behind the end, which may be moved again. */
+/**
+ * Counts deleted dates too, because the dates after them would shift otherwise. Also counts dates after the end,
+ * because the end may be moved again.
+ */
 function followDates(moving: Series, isLast: boolean, from: string, rule: string, start: string) {
   const last = moving.at(-1);
   const endless = moving.map((stretch) =>
     isLast && stretch === last ? { ...stretch, until_date: null } : stretch,
   );
-  const old = datesFrom(withDeleted(endless), dayAfter(from));
-  const now = datesOf(rule, parseDate(start), parseDate(dayAfter(start)));
-  const places = new Map<string, string>();
+  const oldDates = datesFrom(withDeleted(endless), dayAfter(from));
+  const newDates = datesOf(rule, parseDate(start), parseDate(dayAfter(start)));
+  const newDays = new Map<string, string>();
   let reached = from;
   return (date: string): string => {
     while (reached < date) {
-      const next = old.next();
-      const place = now.next();
-      if (next.done || place.done) break;
-      reached = next.value[0];
-      places.set(reached, place.value.toString());
+      const oldDate = oldDates.next();
+      const newDate = newDates.next();
+      if (oldDate.done || newDate.done) break;
+      reached = oldDate.value[0];
+      newDays.set(reached, newDate.value.toString());
     }
-    return places.get(date) ?? date;
+    return newDays.get(date) ?? date;
   };
 }
 
-/** The last date of a series that ends on a day. */
+/** Returns the last date up to a day. */
 function lastDate(series: Series, until: string): string | undefined {
   const lastYear = parseDate(until).subtract({ days: 366 }).toString();
   return Array.from(datesFrom(withDeleted(series), lastYear), ([date]) => date).at(-1);
@@ -127,7 +130,7 @@ function withDeleted(series: Series): Series {
   return series.map((stretch) => ({ ...stretch, skipped: [], deleted_at: null }));
 }
 
-/** The first date of a rule on or after a day. */
+/** Returns the first date of a rule on or after a day. */
 function firstDate(rule: string, start: string, day: string): string {
   const [date] = datesOf(rule, parseDate(start), parseDate(day)).take(1);
   return date?.toString() ?? END_OF_TIME;

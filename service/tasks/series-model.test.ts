@@ -7,9 +7,9 @@ const START = Date.parse("2027-03-01T09:00:00Z");
 const END = START + 200 * DAY_MS;
 const iso = (time: number) => new Date(time).toISOString();
 
-/** One date of a series as anyone would keep it on paper. */
+/** One date of a series, as a person would note it on paper. */
 interface Day {
-  /** Where the series puts it. */
+  /** The time that the series gives it. */
   slot: number;
   due: number;
   title: string;
@@ -21,16 +21,16 @@ interface Turn {
   earlier: Day | undefined;
   day: Day;
   later: Day[];
-  /** From one date to the next. */
+  /** Time between two dates. */
   step: number;
-  /** Differs each time. */
+  /** A number that differs each time. */
   n: number;
   patch(fields: object, scope?: "future"): Promise<unknown>;
   remove(scope: string): Promise<unknown>;
 }
 
-/** Puts the later dates on their new places, but for those that someone moved or finished. */
-function place(later: Day[], slotOf: (day: Day, i: number) => number): void {
+/** Moves the later dates to their new times, except those that were moved or completed by themselves. */
+function moveAll(later: Day[], slotOf: (day: Day, i: number) => number): void {
   later.forEach((day, i) => {
     const follows = day.due === day.slot && !day.done;
     day.slot = slotOf(day, i);
@@ -56,14 +56,14 @@ const ACTIONS: Record<string, (turn: Turn) => Promise<void>> = {
     await remove("occurrence");
   },
   async renameLater({ day, later, n, patch }) {
-    for (const one of [day, ...later.filter((other) => !other.done)]) one.title = `All ${n}`;
+    for (const date of [day, ...later.filter((other) => !other.done)]) date.title = `All ${n}`;
     await patch({ title: day.title }, "future");
   },
   async retimeLater({ day, later, n, patch }) {
     const time = (10 + (n % 12)) * HOUR_MS;
     const at = (moment: number) => Math.floor(moment / DAY_MS) * DAY_MS + time;
     [day.slot, day.due] = [at(day.slot), at(day.due)];
-    place(later, ({ slot }) => at(slot));
+    moveAll(later, ({ slot }) => at(slot));
     await patch({ due_at: iso(day.due) }, "future");
   },
   async moveLater({ earlier, day, later, step, patch }) {
@@ -71,12 +71,12 @@ const ACTIONS: Record<string, (turn: Turn) => Promise<void>> = {
     let first = Math.floor(day.due / DAY_MS) * DAY_MS;
     while (earlier && earlier.slot > first) first += step;
     day.slot = first + (day.slot % DAY_MS);
-    place(later, ({ slot }, i) => first + (i + 1) * step + (slot % DAY_MS));
+    moveAll(later, ({ slot }, i) => first + (i + 1) * step + (slot % DAY_MS));
     await patch({ due_at: iso(day.due) }, "future");
   },
 };
 
-/** The same changes to a stored series and to a plain list of its dates: both must show the same calendar. */
+/** Makes the same changes to a stored series and to a plain list of dates. Both must show the same calendar. */
 test.each([1, 7])("a series of every %i days behaves like a list of dates", async (interval) => {
   const client = await testService().signUp();
   for (let seed = 1; seed <= 12; seed++) await compare(client, interval * DAY_MS, seed);
@@ -111,7 +111,7 @@ async function compare(client: Client, step: number, seed: number): Promise<void
     );
     const [task] = alike;
     expect(task, log.join("\n")).toBeDefined();
-    // Nobody could tell which of them is meant.
+    // Several dates look the same, so the test can't tell which one it has changed.
     if (!task || alike.length > 1) continue;
     const id = "is_virtual" in task ? await open(client, root, day.due) : task.id;
     await act({

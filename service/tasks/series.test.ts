@@ -5,7 +5,7 @@ import { type Client, testService } from "../testing.ts";
 const toronto = (date: string, time = "09:00") =>
   Temporal.PlainDateTime.from(`${date}T${time}`).toZonedDateTime("America/Toronto").toInstant();
 
-async function person(): Promise<Client> {
+async function createClient(): Promise<Client> {
   const client = await testService().signUp();
   await client.call("PATCH", "/me", { timezone: "America/Toronto" });
   return client;
@@ -16,7 +16,7 @@ async function create(client: Client, fields: TaskFields): Promise<Task> {
   return body.task;
 }
 
-/** What a calendar shows between two days, in Toronto's wall time; projected dates in brackets. */
+/** Lists what a calendar shows between two days, in Toronto time. Dates that aren't stored are in brackets. */
 async function calendar(client: Client, from: string, to: string): Promise<string[]> {
   const window = `from=${toronto(from, "00:00")}&to=${toronto(to, "23:59")}`;
   const { body } = await client.call<{ tasks: (Task | ProjectedOccurrence)[] }>(
@@ -42,7 +42,7 @@ async function open(client: Client, root: string, date: string, time?: string): 
 }
 
 test("a series keeps its time of day through both clock changes", async () => {
-  const client = await person();
+  const client = await createClient();
   await create(client, {
     kind: "event",
     recurrence: "weekly",
@@ -62,7 +62,7 @@ test("a series keeps its time of day through both clock changes", async () => {
 });
 
 test("moving, finishing or deleting one date leaves the others alone", async () => {
-  const client = await person();
+  const client = await createClient();
   const root = await create(client, { recurrence: "weekly", due_at: `${toronto("2027-03-01")}` });
   const moved = await open(client, root.id, "2027-03-08");
   await client.call("PATCH", `/tasks/${moved.id}`, { due_at: `${toronto("2027-03-10", "15:00")}` });
@@ -92,7 +92,7 @@ test("moving, finishing or deleting one date leaves the others alone", async () 
 
 const TIMES = { due_at: `${toronto("2027-03-01")}`, end_at: `${toronto("2027-03-01", "10:00")}` };
 
-/** A weekly event on Mondays; its third date, 15 March, is open in an editor. */
+/** Creates a weekly event on Mondays, and opens its third date, 15 March. */
 async function weekly(client: Client): Promise<{ root: string; third: string }> {
   const root = await create(client, { kind: "event", recurrence: "weekly", ...TIMES });
   return { root: root.id, third: (await open(client, root.id, "2027-03-15")).id };
@@ -130,9 +130,9 @@ test.each<[string, TaskFields, string[]]>([
     ["03-01T09:00", "(03-08T09:00)", "03-15T09:00", "03-30T12:00"],
   ],
 ])("this and all later dates get %s", async (_, patch, expected) => {
-  const client = await person();
+  const client = await createClient();
   const { root, third } = await weekly(client);
-  // Ahead of it: an untouched date, one that was moved to a Tuesday, and a deleted one.
+  // Later dates: one without changes, one that was moved to a Tuesday, and a deleted one.
   await open(client, root, "2027-03-22");
   const moved = await open(client, root, "2027-03-29");
   await client.call("PATCH", `/tasks/${moved.id}`, { due_at: `${toronto("2027-03-30", "12:00")}` });
@@ -142,13 +142,13 @@ test.each<[string, TaskFields, string[]]>([
   const change = () => client.call("PATCH", `/tasks/${third}?scope=future`, patch);
   expect((await change()).status).toBe(200);
   expect(await calendar(client, "2027-03-01", "2027-04-08")).toEqual(expected);
-  // A lost reply is asked for again.
+  // The reply was lost, so the request is repeated.
   expect((await change()).status).toBe(200);
   expect(await calendar(client, "2027-03-01", "2027-04-08")).toEqual(expected);
 });
 
 test("a new repeat counts from the date where it was chosen", async () => {
-  const client = await person();
+  const client = await createClient();
   const { root, third } = await weekly(client);
   await open(client, root, "2027-03-22");
   await client.call("PATCH", `/tasks/${third}`, { due_at: `${toronto("2027-03-16", "15:00")}` });
@@ -166,7 +166,7 @@ test("a new repeat counts from the date where it was chosen", async () => {
 });
 
 test("working days that were moved to a Saturday move on like the others", async () => {
-  const client = await person();
+  const client = await createClient();
   const root = await create(client, { recurrence: "weekdays", due_at: `${toronto("2027-03-01")}` });
   for (const [day, moved] of [
     ["2027-03-03", "2027-03-06"],
@@ -185,7 +185,7 @@ test("working days that were moved to a Saturday move on like the others", async
 });
 
 test("later dates don't run into those that repeat in another way", async () => {
-  const client = await person();
+  const client = await createClient();
   const root = await create(client, { recurrence: "daily", due_at: `${toronto("2027-03-01")}` });
   const other = await open(client, root.id, "2027-03-05");
   await client.call("PATCH", `/tasks/${other.id}`, { recurrence: "weekly" });
@@ -198,8 +198,8 @@ test("later dates don't run into those that repeat in another way", async () => 
   expect(await calendar(client, "2027-03-01", "2027-03-31")).toEqual(before);
 });
 
-test("a finished task brings its next date once, and only once", async () => {
-  const client = await person();
+test("a completed task brings its next date once, and only once", async () => {
+  const client = await createClient();
   const root = await create(client, { recurrence: "monthly", due_at: `${toronto("2027-01-31")}` });
   for (const is_done of [true, true, false, true]) {
     await client.call("PATCH", `/tasks/${root.id}`, { is_done });
@@ -208,20 +208,20 @@ test("a finished task brings its next date once, and only once", async () => {
   expect(shown).toEqual(["01-31T09:00 done", "02-28T09:00", "(03-31T09:00)"]);
 });
 
-test("the id of a series lives on when its first date is deleted", async () => {
-  const client = await person();
+test("the id of a series stays valid when its first date is deleted", async () => {
+  const client = await createClient();
   const { root, third } = await weekly(client);
   await client.call("PATCH", `/tasks/${third}`, { title: "Visit" });
   const path = `/tasks/${root}?scope=occurrence&date=`;
 
-  // The second request asks again for the first: it takes no second date.
+  // The second request repeats the first. It must not delete another date.
   for (const date of ["2027-03-01", "2027-03-01"]) await client.call("DELETE", path + date);
   expect(await calendar(client, "2027-03-01", "2027-03-22")).toEqual([
     "03-08T09:00",
     "03-15T09:00 Visit",
     "(03-22T09:00)",
   ]);
-  // The next date is a task of its own already: it goes on under the series' id.
+  // The next date is stored as a task already. It takes over the id of the series.
   await client.call("DELETE", `${path}2027-03-08`);
   const patched = await client.call<TaskReply>("PATCH", `/tasks/${root}`, { is_priority: 1 });
   expect(patched.body.task).toMatchObject({ title: "Visit", recurrence_root: root });
@@ -234,11 +234,11 @@ test("the id of a series lives on when its first date is deleted", async () => {
   expect(await calendar(client, "2027-03-01", "2027-03-22")).toEqual(["03-22T09:00"]);
 });
 
-test("deleting this and the later dates keeps the earlier ones, deleting the series none", async () => {
-  const client = await person();
+test("deleting this and the later dates keeps the earlier ones, deleting the series keeps none", async () => {
+  const client = await createClient();
   const { root, third } = await weekly(client);
   const early = await open(client, root, "2027-03-08");
-  // Shown behind the third date now, so it goes with it.
+  // This date now comes after the third one, so it is deleted with it.
   await client.call("PATCH", `/tasks/${early.id}`, { due_at: `${toronto("2027-03-16")}` });
   for (let n = 0; n < 2; n++) await client.call("DELETE", `/tasks/${third}?scope=future`);
   expect(await calendar(client, "2027-03-01", "2027-05-01")).toEqual(["03-01T09:00"]);
@@ -250,8 +250,8 @@ test("deleting this and the later dates keeps the earlier ones, deleting the ser
   expect(await calendar(client, "2027-03-01", "2027-12-31")).toEqual([]);
 });
 
-test("a date that repeats no more isn't doubled when its series goes on again", async () => {
-  const client = await person();
+test("a date that was taken out of its series doesn't appear twice when the series goes on again", async () => {
+  const client = await createClient();
   const { root, third } = await weekly(client);
   await client.call("PATCH", `/tasks/${third}`, { recurrence: null });
   await client.call("PATCH", `/tasks/${root}`, { recurrence_end_date: null });
@@ -263,8 +263,8 @@ test("a date that repeats no more isn't doubled when its series goes on again", 
   ]);
 });
 
-test("a series goes with its contact and comes back with it", async () => {
-  const client = await person();
+test("a series is deleted and restored with its contact", async () => {
+  const client = await createClient();
   const made = await client.call<{ contact: { id: string } }>("POST", "/contacts", {
     first_name: "Ana",
   });
@@ -283,7 +283,7 @@ test("a series goes with its contact and comes back with it", async () => {
   ]);
 });
 
-test("a date that went with its contact comes back with that contact alone", async () => {
+test("a date that was deleted with its contact comes back only with that contact", async () => {
   const service = testService();
   const client = await service.signUp();
   await client.call("PATCH", "/me", { timezone: "America/Toronto" });
@@ -301,7 +301,7 @@ test("a date that went with its contact comes back with that contact alone", asy
   expect(await shown()).toEqual(without);
   await client.call("POST", "/contacts/restore", { ids: [id] });
   expect(await shown()).toEqual(["03-01T09:00", "03-08T09:00", "(03-15T09:00)"]);
-  // The next date is there already, so finishing the first brings no other.
+  // The next date is stored already, so completing the first date adds none.
   await client.call("PATCH", `/tasks/${root.id}`, { is_done: true });
   expect((await shown()).at(-1)).toBe("(03-15T09:00)");
   await client.call("PATCH", `/tasks/${root.id}`, { is_done: false });

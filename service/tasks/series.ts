@@ -1,13 +1,13 @@
 /**
- * A repeating series as plain data: one stretch after another, each with its own rule, time of day and content. A
- * change to "this and later dates" ends a stretch and begins the next, so that earlier dates stay as they were.
- * Dates are `YYYY-MM-DD` in the zone of the series.
+ * A repeating series as plain data. A stretch is the part of a series with the same rule, time of day and content. A
+ * change to "this and all later dates" ends a stretch and begins the next, so that earlier dates stay as they were. Dates
+ * are `YYYY-MM-DD` in the zone of the series.
  */
 import type { TaskColumnsOf } from "../../domain/fields/tasks.ts";
 import { datesOf, type RepeatPreset } from "../../domain/recurrence.ts";
 import { zonedTimeToInstant } from "../../domain/zones.ts";
 
-/** What all dates of a stretch have in common. */
+/** The fields that all dates of a stretch share. */
 export interface Content extends TaskColumnsOf<"series"> {
   kind: string;
   priority: number;
@@ -21,7 +21,7 @@ export interface Stretch extends Content {
   start_date: string;
   until_date: string | null;
   start_time: string;
-  /** From start to end on the wall's clock; null without an end. */
+  /** Length by the local clock. Null without an end. */
   seconds: number | null;
   /** Deleted dates. */
   skipped: string[];
@@ -30,17 +30,17 @@ export interface Stretch extends Content {
 }
 
 export type Series = Stretch[];
-type WallTime = Temporal.PlainDateTime;
+type LocalTime = Temporal.PlainDateTime;
 
 interface Times {
   due_at: string;
   end_at: string | null;
 }
 
-/** No series goes on beyond this day, so that nothing is counted for ever. */
+/** No series goes on after this day, so that every loop over its dates ends. */
 export const END_OF_TIME = "2199-12-31";
 
-/** The dates from a day on, in order, without the deleted ones. */
+/** Yields the dates from a day on, in order, without deleted ones. */
 export function* datesFrom(series: Series, from: string): Generator<[string, Stretch]> {
   for (const stretch of series) {
     if (stretch.deleted_at) continue;
@@ -53,7 +53,7 @@ export function* datesFrom(series: Series, from: string): Generator<[string, Str
   }
 }
 
-/** The first counts even where the rule leaves it out: working days may begin on a Saturday. */
+/** The first date counts even if the rule leaves it out: working days may begin on a Saturday. */
 function* datesOfStretch({ rule, start_date }: Stretch, from: string): Generator<string> {
   const hasFirst = start_date >= from;
   if (hasFirst) yield start_date;
@@ -61,7 +61,7 @@ function* datesOfStretch({ rule, start_date }: Stretch, from: string): Generator
   for (const day of datesOf(rule, parseDate(start_date), parseDate(next))) yield day.toString();
 }
 
-/** When a date begins and ends. The clock on the wall decides, on both sides of a clock change. */
+/** Returns when a date begins and ends. Its local time stays the same when the clocks change. */
 export function timesOf(stretch: Stretch, date: string): Times {
   const { zone, start_time, seconds } = stretch;
   const due = zonedTimeToInstant(date, start_time, zone);
@@ -71,33 +71,32 @@ export function timesOf(stretch: Stretch, date: string): Times {
     .toString()
     .split("T");
   const end = zonedTimeToInstant(endDate, endTime, zone);
-  // The skipped hour in spring can swallow a short one whole.
+  // In spring, a short event may fall entirely into the hour that is skipped.
   return { due_at: iso(due), end_at: iso(end > due ? end : due + seconds * 1000) };
 }
 
-/** Without a time of day. */
 export const isOfWholeDays = ({ start_time, seconds }: Pick<Stretch, "start_time" | "seconds">) =>
   start_time === "00:00:00" && (seconds ?? 0) % 86_400 === 0;
 
-/** The other way round: what the clock on the wall shows when a task begins, and how long it takes by that clock. */
-export function wallTimes(due_at: string, end_at: string | null, zone: string) {
-  const wall = (time: string): WallTime => {
+/** The opposite of `timesOf`: returns the local day and time when a task begins, and its length by the local clock. */
+export function localTimes(due_at: string, end_at: string | null, zone: string) {
+  const toLocal = (time: string): LocalTime => {
     const moment = Temporal.Instant.from(time).toZonedDateTimeISO(zone);
-    // Where the clocks skip midnight, the day begins at 1, and those after it at midnight again.
+    // Where the clocks skip midnight, a day begins at 1:00. Midnight is stored, because the next days begin then.
     const isStart = moment.equals(moment.startOfDay());
     return isStart ? moment.toPlainDate().toPlainDateTime() : moment.toPlainDateTime();
   };
-  const start = wall(due_at);
+  const start = toLocal(due_at);
   return {
     date: start.toPlainDate().toString(),
     start_time: start.toPlainTime().toString(),
-    seconds: end_at ? lengthOf(start, wall(end_at), due_at, end_at) : null,
+    seconds: end_at ? secondsByClock(start, toLocal(end_at), due_at, end_at) : null,
   };
 }
 
-function lengthOf(start: WallTime, end: WallTime, due_at: string, end_at: string): number {
+function secondsByClock(start: LocalTime, end: LocalTime, due_at: string, end_at: string): number {
   const seconds = Math.round(start.until(end).total("seconds"));
-  // In the hour that comes twice in autumn, the clock can show an end before the start.
+  // In autumn one hour comes twice, so the local clock can show an end before the start.
   return seconds > 0 ? seconds : Math.round((Date.parse(end_at) - Date.parse(due_at)) / 1000);
 }
 

@@ -23,7 +23,7 @@ test.each<[string, object]>([
   ["recurrence_end_date", { recurrence: "daily", recurrence_end_date: "2027-02-29" }],
   ["recurrence_end_date", { recurrence: "daily", recurrence_end_date: "2027-02-28" }],
   ["recurrence_root", { recurrence_root: "another" }],
-])("a wrong %s is named, and nothing is stored (%#)", async (field, wrong) => {
+])("a wrong %s is refused by its name, and nothing is stored (%#)", async (field, wrong) => {
   const client = await testService().signUp();
   const made = await client.call("POST", "/tasks", { ...EVENT, ...wrong });
   expect(made).toMatchObject({ status: 400, body: { error: "INVALID_BODY", field } });
@@ -51,7 +51,7 @@ test("a moved event keeps its length, and a task has no end", async () => {
   expect(await patch({ kind: "task" })).toMatchObject({ kind: "task", end_at: null });
 });
 
-test("words that somebody else has written meanwhile are told, and not overwritten", async () => {
+test("a text that somebody else has changed meanwhile is returned, and not overwritten", async () => {
   const client = await testService().signUp();
   const { body } = await client.call<TaskReply>("POST", "/tasks", {
     ...EVENT,
@@ -68,7 +68,7 @@ test("words that somebody else has written meanwhile are told, and not overwritt
   expect(client.account.all("SELECT title FROM tasks")).toEqual([{ title: "Visit" }]);
 });
 
-test("an entry is moved from where it stands, not from where it stood", async () => {
+test("a task that somebody else has moved meanwhile isn't moved again", async () => {
   const client = await testService().signUp();
   const { body } = await client.call<TaskReply>("POST", "/tasks", EVENT);
   const { id, due_at, end_at } = body.task;
@@ -83,7 +83,7 @@ test("an entry is moved from where it stands, not from where it stood", async ()
   });
 });
 
-test("what happens to a task is told once, however often it is asked for", async () => {
+test("repeated requests give only one event and one line in the activity log", async () => {
   const client = await testService().signUp();
   const { body } = await client.call<TaskReply>("POST", "/tasks", EVENT);
   const path = `/tasks/${body.task.id}`;
@@ -104,7 +104,7 @@ test("what happens to a task is told once, however often it is asked for", async
   ]);
 });
 
-test("today and overdue go by the clock of the account", async () => {
+test("tasks of today and overdue tasks follow the account's time zone", async () => {
   const service = testService();
   const client = await service.signUp();
   await client.call("PATCH", "/me", { timezone: "America/Toronto" });
@@ -129,7 +129,7 @@ test("today and overdue go by the clock of the account", async () => {
   expect(await titles("overdue")).toEqual(["daily", "yesterday", "noon"]);
 });
 
-test("a search shows what is still to come before what is over", async () => {
+test("a search shows coming events before past ones", async () => {
   const client = await testService().signUp();
   for (const due_at of ["2027-02-01T09:00:00Z", "2027-03-05T09:00:00Z"]) {
     await client.call("POST", "/tasks", { ...EVENT, due_at, end_at: null });

@@ -1,4 +1,4 @@
-/** Tasks, events and meetings: the one way in which routes, workflows and other areas create and change them. */
+/** Creates and changes tasks, events and meetings, for routes, workflows and other areas. */
 
 import type { TaskFields } from "../../domain/api/tasks.ts";
 import { taskColumns } from "../../domain/fields/tasks.ts";
@@ -12,17 +12,20 @@ import { insert, type Tx, update } from "../ground/store/account.ts";
 import { change } from "../ground/store/change.ts";
 import { storeNextDate } from "./dates.ts";
 import { changeRepeat, startSeries } from "./repeat.ts";
-import { searchText, shownTask, type TaskRow, taskById, taskKind } from "./rows.ts";
+import { loadTask, searchText, type TaskRow, taskById, taskKind } from "./rows.ts";
 
 type NewTask = TaskFields & { title: string };
 
-/** `logged` is false for who tells it in words of their own. */
+/** If `logged` is false, the caller writes the line in the activity log. */
 export function createTask(
   tx: Tx,
   { reminder_sms_hours, timezone, ...fields }: NewTask,
   logged = true,
 ): TaskRow {
-  const given = { title: fields.title, ...settle(tx, BLANK, taskPatchToCloud(fields, tx.now)) };
+  const given = {
+    title: fields.title,
+    ...resolveChanges(tx, BLANK, taskPatchToCloud(fields, tx.now)),
+  };
   const { recurrence, recurrence_end_date, ...columns } = given;
   const id = insert(tx, "tasks", {
     ...columns,
@@ -34,24 +37,28 @@ export function createTask(
     startSeries(tx, taskById(tx, id), repeat);
   }
   const task = taskById(tx, id);
-  tell(tx, task, "created", logged);
-  if (task.completed_at) complete(tx, task);
+  recordTask(tx, task, "created", logged);
+  if (task.completed_at) recordCompletion(tx, task);
   return task;
 }
 
 /**
- * Changes one task; of a series, that date alone. With the scope "future", what changes for it changes for the later
- * dates too. The repeat itself belongs to the series: a new one always counts from this date on.
+ * Changes one task, and of a series only that date. With the scope "future", its later dates change too. A new repeat
+ * always counts from this date on.
  */
 export function updateTask(tx: Tx, id: string, patch: TaskFields, scope?: "future"): TaskRow {
   const before = taskById(tx, id);
-  // Done again is still done when it was done first.
-  const changes = settle(tx, before, taskPatchToCloud(patch, before.completed_at ?? tx.now));
+  // A task that is completed again keeps the time when it was completed first.
+  const changes = resolveChanges(
+    tx,
+    before,
+    taskPatchToCloud(patch, before.completed_at ?? tx.now),
+  );
   if (Object.keys(changes).length === 0) return before;
 
   const { recurrence, recurrence_end_date, ...columns } = changes;
   const title = changes.title ?? before.title;
-  // What a guest has answered was about the old time.
+  // The guest has replied for the old time.
   const answer = "due_at" in changes && { rsvp_status: null, rsvp_at: null };
   update(tx, "tasks", id, { ...columns, ...answer, searchable_text: searchText({ title }) });
   const { timezone } = patch;
@@ -59,24 +66,24 @@ export function updateTask(tx: Tx, id: string, patch: TaskFields, scope?: "futur
 
   const task = taskById(tx, id);
   const isDoneNow = task.completed_at && !before.completed_at;
-  if (isDoneNow) complete(tx, task);
+  if (isDoneNow) recordCompletion(tx, task);
   if (!isDoneNow || Object.keys(changes).length > 1) {
-    tell(tx, task, "updated", false);
+    recordTask(tx, task, "updated", false);
   }
   return task;
 }
 
-function complete(tx: Tx, task: TaskRow): void {
-  tell(tx, task, "completed");
+function recordCompletion(tx: Tx, task: TaskRow): void {
+  recordTask(tx, task, "completed");
   const next = task.kind === "task" ? storeNextDate(tx, task) : undefined;
-  if (next) tell(tx, next, "created", false);
+  if (next) recordTask(tx, next, "created", false);
 }
 
-/** Calendars elsewhere and guests hear of it again. */
-export const tellUndone = (tx: Tx, id: string): void =>
-  tell(tx, taskById(tx, id), "updated", false);
+/** Tells guests and outside calendars that a deleted task is back. */
+export const onTaskRestored = (tx: Tx, id: string): void =>
+  recordTask(tx, taskById(tx, id), "updated", false);
 
-function tell(
+function recordTask(
   tx: Tx,
   task: TaskRow,
   action: "created" | "updated" | "completed",
@@ -88,25 +95,25 @@ function tell(
     action,
     metadata: taskKind.describe({ ...task }),
     event: `task.${action}`,
-    payload: shownTask(tx, task.id),
+    payload: loadTask(tx, task.id),
     logged,
   });
 }
 
-type Settled = Partial<TaskRow> & TaskColumns;
+type TaskValues = Partial<TaskRow> & TaskColumns;
 
-const BLANK: Settled = {
+const BLANK: TaskValues = {
   ...Object.fromEntries(taskColumns.map(({ column }) => [column, null])),
   kind: "task",
   title: "",
   priority: 0,
 };
 
-/** The columns that really change, with what follows from them. Refuses what makes no sense together. */
-function settle(tx: Tx, before: Settled, patch: TaskColumns): TaskColumns {
+/** Returns the columns that really change, with those that follow from them. Refuses what makes no sense together. */
+function resolveChanges(tx: Tx, before: TaskValues, patch: TaskColumns): TaskColumns {
   const next: TaskColumns = { ...before, ...patch };
   if (next.due_at !== before.due_at) {
-    // The reminder was for the old time, and an event moves as a whole.
+    // The reminder was for the old time. An event keeps its length.
     next.notified_at = patch.notified_at ?? null;
     if (patch.end_at === undefined && before.end_at && next.due_at) {
       next.end_at = endAfterMove(before, next.due_at, accountZone(tx));

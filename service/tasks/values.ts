@@ -1,4 +1,4 @@
-/** What the columns of tasks and series hold, as far as dates are worked out from them. */
+/** Checks the columns of tasks and series in a backup, because dates are computed from them. */
 import { z } from "zod";
 import { datesOf, REPEAT_PRESETS } from "../../domain/recurrence.ts";
 import { day, instant, jsonOf, listOfDays, oneOf } from "../ground/store/values.ts";
@@ -22,7 +22,7 @@ export const taskValues = {
 const START = Temporal.PlainDate.from("2027-01-01");
 const CENTURY = 100 * 366 * 86_400;
 
-const works = (run: (text: string) => unknown) => (text: string) => {
+const succeeds = (run: (text: string) => unknown) => (text: string) => {
   try {
     run(text);
     return true;
@@ -37,16 +37,16 @@ export const seriesValues = {
     .string()
     .max(1_000, "is too long")
     .refine(
-      works((rule) => datesOf(rule, START).take(2).toArray()),
+      succeeds((rule) => datesOf(rule, START).take(2).toArray()),
       "is no rule to repeat by",
     ),
   zone: z.string().refine(
-    works((zone) => START.toZonedDateTime(zone)),
+    succeeds((zone) => START.toZonedDateTime(zone)),
     "is no time zone",
   ),
   start_date: day,
   until_date: day,
-  start_time: z.string().refine(works(Temporal.PlainTime.from), "is no time of day"),
+  start_time: z.string().refine(succeeds(Temporal.PlainTime.from), "is no time of day"),
   seconds: z.int().min(0, "is below 0").max(CENTURY, "is too much"),
   skipped: listOfDays,
 };

@@ -14,7 +14,7 @@ import { count, line, readBody, readQuery, text } from "../ground/http/read.ts";
 import { time } from "../ground/records/bodies.ts";
 import { changing, keepOthersChanges } from "../ground/records/changes.ts";
 import { changeEntry, deleteEntry, logTime } from "./entries.ts";
-import { listTimeEntries, timeEntryById } from "./list.ts";
+import { loadTimeEntries, loadTimeEntry } from "./list.ts";
 import { timeSteps, timeTables } from "./schema.ts";
 import { summarize } from "./summary.ts";
 import { refreshTimer, resolveAbsence, startTimer, stopTimer } from "./timer.ts";
@@ -75,7 +75,7 @@ export const timeTracking: Area = {
       const [given, ...args] = conditionOf(filter);
       const condition = status ? `${given} AND ${UNBILLED}` : given;
       const latest = `${condition} ORDER BY e.started_at DESC LIMIT ?`;
-      const entries = listTimeEntries(account, latest, ...args, limit);
+      const entries = loadTimeEntries(account, latest, ...args, limit);
       const counted = account.get<{ total: number }>(
         `SELECT count(*) AS total FROM time_entries e WHERE e.deleted_at IS NULL AND ${condition}`,
         ...args,
@@ -86,12 +86,12 @@ export const timeTracking: Area = {
     app.post("/time-entries", async (c) => {
       const fields = await readBody(c, entry);
       const id = c.var.account.write((tx) => logTime(tx, fields));
-      return c.json({ entry: timeEntryById(c.var.account, id) } satisfies TimeEntryReply, 201);
+      return c.json({ entry: loadTimeEntry(c.var.account, id) } satisfies TimeEntryReply, 201);
     });
 
     app.get("/time-entries/running", (c) => {
       const id = refreshTimer(c.var.account);
-      const running = id ? timeEntryById(c.var.account, id) : null;
+      const running = id ? loadTimeEntry(c.var.account, id) : null;
       return c.json({ running } satisfies TimeRunningReply);
     });
 
@@ -105,8 +105,8 @@ export const timeTracking: Area = {
       const { account } = c.var;
       const { running, stopped } = account.write((tx) => startTimer(tx, fields));
       return c.json({
-        running: timeEntryById(account, running),
-        stopped: stopped ? timeEntryById(account, stopped) : null,
+        running: loadTimeEntry(account, running),
+        stopped: stopped ? loadTimeEntry(account, stopped) : null,
       } satisfies TimeStartReply);
     });
 
@@ -116,8 +116,8 @@ export const timeTracking: Area = {
       const stopped = account.write((tx) => stopTimer(tx, id));
       const running = refreshTimer(account);
       return c.json({
-        stopped: stopped ? timeEntryById(account, stopped) : null,
-        running: running ? timeEntryById(account, running) : null,
+        stopped: stopped ? loadTimeEntry(account, stopped) : null,
+        running: running ? loadTimeEntry(account, running) : null,
       } satisfies TimeStopReply);
     });
 
@@ -127,16 +127,16 @@ export const timeTracking: Area = {
       account.write((tx) => resolveAbsence(tx, c.req.param("id"), was_work));
       const running = refreshTimer(account);
       return c.json({
-        running: running ? timeEntryById(account, running) : null,
+        running: running ? loadTimeEntry(account, running) : null,
       } satisfies TimeRunningReply);
     });
 
     app.patch("/time-entries/:id", async (c) => {
       const { before, ...patch } = await readBody(c, changing(entry));
       const id = c.req.param("id");
-      if (before) keepOthersChanges(toSentFields(timeEntryById(c.var.account, id)), patch, before);
+      if (before) keepOthersChanges(toSentFields(loadTimeEntry(c.var.account, id)), patch, before);
       c.var.account.write((tx) => changeEntry(tx, id, patch));
-      return c.json({ entry: timeEntryById(c.var.account, id) } satisfies TimeEntryReply);
+      return c.json({ entry: loadTimeEntry(c.var.account, id) } satisfies TimeEntryReply);
     });
 
     app.delete("/time-entries/:id", (c) => {

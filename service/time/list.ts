@@ -29,7 +29,7 @@ interface EntryWithNames extends EntryRow {
 }
 
 /** The condition is about `time_entries e`. */
-export function listTimeEntries(
+export function loadTimeEntries(
   account: Account,
   condition: string,
   ...args: (string | number)[]
@@ -45,8 +45,8 @@ export function listTimeEntries(
   return rows.map((row) => toTimeEntry(row, now));
 }
 
-export function timeEntryById(account: Account, id: string): TimeEntry {
-  const [entry] = listTimeEntries(account, "e.id = ?", id);
+export function loadTimeEntry(account: Account, id: string): TimeEntry {
+  const [entry] = loadTimeEntries(account, "e.id = ?", id);
   if (!entry) throw entryGone();
   return entry;
 }

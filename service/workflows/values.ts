@@ -16,7 +16,7 @@ import { Refusal } from "../ground/refusal.ts";
 import { typedPhone } from "../ground/settings/country.ts";
 import type { Account, Tx } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { shownTask } from "../tasks/rows.ts";
+import { loadTask } from "../tasks/rows.ts";
 
 export interface Subject {
   entity_type: string | null;
@@ -130,7 +130,7 @@ const READERS: Record<string, (db: Source, id: string, told: Values) => Values> 
     return { ...deal, ...ownFields(deal), ...dealWords(db, { ...deal }), company };
   },
   task(db, id) {
-    const task = shownTask(db, id);
+    const task = loadTask(db, id);
     return { ...task, name: task.title };
   },
   // A reminder after two weeks has to know that they have paid. What a payment or a signer told stays beside it.

@@ -7,7 +7,7 @@ import { idList, readBody, text } from "../../ground/http/read.ts";
 import { refuse } from "../../ground/refusal.ts";
 import type { Tx } from "../../ground/store/account.ts";
 import { entryById } from "../../time/entries.ts";
-import { timeEntryById } from "../../time/list.ts";
+import { loadTimeEntry } from "../../time/list.ts";
 import { minorOf } from "../documents.ts";
 import { changeLines, invoiceById, shownInvoice } from "../invoices.ts";
 import { currency } from "../payload.ts";
@@ -32,7 +32,7 @@ export function timeRoutes(app: App): void {
   app.post("/time-entries/:id/unbill", (c) => {
     const id = c.req.param("id");
     c.var.account.write((tx) => unbillTime(tx, id));
-    return c.json({ entry: timeEntryById(c.var.account, id) } satisfies TimeEntryReply);
+    return c.json({ entry: loadTimeEntry(c.var.account, id) } satisfies TimeEntryReply);
   });
 }
 
