@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { act } from "./actions.ts";
 import type { Actor } from "./ground/store/account.ts";
+import { actingAs } from "./ground/store/acting.ts";
 import { testService } from "./testing.ts";
 
 const by: Actor = { kind: "workflow", id: "w", name: "Welcome" };
@@ -10,14 +11,14 @@ test("others than the page are answered as it is, and the log tells who it was",
   const longName = { first_name: "x".repeat(3_000) };
   const page = await call<{ message: string }>("POST", "/contacts", longName);
   const create = (fields: object) =>
-    account.write((tx) => act({ ...tx, by }, "contact.create", fields));
+    account.write((tx) => act(actingAs(tx, by), "contact.create", fields));
   expect(() => create(longName)).toThrow(page.body.message);
 
   const { id } = create({ first_name: " Ana ", phone: "(416) 555-0100" });
   const tag = { record: "contacts", record_ids: [id], tag_name: "Lead" };
-  account.write((tx) => act({ ...tx, by }, "tag.apply", tag));
+  account.write((tx) => act(actingAs(tx, by), "tag.apply", tag));
   const changed = account.write((tx) =>
-    act({ ...tx, by }, "contact.update", { city: "Ghent" }, id),
+    act(actingAs(tx, by), "contact.update", { city: "Ghent" }, id),
   );
   expect(changed).toMatchObject({ first_name: "Ana", phone: "+14165550100", city: "Ghent" });
   const log = account.all<{ by: string }>(

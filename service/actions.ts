@@ -2,7 +2,7 @@
  * What others than the page may do in an account: workflows, inbound webhooks and assistants. Each line is the function
  * that answers the page, too, behind the schema of its request, so that every door has the same checks and words:
  *
- *   account.write((tx) => act({ ...tx, by }, "deal.update", { stage_id }, dealId));
+ *   account.write((tx) => act(actingAs(tx, by), "deal.update", { stage_id }, dealId));
  *
  * Assistants are offered each of them as it stands here, by its words. The other doors keep the names of their own
  * fields, and put them into these.
@@ -25,6 +25,7 @@ import { writeEmail } from "./email/write.ts";
 import { check, emailAddress, name, text } from "./ground/http/read.ts";
 import { faulty, refuse } from "./ground/refusal.ts";
 import type { Tx } from "./ground/store/account.ts";
+import { withoutEvents } from "./ground/store/acting.ts";
 import { findOrCreateTag, linkTag, tagNamed } from "./tags/tags.ts";
 import { newTask, taskPatch } from "./tasks/fields.ts";
 import { createNote, newNote } from "./tasks/notes.ts";
@@ -209,7 +210,7 @@ function tag(
     what === "applied" ? findOrCreateTag(tx, tag_name) : (tagNamed(tx, tag_name) ?? {});
   if (!id) return;
   const isBulk = record_ids.length > 1;
-  linkTag(isBulk ? { ...tx, quiet: true } : tx, record, record_ids, id, what, {
+  linkTag(isBulk ? withoutEvents(tx) : tx, record, record_ids, id, what, {
     source: tx.by?.name,
   });
 }

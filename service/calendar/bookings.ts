@@ -7,6 +7,7 @@ import type { BookingConflict, MeetingType } from "../../domain/api/calendar.ts"
 import { DAY_MS, MINUTE_MS } from "../../domain/durations.ts";
 import { refuse } from "../ground/refusal.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
+import { withoutLog } from "../ground/store/acting.ts";
 import { change } from "../ground/store/change.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { deleteTask } from "../tasks/deletion.ts";
@@ -128,7 +129,7 @@ export function cancelBooking(tx: Tx, booking: Booking, type: MeetingType | unde
     cancelled_by: "booker",
   });
   // The log tells of it already.
-  deleteTask({ ...tx, unlogged: true }, booking.task_id);
+  deleteTask(withoutLog(tx), booking.task_id);
 }
 
 /** Into the meeting, where its owner looks. */

@@ -10,6 +10,7 @@ import { readBody, text } from "../ground/http/read.ts";
 import { refuse } from "../ground/refusal.ts";
 import { accountZone } from "../ground/settings/zone.ts";
 import { insert, type Tx } from "../ground/store/account.ts";
+import { withoutEvents } from "../ground/store/acting.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { tellImported, tryOut } from "../import/parts.ts";
 import { deleteTask } from "../tasks/deletion.ts";
@@ -59,7 +60,7 @@ function importBookings(
   rows: Record<string, string>[],
   includePast: boolean,
 ): BookingsPreview {
-  const tx = { ...loud, quiet: true };
+  const tx = withoutEvents(loud);
   const timezone = accountZone(tx);
   const columns = columnsOf(rows);
   if (!columns.event_type || !columns.start) {

@@ -9,6 +9,7 @@ import type {
 import { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
 import { recorded } from "../ground/records/batches.ts";
 import type { Account, Tx } from "../ground/store/account.ts";
+import { withoutEvents, withoutLog } from "../ground/store/acting.ts";
 import { change } from "../ground/store/change.ts";
 import { inParts } from "../ground/store/parts.ts";
 import { customFields } from "../tags/custom-fields.ts";
@@ -37,7 +38,7 @@ function updateSome(tx: Tx, ids: string[], batch_id: string, wanted: BulkChange)
   recorded(tx, { id: batch_id, name: `${edit.title} of several contacts` }, () => {
     for (const { id } of living) {
       const before = edit.read(contactById(tx, id));
-      const contact = updateContact({ ...tx, quiet: true, unlogged: true }, id, edit.patch);
+      const contact = updateContact(withoutLog(withoutEvents(tx)), id, edit.patch);
       const after = edit.read(contact);
       if (after === before) continue;
       const batch = batch_id;

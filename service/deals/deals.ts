@@ -11,6 +11,7 @@ import { shown } from "../ground/records/shown.ts";
 import { refuse } from "../ground/refusal.ts";
 import { accountZone } from "../ground/settings/zone.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
+import { asOf, withoutEvents } from "../ground/store/acting.ts";
 import { change } from "../ground/store/change.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { setCustomFieldValues } from "../tags/custom-fields.ts";
@@ -50,7 +51,7 @@ export function createDeal(tx: Tx, fields: DealFields & { title: string }): Deal
   const deal = dealById(tx, id);
   tell(tx, "created", "deal.created", deal);
   // What ended long ago isn't news of today.
-  tellOutcome({ ...tx, now: deal.closed_at ?? tx.now }, deal, stage);
+  tellOutcome(asOf(tx, deal.closed_at ?? tx.now), deal, stage);
   return deal;
 }
 
@@ -115,7 +116,7 @@ export function moveSome(tx: Tx, ids: string[], fromId: string, toId: string): v
   for (const [i, { id }] of here.entries()) {
     update(tx, "deals", id, { stage_id: toId, position: first + i });
     endDeal(tx, id, from, to);
-    tellMove({ ...tx, quiet: true }, dealById(tx, id), from, to);
+    tellMove(withoutEvents(tx), dealById(tx, id), from, to);
   }
 }
 

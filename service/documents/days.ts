@@ -6,6 +6,7 @@ import { canWriteToCustomers } from "../email/customers.ts";
 import { type JobHandler, schedule } from "../ground/jobs/jobs.ts";
 import { accountZone } from "../ground/settings/zone.ts";
 import { type Tx, update } from "../ground/store/account.ts";
+import { actingAs } from "../ground/store/acting.ts";
 import { restoredAt } from "../ground/store/restored.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { canInvite, lettersTo } from "./letters.ts";
@@ -67,7 +68,7 @@ export const dayJob: JobHandler<Waiting> = {
       if (present?.status !== "sent") return;
       const waiting = inTurn(present, signersOf(tx, id), tx.now).map((one) => one.id);
       for (const { signer, write } of letters) {
-        if (waiting.includes(signer.id)) write({ ...tx, by: BY });
+        if (waiting.includes(signer.id)) write(actingAs(tx, BY));
       }
       planNextDay(tx, present);
     };

@@ -2,6 +2,7 @@
 import type { SigningRequest } from "../../domain/api/documents.ts";
 import type { DocumentTold } from "../../domain/events.ts";
 import type { Tx } from "../ground/store/account.ts";
+import { actingAs } from "../ground/store/acting.ts";
 import { change } from "../ground/store/change.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { type RequestRow, requestById, type SignerRow, signersOf } from "./rows.ts";
@@ -48,7 +49,7 @@ export function tellSigner(
   const by = { kind: "guest", id, name } as const;
   const action = event.replace(".", "_");
   const what = { entity: "document", id: request_id, action, metadata, event, payload };
-  change({ ...tx, by }, what);
+  change(actingAs(tx, by), what);
 }
 
 export function toldDocument(db: Db, id: string): DocumentTold {

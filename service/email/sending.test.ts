@@ -3,6 +3,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { expect, onTestFinished, vi } from "vitest";
 import type { BulkEmailResult, EmailThread } from "../../domain/api/email.ts";
 import type { ActivityEntry } from "../../domain/api/tags.ts";
+import { actingAs } from "../ground/store/acting.ts";
 import type { Client } from "../testing.ts";
 import { mailAccount, mailTest } from "./testing.ts";
 import { writeEmail } from "./write.ts";
@@ -234,7 +235,7 @@ mailTest("a workflow that mails several people leaves out only who wants no mail
   const mail = (...people: string[]) => {
     const to = people.map((email) => ({ email }));
     const letter = { to, subject: "Hi", body_text: "Hi" };
-    return client.account.write((tx) => writeEmail({ ...tx, by }, letter));
+    return client.account.write((tx) => writeEmail(actingAs(tx, by), letter));
   };
   const id = mail("Ada@far.test", "owner@shop.test");
   expect(client.account.get("SELECT to_json FROM email_messages WHERE id = ?", id)).toEqual({

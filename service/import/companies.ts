@@ -12,6 +12,7 @@ import {
 import { addressesOf } from "../ground/records/addresses.ts";
 import { noteFound } from "../ground/records/batches.ts";
 import type { Tx } from "../ground/store/account.ts";
+import { withoutEvents } from "../ground/store/acting.ts";
 import { cellBook, dayFirstIn, fieldBook } from "./cells.ts";
 import type { CompaniesImport } from "./fields.ts";
 import {
@@ -40,7 +41,7 @@ export function importCompanies(
   loud: Tx,
   { rows, is_day_first }: CompaniesImport,
 ): ImportedCompanies {
-  const tx = { ...loud, quiet: true };
+  const tx = withoutEvents(loud);
   const dayFirst = dayFirstIn(rows, is_day_first);
   const cells = cellBook(COMPANY_FIELDS, dayFirst);
   const fields = fieldBook(tx, "company", dayFirst);

@@ -26,6 +26,7 @@ import { noteFound } from "../ground/records/batches.ts";
 import { unsubscribe } from "../ground/sending/unwanted.ts";
 import { accountCountry, typedPhone } from "../ground/settings/country.ts";
 import type { Tx } from "../ground/store/account.ts";
+import { withoutEvents } from "../ground/store/acting.ts";
 import { optOut } from "../texts/opt-outs.ts";
 import { cellBook, dayFirstIn, fieldBook } from "./cells.ts";
 import { isStandIn, merge } from "./merging.ts";
@@ -63,7 +64,7 @@ export function importContacts(
   loud: Tx,
   { rows, seen_companies = [], tags = [], status, day_first }: ContactImport,
 ): ImportedContacts {
-  const tx = { ...loud, quiet: true };
+  const tx = withoutEvents(loud);
   const companies = companyBook(tx);
   const dayFirst = dayFirstIn(rows).union(new Set(day_first));
   const cells = cellBook(CONTACT_FIELDS, dayFirst);

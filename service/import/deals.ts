@@ -13,6 +13,7 @@ import { createDeal } from "../deals/deals.ts";
 import { firstOpenStage, pipelines, stagesOf } from "../deals/stages.ts";
 import { noteFound } from "../ground/records/batches.ts";
 import type { Tx } from "../ground/store/account.ts";
+import { withoutEvents } from "../ground/store/acting.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { cellBook, dayFirstIn, fieldBook } from "./cells.ts";
 import type { DealRow, DealsImport } from "./fields.ts";
@@ -34,7 +35,7 @@ export interface ImportedDeals {
 }
 
 export function importDeals(loud: Tx, { rows, is_day_first }: DealsImport): ImportedDeals {
-  const tx = { ...loud, quiet: true };
+  const tx = withoutEvents(loud);
   const companies = companyBook(tx);
   const dayFirst = dayFirstIn(rows, is_day_first);
   const cells = cellBook(DEAL_FIELDS, dayFirst);

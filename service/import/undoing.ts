@@ -10,6 +10,7 @@ import { deleteLiving } from "../ground/records/lifecycle.ts";
 import { refreshSearch } from "../ground/records/search.ts";
 import { dropTwins } from "../ground/records/twins.ts";
 import { softDelete, type Tx } from "../ground/store/account.ts";
+import { withoutEvents } from "../ground/store/acting.ts";
 import { unlist } from "../texts/opt-outs.ts";
 import { letGoOfMessages } from "./messages.ts";
 import { tellImported } from "./parts.ts";
@@ -19,7 +20,7 @@ const SEARCHED = { contacts: contactSearch, companies: companySearch };
 
 /** Some of it, so that others are served in between. */
 export function undoBatch(loud: Tx, id: string): UndoneReply {
-  const tx: Tx = { ...loud, quiet: true };
+  const tx = withoutEvents(loud);
   // All parts have the stamp of the first one, so that they can be restored at one press.
   const first = stampOf(tx, id);
   const { made, changed, kept, isLeft } = takeBack(tx, id);

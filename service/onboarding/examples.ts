@@ -5,6 +5,7 @@ import { createDeal, updateDeal } from "../deals/deals.ts";
 import { pipelines, stagesOf } from "../deals/stages.ts";
 import { accountZone } from "../ground/settings/zone.ts";
 import type { Tx } from "../ground/store/account.ts";
+import { asOf, withoutEvents } from "../ground/store/acting.ts";
 import { createNote } from "../tasks/notes.ts";
 import { createTask, updateTask } from "../tasks/tasks.ts";
 
@@ -14,7 +15,7 @@ export function createExamples(tx: Tx) {
   /** Writes as if on that day. Automations and webhooks are for real people. */
   const ago = (days: number, hour: number, minute = 0): Tx => {
     const then = now.subtract({ days }).withPlainTime({ hour, minute });
-    return { ...tx, now: iso(then), quiet: true };
+    return withoutEvents(asOf(tx, iso(then)));
   };
   const statuses = tx.all<{ id: string }>(
     "SELECT id FROM contact_statuses WHERE deleted_at IS NULL ORDER BY position",

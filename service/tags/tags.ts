@@ -12,6 +12,7 @@ import { carryName } from "../ground/records/naming.ts";
 import { deleteWidespread } from "../ground/records/widespread.ts";
 import { refuse } from "../ground/refusal.ts";
 import { deletionStamp, insert, type Tx, update } from "../ground/store/account.ts";
+import { withoutEvents } from "../ground/store/acting.ts";
 import { change } from "../ground/store/change.ts";
 import { inParts } from "../ground/store/parts.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -86,7 +87,7 @@ export function tagRoutes(app: App): void {
       const name = `${what === "applied" ? "Adding" : "Removing"} tags`;
       await inParts(c.var.account, contact_ids, (tx, some) =>
         recorded(tx, { id: batch, name }, () =>
-          linkTag({ ...tx, quiet: true }, "contacts", some, id, what),
+          linkTag(withoutEvents(tx), "contacts", some, id, what),
         ),
       );
       return c.json({ ok: true });

@@ -3,6 +3,7 @@ import { dateKeyInZone } from "../../domain/zones.ts";
 import { type Deletion, deleteMany, deleteRecords } from "../ground/records/lifecycle.ts";
 import { refuse } from "../ground/refusal.ts";
 import { type Account, type Tx, update } from "../ground/store/account.ts";
+import { withoutLog } from "../ground/store/acting.ts";
 import { once, replyTo } from "../ground/store/once.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { loadSeries, removeFromSeries, saveSeries } from "./dates.ts";
@@ -78,7 +79,7 @@ export function dropDates(tx: Tx, tasks: TaskRow[]): void {
   if (tasks.length === 0) return;
   for (const { id } of tasks) update(tx, "tasks", id, { series_date: null });
   deleteRecords(
-    { ...tx, unlogged: true },
+    withoutLog(tx),
     taskKind,
     tasks.map(({ id }) => id),
   );

@@ -3,6 +3,7 @@ import { expect, test } from "vitest";
 import { act } from "../actions.ts";
 import { mailServer, mailTest } from "../email/testing.ts";
 import { causesIn } from "../ground/providers/webhooks.ts";
+import { actingAs, causedBy } from "../ground/store/acting.ts";
 import { callShop, OWN } from "../phone/testing.ts";
 import { testService } from "../testing.ts";
 import { receiver, step, workflowsOf } from "./testing.ts";
@@ -73,7 +74,7 @@ test("two accounts that copy their contacts to each other", async () => {
       const causes = causesIn(new Headers(headers));
       const by = { kind: "webhook", id: "h", name: "Other" } as const;
       other.client.account.write((tx) =>
-        act({ ...tx, by, causes }, "contact.create", { first_name: "Copy" }),
+        act(causedBy(actingAs(tx, by), causes), "contact.create", { first_name: "Copy" }),
       );
       return 200;
     });

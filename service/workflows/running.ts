@@ -8,6 +8,7 @@ import type { Job, JobHandler, Work } from "../ground/jobs/jobs.ts";
 import { Refusal } from "../ground/refusal.ts";
 import { hasHeard } from "../ground/sending/heard.ts";
 import type { Account, Actor, Tx } from "../ground/store/account.ts";
+import { actingAs, causedBy } from "../ground/store/acting.ts";
 import { MAY_BE_DONE } from "../ground/store/restored.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { unlocked } from "../ground/store/unlocked.ts";
@@ -134,17 +135,15 @@ function carryOut(tx: Tx, there: Standing, step: WorkflowStep): StopsHere {
     const detail = passed ? "The condition held" : "The condition didn't hold";
     return settle(tx, there, step, done(detail, output), intoArm(step, arm));
   }
-  const acting = { ...actingFor(tx, run, step), tx: actingAs(tx, workflow, run) };
+  const acting = {
+    ...actingFor(tx, run, step),
+    tx: causedBy(actingAs(tx, actorOf(workflow)), run.causes),
+  };
   const act = ACTS[step.type as keyof typeof ACTS];
   return settle(tx, there, step, act(acting));
 }
 
 export const actorOf = ({ id, name }: Workflow): Actor => ({ kind: "workflow", id, name });
-const actingAs = (tx: Tx, workflow: Workflow, { causes }: Run): Tx => ({
-  ...tx,
-  by: actorOf(workflow),
-  causes,
-});
 
 export function settle(
   tx: Tx,

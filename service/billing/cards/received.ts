@@ -5,6 +5,7 @@ import { dateKeyInZone } from "../../../domain/zones.ts";
 import type { Checkout } from "../../ground/providers/stripe.ts";
 import { accountZone } from "../../ground/settings/zone.ts";
 import { type Actor, type Tx, update } from "../../ground/store/account.ts";
+import { actingAs } from "../../ground/store/acting.ts";
 import { tellingOf } from "../../ground/store/restored.ts";
 import { askOwner } from "../ask-owner.ts";
 import { invoiceById } from "../invoices.ts";
@@ -83,7 +84,7 @@ export function notePayment(of: Tx, row: CheckoutRow, session: string, time: str
 
 function by(tx: Tx, id: string, name: string): Tx {
   const guest: Actor = { kind: "guest", id, name };
-  return { ...tx, by: guest };
+  return actingAs(tx, guest);
 }
 
 /** Money that came too late or twice isn't only in the ledger: somebody has to decide about it. */

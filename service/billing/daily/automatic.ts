@@ -2,6 +2,7 @@
 import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
 import { Refusal } from "../../ground/refusal.ts";
 import type { Actor, Tx } from "../../ground/store/account.ts";
+import { actingAs } from "../../ground/store/acting.ts";
 import { once } from "../../ground/store/once.ts";
 import { shownInvoice } from "../invoices.ts";
 import { tellUnsent } from "../mails/noted.ts";
@@ -28,7 +29,9 @@ export const sendJob: JobHandler<ToSend> = {
       const letter = { brought, about, ...letterFor(account, "invoice", id) };
       const { write } = await prepare(service, account, letter);
       // The service may end before this job does.
-      account.write((tx) => once(tx, `send invoice ${id}`, () => ({ id: write({ ...tx, by }) })));
+      account.write((tx) =>
+        once(tx, `send invoice ${id}`, () => ({ id: write(actingAs(tx, by)) })),
+      );
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
       const { message } = error;

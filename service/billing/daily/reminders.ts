@@ -7,6 +7,7 @@ import { Refusal } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { accountDay, accountZone } from "../../ground/settings/zone.ts";
 import { type Account, insert, timeIn } from "../../ground/store/account.ts";
+import { actingAs } from "../../ground/store/acting.ts";
 import { change } from "../../ground/store/change.ts";
 import { lookThrough } from "../../ground/store/parts.ts";
 import { timeAfter } from "../../ground/store/times.ts";
@@ -116,7 +117,7 @@ async function sendReminder(
       // One that had waited does for today where it has just gone out.
       if (!takeBackReminders(tx, id, midnight)) return;
       insert(tx, "invoice_reminders", step);
-      write({ ...tx, by });
+      write(actingAs(tx, by));
     });
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
@@ -124,7 +125,12 @@ async function sendReminder(
       // The next step tries again.
       insert(tx, "invoice_reminders", step);
       const about = { ...aboutDocument(invoiceById(tx, id)), error: error.message };
-      change({ ...tx, by }, { entity: "invoice", id, action: "reminder_failed", metadata: about });
+      change(actingAs(tx, by), {
+        entity: "invoice",
+        id,
+        action: "reminder_failed",
+        metadata: about,
+      });
     });
   }
 }

@@ -6,6 +6,7 @@ import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
 import { accountDay } from "../../ground/settings/zone.ts";
 import { type Account, insert, softDelete, type Tx, update } from "../../ground/store/account.ts";
+import { actingAs } from "../../ground/store/acting.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { customerOf } from "../customers.ts";
 import { addInvoice, invoiceById, issueInvoice } from "../invoices.ts";
@@ -142,7 +143,7 @@ function runSchedule(tx: Tx, id: string, hasWaited: boolean): boolean {
   if (!row || row.next_run_date > today) return false;
   const source = invoiceById(tx, row.invoice_id);
   const by = { kind: "schedule", id, name: `Repeats ${source.number ?? "a draft"}` } as const;
-  const made = copyInvoice({ ...tx, by }, source, today);
+  const made = copyInvoice(actingAs(tx, by), source, today);
   const isForgotten = !hasWaited && addDays(row.next_run_date, LONGEST_SLEEP) < today;
   // Nobody wants all of them at once on the day that they are brought back.
   const wasGone = [GONE, CAME_BACK].includes(row.last_error ?? "") && row.next_run_date < today;
@@ -150,7 +151,7 @@ function runSchedule(tx: Tx, id: string, hasWaited: boolean): boolean {
   const whyNotSent = mayHaveGoneOut(tx, row.next_run_date) ? RESTORED : whyLate;
   if (row.is_sent && !whyNotSent) {
     if (numbering(tx, "invoice").is_unsure) throw refuse("CONFLICT", UNNUMBERED);
-    issueInvoice({ ...tx, by }, made);
+    issueInvoice(actingAs(tx, by), made);
     sendLater(tx, made, by);
   }
   const next_run_date = dateAfter(row.first_date, row.frequency, row.next_run_date);

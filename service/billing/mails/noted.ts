@@ -12,6 +12,7 @@ import {
   type Tx,
   update,
 } from "../../ground/store/account.ts";
+import { actingAs } from "../../ground/store/acting.ts";
 import { change } from "../../ground/store/change.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { askOwner } from "../ask-owner.ts";
@@ -172,8 +173,10 @@ function log(tx: Tx, { document, id, by }: Row, action: string, more: object): v
   };
   const metadata = { ...aboutDocument(billed), number, ...late, ...more };
   const entity = document === "quote" ? "quote" : "invoice";
-  change(
-    { ...tx, by: by ? JSON.parse(by) : undefined },
-    { entity, id: billed.id, action, metadata },
-  );
+  change(actingAs(tx, by ? JSON.parse(by) : undefined), {
+    entity,
+    id: billed.id,
+    action,
+    metadata,
+  });
 }

@@ -5,6 +5,7 @@ import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
 import { Refusal } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, type Actor, type Tx, update } from "../../ground/store/account.ts";
+import { actingAs } from "../../ground/store/acting.ts";
 import { change } from "../../ground/store/change.ts";
 import { once } from "../../ground/store/once.ts";
 import { aboutDocument, invoiceById, shownInvoice } from "../invoices.ts";
@@ -55,7 +56,7 @@ export const receiptJob: JobHandler<{ id: string }> = {
         const invoice = invoiceById(tx, paymentById(tx, id).invoice_id ?? "");
         const metadata = { ...aboutDocument(invoice), error: error.message };
         const entry = { entity: "invoice", id: invoice.id, action: "receipt_failed", metadata };
-        change({ ...tx, by: RECEIPTS }, entry);
+        change(actingAs(tx, RECEIPTS), entry);
       };
     }
   },
@@ -92,7 +93,7 @@ async function writeReceipt(
   });
   // Asked again after a lost reply, it is the same mail.
   const mail = account.write((tx) =>
-    once(tx, `receipt ${paymentId}`, () => ({ id: write({ ...tx, by }) })),
+    once(tx, `receipt ${paymentId}`, () => ({ id: write(actingAs(tx, by)) })),
   );
   return { receipt_number, mail: mail.id };
 }

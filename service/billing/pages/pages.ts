@@ -13,6 +13,7 @@ import { countTry } from "../../ground/identity/tries.ts";
 import { Refusal } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Account, Tx } from "../../ground/store/account.ts";
+import { actingAs } from "../../ground/store/acting.ts";
 import { unlocked } from "../../ground/store/unlocked.ts";
 import { checkoutFor, endPages, isBeingChecked, noteBack } from "../cards/checkouts.ts";
 import { lookBack } from "../cards/events.ts";
@@ -155,10 +156,7 @@ async function accept(
   return path;
 }
 
-const guest = (tx: Tx, id: string, name: string): Tx => ({
-  ...tx,
-  by: { kind: "guest", id, name },
-});
+const guest = (tx: Tx, id: string, name: string): Tx => actingAs(tx, { kind: "guest", id, name });
 
 async function pay(service: Service, account: Account, on: Paid, path: string, who?: string) {
   const page = `${siteAddress(service)}${path}`;

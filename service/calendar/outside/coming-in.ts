@@ -4,6 +4,7 @@ import { zonedTimeToInstant } from "../../../domain/zones.ts";
 import { type OutsideEvent, tokenIn } from "../../ground/providers/calendars.ts";
 import { accountZone } from "../../ground/settings/zone.ts";
 import { type Account, insert, type Tx, update } from "../../ground/store/account.ts";
+import { withoutEvents } from "../../ground/store/acting.ts";
 import { inParts } from "../../ground/store/parts.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { deleteTask } from "../../tasks/deletion.ts";
@@ -139,7 +140,7 @@ function takeEvent(
   }
   const task = createTask(
     // What stands there when it is connected is no news, as with imports.
-    cursor_since ? tx : { ...tx, quiet: true },
+    cursor_since ? tx : withoutEvents(tx),
     {
       kind: "event",
       title: event.title,

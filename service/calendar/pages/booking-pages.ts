@@ -18,6 +18,7 @@ import type { Service } from "../../ground/service.ts";
 import { typedPhone } from "../../ground/settings/country.ts";
 import { accountCalled } from "../../ground/settings/page-names.ts";
 import type { Account } from "../../ground/store/account.ts";
+import { actingAs } from "../../ground/store/acting.ts";
 import { opened } from "../../ground/store/opened.ts";
 import { unlocked } from "../../ground/store/unlocked.ts";
 import { type Answered, answer, assertOpen, book } from "../bookings.ts";
@@ -108,7 +109,7 @@ export function serveBookingPages(app: Hono, service: Service): void {
           countTry(service, `bookings:${account.id}`, MOST_OF_ONE_SHOP);
           const by = { kind: "guest", id: type.id, name: type.name } as const;
           const wanted = { type, start, guest, timezone, answers: read };
-          const { id, task_id } = book({ ...tx, by }, wanted);
+          const { id, task_id } = book(actingAs(tx, by), wanted);
           answer(tx, { task_id }, "yes");
           planNotices(tx, id);
           return { id };

@@ -8,6 +8,7 @@ import { contactOfGuest, presentStatus } from "../../calendar/guests.ts";
 import { recordConsent } from "../../contacts/consent.ts";
 import { contactById, fullName, updateContact } from "../../contacts/contacts.ts";
 import { insert, type Tx } from "../../ground/store/account.ts";
+import { actingAs } from "../../ground/store/acting.ts";
 import { change } from "../../ground/store/change.ts";
 import { timeAfter } from "../../ground/store/times.ts";
 import { findOrCreateTag, linkTag } from "../../tags/tags.ts";
@@ -24,7 +25,7 @@ export function submit(
   answers: Answers,
   campaignId: string | null,
 ): string {
-  const tx: Tx = { ...given, by: { kind: "guest", id: form.id, name: form.name } };
+  const tx = actingAs(given, { kind: "guest", id: form.id, name: form.name });
   const person = personIn(form.fields, answers);
   const { id: contact_id, isNew } = contactOfGuest(tx, person, form.status_id);
   const status_id = presentStatus(tx, form.status_id);

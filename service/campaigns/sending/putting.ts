@@ -13,6 +13,7 @@ import type { Service } from "../../ground/service.ts";
 import { typedPhone } from "../../ground/settings/country.ts";
 import { accountZone } from "../../ground/settings/zone.ts";
 import { insert, type Tx } from "../../ground/store/account.ts";
+import { actingAs } from "../../ground/store/acting.ts";
 import { writeText } from "../../texts/composing.ts";
 import { hasTwinHadIt } from "../audience/twins.ts";
 import type { SentCampaign } from "../campaigns.ts";
@@ -156,7 +157,7 @@ export function putText(taking: Taking, recipient: Recipient, step: Step, contac
   }
   const by = { kind: "campaign", id: campaign.id, name: campaign.name } as const;
   const about = { table: "campaign_recipients", id: recipient.id };
-  const text_id = writeText({ ...tx, by }, { to, body, contact_id: contact.id, about }, tx.now);
+  const text_id = writeText(actingAs(tx, by), { to, body, contact_id: contact.id, about }, tx.now);
   insert(tx, "campaign_messages", {
     recipient_id: recipient.id,
     campaign_id: campaign.id,

@@ -6,6 +6,7 @@ import { phoneKey } from "../../../domain/phone.ts";
 import { fillTemplateVariables } from "../../../domain/placeholders.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, insert, type Tx } from "../../ground/store/account.ts";
+import { asOf } from "../../ground/store/acting.ts";
 import { once, replyTo } from "../../ground/store/once.ts";
 import { restoredAt } from "../../ground/store/restored.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
@@ -150,6 +151,6 @@ function note(
     outside_id,
     sent_at: at,
   });
-  went({ ...tx, now: at }, campaign, recipient, step, subject);
+  went(asOf(tx, at), campaign, recipient, step, subject);
   return true;
 }

@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import type { RecipientPage } from "../../../domain/api/campaigns/recipients.ts";
 import { act } from "../../actions.ts";
 import type { Actor } from "../../ground/store/account.ts";
+import { actingAs } from "../../ground/store/acting.ts";
 import { campaignAccount } from "../testing.ts";
 
 const FORM: Actor = { kind: "guest", id: "f", name: "Newsletter" };
@@ -11,7 +12,7 @@ test("who lets themselves into a campaign that goes on has a limit, and who was 
   const { call, account, pass, resend } = shop;
   const joins = (name: string, by?: Actor) =>
     account.write((tx) =>
-      act({ ...tx, by }, "contact.create", { first_name: name, email: `${name}@x.example` }),
+      act(actingAs(tx, by), "contact.create", { first_name: name, email: `${name}@x.example` }),
     );
   joins("before", FORM);
   const id = await shop.campaign({ enrolment_mode: "ongoing" });

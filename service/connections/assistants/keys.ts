@@ -7,6 +7,7 @@ import { newKey, openPrivateToken, privateToken } from "../../ground/guests/priv
 import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, type Actor, insert, type Tx, update } from "../../ground/store/account.ts";
+import { actingAs } from "../../ground/store/acting.ts";
 import { opened } from "../../ground/store/opened.ts";
 import { hashToken } from "../../ground/store/secrets.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
@@ -109,14 +110,14 @@ export async function assistantWith(service: Service, header = ""): Promise<Assi
   const { id, name } = key;
   await noteUse(account, key);
   const by: Actor = { kind: "assistant", id, name };
-  return { account: actingAs(service.sizes.within(account), by), by };
+  return { account: writtenBy(service.sizes.within(account), by), by };
 }
 
 /** Whatever is called with this account, also what answers the pages, writes in the name of the assistant. */
-const actingAs = (account: Account, by: Actor): Account =>
+const writtenBy = (account: Account, by: Actor): Account =>
   Object.create(account, {
     write: {
-      value: <T>(body: (tx: Tx) => T): T => account.write((tx) => body({ ...tx, by })),
+      value: <T>(body: (tx: Tx) => T): T => account.write((tx) => body(actingAs(tx, by))),
     },
   });
 

@@ -9,6 +9,7 @@ import { withoutLost } from "../../ground/records/links.ts";
 import { faulty, refuse } from "../../ground/refusal.ts";
 import { typedPhone } from "../../ground/settings/country.ts";
 import type { Tx } from "../../ground/store/account.ts";
+import { actingAs } from "../../ground/store/acting.ts";
 import { dayOf, type Fields, textOf, timeOf, type Value } from "./fields.ts";
 import { type Keeping, keep, leave } from "./keeping.ts";
 import { findContact, firstAddress, personOf } from "./people.ts";
@@ -124,7 +125,7 @@ function readdressing(keeping: Keeping, id: string, { email, phone }: Fields): K
     (!phone || typedPhone(tx, textOf(phone) ?? "") === before.phone);
   return isSame || !tx.by
     ? keeping
-    : { ...keeping, tx: { ...tx, by: { ...tx.by, isReaddressing: true } } };
+    : { ...keeping, tx: actingAs(tx, { ...tx.by, isReaddressing: true }) };
 }
 
 /** The list of all contacts has these with it. Thousands of long ones would keep it from opening. */

@@ -12,6 +12,7 @@ import { check } from "../../ground/http/read.ts";
 import { writeToOwner } from "../../ground/mail/owner-mail.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
 import { type Account, type Actor, insert, type Tx, update } from "../../ground/store/account.ts";
+import { actingAs, causedBy } from "../../ground/store/acting.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { secondsOf, timeAfter } from "../../ground/store/times.ts";
 import { startByWebhook } from "../../workflows/starting.ts";
@@ -77,7 +78,7 @@ function process(
 ): InboundDelivery["actions"] {
   const { id, name, signing_secret } = link;
   const by: Actor = { kind: "webhook", id, name, ...(signing_secret && { isSigned: true }) };
-  const tx: Tx = { ...given, causes, by };
+  const tx = actingAs(causedBy(given, causes), by);
   const keeping: Keeping = { tx, left: [] };
   let found: Found = {};
   const actions = steps.map(({ event, data }, at) => {

@@ -9,6 +9,7 @@ import type { App } from "../../ground/area.ts";
 import { readBody, readQuery, text } from "../../ground/http/read.ts";
 import { changing, withOthersChanges } from "../../ground/records/changes.ts";
 import { insert, type Tx } from "../../ground/store/account.ts";
+import { actingAs } from "../../ground/store/acting.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { timeAfter } from "../../ground/store/times.ts";
 import type { StoredCall } from "./rows.ts";
@@ -78,7 +79,7 @@ export function followUp(tx: Tx, call: StoredCall, isUrgent: boolean): void {
 function addTask(tx: Tx, rule: string, call: StoredCall, title: string, delay: number): void {
   const by = { kind: "schedule", id: rule, name: "Frontdesk" } as const;
   const stranger = call.contact_id ? "" : formatPhone(call.phone_number);
-  act({ ...tx, by }, "task.create", {
+  act(actingAs(tx, by), "task.create", {
     title: stranger ? `${title} (${stranger})` : title,
     notes: call.summary,
     due_at: timeAfter(call.ended_at ?? tx.now, delay * HOUR_MS),

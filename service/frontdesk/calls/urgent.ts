@@ -7,6 +7,7 @@ import { count } from "../../ground/sending/counts.ts";
 import type { Service } from "../../ground/service.ts";
 import { accountZone } from "../../ground/settings/zone.ts";
 import type { Tx } from "../../ground/store/account.ts";
+import { actingAs } from "../../ground/store/acting.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { callSettings } from "../../phone/calls/settings.ts";
 import { senderProblem, writeText } from "../../texts/composing.ts";
@@ -65,7 +66,7 @@ export function tellOfUrgentCall(tx: Tx, { id }: StoredCall): void {
   const by = { kind: "schedule", id: "urgent", name: "Frontdesk" } as const;
   const body = `Urgent call from ${who}, ${time}. Please call back. ${about.join(" ")}`;
   try {
-    writeText({ ...tx, by }, { to, body: body.slice(0, LONGEST).trim() }, tx.now);
+    writeText(actingAs(tx, by), { to, body: body.slice(0, LONGEST).trim() }, tx.now);
   } catch (error) {
     // Whoever has answered STOP still gets the mail.
     if (!(error instanceof Refusal)) throw error;

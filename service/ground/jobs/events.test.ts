@@ -5,6 +5,7 @@ import { createContact } from "../../contacts/contacts.ts";
 import { createDeal } from "../../deals/deals.ts";
 import { testService } from "../../testing.ts";
 import { openAccounts } from "../accounts.ts";
+import { withoutEvents } from "../store/acting.ts";
 import { type Listener, type Listeners, listen, listenerJobs, passOnEvents } from "./events.ts";
 import { openRoom } from "./room.ts";
 import { jobRunner } from "./runner.ts";
@@ -42,7 +43,7 @@ test("each listener hears an event once, also when another one fails", async () 
   });
   account.write((tx) => {
     createContact(tx, { first_name: "Ana" });
-    createContact({ ...tx, quiet: true }, { first_name: "Imported" });
+    createContact(withoutEvents(tx), { first_name: "Imported" });
     createDeal(tx, { title: "Nobody listens" });
   });
   await tick();

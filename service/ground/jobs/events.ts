@@ -17,10 +17,11 @@
  *
  * What a listener writes in the transaction that it is given may give off events of its own. They know their causes, and
  * where ten follow from each other nobody hears of the next. Who writes in another way, or later, passes the causes on:
- * `{ ...tx, causes: causesBy(event) }`.
+ * `causedBy(tx, causesBy(event))`.
  */
 import type { EventPayloads, RecordEvent } from "../../../domain/events.ts";
 import { type Account, HEARD_BEFORE, type Tx } from "../store/account.ts";
+import { causedBy } from "../store/acting.ts";
 import type { Db } from "../store/sqlite.ts";
 import { type Finish, type JobHandler, type JobHandlers, schedule, type Work } from "./jobs.ts";
 
@@ -136,7 +137,7 @@ function jobOf({ hear, uncertain }: Listener): JobHandler<{ event: string }> {
       if (!event) return;
       const finish = await hear(event, work);
       return (tx) => {
-        finish?.({ ...tx, causes: causesBy(event) });
+        finish?.(causedBy(tx, causesBy(event)));
         forget(tx, event.id);
       };
     },

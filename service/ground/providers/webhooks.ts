@@ -4,7 +4,7 @@
  *   const { status, reply } = await post(service, { url, body, secret, headers: { "X-HV-Event": name } });
  *
  * With the causes of what it tells, it goes on where the receiver is an account, too: two that copy records to and fro
- * stop. Whoever takes in posts reads them with `causesIn`, and writes with `{ ...tx, causes }`.
+ * stop. Whoever takes in posts reads them with `causesIn`, and writes with `causedBy(tx, causes)`.
  *
  * The address is looked up and checked in the moment of connecting, and no redirect is followed: what a name leads to may
  * change in between. On a shared service nothing within its network can be reached.

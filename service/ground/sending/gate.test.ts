@@ -4,6 +4,7 @@ import { testService } from "../../testing.ts";
 import { optOut } from "../../texts/opt-outs.ts";
 import { store } from "../settings/stored.ts";
 import type { Actor } from "../store/account.ts";
+import { actingAs } from "../store/acting.ts";
 import { admit } from "./gate.ts";
 import { WORKFLOW_CAPS, WORKFLOW_WINDOW } from "./placing.ts";
 import { suspend } from "./suspended.ts";
@@ -18,7 +19,7 @@ test("workflows share their hours and a number for each day, and lose nothing", 
   const admitted = account.write((tx) => {
     store(tx, WORKFLOW_WINDOW.key, { days: [1, 3], start_hour: 8, end_hour: 10 });
     store(tx, WORKFLOW_CAPS.key, { email: null, sms: 2 });
-    return Array.from({ length: 5 }, () => admit({ ...tx, by: workflow }, text));
+    return Array.from({ length: 5 }, () => admit(actingAs(tx, workflow), text));
   });
   expect(admitted.map((time) => time.slice(0, 13))).toEqual([
     "2027-03-01T09",
@@ -35,7 +36,7 @@ test("an assistant sends a hundred messages an hour, through whatever key", asyn
   const halvery = testService();
   const { account } = await halvery.signUp();
   const send = (id: string) =>
-    account.write((tx) => admit({ ...tx, by: { ...assistant, id } }, text));
+    account.write((tx) => admit(actingAs(tx, { ...assistant, id }), text));
   for (let n = 0; n < 100; n++) send(`${n % 2}`);
   expect(() => send("2")).toThrow("100 of these an hour");
   halvery.setTime(HOUR_MS);
@@ -48,7 +49,7 @@ test("who wants nothing gets nothing, and a suspended account sends nothing unti
   account.write((tx) => suspend(tx, ["text"]));
   expect(() => account.write((tx) => admit(tx, text))).toThrow("can't send texts at the moment");
   // What goes out by itself is written, and waits.
-  account.write((tx) => admit({ ...tx, by: workflow }, text));
+  account.write((tx) => admit(actingAs(tx, workflow), text));
   account.write((tx) => suspend(tx, []));
   account.write((tx) => optOut(tx, [text.to], "manual"));
   expect(() => account.write((tx) => admit(tx, text))).toThrow("no more texts");

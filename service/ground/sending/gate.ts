@@ -43,9 +43,10 @@ export function admit(tx: Tx, departure: Departure): string {
     // It is asked for once more then.
     if (time > tx.now) return time;
   }
-  if (tx.isForStranger) assertAffordable(tx, departure);
+  const { isForStranger } = tx;
+  if (isForStranger) assertAffordable(tx, departure);
   return isWorkflow && channel !== "call"
-    ? placeInDay(tx, { channel, to, wanted, ...about })
+    ? placeInDay(tx, { channel, to, wanted, isForStranger, ...about })
     : wanted;
 }
 

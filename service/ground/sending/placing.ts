@@ -35,19 +35,23 @@ interface Placed extends Pick<About, "until" | "isForDay"> {
   channel: Written;
   to: string;
   wanted: string;
+  isForStranger?: boolean;
 }
 
 /**
  * The first open hour of a day that isn't full. Each message counts on the day on which it goes. A text that waits for
  * another day would go at midnight, so it waits for the morning, too.
  */
-export function placeInDay(tx: Tx, { channel, to, wanted, until, isForDay }: Placed): string {
+export function placeInDay(
+  tx: Tx,
+  { channel, to, wanted, until, isForDay, isForStranger }: Placed,
+): string {
   const zone = accountZone(tx);
   const hours = windowOf(tx);
   const most = capOf(tx, channel);
   // It waits for a better one, by which it gets its place.
   if (most === 0) return until ?? timeAfter(wanted, 366 * DAY_MS);
-  const kind = { isForStranger: tx.isForStranger, isForDay };
+  const kind = { isForStranger, isForDay };
   let time = openFrom(tx, wanted, { until, isForDay });
   for (let days = 0; days < 366; days++) {
     if (until && time >= Date.parse(until)) return until;
@@ -113,7 +117,7 @@ export function nextHours(
   const isOfToday = !planned || dayOf(planned) === dayOf(tx.now);
   const isOpen = openFrom(tx, tx.now, { until, isForDay }) <= Date.parse(tx.now);
   if (isOpen && isOfToday) return undefined;
-  return placeInDay({ ...tx, isForStranger }, { channel, to, wanted: tx.now, until, isForDay });
+  return placeInDay(tx, { channel, to, wanted: tx.now, until, isForDay, isForStranger });
 }
 
 /** With other hours or limits, what workflows have written goes at another time. */
@@ -147,10 +151,8 @@ export function placeAnew(tx: Tx): void {
     );
   }
   for (const { kind, key, payload, channel, table, until, isForDay, to, isForStranger } of placed) {
-    const dueAt = placeInDay(
-      { ...tx, isForStranger },
-      { channel, to, wanted: tx.now, until, isForDay },
-    );
+    const wanted = tx.now;
+    const dueAt = placeInDay(tx, { channel, to, wanted, until, isForDay, isForStranger });
     schedule(tx, { kind, key, dueAt, payload });
     update(tx, table, key, { scheduled_send_at: dueAt });
   }

@@ -4,12 +4,14 @@
  * whatever number they name, and the shop pays. So what strangers cause has a limit for each day, whichever way it goes,
  * and takes no place from what customers get:
  *
- *   const tx = { ...given, by, isForStranger: isStranger(given, contactId) };
- *   writeText(tx, …);
+ *   writeText(isStranger(tx, contactId) ? forStranger(tx) : tx, …);
  */
 import { DAY_MS } from "../../../domain/durations.ts";
 import type { Tx } from "../store/account.ts";
 import { timeAfter } from "../store/times.ts";
+
+/** Counts the messages that are written with it against the limits for strangers. */
+export const forStranger = (tx: Tx): Tx => ({ ...tx, isForStranger: true });
 
 /** By then somebody has seen them among the contacts. */
 const NEW = 7 * DAY_MS;

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { testService } from "../../testing.ts";
 import { insert } from "../store/account.ts";
+import { actingAs } from "../store/acting.ts";
 import { change } from "../store/change.ts";
 
 const card = { key: "tasks", x: 0, y: 0, w: 4, h: 3 };
@@ -132,7 +133,7 @@ test("nobody is told what they did themselves: booked a meeting, or heard a voic
   const voicemail = { direction: "inbound", status: "voicemail" };
   account.write((tx) => {
     for (const [by, name] of [[undefined, "My own"] as const, [guest, "A guest's"] as const]) {
-      change({ ...tx, by }, { entity: "task", id: "t", action: "booked", metadata: { name } });
+      change(actingAs(tx, by), { entity: "task", id: "t", action: "booked", metadata: { name } });
     }
     insert(tx, "calls", { ...voicemail, from_number: "new" });
     insert(tx, "calls", { ...voicemail, from_number: "heard", voicemail_read_at: tx.now });

@@ -60,20 +60,17 @@ export const HEARD_BEFORE = "heard before";
 
 export interface Tx extends Db {
   readonly userId: string;
-  /** Others than the user say who they are: `{ ...tx, by: { kind: "workflow", id, name } }`. The log keeps it. */
-  readonly by?: Actor;
   /** The time of this transaction, the same for all that it writes. */
   readonly now: string;
   readonly tables: Tables;
-  /** What it writes gives off no events, so that bulk work starts no workflow: `{ ...tx, quiet: true }`. */
+  // Settings. The functions in `acting.ts` set and explain them.
+  readonly by?: Actor;
   readonly quiet?: boolean | typeof HEARD_BEFORE;
-  /** Another line of the activity log tells of it. */
   readonly unlogged?: boolean;
-  /** The events that led to it, the first one first. Those that it gives off carry them on. */
+  /** Ids of events, the first cause first. */
   readonly causes?: readonly string[];
-  /** A stranger has caused the messages that it writes (`sending/strangers.ts`). */
   readonly isForStranger?: boolean;
-  /** The batch under which its changes are noted, so that they can be taken back (`records/batches.ts`). */
+  /** The id of a batch that can be taken back. */
   readonly batch?: string;
 }
 

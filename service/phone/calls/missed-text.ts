@@ -11,11 +11,12 @@ import { readBody, text } from "../../ground/http/read.ts";
 import { listen } from "../../ground/jobs/events.ts";
 import { changing, withOthersChanges } from "../../ground/records/changes.ts";
 import { Refusal } from "../../ground/refusal.ts";
-import { isStranger } from "../../ground/sending/strangers.ts";
+import { forStranger, isStranger } from "../../ground/sending/strangers.ts";
 import { isSuspended } from "../../ground/sending/suspended.ts";
 import { isStopped } from "../../ground/sending/unwanted.ts";
 import { readStored, store } from "../../ground/settings/stored.ts";
 import { insert, type Tx } from "../../ground/store/account.ts";
+import { actingAs } from "../../ground/store/acting.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { timeAfter } from "../../ground/store/times.ts";
 import { writeText } from "../../texts/composing.ts";
@@ -111,5 +112,6 @@ function writeOnce(tx: Tx, to: string, called: string | null): string | undefine
   const by = { kind: "schedule", id: KEY, name: "Missed-call text" } as const;
   const contact = contactByPhone(tx, to);
   const isForStranger = !contact || isStranger(tx, contact.id, true);
-  return writeText({ ...tx, by, isForStranger }, { to, body, from_number_id });
+  const acting = actingAs(tx, by);
+  return writeText(isForStranger ? forStranger(acting) : acting, { to, body, from_number_id });
 }

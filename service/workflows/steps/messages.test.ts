@@ -9,6 +9,7 @@ import { act } from "../../actions.ts";
 import { mailServer, mailTest, rawMail } from "../../email/testing.ts";
 import { identityById } from "../../ground/identity/directory.ts";
 import type { Actor } from "../../ground/store/account.ts";
+import { actingAs } from "../../ground/store/acting.ts";
 import { ADA, callShop, OWN } from "../../phone/testing.ts";
 import { step, workflowsOf } from "../testing.ts";
 
@@ -36,7 +37,7 @@ async function shop() {
         .map(({ to, body }) => `${to} ${body.split("\n")[0]}`)
         .reverse(),
     comesBy(by: Actor, fields: object) {
-      client.account.write((tx) => act({ ...tx, by }, "contact.create", fields));
+      client.account.write((tx) => act(actingAs(tx, by), "contact.create", fields));
     },
     mails: () => {
       const outbox = join(on.service.dataDir, "outbox");
@@ -86,7 +87,7 @@ test("nobody floods a customer by filling in a form in their name", async () => 
   const contact_id = await post("/contacts", { first_name: "Ada", phone: ADA });
   for (let n = 0; n < 8; n++) {
     client.account.write((tx) =>
-      act({ ...tx, by: FORM }, "note.create", { contact_id, body: `${n}` }),
+      act(actingAs(tx, FORM), "note.create", { contact_id, body: `${n}` }),
     );
     await workflows.settle(2);
   }
@@ -105,7 +106,7 @@ test("who came in by a form is known once somebody at the shop has dealt with th
   const contact = client.account.get<{ id: string }>("SELECT id FROM contacts");
   const update = (by?: Actor) =>
     client.account.write((tx) =>
-      act({ ...tx, by }, "contact.update", { city: by ? "Ghent" : "Ypres" }, contact?.id),
+      act(actingAs(tx, by), "contact.update", { city: by ? "Ghent" : "Ypres" }, contact?.id),
     );
   update(FORM);
   await workflows.settle();

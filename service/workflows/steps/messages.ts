@@ -13,6 +13,7 @@ import { check } from "../../ground/http/read.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
 import type { About } from "../../ground/sending/again.ts";
 import { mayAnswer } from "../../ground/sending/gate.ts";
+import { forStranger } from "../../ground/sending/strangers.ts";
 import type { Tx } from "../../ground/store/account.ts";
 import { writeText } from "../../texts/composing.ts";
 import { textById } from "../../texts/texts.ts";
@@ -45,10 +46,8 @@ const writing =
     const { run, values } = acting;
     const whom = whomFor(acting, channel);
     if (typeof whom === "string") return skipped(whom);
-    const tx = {
-      ...acting.tx,
-      isForStranger: isByStranger(acting.tx, run, whom.isGiven ? {} : values.contact),
-    };
+    const isForStranger = isByStranger(acting.tx, run, whom.isGiven ? {} : values.contact);
+    const tx = isForStranger ? forStranger(acting.tx) : acting.tx;
     const isAnswer = goesBack(tx, run, values.contact, whom.to);
     const until = untilFor(tx, run, isAnswer);
     if (until <= tx.now) return skipped(TOO_LATE);

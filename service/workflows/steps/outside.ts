@@ -5,7 +5,9 @@ import type { Work } from "../../ground/jobs/jobs.ts";
 import { chatBody, type Post, plainAt, post } from "../../ground/providers/webhooks.ts";
 import { faulty, Refusal } from "../../ground/refusal.ts";
 import { admit, mayAnswer } from "../../ground/sending/gate.ts";
+import { forStranger } from "../../ground/sending/strangers.ts";
 import type { Actor, Tx } from "../../ground/store/account.ts";
+import { actingAs } from "../../ground/store/acting.ts";
 import { timeAfter } from "../../ground/store/times.ts";
 import { goesBack, isByStranger } from "../causes.ts";
 import { TOO_LATE, untilFor } from "../late.ts";
@@ -119,7 +121,9 @@ function whyNotNow(
   // Whoever has just pressed "Run now" wants it now.
   const isAwaited =
     run.triggered_by === "manual" && run.results.every(({ type }) => type !== "delay");
-  const until = admit({ ...tx, by, isForStranger }, { channel: "call", to, isAwaited });
+  const acting = actingAs(tx, by);
+  const call = { channel: "call", to, isAwaited } as const;
+  const until = admit(isForStranger ? forStranger(acting) : acting, call);
   if (until >= last) return skipped(TOO_LATE);
   if (until > tx.now) return waitUntil(until);
   return isAnswer && isFirstTry && !mayAnswer(tx, to) ? skipped(ENOUGH) : undefined;
