@@ -13,17 +13,18 @@ const SETTLED = 2 * 60_000;
 /** A meeting that its owner makes with a contact, or gives to one, has a guest, too. */
 export const invitingContacts: Listener = listen(
   ["task.created", "task.updated"],
-  ({ name, payload: { id, contact_id } }, { account }) => {
-    const bookings = bookingsOf(account, id);
+  (tx, { name, payload: { id, contact_id } }) => {
+    const bookings = bookingsOf(tx, id);
     const [former] = bookings;
     if (bookings.some(({ start_at }) => start_at)) return;
-    const guest = invited(account, id, former);
+    const guest = invited(tx, id, former);
     if (!guest) return;
-    if (former && isSamePerson(account, former, guest)) {
-      return (tx) => update(tx, "bookings", former.id, { contact_id });
+    if (former && isSamePerson(tx, former, guest)) {
+      update(tx, "bookings", former.id, { contact_id });
+      return;
     }
     const wait = name === "task.created" ? 0 : SETTLED;
-    return (tx) => planNotices(tx, insert(tx, "bookings", guest), wait);
+    planNotices(tx, insert(tx, "bookings", guest), wait);
   },
   {
     wants({ payload: { id, kind, contact_id, recurrence_root } }) {
@@ -36,14 +37,13 @@ export const invitingContacts: Listener = listen(
 /** Who can be reached only now, or wasn't at a mistyped address, hears of what is to come. */
 export const reachingContacts: Listener = listen(
   ["contact.updated", "contact.imported"],
-  ({ entity_id }) =>
-    (tx) => {
-      for (const { id, booking_id } of unheard(tx, entity_id, tx.now)) {
-        const guest = booking_id ? undefined : invited(tx, id);
-        const known = guest ? insert(tx, "bookings", guest) : booking_id;
-        if (known) planNotices(tx, known, SETTLED);
-      }
-    },
+  (tx, { entity_id }) => {
+    for (const { id, booking_id } of unheard(tx, entity_id, tx.now)) {
+      const guest = booking_id ? undefined : invited(tx, id);
+      const known = guest ? insert(tx, "bookings", guest) : booking_id;
+      if (known) planNotices(tx, known, SETTLED);
+    }
+  },
   { wants: ({ entity_id, created_at }, db) => unheard(db, entity_id, created_at).length > 0 },
 );
 
@@ -64,10 +64,9 @@ const unheard = (
 
 export const followingMeetings: Listener = listen(
   ["task.updated", "task.deleted"],
-  ({ entity_id }) =>
-    (tx) => {
-      for (const booking of bookingsAt(tx, entity_id)) follow(tx, booking);
-    },
+  (tx, { entity_id }) => {
+    for (const booking of bookingsAt(tx, entity_id)) follow(tx, booking);
+  },
   { wants: ({ entity_id }, db) => bookingsAt(db, entity_id).length > 0 },
 );
 

@@ -53,13 +53,9 @@ export async function mailed(
   return problem;
 }
 
-export const notingMails = listen(
-  ["email.sent"],
-  ({ payload }) =>
-    (tx) =>
-      settleMail(tx, payload.id),
-  { wants: ({ payload }, db) => db.get(`${OPEN} AND s.message_id = ?`, payload.id) },
-);
+export const notingMails = listen(["email.sent"], (tx, { payload }) => settleMail(tx, payload.id), {
+  wants: ({ payload }, db) => db.get(`${OPEN} AND s.message_id = ?`, payload.id),
+});
 
 /** Writes down, once, that it has gone or was given up. */
 function settleMail(tx: Tx, messageId: string, problem?: string): void {

@@ -13,19 +13,18 @@ interface Pending extends SignerKey {
 
 export const reachingSigners = listen(
   ["contact.updated", "contact.imported"],
-  ({ entity_id }) =>
-    (tx) => {
-      for (const { isMisdirected, id, request_id } of concerned(tx, entity_id)) {
-        if (isMisdirected && takeBackMails(tx, "signer_id", id)) {
-          const payload = { id, request_id } satisfies SignerKey;
-          schedule(tx, { kind: "documents.invite", key: id, dueAt: tx.now, payload });
-        } else {
-          // Who can be reached only now doesn't have to wait for the morning.
-          const payload = { id: request_id };
-          schedule(tx, { kind: "documents.day", key: request_id, dueAt: tx.now, payload });
-        }
+  (tx, { entity_id }) => {
+    for (const { isMisdirected, id, request_id } of concerned(tx, entity_id)) {
+      if (isMisdirected && takeBackMails(tx, "signer_id", id)) {
+        const payload = { id, request_id } satisfies SignerKey;
+        schedule(tx, { kind: "documents.invite", key: id, dueAt: tx.now, payload });
+      } else {
+        // Who can be reached only now doesn't have to wait for the morning.
+        const payload = { id: request_id };
+        schedule(tx, { kind: "documents.day", key: request_id, dueAt: tx.now, payload });
       }
-    },
+    }
+  },
   { wants: ({ entity_id }, db) => concerned(db, entity_id).length > 0 },
 );
 

@@ -2,7 +2,7 @@
 import { domainToASCII, domainToUnicode } from "node:url";
 import type { EmailAddress } from "../../domain/api/email.ts";
 import { partnerDetails } from "../contacts/contacts.ts";
-import { listen } from "../ground/jobs/events.ts";
+import { listen, listenAsync } from "../ground/jobs/events.ts";
 import type { Account, Tx } from "../ground/store/account.ts";
 import { inParts, lookThrough } from "../ground/store/parts.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -141,29 +141,28 @@ export function customerOfForm(
  */
 export const lending = listen(
   ["contact.deleted", "contact.restored"],
-  ({ name, entity_id: id }) =>
-    (tx) => {
-      const email = addressOf(tx, id);
-      const isGone = name === "contact.deleted";
-      const holder = isGone ? contactWith(tx, email) : id;
-      if (!holder) return;
-      const lent = tx.all<{ id: string }>(
-        `SELECT m.id FROM email_messages m CROSS JOIN activity a ON a.entity_type = 'email' AND a.entity_id = m.id
-         WHERE ${PARTNER} IN (SELECT value FROM json_each(?1))
-           AND ${isGone ? "m.contact_id" : "a.metadata ->> '$.lent_by'"} = ?2`,
-        spellingsOf(email),
-        id,
-      );
-      const ids = JSON.stringify(lent.map((message) => message.id));
-      const named = "IN (SELECT value FROM json_each(?2))";
-      tx.run(`UPDATE email_messages SET contact_id = ?1 WHERE id ${named}`, holder, ids);
-      const told = { ...partnerDetails(tx, holder), lent_by: isGone ? id : null };
-      tx.run(
-        `UPDATE activity SET metadata = json_patch(metadata, ?1) WHERE entity_type = 'email' AND entity_id ${named}`,
-        JSON.stringify(told),
-        ids,
-      );
-    },
+  (tx, { name, entity_id: id }) => {
+    const email = addressOf(tx, id);
+    const isGone = name === "contact.deleted";
+    const holder = isGone ? contactWith(tx, email) : id;
+    if (!holder) return;
+    const lent = tx.all<{ id: string }>(
+      `SELECT m.id FROM email_messages m CROSS JOIN activity a ON a.entity_type = 'email' AND a.entity_id = m.id
+       WHERE ${PARTNER} IN (SELECT value FROM json_each(?1))
+         AND ${isGone ? "m.contact_id" : "a.metadata ->> '$.lent_by'"} = ?2`,
+      spellingsOf(email),
+      id,
+    );
+    const ids = JSON.stringify(lent.map((message) => message.id));
+    const named = "IN (SELECT value FROM json_each(?2))";
+    tx.run(`UPDATE email_messages SET contact_id = ?1 WHERE id ${named}`, holder, ids);
+    const told = { ...partnerDetails(tx, holder), lent_by: isGone ? id : null };
+    tx.run(
+      `UPDATE activity SET metadata = json_patch(metadata, ?1) WHERE entity_type = 'email' AND entity_id ${named}`,
+      JSON.stringify(told),
+      ids,
+    );
+  },
   {
     wants: ({ entity_id }, db) =>
       db.get(
@@ -180,7 +179,7 @@ const addressOf = (db: Db, contactId: string): string =>
   "";
 
 /** Who wrote before they were a contact brings their mail along. */
-export const adopting = listen(
+export const adopting = listenAsync(
   ["contact.created", "contact.updated", "contact.restored", "contact.imported"],
   async ({ payload: { email } }, { account }) => {
     await linkPast(account, email ? [email] : []);

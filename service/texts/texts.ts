@@ -164,34 +164,27 @@ export function letGoOfTexts(tx: Tx, contactIds: string[], phone?: string): void
 /** Who wrote before they were a contact keeps the conversation, and has it in their history. */
 export const adopting = listen(
   ["contact.created", "contact.updated", "contact.restored", "contact.imported"],
-  ({ entity_id: id }, work) => {
-    const { account } = work;
-    const contact = findContact(account, id);
+  (tx, { entity_id: id }) => {
+    const contact = findContact(tx, id);
     const keys = [contact?.phone, contact?.phone_secondary].flatMap((phone) =>
-      phone && contactByPhone(account, phone)?.id === id ? [`p:${phone}`] : [],
+      phone && contactByPhone(tx, phone)?.id === id ? [`p:${phone}`] : [],
     );
     const isStranger = "thread_key = ? AND +contact_id IS NULL";
-    const found = keys.filter((key) =>
-      account.get(`SELECT id FROM sms_messages WHERE ${isStranger} LIMIT 1`, key),
-    );
-    if (found.length === 0) return;
-    return (tx) => {
-      for (const key of found) {
-        tx.run(
-          `UPDATE activity SET metadata = json_patch(metadata, ?)
-           WHERE entity_type = 'sms' AND entity_id IN (SELECT id FROM sms_messages WHERE ${isStranger})`,
-          JSON.stringify(partnerDetails(tx, id)),
-          key,
-        );
-        tx.run(
-          `UPDATE sms_messages SET contact_id = ?, thread_key = ?, updated_at = ? WHERE ${isStranger}`,
-          id,
-          `c:${id}`,
-          tx.now,
-          key,
-        );
-      }
-    };
+    for (const key of keys) {
+      tx.run(
+        `UPDATE activity SET metadata = json_patch(metadata, ?)
+         WHERE entity_type = 'sms' AND entity_id IN (SELECT id FROM sms_messages WHERE ${isStranger})`,
+        JSON.stringify(partnerDetails(tx, id)),
+        key,
+      );
+      tx.run(
+        `UPDATE sms_messages SET contact_id = ?, thread_key = ?, updated_at = ? WHERE ${isStranger}`,
+        id,
+        `c:${id}`,
+        tx.now,
+        key,
+      );
+    }
   },
   {
     wants: ({ payload: { phone, phone_secondary } }, db) =>

@@ -19,12 +19,11 @@ const CHANGES = WORKFLOW_TRIGGER_EVENTS.filter((name) => /\.(updated|rescheduled
 /** An appointment was moved, and with it the time of its reminder. */
 export const lookingAgain = listen(
   CHANGES,
-  ({ entity_id }) =>
-    (tx) => {
-      for (const { id } of tx.all<{ id: string }>(WAITING, entity_id)) {
-        if (waitsForDate(tx, id)) goOn(tx, id);
-      }
-    },
+  (tx, { entity_id }) => {
+    for (const { id } of tx.all<{ id: string }>(WAITING, entity_id)) {
+      if (waitsForDate(tx, id)) goOn(tx, id);
+    }
+  },
   { wants: ({ entity_id }, db) => db.get(`${WAITING} LIMIT 1`, entity_id) },
 );
 
@@ -38,9 +37,7 @@ function waitsForDate(db: Db, id: string): boolean {
 /** Ends the runs of a merged double in workflows in which the contact who stays waits, too: nobody gets a message twice. */
 export const joiningMerged = listen(
   ["contact.deleted"],
-  ({ entity_id: gone, payload }) =>
-    (tx) =>
-      endDoubles(tx, gone, payload.merged_into),
+  (tx, { entity_id: gone, payload }) => endDoubles(tx, gone, payload.merged_into),
   { wants: ({ payload }) => payload.merged_into },
 );
 

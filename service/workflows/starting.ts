@@ -15,7 +15,7 @@ import { beginRun, findRun } from "./runs.ts";
 
 export const startingByEvents = listen(
   WORKFLOW_TRIGGER_EVENTS,
-  (event) => (tx) => startAll(tx, event),
+  (tx, event) => startAll(tx, event),
   {
     wants: ({ name }, db) => isAwaited(db, name),
     cutOff: (tx, event) => startAll(tx, event, TOO_LONG),

@@ -68,19 +68,11 @@ export const refusedOf = (db: Db, messageId: string) =>
     `${messageId}-refused`,
   );
 
-export const notingSent = listen(
-  ["email.sent"],
-  ({ payload }) =>
-    (tx) =>
-      noteSent(tx, payload.id),
-  {
-    wants: ({ payload }, db) =>
-      db.get(
-        "SELECT 1 FROM document_mails WHERE message_id = ? AND state <> 'sent'",
-        payload.id,
-      ) !== undefined,
-  },
-);
+export const notingSent = listen(["email.sent"], (tx, { payload }) => noteSent(tx, payload.id), {
+  wants: ({ payload }, db) =>
+    db.get("SELECT 1 FROM document_mails WHERE message_id = ? AND state <> 'sent'", payload.id) !==
+    undefined,
+});
 
 /**
  * Reminders that still wait for the mail server, in whose place a newer one goes: else all would arrive at once. Answers

@@ -1,6 +1,6 @@
 /** Booked video meetings get a link of their own, which moves and goes with them. */
 import type { MeetingLocation } from "../../../domain/api/calendar.ts";
-import { listen } from "../../ground/jobs/events.ts";
+import { listenAsync } from "../../ground/jobs/events.ts";
 import { tokenFor } from "../../ground/providers/calendars.ts";
 import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
@@ -118,7 +118,7 @@ async function calendarVideo(
   return { id: copy.event_id, url };
 }
 
-export const followingLinks = listen(
+export const followingLinks = listenAsync(
   ["task.updated", "task.deleted"],
   ({ entity_id }, { service, account }) => followMeeting(service, account, entity_id),
   { wants: ({ entity_id }, db) => linkOf(db, entity_id) },

@@ -164,7 +164,7 @@ export const syncSoon = (tx: Tx, provider: Provider): void => syncIn(tx, provide
 /** Whatever changes here goes out a moment later. */
 export const sendingElsewhere = listen(
   ["task.created", "task.updated", "task.completed", "task.deleted"],
-  () => (tx) => {
+  (tx) => {
     for (const provider of connected(tx)) syncSoon(tx, provider);
   },
   { wants: (_, db) => connected(db).length > 0 },

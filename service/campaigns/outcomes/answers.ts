@@ -17,42 +17,40 @@ const DAYS = 60 * DAY_MS;
 
 export const hearingMails = listen(
   ["email.received"],
-  ({ payload }, { service }) =>
-    (tx) => {
-      const { id, subject, contact_id, received_at, thread_id } = payload;
-      const leaving = leaverIn(service, tx.userId, payload);
-      if (leaving) {
-        leave(tx, leaving);
-        // A mail program wrote it: nobody waits for a reply, and the goodbye stands in the history in plain words.
-        patchThread(tx, thread_id, { is_read: true, folder: "archive" });
-        tx.run("DELETE FROM activity WHERE entity_type = 'email' AND entity_id = ?", id);
-        return;
-      }
-      // "I am away until Monday" is no answer.
-      if (tx.get("SELECT 1 FROM email_messages WHERE id = ? AND is_automatic", id)) return;
-      // Resend gives its mails names of its own, so an answer is known by what it is about.
-      const about = (subject ?? "").replace(/^(\s*[\p{L}]{1,4}\s*(\[\d+\])?:)+/u, "").trim();
-      if (contact_id && about !== (subject ?? "").trim()) {
-        const condition = "m.channel = 'email' AND m.subject = ?";
-        const recipient = whoWasAsked(tx, contact_id, received_at, condition, about);
-        if (recipient) answered(tx, recipient, received_at, "email");
-      }
-    },
+  (tx, { payload }, { service }) => {
+    const { id, subject, contact_id, received_at, thread_id } = payload;
+    const leaving = leaverIn(service, tx.userId, payload);
+    if (leaving) {
+      leave(tx, leaving);
+      // A mail program wrote it: nobody waits for a reply, and the goodbye stands in the history in plain words.
+      patchThread(tx, thread_id, { is_read: true, folder: "archive" });
+      tx.run("DELETE FROM activity WHERE entity_type = 'email' AND entity_id = ?", id);
+      return;
+    }
+    // "I am away until Monday" is no answer.
+    if (tx.get("SELECT 1 FROM email_messages WHERE id = ? AND is_automatic", id)) return;
+    // Resend gives its mails names of its own, so an answer is known by what it is about.
+    const about = (subject ?? "").replace(/^(\s*[\p{L}]{1,4}\s*(\[\d+\])?:)+/u, "").trim();
+    if (contact_id && about !== (subject ?? "").trim()) {
+      const condition = "m.channel = 'email' AND m.subject = ?";
+      const recipient = whoWasAsked(tx, contact_id, received_at, condition, about);
+      if (recipient) answered(tx, recipient, received_at, "email");
+    }
+  },
   { hearsAgain: true },
 );
 
 export const hearingTexts = listen(
   ["sms.received"],
-  ({ payload }) =>
-    (tx) => {
-      const { contact_id, from_number } = payload;
-      const recipient = contact_id && whoWasAsked(tx, contact_id, tx.now, "m.channel = ?", "sms");
-      if (!recipient) return;
-      // By now the number stands on the list, if it said STOP.
-      if (!isStopped(tx, from_number)) return answered(tx, recipient, tx.now, "sms");
-      unsubscribed(tx, recipient);
-      tell(tx, recipient, "unsubscribed", "sms");
-    },
+  (tx, { payload }) => {
+    const { contact_id, from_number } = payload;
+    const recipient = contact_id && whoWasAsked(tx, contact_id, tx.now, "m.channel = ?", "sms");
+    if (!recipient) return;
+    // By now the number stands on the list, if it said STOP.
+    if (!isStopped(tx, from_number)) return answered(tx, recipient, tx.now, "sms");
+    unsubscribed(tx, recipient);
+    tell(tx, recipient, "unsubscribed", "sms");
+  },
   // Before the first campaign nobody can answer one.
   { wants: (_, db) => db.get("SELECT 1 FROM campaign_messages LIMIT 1") },
 );

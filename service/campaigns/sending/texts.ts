@@ -33,11 +33,10 @@ export function settleTexts(tx: Tx, { id }: SentCampaign): boolean {
 
 export const followingTexts = listen(
   ["sms.sent", "sms.delivered", "sms.failed"],
-  ({ entity_id }) =>
-    (tx) => {
-      const text = textOf(tx, entity_id);
-      if (text) settle(tx, text);
-    },
+  (tx, { entity_id }) => {
+    const text = textOf(tx, entity_id);
+    if (text) settle(tx, text);
+  },
   { wants: ({ entity_id }, db) => textOf(db, entity_id) },
 );
 

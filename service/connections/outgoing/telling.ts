@@ -17,7 +17,7 @@ type Event = Omit<EventOf<RecordEvent>, "payload"> & { payload: object };
 
 export const tellingWebhooks = listen(
   [...WEBHOOK_EVENTS, "contact.restored", "company.restored", "deal.restored"],
-  (event) => (tx) => {
+  (tx, event) => {
     const name = toldAs(event.name);
     for (const webhook of awaiting(tx, name)) tell(tx, webhook, { ...event, name });
   },

@@ -7,7 +7,7 @@ import { contactName } from "../../../domain/rows/sql.ts";
 import type { App } from "../../ground/area.ts";
 import { readBody, text } from "../../ground/http/read.ts";
 import { unreachedBy } from "../../ground/jobs/attempt.ts";
-import { listen } from "../../ground/jobs/events.ts";
+import { listenAsync } from "../../ground/jobs/events.ts";
 import { callsOf } from "../../ground/providers/twilio-calls.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
@@ -175,7 +175,7 @@ function messageFor(db: Db, hosted: Hosted): { sound?: string } {
 const OPEN = "FROM ai_calls WHERE call_sid = ? AND conversation_id IS NULL AND settled_at IS NULL";
 
 /** She called somebody, and didn't get to talk. */
-export const endingUnanswered = listen(
+export const endingUnanswered = listenAsync(
   ["call.completed"],
   async ({ payload: call }, { service, account }) => {
     const { call_sid, duration_seconds, started_at } = call;

@@ -67,9 +67,7 @@ function completeLog(tx: Tx, sid: string): void {
 
 export const completingLog = listen(
   ["call.completed"],
-  ({ payload }) =>
-    (tx) =>
-      completeLog(tx, payload.call_sid as string),
+  (tx, { payload }) => completeLog(tx, payload.call_sid as string),
   {
     wants: ({ payload }) => payload.answered_by === "receptionist" && payload.call_sid,
     hearsAgain: true,

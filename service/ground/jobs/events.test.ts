@@ -5,8 +5,9 @@ import { createContact } from "../../contacts/contacts.ts";
 import { createDeal } from "../../deals/deals.ts";
 import { testService } from "../../testing.ts";
 import { openAccounts } from "../accounts.ts";
+import type { Tx } from "../store/account.ts";
 import { withoutEvents } from "../store/acting.ts";
-import { type Listener, type Listeners, listen, listenerJobs, passOnEvents } from "./events.ts";
+import { type Listeners, listen, listenAsync, listenerJobs, passOnEvents } from "./events.ts";
 import { openRoom } from "./room.ts";
 import { jobRunner } from "./runner.ts";
 
@@ -33,10 +34,10 @@ test("each listener hears an event once, also when another one fails", async () 
   const heard: string[] = [];
   let isDown = true;
   const { account, tick, left, setTime } = await listening({
-    "test.greet": listen(["contact.created"], ({ payload }) => {
-      return () => heard.push(`greeted ${payload.first_name}`);
+    "test.greet": listen(["contact.created"], (_, { payload }) => {
+      heard.push(`greeted ${payload.first_name}`);
     }),
-    "test.post": listen(["contact.created", "deal.won"], (event) => {
+    "test.post": listenAsync(["contact.created", "deal.won"], async (event) => {
       if (isDown) throw new Error("down");
       heard.push(event.name === "deal.won" ? event.payload.title : event.payload.first_name);
     }),
@@ -60,7 +61,7 @@ test("each listener hears an event once, also when another one fails", async () 
 
 test("who has nothing to do with an event is given no job, and who can't tell is", async () => {
   const heard: string[] = [];
-  const hear: Listener["hear"] = ({ entity_id }) => void heard.push(entity_id);
+  const hear = (_: Tx, { entity_id }: { entity_id: string }) => heard.push(entity_id);
   const { account, tick, left } = await listening({
     "test.idle": listen(["contact.created"], hear, { wants: () => false }),
     "test.fussy": listen(["contact.created"], hear, {
@@ -85,7 +86,7 @@ test("who has nothing to do with an event is given no job, and who can't tell is
 
 test("a reset takes events that nobody has heard yet along", async () => {
   const heard: string[] = [];
-  const listeners = { "test.hear": listen(["contact.created"], ({ id }) => void heard.push(id)) };
+  const listeners = { "test.hear": listen(["contact.created"], (_, { id }) => heard.push(id)) };
   const { account, tick } = await listening(listeners);
   account.write((tx) => createContact(tx, { first_name: "Ana" }));
   passOnEvents(account, listeners);
@@ -97,8 +98,8 @@ test("a reset takes events that nobody has heard yet along", async () => {
 
 test("listeners that start each other come to an end", async () => {
   const { account, tick, left } = await listening({
-    "test.copy": listen(["contact.created"], ({ payload }) => {
-      return (tx) => createContact(tx, { first_name: `${payload.first_name}+` });
+    "test.copy": listen(["contact.created"], (tx, { payload }) => {
+      createContact(tx, { first_name: `${payload.first_name}+` });
     }),
   });
   account.write((tx) => createContact(tx, { first_name: "Ana" }));
@@ -112,9 +113,7 @@ test("an area hears of what was saved before the service ended", async () => {
   const { account } = await signUp();
   const heard: string[] = [];
   const listeners = {
-    "test.hear": listen(["contact.created"], ({ payload }) => {
-      return () => heard.push(payload.first_name);
-    }),
+    "test.hear": listen(["contact.created"], (_, { payload }) => heard.push(payload.first_name)),
   };
   account.write((tx) => createContact(tx, { first_name: "Ana" }));
   account.close();

@@ -2,11 +2,9 @@
  * Events reach whoever listens. An area says in its declaration what it does on which:
  *
  *   listeners: {
- *     "invoices.draft": listen(
- *       ["deal.won"],
- *       ({ payload: deal }) => (tx) => createDraft(tx, deal),
- *       { wants: ({ payload: deal }) => deal.value_cents > 0 },
- *     ),
+ *     "invoices.draft": listen(["deal.won"], (tx, { payload: deal }) => createDraft(tx, deal), {
+ *       wants: ({ payload: deal }) => deal.value_cents > 0,
+ *     }),
  *   },
  *
  * `wants` is asked first, so that an event which nobody waits for costs next to nothing.
@@ -58,12 +56,20 @@ interface Ways<Name extends RecordEvent> {
 
 export interface Listener extends Ways<RecordEvent> {
   events: readonly RecordEvent[];
-  hear(event: EventOf<RecordEvent>, work: Told): Finish | Promise<Finish>;
+  hear(event: EventOf<RecordEvent>, work: Told): Promise<Finish>;
 }
 
-export function listen<Name extends RecordEvent>(
+/** For listeners that only write. They do it in the transaction that ends their job. */
+export const listen = <Name extends RecordEvent>(
   events: readonly Name[],
-  hear: (event: EventOf<Name>, work: Told) => Finish | Promise<Finish>,
+  write: (tx: Tx, event: EventOf<Name>, work: Told) => unknown,
+  ways?: Ways<Name>,
+): Listener => listenAsync(events, async (event, work) => (tx) => write(tx, event, work), ways);
+
+/** For listeners that first ask somebody outside, or work for long. They return what is to be written in the end, if anything. */
+export function listenAsync<Name extends RecordEvent>(
+  events: readonly Name[],
+  hear: (event: EventOf<Name>, work: Told) => Promise<Finish>,
   ways: Ways<Name> = {},
 ): Listener {
   // It is called with these events only.

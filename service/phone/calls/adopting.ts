@@ -9,27 +9,25 @@ const STRANGER = "phone_key IN (?, ?) AND contact_id IS NULL";
 /** Who called before they were a contact has these calls in their history. */
 export const adoptingCalls = listen(
   ["contact.created", "contact.updated", "contact.restored", "contact.imported"],
-  ({ entity_id: id, payload: contact }, { account }) => {
+  (tx, { entity_id: id, payload: contact }) => {
     const [first = "", second = ""] = [contact.phone, contact.phone_secondary]
-      .filter((phone) => phone && contactByPhone(account, phone)?.id === id)
+      .filter((phone) => phone && contactByPhone(tx, phone)?.id === id)
       .map(phoneKey);
     if (!first) return;
-    return (tx) => {
-      tx.run(
-        `UPDATE activity SET metadata = json_patch(metadata, ?)
-         WHERE entity_type = 'call' AND entity_id IN (SELECT id FROM calls WHERE ${STRANGER})`,
-        JSON.stringify(partnerDetails(tx, id)),
-        first,
-        second || first,
-      );
-      tx.run(
-        `UPDATE calls SET contact_id = ?, updated_at = ? WHERE ${STRANGER}`,
-        id,
-        tx.now,
-        first,
-        second || first,
-      );
-    };
+    tx.run(
+      `UPDATE activity SET metadata = json_patch(metadata, ?)
+       WHERE entity_type = 'call' AND entity_id IN (SELECT id FROM calls WHERE ${STRANGER})`,
+      JSON.stringify(partnerDetails(tx, id)),
+      first,
+      second || first,
+    );
+    tx.run(
+      `UPDATE calls SET contact_id = ?, updated_at = ? WHERE ${STRANGER}`,
+      id,
+      tx.now,
+      first,
+      second || first,
+    );
   },
   {
     wants: ({ payload: { phone, phone_secondary } }, db) =>

@@ -8,7 +8,7 @@ import { asSentence } from "../../../domain/text.ts";
 import { businessOf } from "../../billing/settings.ts";
 import type { App } from "../../ground/area.ts";
 import { readBody, text } from "../../ground/http/read.ts";
-import { listen } from "../../ground/jobs/events.ts";
+import { listenAsync } from "../../ground/jobs/events.ts";
 import { changing, withOthersChanges } from "../../ground/records/changes.ts";
 import { Refusal } from "../../ground/refusal.ts";
 import { forStranger, isStranger } from "../../ground/sending/strangers.ts";
@@ -65,7 +65,7 @@ const shown = (db: Db): MissedCallText => ({
   max_length: LONGEST,
 });
 
-export const answeringMissed = listen(
+export const answeringMissed = listenAsync(
   ["call.completed"],
   async ({ payload: call }, { service, account }) => {
     const ended = Date.parse(call.started_at) + call.duration_seconds * 1_000;
