@@ -100,9 +100,7 @@ export const invoices = group("invoices", {
   ),
   reversePayment: passed<(paymentId: string) => Done>("DELETE /invoice-payments/:id"),
   /** Through Stripe. */
-  refundPayment: passed<(paymentId: string, refund: RefundBody) => RefundReply>(
-    "POST /invoice-payments/:id/refund",
-  ),
+  refundPayment: request<(paymentId: string, refund: RefundBody) => RefundReply>(),
   savePdf: request<(id: string, number?: string | null) => PdfSaved>({
     fill: (id, name) => [id, name ?? null],
   }),

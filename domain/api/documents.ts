@@ -3,7 +3,7 @@
  * it is shown, turned and cropped, from its top left corner.
  */
 import type { SigningFieldType } from "../signing.ts";
-import type { Repeatable, SendBody } from "./billing/documents.ts";
+import type { SendBody } from "./billing/documents.ts";
 import type { Reach } from "./calendar.ts";
 
 export interface SignerRole {
@@ -75,7 +75,7 @@ export interface SigningTemplateChanges {
   updated_at?: string;
 }
 
-export interface SigningTemplateBody extends Repeatable {
+export interface SigningTemplateBody {
   name: string;
   message: string | null;
   file: UploadedPdf;
@@ -221,8 +221,7 @@ export type SignerBody =
 type SignedDocument =
   { template_id: string } | { file: UploadedPdf; roles: SignerRole[]; fields: SigningField[] };
 
-export type SigningRequestBody = Repeatable &
-  Pick<SendBody, "send_via" | "from_email"> &
+export type SigningRequestBody = Pick<SendBody, "send_via" | "from_email"> &
   SignedDocument & {
     /** Left out, the name of the template or file. */
     title?: string;

@@ -2,6 +2,7 @@ import { rmSync } from "node:fs";
 import { expect, test } from "vitest";
 import { dataDesktop } from "../io/testing.ts";
 import { registerBillingHandlers } from "./billing.ts";
+import { loseReplies } from "./testing.ts";
 
 const day = new Date().toISOString().slice(0, 10);
 
@@ -17,32 +18,56 @@ const line = {
   time_entry_id: null,
 };
 
+const draftFor = (company_id: string) => ({
+  contact_id: null,
+  company_id,
+  currency: "USD",
+  issue_date: "2027-03-01",
+  due_date: "2027-03-31",
+  notes: null,
+  terms: null,
+  taxes: [],
+  lines: [line],
+  charges: [],
+  sync_time: true as const,
+});
+
+const inCash = { method: "cash", received_at: "2027-03-02", send_receipt: false } as const;
+
+test("money that was noted while the connection broke is noted once", async () => {
+  const { api, client, service } = await dataDesktop(registerBillingHandlers);
+  const { body } = await client.call<{ company: { id: string } }>("POST", "/companies", {
+    name: "Oak & Co",
+  });
+  const { id, updated_at, total } = await api.invoices.create(draftFor(body.company.id));
+  await api.invoices.issue(id, { updated_at, total_minor: total.minor });
+  const payment = { ...inCash, amount: "100", balance: total.minor };
+  let isDown = true;
+  loseReplies(service, ({ method }) => isDown && method === "POST");
+  const presses = [
+    () => api.invoices.recordPayment(id, payment),
+    () => api.creditNotes.issue(id, { amount: "50", reason: "Late", tax_ids: [], tax_rate: null }),
+  ];
+  for (const press of presses) await expect(press()).rejects.toMatchObject({ code: "NETWORK" });
+  isDown = false;
+  for (const press of presses) await press();
+  const { balance } = await api.invoices.get(id);
+  expect(balance.minor).toBe(total.minor - 15_000);
+});
+
 test("invoices are written, issued, paid, exported and voided through the page's api", async () => {
   const { api, client, saved, opened } = await dataDesktop(registerBillingHandlers);
   const { body } = await client.call<{ company: { id: string } }>("POST", "/companies", {
     name: "=SUM(A1), Inc",
   });
-  const { id, updated_at, total } = await api.invoices.create({
-    contact_id: null,
-    company_id: body.company.id,
-    currency: "USD",
-    issue_date: "2027-03-01",
-    due_date: "2027-03-31",
-    notes: null,
-    terms: null,
-    taxes: [],
-    lines: [line],
-    charges: [],
-    sync_time: true,
-  });
+  const { id, updated_at, total } = await api.invoices.create(draftFor(body.company.id));
   const shown = { updated_at, total_minor: total.minor };
   // A colleague has changed the price since.
   await expect(api.invoices.issue(id, { ...shown, total_minor: 1 })).rejects.toMatchObject({
     code: "CHANGED",
   });
   expect(await api.invoices.issue(id, shown)).toMatchObject({ number: "INV-0001" });
-  const payment = { method: "cash", received_at: "2027-03-02", send_receipt: false } as const;
-  await api.invoices.recordPayment(id, { ...payment, amount: "1,000", reference: "@home" });
+  await api.invoices.recordPayment(id, { ...inCash, amount: "1,000", reference: "@home" });
   const { invoices } = await api.invoices.list({ outstanding: true, q: "sum" });
   expect(invoices).toEqual([await api.invoices.get(id)]);
 

@@ -8,7 +8,6 @@ import { today } from "../../domain/invoices.ts";
 import { fromMinorPreview } from "../../domain/money.ts";
 import { apiClient } from "../api/client.ts";
 import { changedMeanwhile } from "../records/form/changed-meanwhile.ts";
-import { useRepeatable } from "../records/form/repeatable.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
 import { paidAmountFault } from "./amounts.ts";
 
@@ -32,7 +31,6 @@ export function usePayment(
   const [owed, setOwed] = useState(balance.minor);
   const [isSaving, setSaving] = useState(false);
   const [problem, setProblem] = useState<string | null>(null);
-  const { repeatable } = useRepeatable();
   const amount = values.amount.trim();
   const fault = paidAmountFault(amount, currency);
 
@@ -46,10 +44,8 @@ export function usePayment(
       typeof value !== "string" ? [[name, value]] : value.trim() ? [[name, value.trim()]] : [],
     );
     try {
-      const reply = await apiClient.invoices.recordPayment(
-        id,
-        repeatable({ ...(Object.fromEntries(typed) as typeof values), balance: owed }),
-      );
+      const payment = { ...(Object.fromEntries(typed) as typeof values), balance: owed };
+      const reply = await apiClient.invoices.recordPayment(id, payment);
       tell(reply.payment, values.send_receipt);
       onRecorded();
     } catch (failure) {

@@ -136,7 +136,7 @@ function paymentRoutes(app: App, service: Service): void {
   app.post("/invoices/:id/payments", async (c) => {
     const body = await readBody(c, enteredPayment);
     const payment = await enterPayment(service, c.var.account, c.req.param("id"), body);
-    return c.json({ payment } satisfies PaymentReply);
+    return c.json({ payment } satisfies PaymentReply, 201);
   });
 
   app.delete("/invoice-payments/:id", (c) => {

@@ -156,9 +156,9 @@ test("of two people who read the same bank statement, the second hears that it i
   const { issued, pay, ledger } = await billingAccount();
   const { id, balance } = await issued();
   const seen = { balance: balance.minor };
-  expect((await pay(id, "60", seen)).status).toBe(200);
+  expect((await pay(id, "60", seen)).status).toBe(201);
   const second = await pay(id, "60", seen);
   expect(second.body).toMatchObject({ error: "CHANGED", present: { balance: 4000 } });
   expect((await ledger(id)).payments).toHaveLength(1);
-  expect((await pay(id, "60", { balance: 4000 })).status).toBe(200);
+  expect((await pay(id, "60", { balance: 4000 })).status).toBe(201);
 });

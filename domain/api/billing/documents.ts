@@ -82,13 +82,8 @@ export interface ShownDraft {
   total_minor: number;
 }
 
-/** Makes a request safe to repeat: with the same id it is answered as it was the first time. */
-export interface Repeatable {
-  request_id?: string;
-}
-
 /** The whole draft, also where one is changed: what is left out is then none. */
-export interface DocumentPayload extends Repeatable {
+export interface DocumentPayload {
   contact_id: string | null;
   company_id: string | null;
   currency: string;
@@ -130,7 +125,7 @@ export interface DocumentFilter {
 export type ByCurrency = Record<string, number>;
 
 /** What is left out is as the account's settings have it. */
-export interface SendBody extends Repeatable {
+export interface SendBody {
   /** Addresses separated by commas; left out, the customer's billing address. */
   to?: string;
   /** The user's mailbox, their Resend account, or the service's own address. */

@@ -2,7 +2,6 @@
 import type { PaymentNotes } from "../../fields/payments.ts";
 import type { PAYMENT_METHODS } from "../../invoices.ts";
 import type { MoneyValue } from "../../money.ts";
-import type { Repeatable } from "./documents.ts";
 
 export type PaymentMethod = (typeof PAYMENT_METHODS)[number]["value"];
 
@@ -29,7 +28,7 @@ export interface LedgerReply {
   overpaid: MoneyValue | null;
 }
 
-export interface PaymentBody extends Repeatable, Partial<PaymentNotes> {
+export interface PaymentBody extends Partial<PaymentNotes> {
   amount: string;
   /** What the user saw owed, in minor units. Where that has changed since, it is refused with "CHANGED" and what is. */
   balance?: number;
@@ -51,7 +50,6 @@ export interface PaymentReply {
 /** Without an amount, all that is left of the payment. */
 export interface RefundBody {
   amount?: string;
-  request_id: string;
   /** Why it is taken off without Stripe: the money went back in another way. */
   by_hand?: string;
 }
@@ -74,7 +72,7 @@ export interface CreditNote {
   tax_breakdown: { label: string; tax: string }[];
 }
 
-export interface CreditNoteBody extends Repeatable {
+export interface CreditNoteBody {
   /** Before tax. */
   amount: string;
   /** Of the invoice's taxes, those that are credited too. Left out for older invoices, which have a rate instead. */

@@ -7,7 +7,6 @@ import type { Quote } from "../../../domain/api/billing/quotes.ts";
 import type { BillingProfile } from "../../../domain/api/billing/saved.ts";
 import { apiClient } from "../../api/client.ts";
 import { changedMeanwhile } from "../../records/form/changed-meanwhile.ts";
-import { useRepeatable } from "../../records/form/repeatable.ts";
 import { useForm } from "../../records/form/use-form.ts";
 import { useTheirs } from "../../records/form/use-theirs.ts";
 import { confirm } from "../../ui/confirm.ts";
@@ -56,7 +55,6 @@ export function useEditor(kind: DocumentKind, name: string, setup: Setup) {
   const prices = values.lines.map((line) => shownPrice(line, pricing));
   const totals = totalsOf(values, prices, isExempt);
   const hasOwnRate = Boolean(exchangeRate) && exchangeRate !== form.start.exchangeRate;
-  const { repeatable } = useRepeatable();
 
   async function chooseCustomer(customer: BilledRecord | null) {
     edit({ customer });
@@ -81,12 +79,12 @@ export function useEditor(kind: DocumentKind, name: string, setup: Setup) {
       const payload = invoicePayload(values, pricing);
       return draft
         ? apiClient.invoices.update(draft.id, { ...payload, updated_at })
-        : apiClient.invoices.create(repeatable(payload));
+        : apiClient.invoices.create(payload);
     }
     const payload = quotePayload(values, pricing);
     return draft
       ? apiClient.quotes.update(draft.id, { ...payload, updated_at })
-      : apiClient.quotes.create(repeatable(payload));
+      : apiClient.quotes.create(payload);
   }
 
   /** Answers false where something has to be put right first. */

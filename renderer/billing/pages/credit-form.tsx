@@ -3,7 +3,6 @@ import { type FormEvent, useId, useState } from "react";
 import type { Invoice } from "../../../domain/api/billing/invoices.ts";
 import { priced } from "../../../domain/papers.ts";
 import { apiClient } from "../../api/client.ts";
-import { useRepeatable } from "../../records/form/repeatable.ts";
 import type { Actions } from "../../records/page/use-actions.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { Checkbox } from "../../ui/choice.tsx";
@@ -26,7 +25,6 @@ export function CreditForm({ invoice, actions, onClose }: CreditFormProps) {
   const [reason, setReason] = useState("");
   const [spared, setSpared] = useState<readonly string[]>([]);
   const [rate, setRate] = useState(() => sharedRate(lines));
-  const { repeatable } = useRepeatable();
   const fault = paidAmountFault(amount, currency);
   const rateFault = taxes ? null : percentFault(rate);
   const isBusy = actions.running !== null;
@@ -41,7 +39,7 @@ export function CreditForm({ invoice, actions, onClose }: CreditFormProps) {
           tax_ids: taxes.map((tax) => tax.id).filter((one) => !spared.includes(one)),
         }
       : { tax_rate: rate.trim() || null };
-    const body = repeatable({ amount: amount.trim(), reason: reason.trim(), ...taxed });
+    const body = { amount: amount.trim(), reason: reason.trim(), ...taxed };
     const issuing = () => apiClient.creditNotes.issue(id, body);
     const done = "Credit note issued. What is owed has gone down by its total.";
     if (await actions.run("credit", issuing, done)) onClose();

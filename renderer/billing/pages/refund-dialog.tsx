@@ -5,7 +5,6 @@ import type { LedgerEntry } from "../../../domain/api/billing/payments.ts";
 import { refundAmountFromPrompt } from "../../../domain/invoices.ts";
 import { fromMinorPreview, toMinor } from "../../../domain/money.ts";
 import { apiClient } from "../../api/client.ts";
-import { useRepeatable } from "../../records/form/repeatable.ts";
 import type { Actions } from "../../records/page/use-actions.ts";
 import { FormField } from "../../ui/form.tsx";
 import { FormDialog } from "../../ui/form-dialog.tsx";
@@ -32,7 +31,6 @@ export function RefundDialog({ payment, actions, onClose }: RefundDialogProps) {
   /** Stripe gives nothing back, as after a chargeback: then it can be taken off with the reason. */
   const [isByHand, setByHand] = useState(false);
   const [reason, setReason] = useState("");
-  const { repeatable } = useRepeatable();
   const isSaving = actions.running !== null;
   const minor = Number(toMinor(text, currency) ?? 0n);
   const isOut = text.trim() !== "" && (minor <= 0 || minor > left.minor);
@@ -42,10 +40,10 @@ export function RefundDialog({ payment, actions, onClose }: RefundDialogProps) {
     event.preventDefault();
     const answer = refundAmountFromPrompt(text, whole);
     if (!answer.refund || fault) return;
-    const body = repeatable({
+    const body = {
       ...(answer.amount && { amount: answer.amount }),
       ...(isByHand && { by_hand: reason.trim() }),
-    });
+    };
     setTried(true);
     const refunding = () =>
       apiClient.invoices.refundPayment(id, body).catch((failure) => {

@@ -6,7 +6,6 @@ import type { BilledDocument } from "../../../domain/api/billing/documents.ts";
 import { priced } from "../../../domain/papers.ts";
 import { apiClient } from "../../api/client.ts";
 import { changedMeanwhile } from "../../records/form/changed-meanwhile.ts";
-import { useRepeatable } from "../../records/form/repeatable.ts";
 import { FromField, useSender } from "../../records/from-field.tsx";
 import { Checkbox } from "../../ui/choice.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
@@ -37,7 +36,6 @@ export function SendDialog({ noun, document, onClose, onSent }: SendDialogProps)
   const [attaches, setAttaches] = useState(true);
   const [isSending, setSending] = useState(false);
   const [problem, setProblem] = useState<string | null>(null);
-  const { repeatable, noteFailure } = useRepeatable();
   /** When it was sent last, as far as the user knows: to send it once more is a decision. */
   const seen = useRef(document.sent_at);
 
@@ -52,12 +50,12 @@ export function SendDialog({ noun, document, onClose, onSent }: SendDialogProps)
     setProblem(null);
     const typed = { to: to.trim(), subject: subject.trim(), message: message.trim() };
     const given = Object.fromEntries(Object.entries(typed).filter(([, text]) => text));
-    const body = repeatable({
+    const body = {
       ...given,
       ...from.sendFields,
       ...(noun === "invoice" && { attach_pdf: attaches }),
       sent_at: seen.current,
-    });
+    };
     try {
       const { pdf_problem } = await operations.send(id, body);
       const address = sender.via === "halvery" ? "Halvery’s address" : sender.email;
@@ -66,7 +64,6 @@ export function SendDialog({ noun, document, onClose, onSent }: SendDialogProps)
       else toast.success(sent);
       onClose();
     } catch (failure) {
-      noteFailure(failure);
       const sent = changedMeanwhile<{ sent_at: string }>(failure);
       if (sent) seen.current = sent.sent_at;
       setProblem(cleanErrorMessage(failure, `Could not send the ${noun}`));

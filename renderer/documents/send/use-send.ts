@@ -4,7 +4,6 @@ import { useNavigate } from "react-router";
 import { toast } from "sonner";
 import type { SigningTemplate } from "../../../domain/api/documents.ts";
 import { apiClient } from "../../api/client.ts";
-import { useRepeatable } from "../../records/form/repeatable.ts";
 import { useForm } from "../../records/form/use-form.ts";
 import { useSender } from "../../records/from-field.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
@@ -41,7 +40,6 @@ export function useSend(name: string, { templates, site, contact }: SendSetup, t
   const { values, set } = form;
   const sender = useSender(site.own_sender, "signing");
   const navigate = useNavigate();
-  const { repeatable } = useRepeatable();
   const [file, setFile] = useState<ChosenPdf | null>(null);
   const [isChecking, setChecking] = useState(false);
   const [isSending, setSending] = useState(false);
@@ -65,11 +63,9 @@ export function useSend(name: string, { templates, site, contact }: SendSetup, t
       setSending(true);
       const { roles, fields } = marks;
       const request = await apiClient.documents.requests.send(
-        repeatable(
-          values.isOneOff && file
-            ? { ...body, file: uploaded(file), roles, fields }
-            : { ...body, template_id: values.templateId },
-        ),
+        values.isOneOff && file
+          ? { ...body, file: uploaded(file), roles, fields }
+          : { ...body, template_id: values.templateId },
       );
       form.finish();
       if (site.reach !== "everybody") {

@@ -6,7 +6,6 @@ import type { SigningField, SigningTemplate } from "../../../domain/api/document
 import { SIGNING_FIELDS } from "../../../domain/signing.ts";
 import { apiClient } from "../../api/client.ts";
 import { changedMeanwhile } from "../../records/form/changed-meanwhile.ts";
-import { useRepeatable } from "../../records/form/repeatable.ts";
 import { useForm } from "../../records/form/use-form.ts";
 import { useTheirs } from "../../records/form/use-theirs.ts";
 import { countOf } from "../../ui/counts.ts";
@@ -43,7 +42,6 @@ export function useTemplate(stored: StoredTemplate | null) {
   });
   const { values, set } = form;
   const navigate = useNavigate();
-  const { repeatable } = useRepeatable();
   const [pdf, setPdf] = useState<Uint8Array | null>(stored?.pdf ?? null);
   /** Of a new template; it goes along with the first save. */
   const [file, setFile] = useState<ChosenPdf | null>(null);
@@ -108,9 +106,10 @@ export function useTemplate(stored: StoredTemplate | null) {
       if (id) {
         goOnFrom(await update(id, name));
       } else if (file) {
-        const made = await apiClient.documents.templates.create(
-          repeatable({ ...body(name), file: uploaded(file) }),
-        );
+        const made = await apiClient.documents.templates.create({
+          ...body(name),
+          file: uploaded(file),
+        });
         form.finish();
         navigate(`/documents/templates/${made.id}`, { replace: true });
       }

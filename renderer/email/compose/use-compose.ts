@@ -7,7 +7,6 @@ import { addressesIn } from "../../../domain/email-text.ts";
 import { holdBraces, releaseBraces } from "../../../domain/placeholders.ts";
 import { apiClient } from "../../api/client.ts";
 import { changedMeanwhile } from "../../records/form/changed-meanwhile.ts";
-import { useRepeatable } from "../../records/form/repeatable.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { useAttachments } from "./attachments.tsx";
 import type { ComposeEmailDialogProps } from "./dialog.tsx";
@@ -15,6 +14,7 @@ import { createFollowUp } from "./follow-up.tsx";
 import { draftName, type Letter, useLetter } from "./letter.ts";
 import { findReader } from "./reader.ts";
 import { describeSendFailure, whyNotAt } from "./refusals.ts";
+import { useRequestId } from "./request-id.ts";
 import { sendingTimeLabel } from "./schedule.tsx";
 import { rememberMailbox, useSender } from "./use-sender.ts";
 import { useTemplate } from "./use-template.ts";
@@ -42,7 +42,7 @@ export function useCompose(props: ComposeEmailDialogProps) {
   const isFor = recipientContact && includesAddress(letter.to, recipientContact.email);
   const reader = isFor ? recipientContact : linked;
   const quoted = props.draftId ? "" : start.body;
-  const { repeatable, noteFailure } = useRepeatable();
+  const { idOf, noteFailure } = useRequestId();
   const template = useTemplate({ letter, set, reader, quoted });
 
   function setTo(to: string) {
@@ -71,7 +71,7 @@ export function useCompose(props: ComposeEmailDialogProps) {
     const filled = found.fill({ subject: about.trim(), body });
     const subject = releaseBraces(filled.subject);
     const files = attachments.items.map(({ filename, size }) => [filename, size]);
-    const { request_id } = repeatable({ ...letter, sendAt, files }, kept.asked());
+    const request_id = idOf({ ...letter, sendAt, files }, kept.asked());
     kept.noteAsked(request_id);
     try {
       await apiClient.email.send({

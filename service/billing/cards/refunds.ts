@@ -31,7 +31,7 @@ export async function refundPayment(
   service: Service,
   account: Account,
   paymentId: string,
-  { amount, request_id, by_hand }: RefundBody,
+  { amount, request_id, by_hand }: RefundBody & { request_id: string },
 ): Promise<RefundReply> {
   if (by_hand) {
     const isAsking = canAsk(service, account);

@@ -1,4 +1,7 @@
-/** A request whose reply was lost is asked again under the same id: it is done once and answered twice. */
+/**
+ * A request whose reply was lost is asked again under the same id: it is done once and answered twice. New requests need none
+ * of this, since `http/repeated.ts` does it for them. Older desktops send an id in the body, and so do imports and refunds.
+ */
 import { DAY_MS } from "../../../domain/durations.ts";
 import { type Account, type Tx, timeIn } from "./account.ts";
 import { timeAfter } from "./times.ts";
