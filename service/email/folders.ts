@@ -1,7 +1,7 @@
 /** Which folders of a mail server are read, and as what. */
 import type { ListResponse } from "imapflow";
 import type { ImapFlow } from "../ground/providers/mail-servers.ts";
-import type { Folder } from "./folder.ts";
+import type { Folder } from "./folder-state.ts";
 
 const DEALT_WITH = ["\\Junk", "\\Trash"];
 const UNREAD = [...DEALT_WITH, "\\Drafts", "\\All", "\\Flagged"];

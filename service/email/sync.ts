@@ -15,14 +15,16 @@ import { accessTo } from "./access.ts";
 import { mailReader } from "./fetch.ts";
 import {
   AT_ONCE,
-  type Folder,
-  type FolderReader,
-  folderReader,
-  foldersWithUnread,
-  forgetFolders,
-  isUpToDate,
+  hasOlder,
+  isNeverRead,
+  type OpenFolder,
+  openFolder,
   type Reading,
+  readNew,
+  readOlder,
+  retryUnreadable,
 } from "./folder.ts";
+import { type Folder, foldersWithUnread, forgetFolders, isUpToDate } from "./folder-state.ts";
 import { foldersOf } from "./folders.ts";
 import { lookForGone } from "./gone.ts";
 import { type Mailbox, mailboxes, secretOf } from "./mailboxes.ts";
@@ -91,14 +93,14 @@ async function readFolders(
     update(tx, "email_accounts", mailboxId, { folders_left_out });
   });
 
-  async function inFolder(folder: Folder, read: (reader: FolderReader) => Promise<void>) {
+  async function inFolder(folder: Folder, read: (open: OpenFolder) => Promise<void>) {
     const lock = await client.getMailboxLock(folder.path, { readOnly: true }).catch((error) => {
       // One of many that can't be opened doesn't keep the others from being read.
       if (folder.folder === "inbox" || !client.usable) throw error;
     });
     if (!lock) return;
     try {
-      await read(await folderReader(client, account, mailboxId, folder, reading));
+      await read(await openFolder(client, account, mailboxId, folder));
     } finally {
       lock.release();
     }
@@ -107,14 +109,11 @@ async function readFolders(
   let hasMore = false;
   for (const folder of folders) {
     if (isUpToDate(account, mailboxId, folder)) continue;
-    await inFolder(folder, async (reader) => {
-      await reader.news();
+    await inFolder(folder, async (open) => {
+      await readNew(open, reading);
       // Whoever waits for new mail sees the latest of a mailbox that was just connected, and no more.
-      if (reader.hasHistory() && (until > 0 || reader.isFresh())) {
-        do await reader.history();
-        while (reader.hasHistory() && performance.now() < until);
-      }
-      hasMore ||= reader.hasHistory();
+      if (hasOlder(open) && (until > 0 || isNeverRead(open))) await readOlder(open, reading, until);
+      hasMore ||= hasOlder(open);
     });
   }
   // By now it is known where each message lies.
@@ -123,7 +122,7 @@ async function readFolders(
   for (const path of foldersWithUnread(account, mailboxId)) {
     const folder = folders.find((one) => one.path === path);
     // The server may hang up again: there is nothing left to be done.
-    if (folder && client.usable) await inFolder(folder, (reader) => reader.retry());
+    if (folder && client.usable) await inFolder(folder, (open) => retryUnreadable(open, reading));
   }
   return hasMore;
 }
