@@ -5,7 +5,7 @@ import type { AddressesReply } from "../domain/api/records.ts";
 import { eachCsvRow } from "../domain/import/csv-rows.ts";
 import { fromMinorPreview, toMinorPreview } from "../domain/money.ts";
 import { billingAccount, line } from "./billing/testing.ts";
-import { hours, visit } from "./calendar/testing.ts";
+import { HOURS, visit } from "./calendar/testing.ts";
 import { mailSink } from "./ground/mail/testing.ts";
 
 const WEEKS = 8;
@@ -72,7 +72,7 @@ test.each([
 
   await call("POST", "/meeting-types", {
     ...visit,
-    availability: { ...hours, timezone: at.timezone },
+    availability: { ...HOURS, timezone: at.timezone },
   });
   const booked = await service.call("POST", "/book/maya/site-visit", {
     start_at: new Date(Date.parse("2027-03-03T13:00:00Z") - offsetIn(at.timezone)).toISOString(),

@@ -14,7 +14,7 @@ import { creditNoteById, issueCreditNote, shownCreditNote } from "./billing/cred
 import { createInvoice, issueInvoice, shownInvoice, updateInvoice } from "./billing/invoices.ts";
 import { creditBody, date, invoiceBody, quoteBody } from "./billing/payload.ts";
 import { createQuote, issueQuote, shownQuote, updateQuote } from "./billing/quotes/quotes.ts";
-import { changeTask } from "./calendar/outside/fixed.ts";
+import { updateTaskUnlessForeign } from "./calendar/outside/foreign-meetings.ts";
 import { createCompany, updateCompany } from "./companies/companies.ts";
 import { companyPatch, newCompany } from "./companies/fields.ts";
 import { createContact, updateContact } from "./contacts/contacts.ts";
@@ -72,7 +72,11 @@ const ACTIONS = {
   "deal.create": action("Adds a deal; its value is in cents.", newDeal, createDeal),
   "deal.update": change("Changes a deal, or moves it to another stage.", dealPatch, updateDeal),
   "task.create": action("Adds a task, an event or a meeting.", newTask, createTask),
-  "task.update": change("Changes a task; is_done ticks it off.", taskPatch, changeTask),
+  "task.update": change(
+    "Changes a task; is_done ticks it off.",
+    taskPatch,
+    updateTaskUnlessForeign,
+  ),
   "note.create": action("Adds a note to a contact, a company or a deal.", newNote, createNote),
   "tag.apply": action(`Puts a tag on up to ${MOST_TAGGED} records.`, tagged, (tx, fields) =>
     tag(tx, fields, "applied"),

@@ -7,7 +7,7 @@ import { expect, onTestFinished, vi } from "vitest";
 import type { InvoiceReply, InvoicesReply } from "../domain/api/billing/invoices.ts";
 import { DAY_MS } from "../domain/durations.ts";
 import { line } from "./billing/testing.ts";
-import { hours, visit } from "./calendar/testing.ts";
+import { HOURS, visit } from "./calendar/testing.ts";
 import { copyData } from "./copy-data.ts";
 import { inMailbox, mailServer, mailTest } from "./email/testing.ts";
 import { cable } from "./ground/providers/cable-testing.ts";
@@ -46,7 +46,7 @@ mailTest("after two months everybody got what was due, once", async () => {
   const selected_sids = [...twilio.numbers.values()].map(({ sid }) => sid);
   await id("POST", "/twilio-numbers/connect", { ...twilio.login, selected_sids });
   await id("POST", "/email-accounts", { ...mailbox, imap_port, smtp_port: toSmtp.port });
-  await id("PATCH", "/me", { slug: "maya", company_name: "Maya's", timezone: hours.timezone });
+  await id("PATCH", "/me", { slug: "maya", company_name: "Maya's", timezone: HOURS.timezone });
   await id("PATCH", "/invoice-settings", { business_name: "Maya", business_address: "1 Quay" });
   await id("PUT", "/invoice-settings/reminders", { enabled: true, days: [3], before: [] });
   await id("POST", "/meeting-types", visit);
@@ -59,7 +59,7 @@ mailTest("after two months everybody got what was due, once", async () => {
   const mondays = { recurrence: "weekly" as const, days_of_week: [1], time_of_day: "10:00" };
   await workflows.create({
     trigger_type: "scheduled",
-    trigger_config: { ...mondays, timezone: hours.timezone, audience: { tags: ["Regular"] } },
+    trigger_config: { ...mondays, timezone: HOURS.timezone, audience: { tags: ["Regular"] } },
     steps: [step("send_sms", { body: "Open late today" })],
   });
   const people = await Promise.all(
@@ -141,7 +141,7 @@ mailTest("after two months everybody got what was due, once", async () => {
       const guest = { name: ben.first_name, email: ben.email, phone: ben.phone };
       const request = {
         start_at,
-        timezone: hours.timezone,
+        timezone: HOURS.timezone,
         request_id: `a request of day ${day}`,
       };
       const booked = await on.call("POST", "/book/maya/site-visit", { ...request, ...guest });

@@ -3,9 +3,9 @@ import { setTimeout as pause, setImmediate } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
 import { fakeTwilio } from "../ground/providers/twilio-testing.ts";
 import { purge } from "../ground/records/purge.ts";
-import { addEvent, type Booked, hours, mailServer, shop, silentMailbox, visit } from "./testing.ts";
+import { addEvent, type Booked, HOURS, mailServer, shop, silentMailbox, visit } from "./testing.ts";
 
-test("a stranger books an open time; nobody else gets it, nor who presses twice a second one", async () => {
+test("a stranger books an open time, nobody else gets it, and a repeated request books nothing more", async () => {
   const { book, open, maya, type, meetings, slots } = await shop({
     intake_questions: [{ label: "What for?", type: "longtext", required: true }],
   });
@@ -15,7 +15,7 @@ test("a stranger books an open time; nobody else gets it, nor who presses twice 
   expect((await book(at)).body.message).toBe("“What for?” needs an answer.");
   expect((await book(at, { answers: ["x".repeat(1_000_000)] })).body.message).toContain("at most");
   expect(meetings()).toEqual([]);
-  // What new people were to get is gone since.
+  // The status for new contacts was deleted.
   const { body: status } = await maya.call<{ status: { id: string } }>(
     "POST",
     "/contact-statuses",
@@ -60,7 +60,7 @@ test("a stranger books an open time; nobody else gets it, nor who presses twice 
   expect(meetings()[0]?.title).toBe("Measuring — with Ruth Castellan-Moreau");
 });
 
-test("who is a contact already is found by the address, or by name and number", async () => {
+test("the contact of a guest is found by the address, or by name and number", async () => {
   const { maya, book } = await shop();
   const add = async (fields: object) => (await maya.call("POST", "/contacts", fields)).body;
   const family = { last_name: "Castellan", email: "ruth@castellan.test" };
@@ -81,7 +81,7 @@ test("who is a contact already is found by the address, or by name and number", 
   expect(maya.account.all(booked).map(({ name }) => name)).toEqual(names);
 });
 
-test("a stranger's booking waits for an import that is under way", async () => {
+test("a stranger's booking waits for a running import", async () => {
   const { book, maya } = await shop();
   const other = new DatabaseSync(maya.account.path);
   other.exec("BEGIN IMMEDIATE");
@@ -92,7 +92,7 @@ test("a stranger's booking waits for an import that is under way", async () => {
   expect((await booked).status).toBe(201);
 });
 
-test("a guest hears of the booking in the own zone, of every change once, and is reminded", async () => {
+test("a guest reads times in the own time zone, hears once of every change, and gets reminders", async () => {
   const mails = await mailServer();
   const { service, maya, book, meetings, open } = await shop({}, { HALVERY_SMTP_URL: mails.url });
   const { url } = (await book("2027-03-15T14:00:00.000Z")).body;
@@ -101,7 +101,7 @@ test("a guest hears of the booking in the own zone, of every change once, and is
   expect(mails.last()).toContain("Tuesday, March 16, 2027 at 3:00 AM, Auckland time");
   expect(mails.last()).toContain("Reply-To: maya@shop.test");
 
-  // The owner drags it about, over the open hours too.
+  // The owner moves the meeting several times, also outside the open hours.
   const [meeting] = meetings();
   for (const due_at of ["2027-03-15T22:00:00.000Z", "2027-03-16T23:00:00.000Z"]) {
     await maya.call("PATCH", `/tasks/${meeting?.id}`, { due_at });
@@ -132,7 +132,7 @@ test("a guest hears of the booking in the own zone, of every change once, and is
   ).toEqual([["booked"], ["booking_cancelled"]]);
 });
 
-test("a mail that may not have been sent is noted and not repeated, but for a cancellation", async () => {
+test("an email that may not have been sent is noted and not repeated, except for a cancellation", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const mails = await mailServer();
   const { service, maya, book, open } = await shop({}, { HALVERY_SMTP_URL: mails.url });
@@ -155,7 +155,7 @@ test("a mail that may not have been sent is noted and not repeated, but for a ca
   expect(mails.subjects().slice(1)).toEqual(Array(2).fill(`Cancelled: ${title}`));
 });
 
-test("the room of a video call is shown to those who have booked it", async () => {
+test("only people who have booked see the address of the video room", async () => {
   const room = "https://meet.test/maya";
   const { book, open } = await shop({ location: room });
   expect((await open("/book/maya/site-visit")).text).not.toContain(room);
@@ -163,7 +163,7 @@ test("the room of a video call is shown to those who have booked it", async () =
   expect((await open(url)).text).toContain(`<a href="${room}"`);
 });
 
-test("a guest moves a booking to an open time only, and a changed link opens nothing", async () => {
+test("a guest can move a booking only to an open time, and an altered link is refused", async () => {
   const { service, book, meetings, open } = await shop();
   const { url } = (await book("2027-03-02T15:00:00.000Z")).body;
   await book("2027-03-02T18:00:00.000Z", { name: "Other" });
@@ -173,14 +173,14 @@ test("a guest moves a booking to an open time only, and a changed link opens not
     status: 409,
     body: { open_times: expect.arrayContaining([Date.parse("2027-03-02T15:00:00Z") / 60_000]) },
   });
-  // It isn't in its own way.
+  // The meeting isn't in its own way.
   expect((await move("2027-03-02T15:30:00.000Z")).status).toBe(200);
   expect(meetings()[0]?.due_at).toBe("2027-03-02T15:30:00.000Z");
   const last = url.at(-3) === "A" ? "B" : "A";
   expect((await open(url.slice(0, -3) + last + url.slice(-2))).status).toBe(404);
 });
 
-test("a guest moves a booking a few times, and not to and fro for ever", async () => {
+test("a guest can move a booking only a few times", async () => {
   const { service, book, meetings } = await shop();
   const { url } = (await book("2027-03-02T15:00:00.000Z")).body;
   const move = (hour: number) =>
@@ -194,7 +194,7 @@ test("a guest moves a booking a few times, and not to and fro for ever", async (
     return replies;
   };
   expect(await statuses()).toEqual([200, 200, 200, 200, 200, 429]);
-  // The page sent again changes nothing, and so doesn't count.
+  // Sending the same time again changes nothing, and doesn't count.
   expect((await move(20)).status).toBe(200);
   for (let times = 0; times < 4; times++) {
     service.setTime(16 * 60_000);
@@ -205,7 +205,7 @@ test("a guest moves a booking a few times, and not to and fro for ever", async (
   expect(meetings()).toHaveLength(1);
 });
 
-test("a thousand bookings from one address end in a clear word", async () => {
+test("too many bookings from one network address get a clear error", async () => {
   const { book, meetings } = await shop();
   const replies = [];
   for (let i = 0; i < 40; i++) replies.push(await book("2027-03-02T15:00:00.000Z"));
@@ -213,7 +213,7 @@ test("a thousand bookings from one address end in a clear word", async () => {
   expect(meetings()).toHaveLength(1);
 });
 
-test("who tries in vain under a customer's name keeps the customer from nothing", async () => {
+test("failed tries under a customer's name don't keep the customer from booking", async () => {
   const { book } = await shop();
   for (let times = 0; times < 12; times++) {
     expect((await book("2027-03-02T03:00:00.000Z")).status).toBe(409);
@@ -221,11 +221,11 @@ test("who tries in vain under a customer's name keeps the customer from nothing"
   expect((await book("2027-03-02T15:00:00.000Z")).status).toBe(201);
 });
 
-test("who books often at one shop is welcome at another, and gets only so many mails", async () => {
+test("a guest who books often at one shop can still book at another, and gets a limited number of emails", async () => {
   const mails = await mailServer();
   const { service, book } = await shop({}, { HALVERY_SMTP_URL: mails.url });
   const other = await service.signUp("noor@shop.test");
-  await other.call("PATCH", "/me", { slug: "noor", timezone: hours.timezone });
+  await other.call("PATCH", "/me", { slug: "noor", timezone: HOURS.timezone });
   await other.call("POST", "/meeting-types", visit);
   const times = [2, 3].flatMap((day) =>
     [14, 15, 16, 17, 18].map((hour) => `2027-03-0${day}T${hour}:00:00.000Z`),
@@ -242,7 +242,7 @@ test("who books often at one shop is welcome at another, and gets only so many m
   expect(mails.subjects()).toHaveLength(10);
 });
 
-test("however many strangers book and cancel, the shop has an end to its bookings, texts and mails", async () => {
+test("a shop has limits for bookings, texts and emails that strangers cause", async () => {
   const twilio = await fakeTwilio(() => new Date());
   const mails = await mailServer();
   const env = { ...twilio.env, HALVERY_SMTP_URL: mails.url };
@@ -270,7 +270,7 @@ test("however many strangers book and cancel, the shop has an end to its booking
   expect([twilio.texts.length, sent?.length, told?.length]).toEqual([1, 1, 2]);
 });
 
-test("others get their turn while a year of many series is looked through", async () => {
+test("other requests get pauses while a year of many series is searched", async () => {
   const { maya, type, open } = await shop({ max_advance_days: 365 });
   const daily = { due_at: "2027-03-01T15:00:00.000Z", recurrence: "daily" };
   for (let n = 0; n < 100; n++) await addEvent(maya, daily);
@@ -287,12 +287,12 @@ test("others get their turn while a year of many series is looked through", asyn
     });
     for (; !isOver; turns++) await setImmediate();
     expect((await asking).status).toBe(200);
-    // The faster the computer, the longer are the portions.
+    // The faster the computer, the longer are the chunks.
     expect(turns).toBeGreaterThan(2);
   }
 });
 
-test("the owner books over other entries when asked to, and learns what was sent", async () => {
+test("the owner may book over other entries, and reads what was sent", async () => {
   const { maya, type } = await shop();
   await addEvent(maya, { due_at: "2027-03-07T15:00:00.000Z", end_at: "2027-03-07T16:00:00.000Z" });
   const booking = { start_at: "2027-03-07T15:30:00.000Z", name: "Ana", phone: "905 555 0111" };
@@ -313,7 +313,7 @@ test("the owner books over other entries when asked to, and learns what was sent
   ).toMatchObject({ confirmation_message: expect.stringContaining("no mail server") });
 });
 
-test("a contact whom the owner meets every week is told once, and reminded of each date", async () => {
+test("a contact with a weekly meeting gets one invitation, and a reminder of each date", async () => {
   const mails = await mailServer();
   const { service, maya } = await shop({}, { HALVERY_SMTP_URL: mails.url });
   const { body } = await maya.call<{ contact: { id: string } }>("POST", "/contacts", {
@@ -340,7 +340,7 @@ test("a contact whom the owner meets every week is told once, and reminded of ea
   expect(mails.last()).toContain("Tuesday, March 16, 2027 at 10:00 AM");
 });
 
-test("who is invited answers by the link in the mail, and is asked again after a move", async () => {
+test("an invited guest replies by the link in the email, and is asked again after a move", async () => {
   const mails = await mailServer();
   const { service, maya, book, meetings, open } = await shop({}, { HALVERY_SMTP_URL: mails.url });
   const answers = () => maya.account.all("SELECT rsvp_status FROM tasks").flatMap(Object.values);
@@ -362,14 +362,14 @@ test("who is invited answers by the link in the mail, and is asked again after a
   expect((await open(url)).text).toContain("Will you come?");
   await open(`${url}/maybe`, { method: "POST" });
   expect((await open(url)).text).toMatch(/aria-pressed="true">Maybe/);
-  // It isn't the guest's to cancel.
+  // Invited guests can't cancel the meeting.
   await open(`${url}/cancel`, { method: "POST" });
   expect(answers()).toEqual(["yes", "maybe"]);
   const talk = meetings().at(-1);
   const [, yes = ""] = /formaction="([^"]+\/yes[^"]*)"/.exec((await open(url)).text) ?? [];
   await maya.call("PATCH", `/tasks/${talk?.id}`, { due_at: "2027-03-03T16:00:00.000Z" });
   expect(answers()).toEqual(["yes", null]);
-  // Their page still shows the former time.
+  // The guest's page still shows the former time.
   await open(yes, { method: "POST" });
   expect(answers()).toEqual(["yes", null]);
   const [, anew = ""] = /formaction="([^"]+\/yes[^"]*)"/.exec((await open(url)).text) ?? [];
@@ -377,7 +377,7 @@ test("who is invited answers by the link in the mail, and is asked again after a
   expect(answers()).toEqual(["yes", "yes"]);
 });
 
-test("a guest who can't come reads so, may still change the answer, and frees the hour from an old mail, too", async () => {
+test("a guest who can't come may change the reply, and can cancel from an old email, too", async () => {
   const { service, maya, book, meetings, open } = await shop();
   const { url } = (await book("2027-03-02T15:00:00.000Z")).body;
   const start_at = "2027-03-02T16:00:00.000Z";
@@ -391,7 +391,7 @@ test("a guest who can't come reads so, may still change the answer, and frees th
   expect(meetings()).toEqual([]);
 });
 
-test("a booking takes the place of one whose answer was lost under the same name only", async () => {
+test("a booking replaces one whose reply was lost, but only under the same name", async () => {
   const { book, meetings } = await shop();
   const at = (hour: number) => `2027-03-02T${hour}:00:00.000Z`;
   const lost = "the lost request";
@@ -402,7 +402,7 @@ test("a booking takes the place of one whose answer was lost under the same name
   expect(meetings().map(({ due_at }) => due_at)).toEqual([at(16), at(17)]);
 });
 
-test("where the chosen mailbox is gone another one writes to guests", async () => {
+test("if the chosen mailbox is gone, another one writes to guests", async () => {
   const { service, maya, book } = await shop();
   await maya.call("POST", "/email-accounts", silentMailbox("maya@joinery.test"));
   await maya.call("PUT", "/meeting-types/email-sender", { sender: "smtp:gone@joinery.test" });
@@ -437,7 +437,7 @@ test("a connected mailbox writes to guests, until the user chooses Halvery's add
   expect(mails.subjects()).toHaveLength(1);
 });
 
-test("who has given a phone number hears by text, too, once the owner has one to text from", async () => {
+test("a guest with a phone number also gets texts, once the owner has a number to send from", async () => {
   const twilio = await fakeTwilio(() => new Date());
   const { service, maya, book, meetings, type } = await shop(
     {},
@@ -454,12 +454,12 @@ test("who has given a phone number hears by text, too, once the owner has one to
     { to: "+19055550186", body: expect.stringMatching(/is coming up\..*Auckland time/s) },
   ]);
 
-  // A mother reads for which of her children it is.
+  // A mother reads which of her children the meeting is for.
   await book("2027-03-04T15:00:00.000Z", { name: "Lily Castellan" });
   await service.service.tick();
   expect(twilio.texts[0]?.body).toContain("Site visit for Lily Castellan with Maya's is booked.");
 
-  // A contact is texted at the number that is chosen for it.
+  // Texts go to the contact's chosen number.
   const ben = { first_name: "Ben", phone: "905 555 0111", phone_secondary: "905 555 0122" };
   const { body } = await maya.call<{ contact: { id: string } }>("POST", "/contacts", {
     ...ben,
@@ -476,7 +476,7 @@ test("who has given a phone number hears by text, too, once the owner has one to
   });
 });
 
-test("a guest can cancel what was booked long after its type is gone, and reads when it was to be", async () => {
+test("a guest can cancel a booking long after its type was deleted, and still reads its time", async () => {
   const { maya, type, book, open, meetings } = await shop();
   const [url, other] = [
     (await book("2027-04-20T14:00:00.000Z")).body.url,
@@ -493,7 +493,7 @@ test("a guest can cancel what was booked long after its type is gone, and reads 
   expect((await open(other)).text).not.toContain("1970");
 });
 
-test("a meeting is moved with the length that it has by now, and other types keep its buffer free", async () => {
+test("a moved meeting keeps its changed length, and its buffer also blocks other types", async () => {
   const { maya, book, open, meetings, service } = await shop({ buffer_min: 30 });
   const { url } = (await book("2027-03-02T14:00:00.000Z")).body;
   const [meeting] = meetings();

@@ -1,6 +1,6 @@
 /**
- * Bookings: a meeting in the calendar, and who comes to it. The meeting alone says when it takes place, so whatever the
- * owner does to it holds; a booking only remembers what its guest was told.
+ * A booking is the guest of a meeting in the calendar. Only the meeting says when it takes place, so that the owner can
+ * simply move it. The booking remembers what the guest was last told.
  */
 
 import type { BookingConflict, MeetingType } from "../../domain/api/calendar.ts";
@@ -16,8 +16,8 @@ import { createTask, updateTask } from "../tasks/tasks.ts";
 import { busyTimes } from "./busy.ts";
 import { contactOfGuest, type Guest } from "./guests.ts";
 import { bookableDays, type Days, openTimes } from "./open-times.ts";
-import { lacksLink, linkToSend, placeOf } from "./places.ts";
-import type { Answer, Booking } from "./rows.ts";
+import { lacksLink, locationOf, sendLinkNote } from "./places.ts";
+import type { Booking, RsvpStatus } from "./rows.ts";
 import { titleOf } from "./titles.ts";
 
 export interface NewBooking {
@@ -25,18 +25,18 @@ export interface NewBooking {
   start: number;
   guest: Guest;
   timezone: string;
-  /** Else the contact is found or made. */
+  /** Without it, the guest's contact is found or created. */
   contact_id?: string;
-  answers?: Answered[];
+  answers?: AnsweredQuestion[];
 }
 
-export interface Answered {
+export interface AnsweredQuestion {
   /** As the guest read it. */
   question: string;
   answer: string;
 }
 
-/** The times at which a type can be booked, or one of its meetings be moved to. */
+/** Returns when a type can be booked. `moved` is the meeting that is to be moved, which isn't in its own way. */
 export function openStarts(
   db: Db,
   type: MeetingType,
@@ -50,7 +50,7 @@ export function openStarts(
   return openTimes(type, days, busyTimes(db, span, now, moved), now);
 }
 
-/** Refuses what is no longer open: of two who want the same time, one gets it. */
+/** Of two guests who want the same time, only one gets it. */
 export function assertOpen(tx: Tx, type: MeetingType, start: number, moved?: string): void {
   const day = (offset: number) => new Date(start + offset).toISOString().slice(0, 10);
   const days = { from: day(-DAY_MS), to: day(DAY_MS) };
@@ -58,7 +58,7 @@ export function assertOpen(tx: Tx, type: MeetingType, start: number, moved?: str
   throw refuse("CONFLICT", "This time was taken a moment ago. Please pick another one.");
 }
 
-/** What is in the way of a meeting that the owner makes, who may also book outside the open hours. */
+/** Returns what is in the way. The owner may book over it, and outside the open hours. */
 export function conflictsAt(tx: Tx, start: number, minutes: number): BookingConflict[] {
   return busyTimes(tx, { start, end: start + minutes * MINUTE_MS }, Date.parse(tx.now)).map(
     (busy) => ({
@@ -77,8 +77,8 @@ export function book(tx: Tx, booking: NewBooking): { id: string; task_id: string
     kind: "meeting",
     due_at: start_at,
     end_at: new Date(start + type.duration_min * MINUTE_MS).toISOString(),
-    location: placeOf(type),
-    notes: notesOf(guest, type, answers),
+    location: locationOf(type),
+    notes: notesFor(guest, type, answers),
     contact_id,
   };
   const { id: task_id } = createTask(tx, meeting, false);
@@ -93,12 +93,12 @@ export function book(tx: Tx, booking: NewBooking): { id: string; task_id: string
     timezone,
     reminder_hours: JSON.stringify(type.reminder_sms_hours),
   });
-  tell(tx, { id, task_id }, "booked", "meeting.booked", { type, start_at });
+  recordBooking(tx, { id, task_id }, "booked", "meeting.booked", { type, start_at });
   return { id, task_id };
 }
 
-/** The type of a meeting that may have been made longer since. */
-export function asLongAs(
+/** The owner may have changed the length of this meeting. */
+export function withPresentLength(
   { first_start, first_end }: Pick<Booking, "first_start" | "first_end">,
   type: MeetingType,
 ): MeetingType {
@@ -110,56 +110,63 @@ export function moveBooking(tx: Tx, booking: Booking, type: MeetingType, start: 
   assertOpen(tx, type, start, booking.task_id);
   const start_at = new Date(start).toISOString();
   updateTask(tx, booking.task_id, { due_at: start_at });
-  answer(tx, booking, "yes");
-  tell(tx, booking, "booking_rescheduled", "meeting.rescheduled", { type, start_at });
+  storeRsvp(tx, booking, "yes");
+  recordBooking(tx, booking, "booking_rescheduled", "meeting.rescheduled", { type, start_at });
 }
 
-/** By its guest. Who picks a time has said yes to it. */
-export function answer(tx: Tx, { task_id }: Pick<Booking, "task_id">, rsvp_status: Answer): void {
+export function storeRsvp(
+  tx: Tx,
+  { task_id }: Pick<Booking, "task_id">,
+  rsvp_status: RsvpStatus,
+): void {
   update(tx, "tasks", task_id, { rsvp_status, rsvp_at: tx.now });
 }
 
-/** By its guest. */
+/** Called when the guest cancels. */
 export function cancelBooking(tx: Tx, booking: Booking, type: MeetingType | undefined): void {
   const { start_at } = booking;
   if (!start_at) return;
-  tell(tx, booking, "booking_cancelled", "meeting.cancelled", {
+  recordBooking(tx, booking, "booking_cancelled", "meeting.cancelled", {
     type,
     start_at,
     cancelled_by: "booker",
   });
-  // The log tells of it already.
+  // The activity log shows the cancellation already.
   deleteTask(withoutLog(tx), booking.task_id);
 }
 
-/** Into the meeting, where its owner looks. */
-export function note(tx: Tx, { task_id, start_at }: Booking, text: string): void {
+/** The owner sees the note in the meeting. */
+export function addNote(tx: Tx, { task_id, start_at }: Booking, text: string): void {
   if (!start_at) return;
   const { description } = taskById(tx, task_id);
   if (description?.includes(text)) return;
   updateTask(tx, task_id, { notes: [text, description].filter(Boolean).join("\n\n") });
 }
 
-function notesOf({ name, email, phone }: Guest, type: MeetingType, answers: Answered[]): string {
+function notesFor(
+  { name, email, phone }: Guest,
+  type: MeetingType,
+  answers: AnsweredQuestion[],
+): string {
   return [
     ...answers.map(({ question, answer }) => `${question}\n${answer}`),
     ["Booked by", [name, email, phone].filter(Boolean).join(", ")].join(" "),
-    ...(lacksLink(type) ? [linkToSend(name)] : []),
+    ...(lacksLink(type) ? [sendLinkNote(name)] : []),
   ].join("\n\n");
 }
 
-interface Told {
+interface BookingDetails {
   type: MeetingType | undefined;
   start_at: string;
   cancelled_by?: "booker";
 }
 
-function tell(
+function recordBooking(
   tx: Tx,
   { id, task_id }: Pick<Booking, "id" | "task_id">,
   action: "booked" | "booking_rescheduled" | "booking_cancelled",
   event: "meeting.booked" | "meeting.rescheduled" | "meeting.cancelled",
-  { type, ...about }: Told,
+  { type, ...about }: BookingDetails,
 ): void {
   const task = loadTask(tx, task_id);
   const { contact_id, company_id, deal_id } = task;

@@ -1,4 +1,4 @@
-/** What stands in the calendar already, so that nobody books over it. */
+/** Finds the times that are taken, so that nobody books over them. */
 import { DAY_MS } from "../../domain/durations.ts";
 import { wholeDaysOf } from "../../domain/whole-days.ts";
 import { zonedTimeToInstant } from "../../domain/zones.ts";
@@ -6,24 +6,22 @@ import { accountZone } from "../ground/settings/zone.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { projectDates } from "../tasks/projection.ts";
 import type { Span, Taken } from "./open-times.ts";
-import { busyElsewhere, FREE_ELSEWHERE } from "./outside/shown.ts";
+import { busyOutside, FREE_OUTSIDE } from "./outside/events.ts";
 
 export interface Busy extends Taken {
   title: string;
-  /** The meeting itself, which is not in its own way when it is moved. */
+  /** The task itself. A meeting that is moved isn't in its own way. */
   taskId?: string;
 }
 
-/**
- * Whatever knows busy times, each asked within the transaction that books: so they answer from what is stored.
- */
+/** Called within the transaction that books, so they read stored data only. */
 const SOURCES: ((db: Db, span: Span, now: number) => Busy[])[] = [
   ownCalendar,
-  comingBack,
-  busyElsewhere,
+  justDeleted,
+  busyOutside,
 ];
 
-/** In the order of their start. */
+/** Returns taken times in order. Leaves out the task `without`. */
 export function busyTimes(db: Db, span: Span, now: number, without?: string): Busy[] {
   return SOURCES.flatMap((source) => source(db, span, now))
     .filter(({ start, end }) => start < span.end && end > span.start)
@@ -31,8 +29,8 @@ export function busyTimes(db: Db, span: Span, now: number, without?: string): Bu
     .sort((a, b) => a.start - b.start);
 }
 
-/** An entry without an end is drawn as long as this. */
-const USUAL_LENGTH = 45 * 60_000;
+/** The calendar shows entries without an end with this length. */
+const DEFAULT_LENGTH_MS = 45 * 60_000;
 
 interface Entry {
   id: string;
@@ -42,11 +40,11 @@ interface Entry {
   end_at: string | null;
 }
 
-/** Events and meetings. What is only due at a time leaves it free, and so does what is marked as free elsewhere. */
+/** Returns events and meetings. Tasks take no time, nor do entries that are free in an outside calendar. */
 function ownCalendar(db: Db, { start, end }: Span): Busy[] {
   const [first, last] = [start - DAY_MS, end].map((time) => new Date(time).toISOString());
   const taken = `SELECT id, title, kind, due_at, end_at, recurrence_root AS root_id,
-      ${FREE_ELSEWHERE} AS free FROM tasks t
+      ${FREE_OUTSIDE} AS free FROM tasks t
     WHERE deleted_at IS NULL AND kind <> 'task'`;
   const stored = db.all<Entry & { root_id: string | null; free: "days" | "hours" | null }>(
     `${taken} AND end_at > ?1 AND due_at < ?2
@@ -57,7 +55,7 @@ function ownCalendar(db: Db, { start, end }: Span): Busy[] {
   );
   const repeated = projectDates(db, { from: first as string, to: last as string });
   const zone = accountZone(db);
-  // A free day that was given an hour is no longer one.
+  // A free whole day becomes busy when it gets a time of day.
   const busy = stored.filter(
     (entry) => entry.free !== "hours" && !(entry.free === "days" && wholeDaysOf(entry, zone)),
   );
@@ -72,7 +70,7 @@ function ownCalendar(db: Db, { start, end }: Span): Busy[] {
   }));
 }
 
-/** The minutes that types keep free around what was booked. */
+/** The minutes that meeting types keep free around their meetings. */
 const buffersOf = (db: Db, taskIds: string[]): Map<string, number> =>
   new Map(
     db
@@ -84,12 +82,12 @@ const buffersOf = (db: Db, taskIds: string[]): Map<string, number> =>
       .map(({ task_id, buffer_min }) => [task_id, buffer_min]),
   );
 
-/** So long its contact's deletion may be undone, and then it is back. */
-export const UNDONE_WITHIN = 2 * 60_000;
+/** For so long, the deletion of a contact can be undone. */
+export const UNDO_MS = 2 * 60_000;
 
-/** What has just gone with its contact or deal keeps its hour. */
-function comingBack(db: Db, { start, end }: Span, now: number): Busy[] {
-  const since = new Date(now - UNDONE_WITHIN).toISOString();
+/** Entries that were just deleted with their contact or deal may come back, so they keep their time. */
+function justDeleted(db: Db, { start, end }: Span, now: number): Busy[] {
+  const since = new Date(now - UNDO_MS).toISOString();
   const last = db.get<{ value: string }>("SELECT value FROM meta WHERE key = 'deletion_stamp'");
   if (!last || last.value < since) return [];
   const [from, to] = [start - DAY_MS, end].map((time) => new Date(time).toISOString());
@@ -111,5 +109,5 @@ function spanOf(entry: Pick<Entry, "due_at" | "end_at">, zone: string): Span {
   const start = Date.parse(entry.due_at);
   const days = wholeDaysOf(entry, zone);
   if (days) return { start, end: zonedTimeToInstant(days.after, "00:00", zone) };
-  return { start, end: entry.end_at ? Date.parse(entry.end_at) : start + USUAL_LENGTH };
+  return { start, end: entry.end_at ? Date.parse(entry.end_at) : start + DEFAULT_LENGTH_MS };
 }

@@ -4,7 +4,7 @@ import { expect, test } from "vitest";
 import { insert } from "../ground/store/account.ts";
 import { addEvent, shop } from "./testing.ts";
 
-test("any calendar program reads the feed: series with their exceptions, whole days, long and odd titles", async () => {
+test("calendar programs can read the feed: series with exceptions, whole days, long and unusual titles", async () => {
   const { maya, open } = await shop();
   const title = `Fair; "Wood, Stone" \\ ${"é".repeat(60)}\nHall 3`;
   await addEvent(maya, { title, due_at: "2027-03-03T05:00:00.000Z" });
@@ -51,7 +51,7 @@ test("any calendar program reads the feed: series with their exceptions, whole d
   expect((await maya.call("GET", "/calendar-feed")).body).toMatchObject({ url: null });
 });
 
-test("others get their turn while a calendar of thousands is written", async () => {
+test("other requests get pauses while a feed of thousands of events is written", async () => {
   const { maya, open } = await shop();
   const { url } = (await maya.call<{ url: string }>("POST", "/calendar-feed")).body;
   maya.account.write((tx) => {

@@ -1,6 +1,6 @@
 /**
- * The calendar for other programs: one private address, from which they read the account's meetings and events. Dates
- * of series stand in it one by one, so that no program has to understand the exceptions of a series, or its zone.
+ * The calendar feed: a private address where other programs read the account's meetings and events. Each date of a
+ * series is listed, so that no program has to understand exceptions and time zones.
  */
 
 import { randomUUID } from "node:crypto";
@@ -16,11 +16,11 @@ import { accountZone } from "../ground/settings/zone.ts";
 import type { Account, Tx } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { projectWithPauses } from "../tasks/projection.ts";
-import { entryOf } from "./outside/entries.ts";
+import { toEntry } from "./outside/entries.ts";
 
-const BACK = 30 * DAY_MS;
-const AHEAD = 183 * DAY_MS;
-/** The address follows from an id that neither backups nor clients get to see. */
+const BACK_MS = 30 * DAY_MS;
+const AHEAD_MS = 183 * DAY_MS;
+/** The address is made from an id that neither backups nor clients contain. */
 const KEY = "calendar_feed";
 
 export function feedAddress(service: Service, account: Account): string | null {
@@ -30,7 +30,7 @@ export function feedAddress(service: Service, account: Account): string | null {
   return `${siteAddress(service)}/calendar/${token}.ics`;
 }
 
-/** From then on the address before it answers nothing. */
+/** Creates a new address. The former one stops working. */
 export function createFeed(tx: Tx): void {
   removeFeed(tx);
   tx.run("INSERT INTO meta VALUES (?, ?)", KEY, randomUUID());
@@ -47,7 +47,7 @@ export function serveFeed(app: Hono, service: Service): void {
     if (!opened || feedId(opened.account) !== opened.id) {
       throw refuse("NOT_FOUND", "This calendar link is no longer in use.");
     }
-    return c.body(await calendarOf(opened.account), 200, {
+    return c.body(await readCalendar(opened.account), 200, {
       "content-type": "text/calendar; charset=utf-8",
       "cache-control": "private, no-cache",
     });
@@ -57,23 +57,23 @@ export function serveFeed(app: Hono, service: Service): void {
 const feedId = (db: Db): string | undefined =>
   db.get<{ value: string }>("SELECT value FROM meta WHERE key = ?", KEY)?.value;
 
-type Entry = Parameters<typeof entryOf>[0] & {
+type Entry = Parameters<typeof toEntry>[0] & {
   uid: string;
   updated_at: string;
 };
 
-const underWay = new WeakMap<Account, Promise<string>>();
+const running = new WeakMap<Account, Promise<string>>();
 
-/** However many programs ask at once, it is written once. */
-function calendarOf(account: Account): Promise<string> {
-  const known = underWay.get(account);
+/** Runs once for all programs that ask at the same time. */
+function readCalendar(account: Account): Promise<string> {
+  const known = running.get(account);
   if (known) return known;
-  const written = writeCalendar(account).finally(() => underWay.delete(account));
-  underWay.set(account, written);
+  const written = writeCalendar(account).finally(() => running.delete(account));
+  running.set(account, written);
   return written;
 }
 
-const AT_ONCE = 100;
+const BATCH_SIZE = 100;
 const END = "END:VCALENDAR";
 
 async function writeCalendar(account: Account): Promise<string> {
@@ -84,17 +84,17 @@ async function writeCalendar(account: Account): Promise<string> {
   calendar.addPropertyWithValue("prodid", "-//Halvery//Calendar//EN");
   calendar.addPropertyWithValue("x-wr-calname", "Halvery");
   const events: string[] = [];
-  for (const entry of await entriesOf(account)) {
-    events.push(`${eventOf(ical, entry, zone)}\r\n`);
-    // Thousands of them take a second, in which others get their turn.
-    if (events.length % AT_ONCE === 0) await setImmediate();
+  for (const entry of await feedEntries(account)) {
+    events.push(`${toEvent(ical, entry, zone)}\r\n`);
+    // Thousands of events take a second, so others get a pause.
+    if (events.length % BATCH_SIZE === 0) await setImmediate();
   }
   return `${calendar.toString().replace(END, "")}${events.join("")}${END}\r\n`;
 }
 
-function eventOf(ical: typeof ICAL, entry: Entry, zone: string): ICAL.Component {
+function toEvent(ical: typeof ICAL, entry: Entry, zone: string): ICAL.Component {
   const event = new ical.Component("vevent");
-  const { start, end, isAllDay, title, place } = entryOf(entry, zone);
+  const { start, end, isAllDay, title, place } = toEntry(entry, zone);
   const instant = (time: string) => ical.Time.fromJSDate(new Date(time), true);
   const at = isAllDay ? (date: string) => ical.Time.fromDateString(date) : instant;
   event.addPropertyWithValue("uid", `${entry.uid}@halvery`);
@@ -106,11 +106,11 @@ function eventOf(ical: typeof ICAL, entry: Entry, zone: string): ICAL.Component 
   return event;
 }
 
-async function entriesOf(account: Account): Promise<Entry[]> {
+async function feedEntries(account: Account): Promise<Entry[]> {
   const now = account.now().getTime();
-  const from = new Date(now - BACK).toISOString();
-  const to = new Date(now + AHEAD).toISOString();
-  // A date of a series keeps its name when it becomes an entry of its own.
+  const from = new Date(now - BACK_MS).toISOString();
+  const to = new Date(now + AHEAD_MS).toISOString();
+  // A date of a series keeps its uid when it is stored as a task.
   const stored = account.all<Entry>(
     `SELECT *, iif(series_date IS NULL, id, recurrence_root || '_' || series_date) AS uid
      FROM tasks WHERE deleted_at IS NULL AND kind <> 'task' AND due_at BETWEEN ? AND ? ORDER BY due_at`,

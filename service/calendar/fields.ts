@@ -1,4 +1,4 @@
-/** What a request may write to a meeting type. */
+/** The fields of a meeting type that a request may write. */
 import { z } from "zod";
 import { ANSWER_TYPES, type Hours, type MeetingTypeFields } from "../../domain/api/calendar.ts";
 import {
@@ -14,7 +14,7 @@ import { isZone } from "../../domain/zones.ts";
 import { line, name, prose, text } from "../ground/http/read.ts";
 import { changing } from "../ground/records/changes.ts";
 
-/** The inputs of the editor leave a time that isn't given empty. */
+/** The editor sends an empty text for a missing time. */
 const clock = z
   .string()
   .regex(/^([01]\d|2[0-3]):[0-5]\d$|^$/, "is not a time such as 09:00")
@@ -43,7 +43,7 @@ export const availability = checked(week, ({ start, end }: Hours) =>
   start === end ? "The hours start and end at the same time." : undefined,
 );
 
-// Whatever else a question says is kept.
+// Further fields of a question are kept.
 export const questions = checked(
   z
     .array(
@@ -75,10 +75,10 @@ const fields = z.object({
   is_active: z.union([z.boolean(), z.literal([0, 1]).transform(Boolean)]),
 });
 
-/** The bounds within which open times can be worked out. */
+/** Open times are computed from these, so they are checked in backups, too. */
 export const { duration_min, buffer_min, min_notice_hours, max_advance_days } = fields.shape;
 
-// Types that a check hands through can't be worked out, so they are told here.
+// TypeScript loses the types within `checked`, so they are named here.
 export const newMeetingType = fields.partial().required({
   name: true,
   slug: true,

@@ -1,4 +1,4 @@
-/** Who books, as a contact of the account. */
+/** Guests of meetings, and the contacts that they are. */
 
 import type { ContactRecord } from "../../domain/api/contacts.ts";
 import { personOf } from "../../domain/import/people.ts";
@@ -20,11 +20,11 @@ export interface Guest {
 }
 
 export interface NewGuest extends Guest {
-  /** Where each was asked for by itself. */
+  /** First and last name, if the form has asked for each. */
   parts?: { first_name: string; last_name: string | null };
 }
 
-/** A contact that is there already stays as it is: whoever knows an address can give it as theirs. */
+/** An existing contact isn't changed, because anybody can enter somebody else's address. */
 export function contactOfGuest(
   tx: Tx,
   guest: NewGuest,
@@ -39,45 +39,47 @@ export function contactOfGuest(
     { first_name, last_name, email, phone, phone_secondary: null },
     accountCountry(tx),
   );
-  // Who has married since is still known by the first name.
+  // Last names change with marriages, so only first names are compared.
   if (person) person.called.last = "";
   const isWhole = person?.name && person.phones.length > 0;
-  // Of a family with one address the one of that name, else whoever has it, else who has both name and number.
+  // First the person of that name at the address, which a family may share. Then anybody with the address, then the
+  // same name and number.
   const known =
     (person && findPerson(tx, [person])) ??
     (email ? findByEmail(tx, email) : undefined) ??
     (isWhole ? findPerson(tx, [{ ...person, email: null }]) : undefined);
   if (known) return { id: known, isNew: false };
-  const status_id = presentStatus(tx, status);
+  const status_id = existingStatus(tx, status);
   const fields = { first_name, last_name, email, phone, ...(status_id && { status_id }) };
   return { id: createContact(tx, fields).id, isNew: true };
 }
 
-/** What was chosen for those who come in, unless it is gone since. */
-export const presentStatus = (db: Db, id: string | null): string | undefined =>
+/** Returns the status that was chosen for new contacts, unless it was deleted. */
+export const existingStatus = (db: Db, id: string | null): string | undefined =>
   db.get<{ id: string }>("SELECT id FROM contact_statuses WHERE id = ? AND deleted_at IS NULL", id)
     ?.id;
 
-export const guestFrom = (db: Db, contactId: string): Guest => asGuest(contactById(db, contactId));
+export const guestFromContact = (db: Db, contactId: string): Guest =>
+  toGuest(contactById(db, contactId));
 
-/** Texted at the number that is chosen for texts. */
-function asGuest(contact: ContactRecord): Guest {
+/** The phone is the number that was chosen for texts. */
+function toGuest(contact: ContactRecord): Guest {
   const { email } = contact;
   const phone = smsPhoneOf(contact);
   return { name: fullName(contact) || email || phone || "Unnamed", email, phone };
 }
 
-/** The guest as the contact can be reached now, where the owner has chosen the contact. */
-export function presentGuest<B extends Booking>(db: Db, booking: B): B {
+/** If the owner has chosen the contact, the guest gets the contact's present details. */
+export function withPresentContact<B extends Booking>(db: Db, booking: B): B {
   const contact = booking.follows_contact ? findContact(db, booking.contact_id) : undefined;
-  return contact ? { ...booking, ...asGuest(contact) } : booking;
+  return contact ? { ...booking, ...toGuest(contact) } : booking;
 }
 
 /**
- * The contact of a meeting that its owner made, or has given to another one, as a guest who is told of it; nothing for
- * one who isn't to be.
+ * Returns the contact of a meeting as a new guest, if that contact is to be told. `former` is the booking of the
+ * contact who had the meeting before.
  */
-export function invited(db: Db, taskId: string, former?: Booking): Fields | undefined {
+export function invitationFor(db: Db, taskId: string, former?: Booking): Fields | undefined {
   const meeting = db.get<{ contact_id: string; reminder_hours: string | null }>(
     "SELECT contact_id, reminder_sms_hours AS reminder_hours FROM tasks WHERE id = ? AND deleted_at IS NULL",
     taskId,
@@ -86,7 +88,7 @@ export function invited(db: Db, taskId: string, former?: Booking): Fields | unde
   const { contact_id } = meeting;
   const reminder_hours = former?.reminder_hours ?? meeting.reminder_hours ?? "[]";
   if (!former && reminder_hours === "[]") return undefined;
-  const guest = guestFrom(db, contact_id);
+  const guest = guestFromContact(db, contact_id);
   if (!guest.email && !guest.phone) return undefined;
   return {
     ...guest,
@@ -100,8 +102,8 @@ export function invited(db: Db, taskId: string, former?: Booking): Fields | unde
   };
 }
 
-/** By which clock a contact reads when they are expected: the same as in the mails about it. */
-export function clockOfGuest(db: Db, taskId: string, contactId: string): string {
+/** Returns the time zone in which messages give the time of a meeting. */
+export function zoneOfGuest(db: Db, taskId: string, contactId: string): string {
   const booking = db.get<{ timezone: string }>(
     `SELECT b.timezone FROM tasks t JOIN bookings b ON b.task_id IN (t.id, t.recurrence_root)
      WHERE t.id = ? AND b.contact_id = ? AND b.deleted_at IS NULL ORDER BY b.created_at DESC`,
@@ -111,8 +113,8 @@ export function clockOfGuest(db: Db, taskId: string, contactId: string): string 
   return booking?.timezone ?? accountZone(db);
 }
 
-/** Whose history a message to the guest belongs to. Others of the family may have the same address and number. */
-export function reachedContact(
+/** Returns the contact only if the address or number is theirs, and not that of somebody else in the family. */
+export function contactReachedBy(
   db: Db,
   { contact_id, email, phone }: Booking,
   by: "email" | "phone",
@@ -122,15 +124,15 @@ export function reachedContact(
   const isTheirs =
     by === "email"
       ? foldText(contact.email ?? "") === foldText(email ?? "") ||
-        // Of two contacts that were merged, one's address is nobody's any more.
+        // After a merge, nobody has the address of the merged contact any more.
         !contactWith(db, email ?? undefined)
       : [contact.phone, contact.phone_secondary].some(
-          (own) => own && keyOf(db, own) === keyOf(db, phone ?? ""),
+          (own) => own && normalizedPhone(db, own) === normalizedPhone(db, phone ?? ""),
         );
   return isTheirs ? contact_id : null;
 }
 
-/** "Check-up for Lily Long" where others of the family have the same address or number, or booked it. */
+/** "Check-up for Lily Long", if others have the same address or number, or have booked it. */
 export function subjectFor(db: Db, booking: Booking): string {
   const { is_booked, subject, name, email, phone, contact_id } = booking;
   const others = `
@@ -148,10 +150,10 @@ export function subjectFor(db: Db, booking: Booking): string {
   return isShared ? `${subject} for ${plainName(name)}` : subject;
 }
 
-/** Two records may be of one person. */
+/** Two contacts may be the same person. */
 export const isSamePerson = (db: Db, one: Guest, other: Guest): boolean =>
   (one.email !== null && foldText(one.email) === foldText(other.email ?? "")) ||
-  (one.phone !== null && keyOf(db, one.phone) === keyOf(db, other.phone ?? ""));
+  (one.phone !== null && normalizedPhone(db, one.phone) === normalizedPhone(db, other.phone ?? ""));
 
-const keyOf = (db: Db, phone: string) => typedPhone(db, phone) || phone;
+const normalizedPhone = (db: Db, phone: string) => typedPhone(db, phone) || phone;
 type Fields = Parameters<typeof insert>[2] & Guest;

@@ -1,4 +1,4 @@
-/** Reads the export of a scheduling program: which column is what, and what each row says. */
+/** Reads the export of a scheduling program. */
 import type { BookingColumn, BookingsPreview } from "../../domain/api/calendar.ts";
 import { dayFirstKeys, readTime } from "../../domain/typed.ts";
 
@@ -6,7 +6,7 @@ export type Columns = BookingsPreview["columns"];
 type Row = Record<string, string>;
 
 export interface ImportedBooking {
-  /** Of the file, counted with its header. */
+  /** In the file, where the header is line 1. */
   line: number;
   type: string;
   /** In epoch milliseconds. */
@@ -20,7 +20,7 @@ export interface ImportedBooking {
   answers: { label: string; answer: string }[];
 }
 
-/** The first header that fits counts, the likelier ones standing first. */
+/** The first pattern that fits counts, so the likelier ones come first. */
 const HEADERS: Record<BookingColumn, RegExp[]> = {
   event_type: [/^event type name$/, /^event type$/, /^event name$/, /^event$/],
   start: [/^start date & time$/, /^start (date|time)/, /^start/],
@@ -42,7 +42,7 @@ export function columnsOf(rows: Row[]): Columns {
   return { ...Object.fromEntries(chosen), responses };
 }
 
-/** What a row says, or why it can't be read. */
+/** Returns each row as a booking, or why it can't be read. */
 export function readRows(
   rows: Row[],
   columns: Columns,

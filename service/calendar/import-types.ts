@@ -5,8 +5,8 @@ import type { Tx } from "../ground/store/account.ts";
 import type { ImportedBooking } from "./import-rows.ts";
 import { createMeetingType, meetingTypes } from "./meeting-types.ts";
 
-/** Finds event types by name, and makes meeting types of those that aren't there. */
-export function typeBook(tx: Tx, timezone: string) {
+/** Finds meeting types by name, and creates missing ones. */
+export function typeFinder(tx: Tx, timezone: string) {
   const known = new Map(meetingTypes(tx).map(({ id, name }) => [foldText(name), id]));
   const slugs = new Set(meetingTypes(tx).map(({ slug }) => slug));
   const list = new Map<string, { name: string; duration_min: number; bookings: number }>();
@@ -15,9 +15,9 @@ export function typeBook(tx: Tx, timezone: string) {
     idOf({ type, start, end }: ImportedBooking): string {
       const key = foldText(type);
       const duration_min = Math.min(480, Math.max(5, Math.round((end - start) / MINUTE_MS)));
-      const told = list.get(key) ?? { name: type, duration_min, bookings: 0 };
-      told.bookings++;
-      list.set(key, told);
+      const found = list.get(key) ?? { name: type, duration_min, bookings: 0 };
+      found.bookings++;
+      list.set(key, found);
       const there = known.get(key);
       if (there) return there;
       create++;
@@ -34,6 +34,6 @@ export function typeBook(tx: Tx, timezone: string) {
       known.set(key, id);
       return id;
     },
-    told: () => ({ create, existing: list.size - create, list: [...list.values()] }),
+    summary: () => ({ create, existing: list.size - create, list: [...list.values()] }),
   };
 }

@@ -7,7 +7,7 @@ import type {
 import { connectGoogle, fakeGoogle } from "./outside/testing.ts";
 import { shop } from "./testing.ts";
 
-test("bookings of another program come in once, however often their file does", async () => {
+test("bookings of another program are imported once, however often their file is", async () => {
   const { maya, meetings } = await shop();
   const row = (start: string, more = {}) => ({
     "Invitee Name": "Ruth Castellan",
@@ -60,7 +60,7 @@ test("bookings of another program come in once, however often their file does", 
   expect(body.meeting_types[1]).toMatchObject({ is_active: 0, imported_from: "Calendly" });
 });
 
-test("what was moved or cancelled there goes with the next file, unless it was changed here", async () => {
+test("bookings that were moved or cancelled there are deleted by the next import, unless they were changed here", async () => {
   const { maya, meetings } = await shop();
   const row = (start: string, Canceled = "no", more = {}) => ({
     ...{ "Event Type Name": "Talk", "Invitee Name": "Ruth", "Start Date & Time": start },
@@ -83,7 +83,7 @@ test("what was moved or cancelled there goes with the next file, unless it was c
   expect(meetings().map(({ due_at }) => due_at)).toEqual([noted, twice, kept, next]);
 });
 
-test("what was cancelled there goes also after its type got another name here", async () => {
+test("a cancelled booking is deleted also after its type was renamed here", async () => {
   const { maya, meetings } = await shop();
   const row = (start: string, Canceled: string) => ({
     ...{ "Event Type Name": "Talk", "Invitee Name": "Ruth" },
@@ -99,7 +99,7 @@ test("what was cancelled there goes also after its type got another name here", 
   expect(meetings().map(({ due_at }) => due_at)).toEqual([next]);
 });
 
-test("a booking and the event that its program has put into Google Calendar are one meeting", async () => {
+test("a booking and the event that its program has put into Google Calendar become one meeting", async () => {
   const google = await fakeGoogle(() => new Date("2027-03-01T09:00:00Z"));
   const { service, maya, meetings } = await shop({}, google.env);
   const start = "2027-03-03T10:00:00.000Z";

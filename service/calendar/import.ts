@@ -1,6 +1,6 @@
 /**
- * Bookings from the export of a scheduling program: its event types become meeting types, paused, and each booking a
- * meeting with its invitee. The file may come again: what is there already stays as it is. Nobody is told anything.
+ * Imports the export of a scheduling program: event types become paused meeting types, bookings become meetings. The
+ * same file can be imported again. No guest gets a message.
  */
 import { z } from "zod";
 import type { BookingsImportReply, BookingsPreview } from "../../domain/api/calendar.ts";
@@ -18,19 +18,19 @@ import type { TaskRow } from "../tasks/rows.ts";
 import { createTask, updateTask } from "../tasks/tasks.ts";
 import { contactOfGuest } from "./guests.ts";
 import { columnsOf, type ImportedBooking, readRows } from "./import-rows.ts";
-import { typeBook } from "./import-types.ts";
-import { entryBroughtIn } from "./joined-events.ts";
+import { typeFinder } from "./import-types.ts";
+import { entryFromOutside } from "./imported-events.ts";
 import { timeInWords } from "./times.ts";
 import { titleOf } from "./titles.ts";
 
-const MOST_ROWS = 50_000;
-const MOST_TOLD = 100;
+const MAX_ROWS = 50_000;
+const MAX_REPORTED = 100;
 const LARGE = { limit: 64 * 1024 * 1024 };
 
 const body = z.object({
   rows: z
     .array(z.record(z.string(), text()))
-    .max(MOST_ROWS, { error: () => `holds more than ${MOST_ROWS.toLocaleString("en")} rows` }),
+    .max(MAX_ROWS, { error: () => `holds more than ${MAX_ROWS.toLocaleString("en")} rows` }),
   include_past: z.boolean().default(true),
 });
 
@@ -56,11 +56,11 @@ export function importRoutes(app: App): void {
 }
 
 function importBookings(
-  loud: Tx,
+  withEvents: Tx,
   rows: Record<string, string>[],
   includePast: boolean,
 ): BookingsPreview {
-  const tx = withoutEvents(loud);
+  const tx = withoutEvents(withEvents);
   const timezone = accountZone(tx);
   const columns = columnsOf(rows);
   if (!columns.event_type || !columns.start) {
@@ -77,7 +77,7 @@ function importBookings(
   const now = Date.parse(tx.now);
   const wanted = all.filter(({ isCancelled, end }) => !isCancelled && (includePast || end > now));
 
-  const types = typeBook(tx, timezone);
+  const types = typeFinder(tx, timezone);
   const people = { create: new Set<string>(), update: new Set<string>() };
   const meetings = { create: 0, link: 0, future: 0, past: 0, already: 0 };
   for (const booking of wanted) {
@@ -87,7 +87,7 @@ function importBookings(
     else if (!people.create.has(id)) people.update.add(id);
 
     const key = keyOf(booking);
-    if (isThere(tx, key)) {
+    if (isImported(tx, key)) {
       meetings.already++;
       continue;
     }
@@ -97,10 +97,10 @@ function importBookings(
   }
   const still = new Set(all.filter(({ isCancelled }) => !isCancelled).map(keyOf));
   const cancelled = all.filter((booking) => booking.isCancelled && !still.has(keyOf(booking)));
-  const gone = cancelled.filter((booking) => takeOut(tx, booking)).length;
-  tellImported(loud, people.create);
+  const gone = cancelled.filter((booking) => deleteCancelled(tx, booking)).length;
+  tellImported(withEvents, people.create);
   return {
-    meeting_types: types.told(),
+    meeting_types: types.summary(),
     contacts: { create: people.create.size, update: people.update.size },
     meetings: {
       ...meetings,
@@ -108,7 +108,7 @@ function importBookings(
       gone,
     },
     bad_rows_total: bad.length,
-    bad_rows: bad.slice(0, MOST_TOLD),
+    bad_rows: bad.slice(0, MAX_REPORTED),
     timezone,
     sample_times: wanted
       .slice(0, 3)
@@ -120,29 +120,29 @@ function importBookings(
 const keyOf = ({ start, type, email, name }: ImportedBooking): string =>
   [start, foldText(type, email ?? name)].join(" ");
 
-const isThere = (db: Db, key: string): boolean =>
+const isImported = (db: Db, key: string): boolean =>
   db.get("SELECT id FROM bookings WHERE import_key = ? AND deleted_at IS NULL", key) !== undefined;
 
-interface Place {
+interface BookingLinks {
   contact_id: string;
   meeting_type_id: string;
   key: string;
   timezone: string;
 }
 
-/** Answers whether it joined an entry that was there. */
-function storeMeeting(tx: Tx, booking: ImportedBooking, place: Place): boolean {
+/** Returns whether the booking was added to an existing entry. */
+function storeMeeting(tx: Tx, booking: ImportedBooking, place: BookingLinks): boolean {
   const { contact_id, meeting_type_id, key, timezone } = place;
   const [due_at = "", end_at = ""] = [booking.start, booking.end].map((time) =>
     new Date(time).toISOString(),
   );
   const notes = notesOf(booking);
-  const there = entryBroughtIn(tx, due_at);
+  const there = entryFromOutside(tx, due_at);
   const meeting = {
     title: titleOf(booking.type, booking.name),
     due_at,
     end_at,
-    // History, not something left undone.
+    // A past meeting is done, not overdue.
     ...(end_at <= tx.now && { completed_at: end_at }),
     location: booking.location,
   };
@@ -152,7 +152,7 @@ function storeMeeting(tx: Tx, booking: ImportedBooking, place: Place): boolean {
     task_id: id,
     meeting_type_id,
     name: booking.name,
-    // Whoever took the booking tells its guest.
+    // The other program writes to the guest.
     email: null,
     timezone,
     reminder_hours: "[]",
@@ -164,8 +164,8 @@ function storeMeeting(tx: Tx, booking: ImportedBooking, place: Place): boolean {
 const notesOf = ({ answers }: ImportedBooking): string =>
   answers.map(({ label, answer }) => `${label}\n${answer}`).join("\n\n");
 
-/** What was cancelled or moved there after it was brought in goes, unless somebody has changed it here. */
-function takeOut(tx: Tx, booking: ImportedBooking): boolean {
+/** Deletes a meeting that was cancelled or moved in the other program, unless somebody has changed it here. */
+function deleteCancelled(tx: Tx, booking: ImportedBooking): boolean {
   const task = tx.get<
     Pick<TaskRow, "id" | "title" | "due_at" | "end_at" | "description" | "location"> & {
       type: string | null;
@@ -177,14 +177,14 @@ function takeOut(tx: Tx, booking: ImportedBooking): boolean {
     keyOf(booking),
   );
   if (!task) return false;
-  // Coming meetings are called as their type is by now.
+  // The meeting may have the present name of its type.
   const names = [booking.type, task.type ?? booking.type];
-  const isAsBrought =
+  const isUnchanged =
     names.some((name) => task.title === titleOf(name, booking.name)) &&
     Date.parse(task.due_at ?? "") === booking.start &&
     Date.parse(task.end_at ?? "") === booking.end &&
     (task.description ?? "") === notesOf(booking) &&
     task.location === booking.location;
-  if (isAsBrought) deleteTask(tx, task.id);
-  return isAsBrought;
+  if (isUnchanged) deleteTask(tx, task.id);
+  return isUnchanged;
 }

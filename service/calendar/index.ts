@@ -13,21 +13,21 @@ import type { Service } from "../ground/service.ts";
 import { ensureSlug } from "../ground/settings/profile.ts";
 import { createFeed, feedAddress, removeFeed, serveFeed } from "./feed.ts";
 import { meetingTypePatch, newMeetingType } from "./fields.ts";
-import { followingMeetings, invitingContacts, reachingContacts } from "./following.ts";
 import { importRoutes } from "./import.ts";
+import { onContactChanged, onMeetingChanged, onMeetingSaved } from "./listeners.ts";
 import {
   createMeetingType,
   deleteMeetingType,
   meetingTypes,
   updateMeetingType,
 } from "./meeting-types.ts";
-import { noticeJobs } from "./notices.ts";
-import { followingLinks } from "./outside/links.ts";
+import { messageJobs } from "./message-jobs.ts";
+import { onLinkedMeetingChanged } from "./outside/links.ts";
 import { outsideRoutes } from "./outside/routes.ts";
 import { outsideSteps, outsideTables } from "./outside/schema.ts";
-import { SYNC_JOB, sendingElsewhere, syncJob } from "./outside/sync.ts";
+import { onTaskChanged, SYNC_JOB, syncJob } from "./outside/sync.ts";
 import { zoomRoutes } from "./outside/zoom.ts";
-import { bookForSomebody, openSlots, ownBooking, someDays } from "./own-bookings.ts";
+import { bookForGuest, bookingBody, daysQuery, openSlots } from "./own-bookings.ts";
 import { serveBookingPages } from "./pages/booking-pages.ts";
 import { serveManagePages } from "./pages/manage-pages.ts";
 import { calendarSteps, calendarTables } from "./schema.ts";
@@ -37,13 +37,13 @@ import { siteOf } from "./site.ts";
 export const calendar: Area = {
   steps: [...calendarSteps, ...outsideSteps],
   tables: { ...calendarTables, ...outsideTables },
-  jobs: { ...noticeJobs, [SYNC_JOB]: syncJob as JobHandler },
+  jobs: { ...messageJobs, [SYNC_JOB]: syncJob as JobHandler },
   listeners: {
-    "calendar.invite": invitingContacts,
-    "calendar.reach": reachingContacts,
-    "calendar.follow": followingMeetings,
-    "calendar.send": sendingElsewhere,
-    "calendar.links": followingLinks,
+    "calendar.invite": onMeetingSaved,
+    "calendar.reach": onContactChanged,
+    "calendar.follow": onMeetingChanged,
+    "calendar.send": onTaskChanged,
+    "calendar.links": onLinkedMeetingChanged,
   },
   publicRoutes(app, service) {
     serveManagePages(app, service);
@@ -77,7 +77,7 @@ function meetingTypeRoutes(app: App, service: Service): void {
   app.patch("/meeting-types/:id", async (c) => {
     const patch = await readBody(c, meetingTypePatch);
     const type = c.var.account.write((tx) => updateMeetingType(tx, c.req.param("id"), patch));
-    // An imported one is offered only now.
+    // An imported type may be the first one that can be booked.
     ensureSlug(service, c.var.account.id);
     return c.json(type);
   });
@@ -88,13 +88,13 @@ function meetingTypeRoutes(app: App, service: Service): void {
   });
 
   app.get("/meeting-types/:id/slots", async (c) => {
-    const slots = await openSlots(c.var.account, c.req.param("id"), readQuery(c, someDays));
+    const slots = await openSlots(c.var.account, c.req.param("id"), readQuery(c, daysQuery));
     return c.json({ slots } satisfies SlotsReply);
   });
 
   app.post("/meeting-types/:id/book", async (c) => {
-    const booking = await readBody(c, ownBooking);
-    const reply = bookForSomebody(service, c.var.account, c.req.param("id"), booking);
+    const booking = await readBody(c, bookingBody);
+    const reply = bookForGuest(service, c.var.account, c.req.param("id"), booking);
     return c.json(reply satisfies BookingReply, 201);
   });
 }

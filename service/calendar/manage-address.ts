@@ -5,13 +5,13 @@ import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
 import type { Booking } from "./rows.ts";
 
-/** Where the guest of a booking can move or cancel it. */
+/** The page on which the guest can move or cancel a booking. */
 export function manageAddress(service: Service, accountId: string, bookingId: string): string {
   const token = privateToken(service, "booking", accountId, bookingId);
   return `${siteAddress(service)}/book/manage/${token}`;
 }
 
-/** Where the same can be booked anew, as long as it can. */
+/** The page on which the guest can book the same again, if any. */
 export function bookingAddress(
   service: Service,
   account: Account,

@@ -1,14 +1,14 @@
 import { expect, test } from "vitest";
 import { testService } from "../testing.ts";
-import { addEvent, hours, shop, visit } from "./testing.ts";
+import { addEvent, HOURS, shop, visit } from "./testing.ts";
 
-test("open times leave out what the calendar holds, with the buffer, the notice and the horizon", async () => {
+test("open times leave out busy times, with the buffer, the minimum notice and the last day", async () => {
   const { maya, slots, book } = await shop({
     buffer_min: 30,
     min_notice_hours: 24,
     max_advance_days: 7,
     availability: {
-      ...hours,
+      ...HOURS,
       end: "12:00",
       extra_windows: [{ start: "22:00", end: "01:00" }],
       overrides: [{ date: "2027-03-04" }, { date: "2027-03-06", start: "10:00", end: "11:00" }],
@@ -16,7 +16,7 @@ test("open times leave out what the calendar holds, with the buffer, the notice 
   });
   const clocks = async (day: string) => (await slots(day)).map((slot) => slot.slice(8, 16));
   expect(await clocks("2027-03-01")).toEqual([]);
-  // Toronto is five hours behind. The last hour before midnight belongs to this day, the next to the one after.
+  // Toronto is five hours behind UTC. Hours after midnight belong to the next day.
   expect(await clocks("2027-03-02")).toEqual([
     "02T14:00",
     "02T14:30",
@@ -33,7 +33,7 @@ test("open times leave out what the calendar holds, with the buffer, the notice 
   expect(await slots("2027-03-09", "2027-04-09")).toEqual([]);
   expect(await slots("0001-01-01", "9999-12-31")).toEqual(await slots("2027-03-01", "2027-03-08"));
 
-  // Every Friday at 10, and all day on Wednesday.
+  // An event every Friday at 10, and one all day on Wednesday.
   await addEvent(maya, {
     due_at: "2027-02-26T15:00:00.000Z",
     end_at: "2027-02-26T15:30:00.000Z",
@@ -49,20 +49,20 @@ test("open times leave out what the calendar holds, with the buffer, the notice 
     "06T04:30",
   ]);
   expect((await book("2027-03-03T15:00:00.000Z")).status).toBe(409);
-  // Open, but never at this minute.
+  // The time is open, but no booking begins at this minute.
   expect((await book("2027-03-08T15:10:00.000Z")).status).toBe(409);
 });
 
-test("in the week when the clocks change, the hours stay those on the wall of the shop", async () => {
+test("in the week when the clocks change, the hours stay those of the shop's local time", async () => {
   const { slots } = await shop({
-    availability: { ...hours, days: [0, 1, 6], start: "00:00", end: "04:00" },
+    availability: { ...HOURS, days: [0, 1, 6], start: "00:00", end: "04:00" },
   });
   const firstAndCount = async (day: string) => {
     const found = await slots(day);
     return [found[0]?.slice(11, 16), found.at(-1)?.slice(11, 16), found.length];
   };
   expect(await firstAndCount("2027-03-13")).toEqual(["05:00", "08:00", 7]);
-  // The hour from 2 to 3 isn't there.
+  // The hour from 2 to 3 is skipped.
   expect(await firstAndCount("2027-03-14")).toEqual(["05:00", "07:00", 5]);
   expect(await firstAndCount("2027-03-15")).toEqual(["04:00", "07:00", 7]);
 });
@@ -70,14 +70,14 @@ test("in the week when the clocks change, the hours stay those on the wall of th
 test.each([
   [{ slug: "Site visit!" }, "Slug must be 1-32 lowercase letters/numbers/dashes."],
   [{ slug: "site-visit" }, 'Another meeting type has the URL slug "site-visit" already.'],
-  [{ availability: { ...hours, days: [] } }, "Availability days needs at least one day."],
-  [{ availability: { ...hours, end: "09:00" } }, /start and end at the same time\.$/],
-  [{ availability: { ...hours, timezone: "Toronto" } }, /is not a time zone/],
+  [{ availability: { ...HOURS, days: [] } }, "Availability days needs at least one day."],
+  [{ availability: { ...HOURS, end: "09:00" } }, /start and end at the same time\.$/],
+  [{ availability: { ...HOURS, timezone: "Toronto" } }, /is not a time zone/],
   [
-    { availability: { ...hours, overrides: [{ date: "2027-03-04", start: "09:00" }] } },
+    { availability: { ...HOURS, overrides: [{ date: "2027-03-04", start: "09:00" }] } },
     /Give 2027-03-04 both a start and an end time\.$/,
   ],
-])("a meeting type that makes no sense is refused: %j", async (fields, message) => {
+])("a meeting type with invalid fields is refused: %j", async (fields, message) => {
   const { maya } = await shop();
   const { body } = await maya.call("POST", "/meeting-types", { ...visit, slug: "new", ...fields });
   expect(body.message).toEqual(expect.stringMatching(message));
@@ -103,7 +103,7 @@ test("a first meeting type can be booked at once, at an address that no one else
   }
 });
 
-test("addresses that stand on cards lead on under new names, and nobody else can take them", async () => {
+test("former addresses stay valid after a rename, and nobody else can take them", async () => {
   const service = testService();
   const client = await service.signUp();
   const made = await client.call<{ id: string }>("POST", "/meeting-types", visit);

@@ -1,4 +1,4 @@
-/** Meeting types: what people can book, under a public address each. */
+/** Meeting types: what people can book, each at a public address. */
 import type { MeetingType, MeetingTypeFields } from "../../domain/api/calendar.ts";
 import { makesOwnLink } from "../../domain/meetings.ts";
 import { columnList, columnsOf } from "../../domain/rows/sql.ts";
@@ -10,7 +10,7 @@ import { insert, softDelete, type Tx, update } from "../ground/store/account.ts"
 import type { Db, Value } from "../ground/store/sqlite.ts";
 import type { NewMeetingType } from "./fields.ts";
 import { moveBooked } from "./places.ts";
-import { renameBooked } from "./titles.ts";
+import { updateBookedTitles } from "./titles.ts";
 
 const DEFAULTS = {
   duration_min: 30,
@@ -53,7 +53,7 @@ export function meetingTypes(db: Db): MeetingType[] {
     .all<Row>(
       `SELECT ${COLUMNS} FROM meeting_types WHERE deleted_at IS NULL ORDER BY created_at, id`,
     )
-    .map(shown);
+    .map(toMeetingType);
 }
 
 export function meetingTypeById(db: Db, id: string): MeetingType {
@@ -62,10 +62,10 @@ export function meetingTypeById(db: Db, id: string): MeetingType {
     id,
   );
   if (!row) throw refuse("NOT_FOUND", "This meeting type is no longer there.");
-  return shown(row);
+  return toMeetingType(row);
 }
 
-/** The one that strangers may book under this address, or could before it got another. */
+/** Returns the type that can be booked at this address. Its former addresses stay valid. */
 export function openMeetingType(db: Db, slug: string): MeetingType | undefined {
   const row = db.get<Row>(
     `SELECT ${COLUMNS} FROM meeting_types WHERE is_active = 1 AND deleted_at IS NULL
@@ -73,7 +73,7 @@ export function openMeetingType(db: Db, slug: string): MeetingType | undefined {
      ORDER BY slug = ?1 DESC LIMIT 1`,
     slug.toLowerCase(),
   );
-  return row && shown(row);
+  return row && toMeetingType(row);
 }
 
 export function createMeetingType(
@@ -82,7 +82,7 @@ export function createMeetingType(
 ): MeetingType {
   const given = { ...DEFAULTS, ...fields };
   checkLinks(tx, { status_id: given.status_id });
-  return meetingTypeById(tx, insert(tx, "meeting_types", columns(tx, given)));
+  return meetingTypeById(tx, insert(tx, "meeting_types", checkedColumns(tx, given)));
 }
 
 export function updateMeetingType(
@@ -94,7 +94,7 @@ export function updateMeetingType(
   const patch = withOthersChanges({ ...before, is_active: before.is_active === 1 }, body);
   if (patch.status_id !== before.status_id) checkLinks(tx, { status_id: patch.status_id });
   const { is_active: _is, imported_from: _from, ...fields } = before;
-  // Turned on, it was looked through.
+  // Whoever turns it on has reviewed it, so it no longer counts as imported.
   const source = patch.is_active ? { imported_from: null } : {};
   if (patch.slug && patch.slug !== before.slug) {
     tx.run(
@@ -103,14 +103,17 @@ export function updateMeetingType(
     );
   }
   if (patch.name) carryName(tx, "meeting_types", id, patch.name);
-  update(tx, "meeting_types", id, { ...columns(tx, { ...fields, ...patch }, id), ...source });
+  update(tx, "meeting_types", id, {
+    ...checkedColumns(tx, { ...fields, ...patch }, id),
+    ...source,
+  });
   const after = meetingTypeById(tx, id);
-  renameBooked(tx, before, after);
+  updateBookedTitles(tx, before, after);
   moveBooked(tx, before, after);
   return after;
 }
 
-/** Meetings that were booked stay, and are called as before. Deleting it again changes nothing. */
+/** Meetings that were booked stay, and keep the name of the type. */
 export function deleteMeetingType(tx: Tx, id: string): void {
   tx.run(
     `UPDATE bookings SET booked_as = (SELECT name FROM meeting_types WHERE id = meeting_type_id)
@@ -120,7 +123,7 @@ export function deleteMeetingType(tx: Tx, id: string): void {
   softDelete(tx, "meeting_types", id);
 }
 
-function columns(
+function checkedColumns(
   tx: Tx,
   { id: _, ...fields }: MeetingTypeFields & { id?: string },
   own = "",
@@ -141,7 +144,7 @@ function columns(
   };
 }
 
-function shown(row: Row): MeetingType {
+function toMeetingType(row: Row): MeetingType {
   const parsed = JSON_COLUMNS.map((name) => [name, JSON.parse(row[name])]);
   return { ...row, ...Object.fromEntries(parsed) };
 }

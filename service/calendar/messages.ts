@@ -1,4 +1,4 @@
-/** What guests are told of their bookings, by mail and by text, in their own time. */
+/** Words the messages to guests about their bookings. */
 
 import { asSentence } from "../../domain/text.ts";
 import { shopOf } from "../billing/shop.ts";
@@ -8,22 +8,22 @@ import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
 import { subjectFor } from "./guests.ts";
 import { bookingAddress, manageAddress } from "./manage-address.ts";
-import { linkKindOf, placeForGuest } from "./places.ts";
+import { linkKindOf, locationForGuest } from "./places.ts";
 import type { Booking } from "./rows.ts";
-import { type MovedDate, toldPlace } from "./series-dates.ts";
-import { startInWords } from "./times.ts";
+import { type MovedDate, toldLocation } from "./series-dates.ts";
+import { describeStart } from "./times.ts";
 
 export interface Message {
   mail: OwnMail;
-  /** The same for a phone. */
+  /** The same as a text message. */
   text: string;
 }
 
-/** What has changed since the last one. */
+/** Says what has changed since the last message. */
 export function newsMessage(service: Service, account: Account, booking: Booking): Message {
   const { start_at, due_at, told } = booking;
   if (!start_at) {
-    const when = startInWords(account, booking, due_at);
+    const when = describeStart(account, booking, due_at);
     return message(service, account, booking, "Cancelled", (what) => [
       `${what} on ${when} is cancelled.`,
     ]);
@@ -33,7 +33,7 @@ export function newsMessage(service: Service, account: Account, booking: Booking
       ? told === start_at
         ? hasLinkNow(booking)
           ? ["Link", "has its link now."]
-          : ["New place", HAS_NEW_PLACE]
+          : ["New place", HAS_NEW_LOCATION]
         : ["New time", "has moved. The new time is:"]
       : booking.is_booked
         ? ["Confirmed", "is booked."]
@@ -44,34 +44,34 @@ export function newsMessage(service: Service, account: Account, booking: Booking
   ]);
 }
 
-/** The guest was told that the link follows. */
+/** The guest was told that the link follows, and now there is one. */
 const hasLinkNow = (booking: Booking): boolean =>
-  linkKindOf(toldPlace(booking, booking.told)) !== undefined &&
+  linkKindOf(toldLocation(booking, booking.told)) !== undefined &&
   /^https?:/.test(booking.location ?? "");
 
-const HAS_NEW_PLACE = "has a new place.";
-const MOST_DATES = 3;
+const HAS_NEW_LOCATION = "has a new place.";
+const MAX_DATES = 3;
 
-/** Of a meeting that repeats: what became of single dates. */
+/** Says what has changed about single dates of a series. */
 export function datesMessage(
   service: Service,
   account: Account,
   booking: Booking,
   moved: MovedDate[],
 ): Message {
-  const when = (time: string) => startInWords(account, booking, time);
+  const when = (time: string) => describeStart(account, booking, time);
   const title = moved.every(({ to }) => !to)
     ? "Cancelled"
     : moved.every(({ from, to }) => from === to)
       ? "New place"
       : "New time";
-  const further = moved.length - MOST_DATES;
+  const further = moved.length - MAX_DATES;
   return message(service, account, booking, title, (what) => [
-    ...moved.slice(0, MOST_DATES).flatMap(({ from, to, place }) => {
+    ...moved.slice(0, MAX_DATES).flatMap(({ from, to, place }) => {
       const on = `${what} on ${when(from)}`;
       if (!to) return [`${on} is cancelled.`];
-      const where = place ? [`Where: ${placeForGuest(place)}`] : [];
-      if (to === from) return [`${on} ${HAS_NEW_PLACE}`, ...where];
+      const where = place ? [`Where: ${locationForGuest(place)}`] : [];
+      if (to === from) return [`${on} ${HAS_NEW_LOCATION}`, ...where];
       return [`${on} has moved. The new time is:`, when(to), ...where];
     }),
     ...(further > 0 ? [`So it is with ${further} later ${further === 1 ? "date" : "dates"}.`] : []),
@@ -107,11 +107,11 @@ function message(
 }
 
 const details = (account: Account, booking: Booking): string[] => [
-  startInWords(account, booking, booking.due_at),
-  ...(booking.location ? [`Where: ${placeForGuest(booking.location)}`] : []),
+  describeStart(account, booking, booking.due_at),
+  ...(booking.location ? [`Where: ${locationForGuest(booking.location)}`] : []),
 ];
 
-/** Of a series, the page would show the first date. */
+/** A series has no link, because the page would show its first date. */
 function linkFor(service: Service, account: Account, booking: Booking): OwnMail["link"] {
   const { start_at, is_booked, repeats } = booking;
   if (repeats || reachOf(service) === "this computer") return undefined;

@@ -1,6 +1,6 @@
 /**
- * When a meeting type can be booked. Its hours are wall time in its own zone; what comes out are instants, so that
- * everybody reads them on the clock at hand. Times begin every half hour, those of short meetings every quarter.
+ * Computes when a meeting type can be booked. Its hours are local times in its own zone. Times begin every half hour,
+ * those of short meetings every quarter.
  */
 
 import type { Availability, Hours, MeetingType } from "../../domain/api/calendar.ts";
@@ -14,7 +14,7 @@ export interface Span {
 }
 
 export interface Taken extends Span {
-  /** Minutes that are kept free before and after it, also by types without a buffer of their own. */
+  /** Minutes to keep free before and after it, also for types without a buffer. */
   buffer?: number;
 }
 
@@ -29,7 +29,7 @@ type Bookable = Pick<
   "availability" | "duration_min" | "buffer_min" | "min_notice_hours" | "max_advance_days"
 >;
 
-/** The starts in epoch milliseconds, in their order. */
+/** Returns the starts in epoch milliseconds, in order. */
 export function openTimes(type: Bookable, days: Days, busy: Taken[], now: number): number[] {
   const { availability, duration_min, buffer_min, min_notice_hours } = type;
   const length = duration_min * MINUTE_MS;
@@ -45,7 +45,7 @@ export function openTimes(type: Bookable, days: Days, busy: Taken[], now: number
   );
 
   const found: number[] = [];
-  // Hours that began on the day before may go on past midnight.
+  // The hours of the day before may go on past midnight.
   for (const block of merge(blocksOf(availability, addDays(days.from, -1), days.to))) {
     let next = 0;
     for (let start = block.start; start < end && start + length <= block.end; start += step) {
@@ -58,7 +58,7 @@ export function openTimes(type: Bookable, days: Days, busy: Taken[], now: number
   return found;
 }
 
-/** Those of the days on which it can be booked now: whoever asks may name any. */
+/** Leaves out days on which the type can't be booked now. */
 export function bookableDays(type: Bookable, { from, to }: Days, now: number): Days {
   const today = dateKeyInZone(now, type.availability.timezone);
   const last = lastDay(type, now);
@@ -92,7 +92,7 @@ function blocksOf(availability: Availability, from: string, to: string): Span[] 
 
 const hoursOf = ({ start, end }: Partial<Hours>): Hours[] => (start && end ? [{ start, end }] : []);
 
-/** In their order, with those that touch as one. */
+/** Sorts spans, and joins those that touch. */
 function merge(spans: Span[]): Span[] {
   const merged: Span[] = [];
   for (const span of spans.toSorted((a, b) => a.start - b.start)) {

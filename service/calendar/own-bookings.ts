@@ -1,4 +1,4 @@
-/** Bookings that the owner makes for somebody: at any time that is still to come, and over other entries if need be. */
+/** Bookings that the owner makes for a guest, at any coming time. */
 import { z } from "zod";
 import type { BookingReply } from "../../domain/api/calendar.ts";
 import { isEmailAddress } from "../../domain/email-text.ts";
@@ -13,14 +13,14 @@ import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { book, conflictsAt } from "./bookings.ts";
-import { type Guest, guestFrom } from "./guests.ts";
+import { type Guest, guestFromContact } from "./guests.ts";
 import { meetingTypeById } from "./meeting-types.ts";
-import { planNotices } from "./notices.ts";
-import { offeredTimes } from "./offered.ts";
+import { planMessages } from "./message-jobs.ts";
+import { offeredTimes } from "./offered-times.ts";
 import type { Days } from "./open-times.ts";
-import { sendsMail, sendsTexts } from "./sender.ts";
+import { canSendEmail, canSendTexts } from "./sender.ts";
 
-export const ownBooking = z.object({
+export const bookingBody = z.object({
   start_at: time,
   contact_id: text(100).optional(),
   name: line(200),
@@ -34,18 +34,17 @@ export const ownBooking = z.object({
   location: line(),
 });
 
-type OwnBooking = z.output<typeof ownBooking>;
+type OwnBooking = z.output<typeof bookingBody>;
 
 const day = z.iso.date("is not a date such as 2027-03-08");
-export const someDays = z.object({ from: day, to: day });
+export const daysQuery = z.object({ from: day, to: day });
 
-/** When its guests could book it. */
 export async function openSlots(account: Account, typeId: string, days: Days): Promise<string[]> {
   const starts = await offeredTimes(account, meetingTypeById(account, typeId), days);
   return starts.map((start) => new Date(start).toISOString());
 }
 
-export function bookForSomebody(
+export function bookForGuest(
   service: Service,
   account: Account,
   typeId: string,
@@ -55,7 +54,7 @@ export function bookForSomebody(
   const { id, guest } = account.write((tx) => {
     countForHour(tx, "message");
     const type = meetingTypeById(tx, typeId);
-    const guest = guestOf(tx, booking);
+    const guest = readGuest(tx, booking);
     if (booking.start_at < tx.now) throw refuse("INVALID_BODY", "That time has already passed.");
     const conflicts = booking.allow_overlap ? [] : conflictsAt(tx, start, type.duration_min);
     if (conflicts.length > 0) {
@@ -66,32 +65,32 @@ export function bookForSomebody(
       type: { ...type, location_type, location },
       start,
       guest,
-      // Until the guest says otherwise.
+      // The guest's own isn't known yet.
       timezone: type.availability.timezone,
       contact_id: booking.contact_id,
     });
-    planNotices(tx, id);
+    planMessages(tx, id);
     return { id, guest };
   });
-  return { booking_id: id, confirmation_message: messageTo(service, account, guest) };
+  return { booking_id: id, confirmation_message: confirmationText(service, account, guest) };
 }
 
-function guestOf(db: Db, { contact_id, name, email, phone }: OwnBooking): Guest {
-  if (contact_id) return guestFrom(db, contact_id);
+function readGuest(db: Db, { contact_id, name, email, phone }: OwnBooking): Guest {
+  if (contact_id) return guestFromContact(db, contact_id);
   if (!name) throw refuse("INVALID_BODY", "Choose a contact, or enter a name.");
   if (!email && !phone) throw refuse("INVALID_BODY", "Enter an email address or a mobile number.");
   return { name, email: email ?? null, phone: phone ?? null };
 }
 
-/** Nothing is called sent before a server has taken it. */
-function messageTo(service: Service, db: Db, { name, email, phone }: Guest): string {
+/** No server has accepted the message yet, so this doesn't say that it was sent. */
+function confirmationText(service: Service, db: Db, { name, email, phone }: Guest): string {
   const wantsTexts = phone && !isStopped(db, phone);
-  const told = [
-    email && sendsMail(service, db) && email,
-    wantsTexts && sendsTexts(db) && formatPhone(phone),
+  const reached = [
+    email && canSendEmail(service, db) && email,
+    wantsTexts && canSendTexts(db) && formatPhone(phone),
   ];
-  const places = told.filter(Boolean).join(" and ");
-  if (places) return `Booked. The confirmation goes to ${places}.`;
+  const addresses = reached.filter(Boolean).join(" and ");
+  if (addresses) return `Booked. The confirmation goes to ${addresses}.`;
   if (email) {
     return `Booked. Nothing was sent to ${email}: no mailbox is connected, and Halvery has no mail server yet.`;
   }

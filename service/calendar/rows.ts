@@ -1,48 +1,48 @@
-/** Bookings as they are read: who comes to a meeting, and the meeting as it is now. */
+/** Reads bookings, each with its meeting as it is now. */
 import type { Db } from "../ground/store/sqlite.ts";
-import type { Known } from "./series-dates.ts";
+import type { KnownDates } from "./series-dates.ts";
 
-export interface Booking extends Known {
+export interface Booking extends KnownDates {
   id: string;
   task_id: string;
   meeting_type_id: string | null;
-  /** The name of its type, once that was deleted. */
+  /** The name of its meeting type, if that was deleted. */
   booked_as: string | null;
   name: string;
   email: string | null;
   phone: string | null;
-  /** The guest's, in which mails tell the time. */
+  /** The guest's time zone, in which emails give the time. */
   timezone: string;
   /** JSON */
   reminder_hours: string;
   told: string | null;
   contact_id: string | null;
-  /** The guest is written to wherever the contact can be reached. */
+  /** The guest is written to at the contact's present address and number. */
   follows_contact: 0 | 1;
-  /** By its guest, or for them, who can move and cancel it. Who was invited can't. */
+  /** False for invited guests, who can't move or cancel the meeting. */
   is_booked: 0 | 1;
-  /** The meeting as it is now; null once it was cancelled, or given to another contact. */
+  /** Null if the meeting was cancelled, or given to another contact. */
   start_at: string | null;
-  /** What else there is to it is no longer the guest's to know. */
+  /** The meeting was given to another contact. This guest must learn nothing more of it. */
   is_with_another: 0 | 1;
-  /** Its last start, also after that; where its date was taken off, the one that its guest knew. */
+  /** The last start, also of a cancelled meeting. If its date was removed, the one that the guest knows. */
   due_at: string;
-  /** Of a series, its first date: `due_at` may be set to the one that is told of. */
+  /** The first date of a series. `due_at` may be set to the date that a message is about. */
   first_start: string;
   first_end: string | null;
-  /** What is booked: the type's name, or that of the meeting. */
+  /** The name of the meeting type, or otherwise of the meeting. */
   subject: string;
   location: string | null;
   /** Whether its guest will come. */
-  rsvp_status: Answer | null;
+  rsvp_status: RsvpStatus | null;
   repeats: 0 | 1;
-  /** Whoever took the booking tells its guest. */
+  /** The program that took the booking writes to the guest. */
   is_imported: 0 | 1;
 }
 
-export type Answer = "yes" | "maybe" | "no";
+export type RsvpStatus = "yes" | "maybe" | "no";
 
-/** The meeting is no longer with the contact whom the guest is. Of who booked online, the contact may be taken off it. */
+/** Guests who booked online keep a meeting from which their contact was removed. */
 const IS_WITH_ANOTHER = `(b.contact_id IS NOT NULL
   AND iif(t.contact_id IS NULL, b.follows_contact, t.contact_id <> b.contact_id))`;
 
@@ -61,6 +61,6 @@ const bookingRow = (condition: string) => `
 export const bookingById = (db: Db, id: string): Booking | undefined =>
   db.get<Booking>(bookingRow("b.id = ?"), id);
 
-/** More than one where a meeting was given to another contact. */
+/** A meeting that was given to another contact has several. */
 export const bookingsOf = (db: Db, taskId: string): Booking[] =>
   db.all<Booking>(`${bookingRow("b.task_id = ?")} ORDER BY b.created_at DESC`, taskId);

@@ -4,7 +4,7 @@ import { tellCount } from "../ground/records/told.ts";
 import { recordTable, type Step } from "../ground/store/steps.ts";
 import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
 import { instant, jsonOf, listOfTexts } from "../ground/store/values.ts";
-import { bookingMessages } from "./expected.ts";
+import { bookingMessages } from "./expected-guests.ts";
 import {
   availability,
   buffer_min,
@@ -40,7 +40,7 @@ export const calendarSteps: Step[] = [
       )}
       CREATE UNIQUE INDEX meeting_types_slug ON meeting_types (slug) WHERE deleted_at IS NULL;
 
-      -- Who comes to a meeting, and what that person was told. When it takes place stands in its task alone.
+      -- The guest of a meeting, and what the guest was last told. Only the task says when it takes place.
       ${recordTable(
         "bookings",
         `task_id TEXT NOT NULL,
@@ -58,10 +58,10 @@ export const calendarSteps: Step[] = [
       CREATE INDEX bookings_task ON bookings (task_id);
       CREATE INDEX bookings_import ON bookings (import_key) WHERE import_key IS NOT NULL;
 
-      -- What stands in the way of a booking.
+      -- For entries that overlap a booking.
       CREATE INDEX tasks_busy ON tasks (end_at, due_at) WHERE deleted_at IS NULL AND kind <> 'task';
 
-      -- What guests were last written from the owner's number and mailbox, on each topic.
+      -- The last message to a guest on each topic.
       ${recordTable(
         "booking_messages",
         `booking_id TEXT NOT NULL,
@@ -91,20 +91,20 @@ export const calendarSteps: Step[] = [
   {
     name: "calendar:3",
     landed: "2026-12-31T23:32",
-    // The mailbox's own job turns to the service by itself now.
+    // The job that sends emails now turns to the service by itself.
     run: "DELETE FROM jobs WHERE kind = 'calendar.instead'",
   },
   {
     name: "calendar:former-slugs",
     landed: "2027-01-01T10:07",
-    // As JSON: they stand on websites.
+    // A list as JSON. Former addresses stay valid, because websites link to them.
     run: "ALTER TABLE meeting_types ADD COLUMN former_slugs TEXT NOT NULL DEFAULT '[]'",
   },
   {
     name: "calendar:told-places",
     landed: "2027-01-01T10:33",
     run: `
-      -- Of a series, only its first date had the link to its video meeting.
+      -- Only the first date of a series had the link to its video meeting.
       UPDATE tasks SET location = (SELECT r.location FROM tasks r WHERE r.id = tasks.recurrence_root)
       WHERE location IN ('Zoom', 'Google Meet', 'Microsoft Teams') AND recurrence_root IN (
         SELECT b.task_id FROM bookings b JOIN booking_links l ON l.booking_id = b.id);
@@ -112,7 +112,7 @@ export const calendarSteps: Step[] = [
       WHERE location IN ('Zoom', 'Google Meet', 'Microsoft Teams') AND root_id IN (
         SELECT b.task_id FROM bookings b JOIN booking_links l ON l.booking_id = b.id);
 
-      -- Guests count as told of the present places, so that nobody is written to with the update.
+      -- The present locations count as told, so that the update sends no messages.
       ALTER TABLE bookings ADD COLUMN told_places TEXT;
       UPDATE bookings SET told_places = iif(
         told_dates IS NULL,
@@ -130,7 +130,7 @@ export const calendarSteps: Step[] = [
     name: "calendar:booked-as",
     landed: "2027-01-01T10:44",
     run: `
-      -- The name of a type that was deleted. Once that is gone for good, it tells a booking from an invitation.
+      -- The name of a deleted type. Once that is purged, it tells a booking from an invitation.
       ALTER TABLE bookings ADD COLUMN booked_as TEXT;
       UPDATE bookings SET booked_as = (
         SELECT name FROM meeting_types m WHERE m.id = meeting_type_id AND m.deleted_at IS NOT NULL);
@@ -169,7 +169,7 @@ export const calendarTables: Tables = {
     links: {
       task_id: goesWith("tasks"),
       meeting_type_id: outlives("meeting_types"),
-      // Whoever is still expected is reminded, and can move or cancel.
+      // Guests who are still expected get reminders, and can move or cancel.
       contact_id: outlives("contacts", {
         forgotten: true,
         spared: "(SELECT due_at > ?1 OR recurrence_root IS NOT NULL FROM tasks WHERE id = task_id)",

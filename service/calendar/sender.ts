@@ -1,6 +1,6 @@
 /**
- * Who writes to guests: the user's own mailbox, if one is connected, else the service's mail server. The user may also
- * choose one of the addresses for good; when that stops working, the service writes, or else another mailbox.
+ * Who writes to guests: the user's own mailbox if one is connected, otherwise the service's mail server. The user may
+ * also choose a sender. If that stops working, the service writes, or another mailbox.
  */
 import { z } from "zod";
 import { resendAccount } from "../campaigns/resend/connection.ts";
@@ -25,7 +25,7 @@ const choice = z.object({
 
 export function senderRoutes(app: App): void {
   const path = "/meeting-types/email-sender";
-  app.get(path, (c) => c.json({ sender: chosenName(c.var.account) }));
+  app.get(path, (c) => c.json({ sender: senderName(c.var.account) }));
   app.put(path, async (c) => {
     const chosen = await readBody(c, choice);
     c.var.account.write((tx) => store(tx, KEY, chosen));
@@ -33,18 +33,18 @@ export function senderRoutes(app: App): void {
   });
 }
 
-export const sendsMail = (service: Service, db: Db): boolean =>
-  (chosenName(db) !== "halvery" && mailboxes(db).length > 0) ||
-  (chosenName(db) === "resend" && resendAccount(db) !== undefined) ||
+export const canSendEmail = (service: Service, db: Db): boolean =>
+  (senderName(db) !== "halvery" && mailboxes(db).length > 0) ||
+  (senderName(db) === "resend" && resendAccount(db) !== undefined) ||
   !withoutMailServer(service);
 
-export const sendsTexts = (db: Db): boolean =>
+export const canSendTexts = (db: Db): boolean =>
   senderFor(db) !== undefined && mainAccount(db) !== undefined;
 
-const chosenName = (db: Db): string => readStored(db, KEY, choice)?.sender ?? "auto";
+const senderName = (db: Db): string => readStored(db, KEY, choice)?.sender ?? "auto";
 
 export function chosenSender(service: Service, db: Db): ChosenSender {
-  const name = chosenName(db);
+  const name = senderName(db);
   if (name === "auto") return {};
   if (name === "halvery" || name === "resend") return { send_via: name };
   const chosen: ChosenSender = { send_via: "smtp", from_email: name.replace("smtp:", "") };

@@ -1,4 +1,4 @@
-/** Hands a message for a guest to whoever writes: the owner's mailbox and number, or the service on their behalf. */
+/** Sends messages to guests, from the owner's mailbox and number, or from the service's mail server. */
 import { writeToCustomer } from "../email/customers.ts";
 import { countTry } from "../ground/identity/tries.ts";
 import type { Finish, Work } from "../ground/jobs/jobs.ts";
@@ -8,58 +8,61 @@ import { mayWriteToStranger } from "../ground/sending/gate.ts";
 import type { Service } from "../ground/service.ts";
 import type { Tx } from "../ground/store/account.ts";
 import { writeText } from "../texts/composing.ts";
-import { reachedContact } from "./guests.ts";
+import { type MessageTopic, writeOnce } from "./booking-messages.ts";
+import { contactReachedBy } from "./guests.ts";
 import type { Message } from "./messages.ts";
 import type { Booking } from "./rows.ts";
-import { chosenSender, sendsMail, sendsTexts } from "./sender.ts";
-import { watchMail } from "./watched.ts";
-import { type About, writeOnce } from "./written.ts";
+import { canSendEmail, canSendTexts, chosenSender } from "./sender.ts";
+import { watchEmail } from "./undelivered-emails.ts";
 
-export async function send(
+export async function sendToGuest(
   { service, account }: Work,
   booking: Booking,
   { mail, text }: Message,
-  { topic, start_at, until }: Omit<About, "booking_id" | "email">,
+  { topic, start_at, until }: Omit<MessageTopic, "booking_id" | "email">,
   sent: (tx: Tx) => unknown = () => {},
 ): Promise<Finish> {
   if (until <= account.now().toISOString()) return;
   const about = { booking_id: booking.id, topic, start_at, until, email: booking.email };
   const { to, subject } = mail;
-  const body = booking.email && sendsMail(service, account) ? await bodyOf(mail) : undefined;
+  const body = booking.email && canSendEmail(service, account) ? await bodyOf(mail) : undefined;
   return (tx) => {
     const isTexted = textGuest(tx, booking, about, text);
-    const isMailed = body && (!isAnybodys(booking, about) || mayMailAnybody(service, tx, to));
+    const isMailed = body && (!isUnconfirmed(booking, about) || mayEmailStranger(service, tx, to));
     if (isMailed) {
       writeOnce(tx, about, "email_id", () => {
-        const contact_id = reachedContact(tx, booking, "email");
+        const contact_id = contactReachedBy(tx, booking, "email");
         const email_id = writeToCustomer(service, tx, {
           ...{ to: [{ email: to }], subject, body, contact_id, from: chosenSender(service, tx) },
-          about: askedAgain(about),
+          about: recheckedAs(about),
           isUrgent: true,
         });
-        watchMail(tx, { id: booking.id, email_id });
+        watchEmail(tx, { id: booking.id, email_id });
         return email_id;
       });
     }
-    // Screens say so where nothing is sent.
+    // If nothing is sent, the screens say so.
     if (isMailed || isTexted) sent(tx);
   };
 }
 
-/** News go out also of a booking that is gone, and take back what waits. A reminder may have waited too long. */
-const askedAgain = ({ booking_id, topic, start_at, until }: About) =>
+/**
+ * Reminders are checked again before they leave, because they may have waited too long. News goes out even if the
+ * booking is gone.
+ */
+const recheckedAs = ({ booking_id, topic, start_at, until }: MessageTopic) =>
   topic === "news" ? undefined : { table: "bookings", id: booking_id, as: start_at, until };
 
-/** Whoever booked may have given somebody else's address and number. */
-const isAnybodys = ({ follows_contact }: Booking, { topic }: About): boolean =>
+/** A guest who booked online may have entered somebody else's address and number. */
+const isUnconfirmed = ({ follows_contact }: Booking, { topic }: MessageTopic): boolean =>
   !follows_contact && topic === "news";
 
-/** In a quarter of an hour, at however many shops somebody books in their name. */
-const MOST_TO_ONE_ADDRESS = 10;
+/** In a quarter of an hour, from all shops together. */
+const MAX_PER_ADDRESS = 10;
 
-function mayMailAnybody(service: Service, tx: Tx, to: string): boolean {
+function mayEmailStranger(service: Service, tx: Tx, to: string): boolean {
   try {
-    countTry(service, `booking mail:${to.toLowerCase()}`, MOST_TO_ONE_ADDRESS);
+    countTry(service, `booking mail:${to.toLowerCase()}`, MAX_PER_ADDRESS);
   } catch (error) {
     if (error instanceof Refusal) return false;
     throw error;
@@ -67,21 +70,21 @@ function mayMailAnybody(service: Service, tx: Tx, to: string): boolean {
   return mayWriteToStranger(tx, "email");
 }
 
-/** Answers whether there is one to be sent. */
-function textGuest(tx: Tx, booking: Booking, about: About, body: string): boolean {
+/** Returns whether a text will be sent. */
+function textGuest(tx: Tx, booking: Booking, about: MessageTopic, body: string): boolean {
   const { phone } = booking;
-  if (!phone || !sendsTexts(tx)) return false;
+  if (!phone || !canSendTexts(tx)) return false;
   try {
     writeOnce(tx, about, "text_id", () => {
-      if (isAnybodys(booking, about) && !mayWriteToStranger(tx, "text")) {
+      if (isUnconfirmed(booking, about) && !mayWriteToStranger(tx, "text")) {
         throw refuse("RATE_LIMITED", "Strangers had enough texts sent today.");
       }
-      const contact_id = reachedContact(tx, booking, "phone");
-      return writeText(tx, { to: phone, body, contact_id, about: askedAgain(about) }, tx.now);
+      const contact_id = contactReachedBy(tx, booking, "phone");
+      return writeText(tx, { to: phone, body, contact_id, about: recheckedAs(about) }, tx.now);
     });
     return true;
   } catch (error) {
-    // The guest wants none, or has given no number that can be read, or there were too many today.
+    // The guest wants no texts, the number can't be read, or there were too many texts today.
     if (error instanceof Refusal) return false;
     throw error;
   }

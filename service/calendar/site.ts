@@ -1,15 +1,15 @@
-/** What the owner of bookings is told about the service that takes them. */
+/** What the owner sees about the service that takes bookings. */
 import type { BookingSite } from "../../domain/api/calendar.ts";
 import { siteAddress } from "../ground/guests/shop.ts";
 import { reachOf } from "../ground/http/public-address.ts";
 import { senderAddress, withoutMailServer } from "../ground/mail/mail.ts";
 import type { Service } from "../ground/service.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { sendsMail } from "./sender.ts";
+import { canSendEmail } from "./sender.ts";
 
 export const siteOf = (service: Service, db: Db): BookingSite => ({
   base_url: siteAddress(service),
   reach: reachOf(service),
-  sends_mail: sendsMail(service, db),
+  sends_mail: canSendEmail(service, db),
   own_sender: withoutMailServer(service) ? null : senderAddress(service),
 });

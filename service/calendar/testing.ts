@@ -1,11 +1,11 @@
-/** A shop that people book, and its mail server. */
+/** A shop that people can book, and a mail server, for tests. */
 import { type AddressInfo, createServer, type Socket } from "node:net";
 import { createInterface } from "node:readline";
 import { onTestFinished } from "vitest";
 import type { MeetingType } from "../../domain/api/calendar.ts";
 import { type Client, testService } from "../testing.ts";
 
-export const hours = {
+export const HOURS = {
   days: [1, 2, 3, 4, 5],
   start: "09:00",
   end: "17:00",
@@ -15,7 +15,7 @@ export const visit = {
   name: "Site visit",
   slug: "site-visit",
   duration_min: 60,
-  availability: hours,
+  availability: HOURS,
 };
 const ruth = { name: "Ruth Castellan", email: "ruth@castellan.test", phone: "(905) 555-0186" };
 let requests = 0;
@@ -33,7 +33,7 @@ export async function shop(fields = {}, env = {}) {
   await maya.call("PATCH", "/me", {
     slug: "maya",
     company_name: "Maya's",
-    timezone: hours.timezone,
+    timezone: HOURS.timezone,
   });
   const { body: type } = await maya.call<MeetingType>("POST", "/meeting-types", {
     ...visit,
@@ -74,10 +74,10 @@ export const addEvent = (maya: Client, fields: object) =>
     ...fields,
   });
 
-/** Takes every mail, and keeps it as text. */
+/** Accepts every email, and keeps it as text. */
 export async function mailServer() {
   const mails: string[] = [];
-  /** Whether it takes mails without a word. */
+  /** If `hangsUp` is true, the connection ends before an email is confirmed. */
   const server = Object.assign(createServer(serve), { hangsUp: false });
   function serve(socket: Socket): void {
     socket.write("220 ready\r\n");
@@ -100,7 +100,7 @@ export async function mailServer() {
   };
 }
 
-/** A mailbox at whose server nothing listens. */
+/** A mailbox whose server can't be reached. */
 export const silentMailbox = (email_address: string) => ({
   email_address,
   username: email_address,

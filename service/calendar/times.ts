@@ -1,4 +1,4 @@
-/** Times as customers read them. */
+/** Writes times as customers read them. */
 import { endAfterMove, wholeDaysOf } from "../../domain/whole-days.ts";
 import { zoneInWords } from "../../domain/zones.ts";
 import { accountZone } from "../ground/settings/zone.ts";
@@ -7,16 +7,16 @@ import type { Booking } from "./rows.ts";
 
 type Dated = Pick<Booking, "first_start" | "first_end" | "timezone">;
 
-/** When a meeting begins, or one date of it. Whole days are named alone, and are the same for guests elsewhere. */
-export function startInWords(db: Db, booking: Dated, start: string): string {
-  const days = daysFrom(db, booking, start);
-  if (!days) return timeBy(booking.timezone, start);
+/** Says when a meeting begins. Whole days have no time and no zone, because they are the same for guests elsewhere. */
+export function describeStart(db: Db, booking: Dated, start: string): string {
+  const days = wholeDaysFrom(db, booking, start);
+  if (!days) return timeWithZone(booking.timezone, start);
   const last = Temporal.PlainDate.from(days.after).subtract({ days: 1 }).toString();
   return [...new Set([days.first, last])].map((day) => dayInWords(day, "UTC")).join(" to ");
 }
 
-/** The days that a meeting takes as a whole when it begins at a time; null where it has a time of day. */
-export function daysFrom(
+/** Returns the whole days of a meeting that begins at `start`, or null if it has a time of day. */
+export function wholeDaysFrom(
   db: Db,
   { first_start, first_end }: Omit<Dated, "timezone">,
   start: string,
@@ -27,7 +27,7 @@ export function daysFrom(
 }
 
 /** "Thursday, May 21, 2026 at 1:00 PM, Toronto time" */
-export const timeBy = (zone: string, time: string): string =>
+export const timeWithZone = (zone: string, time: string): string =>
   `${timeInWords(time, zone)}, ${zoneInWords(zone)}`;
 
 /** "Thursday, May 21, 2026" */

@@ -1,22 +1,22 @@
-/** What booked meetings are called in their owner's calendar. */
+/** The titles of booked meetings in the owner's calendar. */
 import type { MeetingType } from "../../domain/api/calendar.ts";
 import { type Tx, update } from "../ground/store/account.ts";
 import { replaceFromNowOn } from "../tasks/replacing.ts";
 
-/** Where the contact's name stands beside it, screens leave the end out. */
+/** Screens that show the contact's name leave out the end. */
 export const titleOf = (type: string, name: string): string =>
   `${type} — with ${name}`.slice(0, 1_000);
 
-/** Guests read the type's present name, so the owner does, too. What the owner has called otherwise stays. */
-export function renameBooked(tx: Tx, before: MeetingType, after: MeetingType): void {
+/** Gives coming meetings the new name of their type. A title that the owner has entered stays. */
+export function updateBookedTitles(tx: Tx, before: MeetingType, after: MeetingType): void {
   if (before.name === after.name) return;
-  for (const { id, guest } of bookedAhead(tx, after.id)) {
+  for (const { id, guest } of comingMeetings(tx, after.id)) {
     replaceFromNowOn(tx, id, "title", titleOf(before.name, guest), titleOf(after.name, guest));
   }
 }
 
-/** The coming meetings of a type. Of a series, its first date stands for all. */
-export const bookedAhead = (tx: Tx, typeId: string): { id: string; guest: string }[] =>
+/** Returns the coming meetings of a type. The first date of a series stands for all. */
+export const comingMeetings = (tx: Tx, typeId: string): { id: string; guest: string }[] =>
   tx.all(
     `SELECT t.id, b.name AS guest FROM bookings b JOIN tasks t ON t.id = b.task_id
      WHERE b.meeting_type_id = ? AND (t.due_at > ? OR t.recurrence_root IS NOT NULL)
@@ -25,10 +25,10 @@ export const bookedAhead = (tx: Tx, typeId: string): { id: string; guest: string
     tx.now,
   );
 
-/** Who marries, or was misspelled, is called by the new name there, too. */
+/** Gives coming meetings the contact's new name. */
 export function renameGuest(tx: Tx, contactId: string, before: string, after: string): void {
   if (before === after) return;
-  // On a phone, people write their names as it comes.
+  // `folded` ignores upper and lower case, because people are careless with them on phones.
   const ahead = tx.all<{ id: string; title: string; booking_id: string; name: string }>(
     `SELECT t.id, t.title, b.id AS booking_id, b.name FROM bookings b JOIN tasks t ON t.id = b.task_id
      WHERE b.contact_id = ? AND folded(b.name) = folded(?)

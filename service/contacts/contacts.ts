@@ -7,7 +7,7 @@ import { emailsIn, normalizeImportEmail } from "../../domain/import/contacts.ts"
 import { withoutExtensions } from "../../domain/import/people.ts";
 import { CONTACT_ROWS } from "../../domain/rows/contacts.ts";
 import { contactName } from "../../domain/rows/sql.ts";
-import { readdressGuest } from "../calendar/corrected.ts";
+import { readdressGuest } from "../calendar/corrected-address.ts";
 import { renameGuest } from "../calendar/titles.ts";
 import type { AddressOwner } from "../ground/records/addresses.ts";
 import { changesOf, keepOthersChanges } from "../ground/records/changes.ts";

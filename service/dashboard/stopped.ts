@@ -6,7 +6,7 @@ import { formatPhone } from "../../domain/phone.ts";
 import { stripeOf } from "../billing/cards/connection.ts";
 import { countUnnumbered } from "../billing/daily/repeats.ts";
 import { numbering } from "../billing/numbers.ts";
-import { missingLinks } from "../calendar/outside/late-links.ts";
+import { findMissingLinks } from "../calendar/outside/late-links.ts";
 import { storedAgent } from "../frontdesk/agent/account.ts";
 import { whyOff } from "../frontdesk/modes.ts";
 import type { Account } from "../ground/store/account.ts";
@@ -21,7 +21,7 @@ export function findStopped(account: Account): Stopped[] {
     ...phone(account),
     ...mailboxes(account, timeAfter(now.toISOString(), -HOUR_MS)),
     ...calendars(account),
-    ...missingLinks(account),
+    ...findMissingLinks(account),
     ...cards(account),
     ...invoiceNumbers(account),
     ...receptionist(account, now),

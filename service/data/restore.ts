@@ -6,8 +6,8 @@ import type { RestoreReply } from "../../domain/api/data.ts";
 import { recallPayments } from "../billing/cards/recalled.ts";
 import { settleBilling } from "../billing/merged-backup.ts";
 import { settleCurrency, storedSettings } from "../billing/settings.ts";
-import { planAllNotices } from "../calendar/notices.ts";
-import { joinRestored } from "../calendar/outside/rejoin.ts";
+import { planAllMessages } from "../calendar/message-jobs.ts";
+import { joinRestored } from "../calendar/outside/after-restore.ts";
 import { pauseRestored } from "../campaigns/sending/queue.ts";
 import { companySearch } from "../companies/companies.ts";
 import { contactSearch } from "../contacts/contacts.ts";
@@ -114,7 +114,7 @@ function settle(tx: Tx): void {
   foldAnew(tx);
   giveUpLostTexts(tx);
   pauseRestored(tx);
-  planAllNotices(tx);
+  planAllMessages(tx);
   planRestoredDocuments(tx);
   settleRestored(tx);
   const homeless = tx.all<{ id: string }>(

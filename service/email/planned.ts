@@ -12,7 +12,7 @@ import { type Queued, queue } from "./queue.ts";
 
 /**
  * The message as its contact gets it by now. Answers why it doesn't go out any more, where that is so. Of what goes out by
- * itself its area decides (`askedAgain`), until somebody presses "Send now".
+ * itself its area decides (`recheckedAs`), until somebody presses "Send now".
  */
 export function toPresentAddress(
   tx: Tx,

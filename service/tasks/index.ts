@@ -1,7 +1,7 @@
 /** The endpoints of tasks, events, meetings and their series, and of notes. */
 import { z } from "zod";
 import type { TaskReply, TasksReply } from "../../domain/api/tasks.ts";
-import { changeTask } from "../calendar/outside/fixed.ts";
+import { updateTaskUnlessForeign } from "../calendar/outside/foreign-meetings.ts";
 import type { Area } from "../ground/area.ts";
 import { idList, readBody, readQuery, text } from "../ground/http/read.ts";
 import { time } from "../ground/records/bodies.ts";
@@ -51,7 +51,7 @@ export const tasks: Area = {
       const { id } = account.write((tx) => {
         const id = c.req.param("id");
         keepOthersChanges(loadTask(tx, id), patch, before);
-        return changeTask(tx, id, patch, scope);
+        return updateTaskUnlessForeign(tx, id, patch, scope);
       });
       return c.json({ task: loadTask(account, id) } satisfies TaskReply);
     });

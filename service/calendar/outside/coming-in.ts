@@ -1,4 +1,4 @@
-/** What changed in a calendar elsewhere, written here. */
+/** Writes here what has changed in an outside calendar. */
 import { TASK_FIELDS } from "../../../domain/fields/tasks.ts";
 import { zonedTimeToInstant } from "../../../domain/zones.ts";
 import { type OutsideEvent, tokenIn } from "../../ground/providers/calendars.ts";
@@ -10,23 +10,23 @@ import type { Db } from "../../ground/store/sqlite.ts";
 import { deleteTask } from "../../tasks/deletion.ts";
 import { taskById } from "../../tasks/rows.ts";
 import { createTask, updateTask } from "../../tasks/tasks.ts";
-import { importedMeeting } from "../joined-events.ts";
-import { agreedText, areSameNotes, merge } from "./agreed.ts";
+import { importedMeeting } from "../imported-events.ts";
+import { equalEntry } from "./after-restore.ts";
 import { assertConnected, type Connection, type Provider } from "./connections.ts";
-import { entryName, entryOf, fieldsFrom, notesOf, taskNamed, timesFrom } from "./entries.ts";
-import type { News } from "./missing.ts";
-import { equalEntry } from "./rejoin.ts";
+import { entryName, notesOf, taskNamed, toEntry, toTaskFields, toTaskTimes } from "./entries.ts";
+import { agreedText, areSameNotes, merge } from "./merge.ts";
+import type { ListedEvents } from "./missing.ts";
 
 export interface Counts {
   /** New entries that came in. */
   inserted: number;
   updated: number;
   deleted: number;
-  /** What only shows in the calendar. */
+  /** Events that only show in the calendar. */
   ignored: number;
 }
 
-/** Null for what both sides hold already. */
+/** Null if both sides held the same already. */
 type Outcome = keyof Counts | null;
 
 export interface KnownEvent {
@@ -40,24 +40,24 @@ export interface KnownEvent {
   fate: "goes" | "stays" | null;
   is_busy: 0 | 1;
   is_organizer: 0 | 1;
-  /** Only somebody else can move it. */
+  /** Only somebody else can move the event. */
   is_fixed: 0 | 1;
   guests: number;
   start_at: string;
-  /** Those of a copy, as they were written from here; null once somebody has changed them there. */
+  /** The notes of a copy as they were written from here. Null once somebody has changed them there. */
   notes: string | null;
-  /** Microsoft has written its link to a Teams meeting below the notes. Only told where changes go out. */
+  /** Microsoft has added its link to a Teams meeting to the notes. Only read when changes are sent. */
   has_teams?: 0 | 1;
 }
 
-/** Stands in place of its id until a copy's first answer, or the copy itself, comes in. */
-export const unseenId = (token: string): string => `?${token}`;
+/** Used as its id until the reply to a new copy, or the copy itself, has arrived. */
+export const temporaryId = (token: string): string => `?${token}`;
 
-/** Taken in again, after an end in between, they change nothing. */
-export async function takeIn(
+/** Can be repeated after a crash, and then changes nothing. */
+export async function importEvents(
   account: Account,
   connection: Connection,
-  news: News,
+  news: ListedEvents,
 ): Promise<Counts> {
   const { provider } = connection;
   const counts: Counts = { inserted: 0, updated: 0, deleted: 0, ignored: 0 };
@@ -70,22 +70,21 @@ export async function takeIn(
         "SELECT * FROM outside_events WHERE provider = ? AND event_id IN (?, ?)",
         provider,
         id,
-        unseenId(token ?? ""),
+        temporaryId(token ?? ""),
       );
       const outcome =
-        typeof one === "string" ? letGo(tx, known) : takeEvent(tx, connection, one, known, zone);
+        typeof one === "string"
+          ? deleteEvent(tx, known)
+          : importEvent(tx, connection, one, known, zone);
       if (outcome) counts[outcome]++;
     }
   });
-  if (news.isWhole) account.write((tx) => forgetOthers(tx, provider, news));
+  if (news.isWhole) account.write((tx) => deleteUnlisted(tx, provider, news));
   return counts;
 }
 
-/**
- * An event that was deleted takes its entry along, and with it the one in the user's other calendar, unless guests would
- * hear of that.
- */
-function letGo(tx: Tx, known: KnownEvent | undefined): Outcome {
+/** Also deletes the entry, and its event in the user's other calendar, unless that has guests who would be told. */
+function deleteEvent(tx: Tx, known: KnownEvent | undefined): Outcome {
   if (!known) return "ignored";
   tx.run("DELETE FROM outside_events WHERE id = ?", known.id);
   const task = known.entry && !known.fate ? taskNamed(tx, known.entry) : null;
@@ -98,7 +97,7 @@ function letGo(tx: Tx, known: KnownEvent | undefined): Outcome {
   return "deleted";
 }
 
-function takeEvent(
+function importEvent(
   tx: Tx,
   { provider, cursor_since }: Connection,
   event: OutsideEvent,
@@ -106,47 +105,47 @@ function takeEvent(
   zone: string,
 ): Outcome {
   if (!event.start || !event.end || event.end < event.start) return "ignored";
-  // Its dates stand there, too. One whose event began to repeat keeps its entry.
-  if (event.isSeries && !known?.entry) return letGo(tx, known);
-  // A copy stays one, also where it is told without its token.
+  // The dates of a series are listed, too. An event that begins to repeat keeps its entry.
+  if (event.isSeries && !known?.entry) return deleteEvent(tx, known);
+  // Some lists leave out the token of a copy.
   const token = event.token ?? known?.token ?? null;
   const { times, columns } = columnsOf(event, zone);
   const shown = {
     ...columns,
     event_id: event.id,
     token,
-    // One that still looks for its entry.
+    // The copy still has no entry.
     ...(token && !known?.entry && { agreed: agreedText(event) }),
-    ...(token && known?.entry && { notes: notesLeft(tx, known, event) }),
+    ...(token && known?.entry && { notes: unchangedNotes(tx, known, event) }),
   };
   const id = known?.id ?? insert(tx, "outside_events", { provider, ...shown });
   if (known) update(tx, "outside_events", id, shown);
 
   if (known?.fate) return "ignored";
-  if (known?.entry && event.isDeclined && !token) return putAside(tx, known);
-  if (known?.entry) return follow(tx, known, event, zone);
+  if (known?.entry && event.isDeclined && !token) return dropEntry(tx, known);
+  if (known?.entry) return updateEntry(tx, known, event, zone);
   const equal = known ? undefined : equalEntry(tx, provider, event, times.start);
   if (equal) {
     update(tx, "outside_events", id, { entry: equal.name, agreed: agreedText(event) });
     return "ignored";
   }
-  // A copy from an earlier connection finds its entry when copies are next compared.
+  // A copy from an earlier connection gets its entry when changes are sent.
   if (token || !event.isOwn || times.end <= tx.now) return "ignored";
   const imported = importedMeeting(tx, times.start);
   if (imported) {
-    const agreed = agreedText(entryOf(taskById(tx, imported), zone));
+    const agreed = agreedText(toEntry(taskById(tx, imported), zone));
     update(tx, "outside_events", id, { entry: imported, agreed });
     return "ignored";
   }
   const task = createTask(
-    // What stands there when it is connected is no news, as with imports.
+    // Events from before the calendar was connected start no workflows, as with imports.
     cursor_since ? tx : withoutEvents(tx),
     {
       kind: "event",
       title: event.title,
       location: event.place,
       notes: event.notes?.slice(0, TASK_FIELDS.notes.longest),
-      ...timesFrom(event, zone),
+      ...toTaskTimes(event, zone),
     },
     false,
   );
@@ -154,8 +153,8 @@ function takeEvent(
   return "inserted";
 }
 
-/** The user won't go: it only shows in the calendar from now on. */
-function putAside(tx: Tx, { id, entry }: KnownEvent): Outcome {
+/** The user has declined, so the event only shows in the calendar from now on. */
+function dropEntry(tx: Tx, { id, entry }: KnownEvent): Outcome {
   update(tx, "outside_events", id, { entry: null, agreed: null, sent: null });
   const task = entry && taskNamed(tx, entry);
   if (!task) return "ignored";
@@ -163,15 +162,15 @@ function putAside(tx: Tx, { id, entry }: KnownEvent): Outcome {
   return "deleted";
 }
 
-/** As far as they are still those from here. */
-function notesLeft(db: Db, { entry, notes }: KnownEvent, event: OutsideEvent): string | null {
+/** Returns the notes from here if the event still has them. */
+function unchangedNotes(db: Db, { entry, notes }: KnownEvent, event: OutsideEvent): string | null {
   const ours = notesOf(db, entry as string) ?? "";
   if (areSameNotes(event.notes, ours)) return ours;
   return notes !== null && areSameNotes(event.notes, notes) ? notes : null;
 }
 
-/** The entry here follows the event. Of what was changed on both sides, the later change counts. */
-function follow(tx: Tx, known: KnownEvent, event: OutsideEvent, zone: string): Outcome {
+/** Changes the entry like the event. If both sides have changed the same, the later change counts. */
+function updateEntry(tx: Tx, known: KnownEvent, event: OutsideEvent, zone: string): Outcome {
   const theirs = agreedText(event);
   if (theirs === known.agreed || !known.entry) return null;
   if (theirs === known.sent) {
@@ -184,10 +183,10 @@ function follow(tx: Tx, known: KnownEvent, event: OutsideEvent, zone: string): O
     "SELECT updated_at FROM tasks WHERE id = ?",
     task.id,
   ) as { updated_at: string };
-  const ours = entryOf(task, zone);
+  const ours = toEntry(task, zone);
   const merged = merge(known, ours, event, updated_at > event.changedAt);
-  const changed = updateTask(tx, task.id, fieldsFrom(merged, task, zone));
-  // What a task can't hold, such as an hour in place of a day, goes back there.
+  const changed = updateTask(tx, task.id, toTaskFields(merged, task, zone));
+  // A task can't hold all, such as an hour in place of a day. The next sync writes its version back.
   update(tx, "outside_events", known.id, { agreed: theirs, sent: null, entry: entryName(changed) });
   return agreedText(merged) === agreedText(ours) ? null : "updated";
 }
@@ -212,8 +211,8 @@ function columnsOf(event: OutsideEvent, zone: string) {
   };
 }
 
-/** What belongs to an entry stays known when its time leaves the window, so that it isn't doubled when it comes back. */
-function forgetOthers(tx: Tx, provider: Provider, { events, window }: News): void {
+/** Keeps events with an entry that has left the window, so that they don't appear twice when it comes back. */
+function deleteUnlisted(tx: Tx, provider: Provider, { events, window }: ListedEvents): void {
   tx.run(
     `DELETE FROM outside_events WHERE provider = ?
        AND event_id NOT IN (SELECT value FROM json_each(?))

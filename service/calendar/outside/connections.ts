@@ -1,4 +1,4 @@
-/** The user's calendars elsewhere: connected once, their keys sealed. */
+/** The user's calendars at Google and Microsoft. Their tokens are stored encrypted. */
 
 import type { OutsideCalendar } from "../../ground/providers/calendars.ts";
 import {
@@ -39,7 +39,7 @@ interface Party {
   open: (env: Service["env"], accessToken: () => Promise<string>) => OutsideCalendar;
 }
 
-export const PARTIES: Record<Provider, Party> = {
+export const PROVIDERS: Record<Provider, Party> = {
   google: { login: googleForCalendars, scopes: GOOGLE_CALENDAR_SCOPES, open: googleCalendar },
   microsoft: { login: microsoft, scopes: MICROSOFT_CALENDAR_SCOPES, open: microsoftCalendar },
 };
@@ -51,8 +51,8 @@ export const connectionTo = (db: Db, provider: Provider): Connection | undefined
   );
 
 /**
- * What is known of the same calendar from before stays, so that nothing comes in twice. Each connection has an id of its
- * own, so that whatever is still under way for the one before ends.
+ * Events of the same calendar stay known, so that nothing comes in twice. The connection gets a new id, so that work
+ * for the former one ends.
  */
 export function connectCalendar(
   tx: Tx,
@@ -79,12 +79,12 @@ export function disconnectCalendar(tx: Tx, provider: Provider): void {
   forgetToken(connection);
 }
 
-/** By connection; each is good for about an hour. */
+/** By the connection's id. Each is valid for about an hour. */
 const tokens = new Map<string, { token: string; until: number }>();
-const MARGIN = 5 * 60_000;
+const MARGIN_MS = 5 * 60_000;
 
 export const openCalendar = (service: Service, account: Account, connection: Connection) =>
-  PARTIES[connection.provider].open(service.env, () => accessToken(service, account, connection));
+  PROVIDERS[connection.provider].open(service.env, () => accessToken(service, account, connection));
 
 export const openMicrosoft = (
   service: Service,
@@ -93,7 +93,7 @@ export const openMicrosoft = (
 ): MicrosoftCalendar =>
   microsoftCalendar(service.env, () => accessToken(service, account, connection));
 
-/** The user may have disconnected it, or connected another one, while something was under way. */
+/** The user may have disconnected the calendar, or connected another one, in the meantime. */
 export function assertConnected(db: Db, { id, provider }: Connection): Connection {
   const connection = connectionTo(db, provider);
   if (connection?.id === id) return connection;
@@ -103,21 +103,21 @@ export function assertConnected(db: Db, { id, provider }: Connection): Connectio
 async function accessToken(service: Service, account: Account, opened: Connection) {
   const connection = assertConnected(account, opened);
   const { provider } = connection;
-  const party = PARTIES[provider].login(service.env);
+  const party = PROVIDERS[provider].login(service.env);
   if (!party) throw refuse("NOT_FOUND", "This isn't set up on this service.");
   const now = service.now().getTime();
   const known = tokens.get(connection.id);
   if (known && known.until > now) return known.token;
   const { secrets } = service;
   const sealed = secrets.open(connection.refresh_token, account.id);
-  const fresh = await party.refresh(sealed, PARTIES[provider].scopes);
-  // Each refresh may bring a new token for the next one.
+  const fresh = await party.refresh(sealed, PROVIDERS[provider].scopes);
+  // Each refresh may return a new token for the next one.
   account.write((tx) => {
     assertConnected(tx, connection);
     const refresh_token = secrets.seal(fresh.refresh_token, account.id);
     update(tx, "outside_calendars", connection.id, { refresh_token });
   });
-  const until = now + fresh.expires_in * 1000 - MARGIN;
+  const until = now + fresh.expires_in * 1000 - MARGIN_MS;
   tokens.set(connection.id, { token: fresh.access_token, until });
   return fresh.access_token;
 }

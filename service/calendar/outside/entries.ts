@@ -1,4 +1,4 @@
-/** The account's own entries as calendars elsewhere hold them, and the way back. */
+/** Translates the account's entries for outside calendars, and back. */
 
 import type { TaskFields } from "../../../domain/api/tasks.ts";
 import { DAY_MS } from "../../../domain/durations.ts";
@@ -17,102 +17,102 @@ import { timeAfter } from "../../ground/store/times.ts";
 import { materializeDate } from "../../tasks/dates.ts";
 import { projectDates } from "../../tasks/projection.ts";
 import type { TaskRow } from "../../tasks/rows.ts";
-import { STANDS_THERE } from "../joined-events.ts";
+import { IS_THERE_ALREADY } from "../imported-events.ts";
 import { addDays } from "../open-times.ts";
 
-/** A stored task, or a date of a series that nobody has touched. */
-type Own = Pick<
+/** A stored task, or a date of a series that isn't stored. */
+type OwnTask = Pick<
   TaskRow,
   "id" | "kind" | "title" | "due_at" | "end_at" | "location" | "completed_at" | "recurrence_root"
 > & { series_date?: string | null; description?: string | null; notes?: string | null };
 
 export interface OwnEntry extends NewCopy {
-  /** Stays the same when a date of a series becomes a task of its own. */
+  /** Stays the same when a date of a series is stored as a task. */
   name: string;
 }
 
-const DONE = "✓ ";
-/** An entry without an end is drawn as long as this. */
-const USUAL_LENGTH = 45 * 60_000;
-/** How far ahead repeating entries are written, date by date. */
-const SERIES_AHEAD = 90 * DAY_MS;
+const DONE_MARK = "✓ ";
+/** The calendar shows entries without an end with this length. */
+const DEFAULT_LENGTH_MS = 45 * 60_000;
+/** So many days of a series are written, date by date. */
+const SERIES_AHEAD_MS = 90 * DAY_MS;
 
-export const entryName = ({ id, recurrence_root: root, series_date: date }: Own): string =>
+export const entryName = ({ id, recurrence_root: root, series_date: date }: OwnTask): string =>
   root && date ? `${root}_${date}` : id;
 
-/** Whatever has a date in the window; of series, those of a name will do where one is looked for. */
+/** Returns the entries that begin in the window. With a title, leaves out series with another one. */
 export function ownEntries(db: Db, { from, to }: Window, title?: string): OwnEntry[] {
   const zone = accountZone(db);
-  const stored = db.all<Own>(
-    `SELECT * FROM tasks t WHERE deleted_at IS NULL AND due_at >= ? AND due_at < ? AND NOT ${STANDS_THERE}`,
+  const stored = db.all<OwnTask>(
+    `SELECT * FROM tasks t WHERE deleted_at IS NULL AND due_at >= ? AND due_at < ? AND NOT ${IS_THERE_ALREADY}`,
     from,
     to,
   );
-  const end = new Date(Math.min(Date.parse(to), Date.parse(from) + SERIES_AHEAD)).toISOString();
-  // The id of such a date is its name already.
-  const projected: Own[] = projectDates(db, { from, to: end, title });
-  return [...stored, ...projected].map((one) => ownEntry(one, zone));
+  const end = new Date(Math.min(Date.parse(to), Date.parse(from) + SERIES_AHEAD_MS)).toISOString();
+  // The id of such a date is also its name.
+  const projected: OwnTask[] = projectDates(db, { from, to: end, title });
+  return [...stored, ...projected].map((one) => toOwnEntry(one, zone));
 }
 
-const ownEntry = (one: Own, zone: string): OwnEntry => ({
-  ...entryOf(one, zone),
+const toOwnEntry = (one: OwnTask, zone: string): OwnEntry => ({
+  ...toEntry(one, zone),
   name: entryName(one),
   notes: one.description ?? one.notes ?? null,
-  // What is only due on a day leaves it free.
+  // A task leaves its day free.
   isBusy: one.kind !== "task",
 });
 
-/** Wherever in time it has been moved to. */
+/** Finds an entry at whatever time it is now. */
 export function storedEntry(db: Db, name: string): OwnEntry | undefined {
   const task = storedTask(db, name);
-  return task?.due_at ? ownEntry(task, accountZone(db)) : undefined;
+  return task?.due_at ? toOwnEntry(task, accountZone(db)) : undefined;
 }
 
-export function entryOf(task: Own, zone: string): Entry {
+export function toEntry(task: OwnTask, zone: string): Entry {
   const { kind, title, due_at, end_at, location: place } = task;
   const due = due_at as string;
   const day = dateKeyInZone(Date.parse(due), zone);
   if (kind === "task") {
-    const mark = task.completed_at ? DONE : "";
+    const mark = task.completed_at ? DONE_MARK : "";
     return { title: mark + title, start: day, end: addDays(day, 1), isAllDay: true, place };
   }
   const days = wholeDaysOf(task, zone);
   if (days) return { title, start: days.first, end: days.after, isAllDay: true, place };
-  const end = end_at ?? timeAfter(due, USUAL_LENGTH);
+  const end = end_at ?? timeAfter(due, DEFAULT_LENGTH_MS);
   return { title, start: due, end, isAllDay: false, place };
 }
 
-/** What a change there means for the task here. */
-export function fieldsFrom(entry: Entry, task: Own, zone: string): TaskFields {
+/** Returns how a change of the event changes the task. */
+export function toTaskFields(entry: Entry, task: OwnTask, zone: string): TaskFields {
   const { place: location } = entry;
   const title = entry.title === UNTITLED ? task.title : entry.title;
-  const now = entryOf(task, zone);
-  const times = now.start === entry.start && now.end === entry.end ? {} : timesFrom(entry, zone);
+  const now = toEntry(task, zone);
+  const times = now.start === entry.start && now.end === entry.end ? {} : toTaskTimes(entry, zone);
   if (task.kind !== "task") return { title, location, ...times };
   const { due_at } = times;
-  const fields: TaskFields = { title: title.replace(DONE, "").trim() || task.title };
+  const fields: TaskFields = { title: title.replace(DONE_MARK, "").trim() || task.title };
   if (!due_at) return fields;
   // A task that moves to another day keeps its time of day.
-  const time = entry.isAllDay && task.due_at ? clockOf(task.due_at, zone) : null;
+  const time = entry.isAllDay && task.due_at ? timeOfDay(task.due_at, zone) : null;
   return {
     ...fields,
     due_at: time ? iso(zonedTimeToInstant(entry.start, time, zone)) : due_at,
   };
 }
 
-export function timesFrom({ start, end, isAllDay }: Entry, zone: string): TaskFields {
+export function toTaskTimes({ start, end, isAllDay }: Entry, zone: string): TaskFields {
   if (!isAllDay) return { due_at: start, end_at: end };
   const midnight = (day: string) => iso(zonedTimeToInstant(day, "00:00", zone));
-  // Without an end it is a whole day.
+  // A single whole day has no end.
   const isOneDay = end <= addDays(start, 1);
   return { due_at: midnight(start), end_at: isOneDay ? null : midnight(end) };
 }
 
-/** The task behind a name, stored now if it was only a date of a series. */
+/** Returns the task with this name. Stores a date of a series if needed. */
 export function taskNamed(tx: Tx, name: string): TaskRow | null {
   const stored = storedTask(tx, name);
   if (stored) return stored;
-  const [root, date] = partsOf(name);
+  const [root, date] = splitName(name);
   if (!root || !date) return null;
   try {
     return materializeDate(tx, root, date);
@@ -121,11 +121,11 @@ export function taskNamed(tx: Tx, name: string): TaskRow | null {
   }
 }
 
-/** Those of an entry, also where it is only a date of a series. */
+/** Also returns the notes of a date that isn't stored. */
 export function notesOf(db: Db, name: string): string | null {
   const task = storedTask(db, name);
   if (task) return task.description;
-  const [root = null, date = null] = partsOf(name);
+  const [root = null, date = null] = splitName(name);
   const stretch = db.get<{ description: string | null }>(
     `SELECT description FROM task_series WHERE root_id = ? AND start_date <= ?
      ORDER BY start_date DESC LIMIT 1`,
@@ -136,18 +136,18 @@ export function notesOf(db: Db, name: string): string | null {
 }
 
 function storedTask(db: Db, name: string): TaskRow | undefined {
-  const [root, date] = partsOf(name);
+  const [root, date] = splitName(name);
   const [condition, ...args] =
     root && date ? ["recurrence_root = ? AND series_date = ?", root, date] : ["id = ?", name];
   return db.get<TaskRow>(`SELECT * FROM tasks WHERE deleted_at IS NULL AND ${condition}`, ...args);
 }
 
-/** Of a date of a series: the first date's id, and the day. */
-const partsOf = (name: string) => /^(.+)_(\d{4}-\d\d-\d\d)$/.exec(name)?.slice(1) ?? [];
+/** Splits the name of a date into the id of its series and the day. */
+const splitName = (name: string) => /^(.+)_(\d{4}-\d\d-\d\d)$/.exec(name)?.slice(1) ?? [];
 
 const iso = (time: number) => new Date(time).toISOString();
 
-const clockOf = (time: string, zone: string): string =>
+const timeOfDay = (time: string, zone: string): string =>
   Temporal.Instant.from(time)
     .toZonedDateTimeISO(zone)
     .toPlainTime()

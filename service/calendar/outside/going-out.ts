@@ -1,4 +1,4 @@
-/** What changed here, written to a calendar elsewhere. */
+/** Writes to an outside calendar what has changed here. */
 
 import { DAY_MS } from "../../../domain/durations.ts";
 import {
@@ -12,31 +12,31 @@ import { accountZone } from "../../ground/settings/zone.ts";
 import { type Account, insert, update } from "../../ground/store/account.ts";
 import { timeAfter } from "../../ground/store/times.ts";
 import { updateTask } from "../../tasks/tasks.ts";
-import { UNDONE_WITHIN } from "../busy.ts";
-import { agreedText, readAgreed } from "./agreed.ts";
-import { type KnownEvent, unseenId } from "./coming-in.ts";
+import { UNDO_MS } from "../busy.ts";
+import { type KnownEvent, temporaryId } from "./coming-in.ts";
 import type { Provider } from "./connections.ts";
-import { fieldsFrom, type OwnEntry, ownEntries, storedEntry, taskNamed } from "./entries.ts";
-import { staysThere } from "./fixed.ts";
+import { type OwnEntry, ownEntries, storedEntry, taskNamed, toTaskFields } from "./entries.ts";
+import { foreignMeetingText } from "./foreign-meetings.ts";
+import { agreedText, readAgreed } from "./merge.ts";
 
-/** What is written is remembered before, so that a lost answer, or an end in between, doubles and undoes nothing. */
+/** Stores each change before it is sent, so that a lost reply or a crash doubles and undoes nothing. */
 export async function sendChanges(
   account: Account,
   provider: Provider,
   calendar: OutsideCalendar,
   { to }: Window,
 ): Promise<void> {
-  // What is over stays as it was there.
+  // Past events stay as they are.
   const today = new Date(account.now().getTime() - DAY_MS).toISOString();
   const entries = new Map(ownEntries(account, { from: today, to }).map((one) => [one.name, one]));
   const known = knownEvents(account, provider, today, [...entries.keys()]);
-  let refused: Refusal | undefined;
-  /** One that isn't taken keeps no other back. */
+  let refusal: Refusal | undefined;
+  /** One event that is refused doesn't stop the others. */
   const send = (entry: OwnEntry, event: KnownEvent) =>
-    write(account, calendar, entry, event).catch((failure: unknown) => {
+    sendEntry(account, calendar, entry, event).catch((failure: unknown) => {
       if (!(failure instanceof Refusal) || !Object(failure.details).final) throw failure;
       const what = `“${entry.title.slice(0, 100)}” isn't taken there. All else is up to date.`;
-      refused ??= refuse(failure.code, what);
+      refusal ??= refuse(failure.code, what);
     });
 
   for (const event of known) {
@@ -45,11 +45,11 @@ export async function sendChanges(
       entries.get(event.entry) ??
       (event.start_at < today ? undefined : storedEntry(account, event.entry));
     if (!entry) {
-      await partWith(account, calendar, event, today);
+      await removeEvent(account, calendar, event, today);
       continue;
     }
     entries.delete(entry.name);
-    // An entry that now repeats has another name.
+    // An entry that has begun to repeat has another name.
     if (event.fate || entry.name !== event.entry || !isAgreed(entry, event)) {
       await send(entry, event);
     }
@@ -57,15 +57,15 @@ export async function sendChanges(
   for (const entry of entries.values()) {
     const token = tokenFor(account.id, entry.name);
     const former = known.find((event) => event.token === token);
-    // A date that moved has taken its copy along, and with it the name that this one would have.
+    // A date that moved has taken along its copy, which has the token that this entry would get.
     const isTaken = former?.entry;
     const free = isTaken ? tokenFor(account.id, `${entry.name} ${former.id}`) : token;
     await send(entry, (!isTaken && former) || newCopy(account, provider, entry, free));
   }
-  if (refused) throw refused;
+  if (refusal) throw refusal;
 }
 
-/** Without those of years ago, which nothing here concerns any more. */
+/** Leaves out events of past years, which can't change any more. */
 function knownEvents(
   account: Account,
   provider: Provider,
@@ -86,7 +86,7 @@ function knownEvents(
   );
 }
 
-/** Of somebody else's, the user may have a name of their own. */
+/** The user may have given somebody else's meeting another title. */
 function isAgreed(entry: OwnEntry, event: KnownEvent): boolean {
   const { agreed, notes, is_fixed } = event;
   if (!agreed) return false;
@@ -96,8 +96,8 @@ function isAgreed(entry: OwnEntry, event: KnownEvent): boolean {
 }
 
 /**
- * They follow those here as long as nobody changes them there, or is invited there and would read them. Notes that are
- * written without the link to a Teams meeting turn it off.
+ * The notes of a copy follow the entry until somebody changes them there, or is invited and could read them. Notes
+ * without the link to a Teams meeting would turn that meeting off.
  */
 const areNotesOurs = ({ token, notes, guests, has_teams }: KnownEvent): boolean =>
   token !== null && notes !== null && guests === 0 && !has_teams;
@@ -106,7 +106,7 @@ function newCopy(account: Account, provider: Provider, entry: OwnEntry, token: s
   return account.write((tx) => {
     const id = insert(tx, "outside_events", {
       provider,
-      event_id: unseenId(token),
+      event_id: temporaryId(token),
       entry: entry.name,
       token,
       title: entry.title,
@@ -121,7 +121,7 @@ function newCopy(account: Account, provider: Provider, entry: OwnEntry, token: s
   });
 }
 
-async function write(
+async function sendEntry(
   account: Account,
   calendar: OutsideCalendar,
   entry: OwnEntry,
@@ -129,23 +129,23 @@ async function write(
 ): Promise<void> {
   const { name, title, notes } = entry;
   const agreed = agreedText(entry);
-  const note = (fields: Partial<KnownEvent & Pick<Change, "title">>) =>
+  const storeFields = (fields: Partial<KnownEvent & Pick<Change, "title">>) =>
     void account.write((tx) => update(tx, "outside_events", event.id, { ...fields }));
-  // It may have been deleted in the meantime, and then keeps its fate.
-  note({ entry: name, sent: agreed, ...(event.fate && { fate: null }) });
-  if (event.token && event.event_id === unseenId(event.token)) {
+  // If the entry is deleted while this runs, its `fate` must not be overwritten.
+  storeFields({ entry: name, sent: agreed, ...(event.fate && { fate: null }) });
+  if (event.token && event.event_id === temporaryId(event.token)) {
     const event_id = await calendar.create(event.token, entry);
-    return note({ event_id, agreed, sent: null, notes: notes ?? "" });
+    return storeFields({ event_id, agreed, sent: null, notes: notes ?? "" });
   }
-  if (isAgreed(entry, event)) return note({ sent: null });
+  if (isAgreed(entry, event)) return storeFields({ sent: null });
   const change = changeOf(entry, event);
   const isTaken = !event.is_fixed && (await calendar.change(event.event_id, change));
-  if (!isTaken) return takeBack(account, calendar, entry, event);
+  if (!isTaken) return moveBack(account, calendar, entry, event);
   const more = {
     ...(change.notes !== undefined && { notes: notes ?? "" }),
     ...(change.isBusy && { is_busy: 1 as const }),
   };
-  note({ agreed, sent: null, title, ...more });
+  storeFields({ agreed, sent: null, title, ...more });
 }
 
 function changeOf(entry: OwnEntry, event: KnownEvent): Change {
@@ -156,13 +156,13 @@ function changeOf(entry: OwnEntry, event: KnownEvent): Change {
     ...{ title, start, end, isAllDay, place },
     isNews: isElsewhere,
     ...(areNotesOurs(event) && { notes }),
-    // Whole days there are free, as a rule. Who has an hour of them taken isn't.
+    // Whole days are usually free there. An entry that now has a time of day is busy.
     ...(isBusy && former.isAllDay && !isAllDay && { isBusy }),
   };
 }
 
-/** Somebody else's meeting is where it is. Here it goes back there, and says why. */
-async function takeBack(
+/** Moves the entry here back, because the event is somebody else's, and adds a note that says so. */
+async function moveBack(
   account: Account,
   calendar: OutsideCalendar,
   entry: OwnEntry,
@@ -171,20 +171,20 @@ async function takeBack(
   const there = await calendar.find(event_id);
   account.write((tx) => {
     const task = taskNamed(tx, entry.name);
-    // That it is gone comes in by itself.
+    // If the event was deleted, the next sync deletes the entry.
     if (!there || there === "deleted" || there.isOrganizer || !task) {
       return void update(tx, "outside_events", id, { agreed: agreedText(entry), sent: null });
     }
     update(tx, "outside_events", id, { agreed: agreedText(there), sent: null, is_fixed: 1 });
-    const fields = fieldsFrom({ ...there, title: entry.title }, task, accountZone(tx));
-    const notes = [staysThere(provider), task.description].filter(Boolean).join("\n\n");
-    const isNoted = task.description?.includes(staysThere(provider));
+    const fields = toTaskFields({ ...there, title: entry.title }, task, accountZone(tx));
+    const notes = [foreignMeetingText(provider), task.description].filter(Boolean).join("\n\n");
+    const isNoted = task.description?.includes(foreignMeetingText(provider));
     updateTask(tx, task.id, { ...fields, ...(!isNoted && { notes }) });
   });
 }
 
-/** The entry here is gone, or has no date any more. Where the event stays, they belong together again if it comes back. */
-async function partWith(
+/** The entry is gone, or has no date any more. If the event stays, they belong together again when the entry comes back. */
+async function removeEvent(
   account: Account,
   calendar: OutsideCalendar,
   event: KnownEvent,
@@ -194,7 +194,7 @@ async function partWith(
   if (event.fate === "stays" || (isPast && !event.fate)) return;
   if (event.guests > 0 && !event.fate && mayComeBack(account, event)) return;
   const isCopy = event.token !== null;
-  const isUnseen = isCopy && event.event_id === unseenId(event.token as string);
+  const isUnseen = isCopy && event.event_id === temporaryId(event.token as string);
   const goes = event.fate === "goes" || isCopy;
   if (goes && !isUnseen) await calendar.remove(event.event_id);
   account.write((tx) => {
@@ -203,10 +203,10 @@ async function partWith(
   });
 }
 
-/** A contact's deletion can be undone for a moment, and nobody is told before that it is cancelled. */
+/** The deletion of a contact can be undone for a moment, so nobody is told yet that it is cancelled. */
 const mayComeBack = (account: Account, { entry }: KnownEvent): boolean =>
   account.get(
     "SELECT 1 FROM tasks WHERE id = ? AND deleted_at > ?",
     entry,
-    timeAfter(account.now().toISOString(), -UNDONE_WITHIN),
+    timeAfter(account.now().toISOString(), -UNDO_MS),
   ) !== undefined;

@@ -1,6 +1,6 @@
 /**
- * Links that couldn't be made before their guests were told. The owner is asked to send one, and Halvery goes on asking for it:
- * once there is one, the guest hears of it as of any new place.
+ * Links that couldn't be made before the guest was told. Halvery goes on trying, and asks the owner to send one. Once
+ * there is a link, the guest is told of it as of any new location.
  */
 import type { Stopped } from "../../../domain/api/dashboard.ts";
 import { MEETING_LOCATIONS } from "../../../domain/meetings.ts";
@@ -11,23 +11,23 @@ import type { Account } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { writeUnlocked } from "../../ground/store/unlocked.ts";
 import { updateTask } from "../../tasks/tasks.ts";
-import { note } from "../bookings.ts";
-import { type LinkKind, linkToSend } from "../places.ts";
+import { addNote } from "../bookings.ts";
+import { type LinkKind, sendLinkNote } from "../places.ts";
 import { type Booking, bookingById } from "../rows.ts";
 import { nextDate } from "../series-dates.ts";
 import { connectionTo } from "./connections.ts";
-import { lackingLink, makeLink } from "./links.ts";
+import { makeLink, missingLink } from "./links.ts";
 import { zoomFault } from "./zoom.ts";
 
 export const LINK_JOB = "calendar.link";
-const ASKED_EVERY = 3 * 60_000;
+const RETRY_MS = 3 * 60_000;
 
-/** Jobs of one booking share a lane, so that no two of them make a link for it. */
-export const laneOf = ({ id }: Booking) => `booking ${id}`;
+/** Jobs of one booking never run side by side, so that only one makes a link. */
+export const bookingLane = ({ id }: Booking) => `booking ${id}`;
 
 /**
- * Makes the link that a booking lacks, before its guest is written to. Where that fails, the message tries again later if it may
- * wait; otherwise it says that the link follows.
+ * Makes a missing link before the guest gets a message. If that fails, the message waits if it may. Otherwise it says
+ * that the link follows.
  */
 export async function makeLinkInTime(
   service: Service,
@@ -39,20 +39,20 @@ export async function makeLinkInTime(
   await makeLink(service, account, booking).catch((failure: unknown) => {
     const isImpossible = failure instanceof Refusal && failure.code === "NOT_FOUND";
     if (mayWait && !isImpossible) throw failure;
-    return goWithoutLink(account, booking);
+    return startWaiting(account, booking);
   });
 }
 
-async function goWithoutLink(account: Account, booking: Booking): Promise<void> {
-  const lacking = lackingLink(account, booking);
+async function startWaiting(account: Account, booking: Booking): Promise<void> {
+  const lacking = missingLink(account, booking);
   if (!lacking) return;
   const { id, task_id, name } = booking;
-  const lane = laneOf(booking);
+  const lane = bookingLane(booking);
   await writeUnlocked(account, (tx) => {
     const { label } = MEETING_LOCATIONS[lacking.kind];
     if (lacking.isDead) updateTask(tx, task_id, { location: label });
-    note(tx, booking, linkToSend(name));
-    schedule(tx, { kind: LINK_JOB, key: id, dueAt: ASKED_EVERY, payload: { id }, lane });
+    addNote(tx, booking, sendLinkNote(name));
+    schedule(tx, { kind: LINK_JOB, key: id, dueAt: RETRY_MS, payload: { id }, lane });
   });
 }
 
@@ -62,11 +62,11 @@ export const waitsForLink = (db: Db, { id }: Booking): boolean =>
 export const linkJob: JobHandler<{ id: string }> = {
   async run({ service, account, payload: { id } }) {
     const booking = bookingById(account, id);
-    const lacking = booking && isAhead(account, booking) && lackingLink(account, booking);
+    const lacking = booking && isAhead(account, booking) && missingLink(account, booking);
     if (!lacking) return;
     await makeLink(service, account, booking).catch((failure: unknown) => {
       if (!(failure instanceof Refusal) || Object(failure.details).final) throw failure;
-      // Of all guests who wait for the same, one asks every few minutes.
+      // Only one of the waiting jobs tries again every few minutes.
       throw refuse(failure.code, failure.message, { unreached: lacking.kind });
     });
   },
@@ -75,13 +75,13 @@ export const linkJob: JobHandler<{ id: string }> = {
 const isAhead = (account: Account, booking: Booking): boolean =>
   nextDate(account, booking, account.now().toISOString()) !== undefined;
 
-/** For Home, by the party that makes no links. */
-export function missingLinks(account: Account): Stopped[] {
+/** Lists guests who wait for a link, for the home screen. */
+export function findMissingLinks(account: Account): Stopped[] {
   const waiting = account
     .all<{ key: string }>("SELECT key FROM jobs WHERE kind = ?", LINK_JOB)
     .flatMap(({ key }) => bookingById(account, key) ?? [])
     .filter((booking) => isAhead(account, booking));
-  const kinds = Map.groupBy(waiting, (booking) => lackingLink(account, booking)?.kind);
+  const kinds = Map.groupBy(waiting, (booking) => missingLink(account, booking)?.kind);
   return [...kinds].flatMap(([kind, bookings]) => {
     if (!kind) return [];
     const [first, ...others] = bookings;

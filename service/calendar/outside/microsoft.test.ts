@@ -25,7 +25,7 @@ async function connected(answer: (address: string, method?: string) => object | 
   return { account, call, sync: () => call("POST", "/integrations/microsoft-calendar/sync") };
 }
 
-test("an event that leaves the time that Microsoft tells of isn't deleted here", async () => {
+test("an event that leaves the period listed by Microsoft isn't deleted here", async () => {
   const event = (day: string) => ({
     id: "theirs",
     subject: "Dentist",
@@ -54,7 +54,7 @@ test("an event that leaves the time that Microsoft tells of isn't deleted here",
   expect(await dates()).toEqual([]);
 });
 
-test("with Outlook alone, what keeps guests from booking shows in the calendar, and a deletion takes its copy along", async () => {
+test("with Outlook alone, events that block bookings show in the calendar, and deleting a task deletes its event", async () => {
   const times = {
     start: { dateTime: "2027-03-03T10:00:00.0000000" },
     end: { dateTime: "2027-03-03T11:00:00.0000000" },
@@ -123,8 +123,8 @@ test("a Teams meeting keeps its link, and what its owner has added in Outlook, h
   });
 });
 
-/** As Microsoft lists it: the event of the series has everything, its dates have next to nothing. */
-test("of a series in Outlook, each date keeps the hours from booking that it really takes", async () => {
+/** Microsoft lists all fields for the series, but hardly any for its dates. */
+test("the dates of a series in Outlook block the hours that they really take", async () => {
   const at = (day: number, hour = 10) => ({
     start: { dateTime: `2027-03-0${day}T${hour}:00:00.0000000`, timeZone: "UTC" },
     end: { dateTime: `2027-03-0${day}T${hour + 1}:00:00.0000000`, timeZone: "UTC" },
@@ -146,7 +146,7 @@ test("of a series in Outlook, each date keeps the hours from booking that it rea
   const bins = series("bins", "Bin day", "free", { ...days(2, 3), isAllDay: true });
   const answers = [
     [choir, date("choir", 2, at(2)), moved, date("choir", 4, at(4)), date("bins", 2, days(2, 3))],
-    // One date was deleted, of which Microsoft says nothing.
+    // One date was deleted, and Microsoft just leaves it out.
     [choir, moved, date("choir", 4, at(4))],
     [{ id: "choir", "@removed": { reason: "deleted" } }],
   ];

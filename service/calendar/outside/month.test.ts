@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { Task } from "../../../domain/api/tasks.ts";
 import { HOUR_MS } from "../../../domain/durations.ts";
 import { mailServer, shop } from "../testing.ts";
-import { timeBy } from "../times.ts";
+import { timeWithZone } from "../times.ts";
 import { connectCalendar } from "./connections.ts";
 import { fakeOutlook, type OutlookEvent } from "./outlook-testing.ts";
 import { connectGoogle, type FakeEvent, fakeGoogle } from "./testing.ts";
@@ -10,7 +10,7 @@ import { connectGoogle, type FakeEvent, fakeGoogle } from "./testing.ts";
 const later = (time: string | null, hours: number) =>
   new Date(Date.parse(time ?? "") + hours * HOUR_MS).toISOString();
 
-/** A shop with a calendar at Google and one at Microsoft, a mail server, and a clock for all of them. */
+/** A shop with calendars at Google and Microsoft, a mail server, and one clock for all. */
 async function busyShop() {
   let time = Date.parse("2027-03-01T09:00:00Z");
   const now = () => new Date(time);
@@ -42,7 +42,7 @@ async function busyShop() {
   };
 }
 
-test("shop, guests and two calendars elsewhere each change half of a month, and everybody has the same time and place", async () => {
+test("the shop, its guests and two outside calendars each change half of a month's meetings, and all end with the same times and locations", async () => {
   const { service, maya, type, book, open, google, outlook, settle } = await busyShop();
   const urls = new Map<string, string>();
   for (let day = 2; day <= 28; day++) {
@@ -53,7 +53,7 @@ test("shop, guests and two calendars elsewhere each change half of a month, and 
       phone: `905 555 01${day + 10}`,
     };
     const { status, body } = await book(start, guest);
-    // Not at weekends.
+    // Weekends can't be booked.
     if (status === 201) urls.set(guest.name, body.url);
   }
   await settle();
@@ -105,7 +105,7 @@ test("shop, guests and two calendars elsewhere each change half of a month, and 
        JOIN bookings b ON m.to_json LIKE '%' || b.email || '%' WHERE b.name = ? ORDER BY m.rowid DESC`,
       contact_name,
     );
-    expect(told?.text).toContain(timeBy(told?.zone ?? "", due_at ?? ""));
+    expect(told?.text).toContain(timeWithZone(told?.zone ?? "", due_at ?? ""));
     expect(told?.text).toContain(`Where: ${location}`);
   }
 });

@@ -1,4 +1,4 @@
-/** An Outlook calendar that remembers, for tests. */
+/** An Outlook calendar that keeps its events, for tests. */
 import type { AddressInfo } from "node:net";
 import { serve } from "@hono/node-server";
 import { Hono } from "hono";
@@ -20,7 +20,7 @@ export interface OutlookEvent {
   onlineMeeting?: { joinUrl: string } | null;
 }
 
-/** Microsoft writes it below the notes. Whoever writes them without it turns the online meeting off. */
+/** Microsoft adds this below the notes. Writing notes without it turns the online meeting off. */
 const JOIN = "\r\n________\r\nMicrosoft Teams meeting";
 
 type Known = OutlookEvent & { version: number; isGone?: boolean; lastModifiedDateTime: string };
@@ -28,7 +28,7 @@ type Known = OutlookEvent & { version: number; isGone?: boolean; lastModifiedDat
 export async function fakeOutlook(now: () => Date) {
   let version = 0;
   const events = new Map<string, Known>();
-  /** Somebody changes the calendar there. */
+  /** Changes an event, as a person would in Outlook. */
   const put = (event: OutlookEvent & { isGone?: boolean }) => {
     const known = {
       ...event,
@@ -49,7 +49,7 @@ export async function fakeOutlook(now: () => Date) {
     const isOnline = onlineMeeting && body.content.includes(JOIN);
     return put({ ...event, ...changes, onlineMeeting: isOnline ? onlineMeeting : null });
   }
-  /** While it lags, it has taken every change, and tells of none yet. */
+  /** If `lags` is true, the calendar accepts changes, but doesn't list them yet. */
   const fake = { events, put, lags: false };
   const app = new Hono();
   app.post("/token", (c) => c.json({ access_token: "open", refresh_token: "again" }));

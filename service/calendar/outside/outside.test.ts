@@ -49,7 +49,7 @@ async function connected() {
   return { google, account, call, connect, sync, wait, here, there, add, status, busy };
 }
 
-test("what either side adds, moves or deletes is so on the other, and comes back to neither", async () => {
+test("each side gets what the other one adds, moves or deletes, and no change comes back", async () => {
   const { google, call, sync, here, there, add } = await connected();
   const visit = await add({ title: "Site visit", kind: "event", due_at: LATER });
   const order = await add({ title: "Order oak", due_at: "2027-03-04T15:00:00.000Z" });
@@ -101,7 +101,7 @@ test("what either side adds, moves or deletes is so on the other, and comes back
   expect(await here()).toEqual([]);
 });
 
-test("an invitation there comes in once the user has accepted it", async () => {
+test("an invitation in Google Calendar comes in once the user has accepted it", async () => {
   const { google, sync, here } = await connected();
   for (const responseStatus of ["needsAction", "declined", "accepted"]) {
     expect(await here()).toEqual([]);
@@ -117,7 +117,7 @@ test("an invitation there comes in once the user has accepted it", async () => {
   expect(await here()).toEqual([["Board", LATER]]);
 });
 
-test("an event without a title is named here alone, and a task doesn't lose its own", async () => {
+test("an event without a title gets one only here, and a task doesn't lose its own", async () => {
   const { google, sync, here, there, add } = await connected();
   await add({ title: "Order oak", due_at: "2027-03-04T15:00:00.000Z" });
   google.put({ id: "theirs", summary: "", ...hour });
@@ -129,7 +129,7 @@ test("an event without a title is named here alone, and a task doesn't lose its 
   expect(there().map(([title]) => title)).toEqual(["", "Order oak"]);
 });
 
-test("an hour can become a whole day", async () => {
+test("an event with a time of day can become a whole day", async () => {
   const { call, sync, there, add } = await connected();
   const { id } = await add({ title: "Fair", kind: "event", due_at: LATER });
   await sync();
@@ -138,7 +138,7 @@ test("an hour can become a whole day", async () => {
   expect(there()).toEqual([["Fair", "2027-03-05"]]);
 });
 
-test("a lost answer doubles nothing, and a calendar made anew empties nothing", async () => {
+test("a lost reply doubles nothing, and an emptied calendar deletes nothing here", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const { google, sync, here, there, add } = await connected();
   await add({ title: "Site visit", kind: "event", due_at: LATER });
@@ -152,7 +152,7 @@ test("a lost answer doubles nothing, and a calendar made anew empties nothing", 
   expect(there()).toEqual([["Site visit", LATER]]);
 });
 
-test("after a lost answer, what has happened to the copy since counts", async () => {
+test("after a lost reply, later changes of the copy still count", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const { google, call, sync, here, there, add } = await connected();
   for (const isDeleted of [false, true]) {
@@ -169,7 +169,7 @@ test("after a lost answer, what has happened to the copy since counts", async ()
   }
 });
 
-test("what was deleted there is gone here, and nothing else, when the calendar has to be read anew", async () => {
+test("when all events have to be read again, only those that were deleted there are deleted here", async () => {
   const { google, sync, here, there, add } = await connected();
   google.put({ id: "theirs", summary: "Dentist", ...hour });
   google.put({ id: "lunch", summary: "Lunch", ...hour });
@@ -183,7 +183,7 @@ test("what was deleted there is gone here, and nothing else, when the calendar h
   expect(there().map(([title]) => title)).toEqual(["Lunch", "Site visit"]);
 });
 
-test("an entry may move to any time, and of two changes neither is lost", async () => {
+test("an entry may move to any time, and if both sides change it, neither change is lost", async () => {
   const { google, call, sync, here, there, add } = await connected();
   google.put({ id: "theirs", summary: "Dentist", ...hour });
   await sync();
@@ -206,7 +206,7 @@ test("an entry may move to any time, and of two changes neither is lost", async 
   }
 });
 
-test("an event isn't doubled when its entry comes back with its contact, or begins to repeat", async () => {
+test("an event isn't doubled when its entry is restored with its contact, or begins to repeat", async () => {
   const { google, call, sync, there } = await connected();
   google.put({ id: "theirs", summary: "Dentist", ...hour });
   await sync();
@@ -226,7 +226,7 @@ test("an event isn't doubled when its entry comes back with its contact, or begi
   expect(there().filter(([, start]) => start?.startsWith("2027-03-03"))).toHaveLength(1);
 });
 
-test("an event without a real time keeps no other from coming in", async () => {
+test("an event without a valid time doesn't stop the others from coming in", async () => {
   const { google, sync, here } = await connected();
   const bad = [
     [at("whenever"), at("later")],
@@ -240,7 +240,7 @@ test("an event without a real time keeps no other from coming in", async () => {
   expect(await here()).toEqual([["Dentist", LATER]]);
 });
 
-test("without a network a sync says so", async () => {
+test("without a network, a sync returns an error", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const { google, call, status } = await connected();
   google.env.GOOGLE_API_URL = "http://127.0.0.1:1";
@@ -252,7 +252,7 @@ test("without a network a sync says so", async () => {
   expect(await status()).toMatchObject({ last_sync_error: message, needs_reconnect: false });
 });
 
-test("an entry that isn't taken there is named, and keeps no other back", async () => {
+test("the error names an entry that Google refuses, and the others still go out", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const { google, sync, there, add, status } = await connected();
   google.refused = "Endless";
@@ -263,7 +263,7 @@ test("an entry that isn't taken there is named, and keeps no other back", async 
   expect((await status()).last_sync_error).toContain("“Endless” isn't taken there");
 });
 
-test("what is under way for a calendar ends when it is disconnected, and the next one has its own key", async () => {
+test("disconnecting a calendar ends a running sync, and the next calendar gets a token of its own", async () => {
   const { google, call, connect, sync, wait, status } = await connected();
   wait(HOUR_MS);
   const syncing = sync();
@@ -277,13 +277,13 @@ test("what is under way for a calendar ends when it is disconnected, and the nex
   await connect();
   await sync();
   expect(google.lastKey).toBe("Bearer another person's");
-  // It ended before its time.
+  // The token became invalid before its time.
   google.accessToken = "fresh";
   await sync();
   expect(await status()).toMatchObject({ needs_reconnect: false, last_sync_error: null });
 });
 
-test("a booking gets its Meet link from Google Calendar, also where that takes a moment", async () => {
+test("a booking gets its Meet link from Google Calendar, also if that takes a moment", async () => {
   const google = await fakeGoogle(() => new Date("2027-03-01T09:00:00Z"));
   const { service, maya, book } = await shop({ location_type: "google-meet" }, google.env);
   await connectGoogle(service, maya.token);
@@ -297,7 +297,7 @@ test("a booking gets its Meet link from Google Calendar, also where that takes a
   });
 });
 
-test("a sign-in that ended is told, and after the next one nothing comes in twice", async () => {
+test("the user sees that the sign-in has ended, and after the next one nothing comes in twice", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const { google, connect, sync, wait, here, there, add, status } = await connected();
   google.put({ id: "theirs", summary: "Dentist", ...hour });
@@ -319,7 +319,7 @@ test("a sign-in that ended is told, and after the next one nothing comes in twic
   expect(there()).toHaveLength(2);
 });
 
-test("a series goes out date by date, and one date deleted there is gone here alone", async () => {
+test("a series goes out date by date, and deleting one date there deletes only this date here", async () => {
   const { google, call, sync, there, add } = await connected();
   await add({ title: "Round", kind: "event", due_at: LATER, recurrence: "weekly" });
   await sync();
@@ -340,7 +340,7 @@ test("a series goes out date by date, and one date deleted there is gone here al
   expect(body.tasks.map(({ due_at }) => due_at?.slice(0, 10))).toEqual(["2027-03-17"]);
 });
 
-test("a restored backup doubles nothing, neither here nor there, also in another account", async () => {
+test("a restored backup doubles nothing, neither here nor in Google Calendar, also in another account", async () => {
   const { google, call, sync, here, there, add } = await connected();
   google.put({ id: "theirs", summary: "Dentist", ...hour });
   const days = { start: { date: "2027-03-05" }, end: { date: "2027-03-08" } };
@@ -371,7 +371,7 @@ test("a restored backup doubles nothing, neither here nor there, also in another
   }
 });
 
-test("events elsewhere keep people from booking, also after a reset; tasks and free days don't", async () => {
+test("events in an outside calendar block bookings, also after a reset, but tasks and free days don't", async () => {
   const { google, call, sync, add } = await connected();
   await add({ title: "Order oak", due_at: "2027-03-03T00:00:00.000Z" });
   const openToGuests = async () => {
@@ -419,7 +419,7 @@ test("events elsewhere keep people from booking, also after a reset; tasks and f
 
 const guests = [{ email: "lee@guest.test" }];
 
-test("somebody else's meeting stays at its time, and is put aside when it is declined there", async () => {
+test("somebody else's meeting keeps its time, and is deleted here when the user declines it there", async () => {
   const { google, account, call, sync, here, busy } = await connected();
   const invited = (responseStatus: string) => ({
     ...{ id: "theirs", summary: "Board", ...hour, organizer: { email: "boss@shop.test" } },
@@ -435,7 +435,7 @@ test("somebody else's meeting stays at its time, and is put aside when it is dec
     body: { message: expect.stringContaining("somebody else's meeting in Google Calendar") },
   });
   expect((await call("PATCH", path, { title: "Board, bring cake" })).status).toBe(200);
-  // An older service didn't know whose it is.
+  // Older versions didn't store whose meeting it is.
   account.write((tx) => {
     tx.run("UPDATE outside_events SET is_fixed = 0");
     updateTask(tx, `${board?.id}`, later);
@@ -455,7 +455,7 @@ test("somebody else's meeting stays at its time, and is put aside when it is dec
   expect(await here()).toEqual([["Board", LATER]]);
 });
 
-test("a free day is free until it gets an hour, and then it is busy there, too", async () => {
+test("a free day is free until it gets a time of day, and then it is busy in Google Calendar, too", async () => {
   const { google, call, sync, busy } = await connected();
   const day = { start: { date: "2027-03-03" }, end: { date: "2027-03-04" } };
   google.put({ id: "theirs", summary: "Market", transparency: "transparent", ...day });
@@ -470,7 +470,7 @@ test("a free day is free until it gets an hour, and then it is busy there, too",
   expect(busy()).toEqual(["Market"]);
 });
 
-test("guests of one's own meetings there hear of a new time or place and of a cancellation, and of nothing else", async () => {
+test("guests in Google Calendar hear only of a new time, a new location or a cancellation", async () => {
   const { google, call, sync, add } = await connected();
   google.put({ id: "theirs", summary: "Talk", ...hour, attendees: guests });
   await add({ title: "Visit", kind: "event", due_at: LATER });
@@ -498,12 +498,12 @@ test("guests of one's own meetings there hear of a new time or place and of a ca
   expect(await told(remove)).toEqual(["Talk cancelled", "Visit cancelled"]);
 });
 
-test("connecting a calendar starts nothing for what stands in it, and what is added there later does", async () => {
+test("connecting a calendar starts no workflows for its old events, but later ones do", async () => {
   const google = await fakeGoogle(() => new Date("2027-03-01T09:00:00Z"));
   const service = testService({ env: google.env });
   const { call, token, account } = await service.signUp();
   google.put({ id: "theirs", summary: "Dentist", ...hour });
-  // One that is refused there doesn't make each sync the first.
+  // An event that Google refuses must not make each sync count as the first.
   google.refused = "Endless";
   await call("POST", "/tasks", { title: "Endless", kind: "event", due_at: LATER });
   await connectGoogle(service, token);
@@ -515,7 +515,7 @@ test("connecting a calendar starts nothing for what stands in it, and what is ad
   google.put({ id: "lunch", summary: "Lunch", ...hour });
   expect(await created()).toBe(2);
   expect(account.all("SELECT id FROM tasks")).toHaveLength(3);
-  // What has moved there until it is connected again may have a guest here.
+  // Events that have moved before the calendar is connected again may have a guest here, who must be told.
   google.put({
     id: "theirs",
     summary: "Dentist",
@@ -527,7 +527,7 @@ test("connecting a calendar starts nothing for what stands in it, and what is ad
   expect(account.all("SELECT id FROM events WHERE name = 'task.updated'")).toHaveLength(1);
 });
 
-test("copies of a series move along to another weekday, with what was added to them there", async () => {
+test("the copies of a series move to another weekday with it, and keep what was added to them there", async () => {
   const { google, call, sync, add } = await connected();
   const { id } = await add({
     ...{ title: "Round", kind: "event", due_at: LATER, notes: "Bring samples" },
@@ -546,7 +546,7 @@ test("copies of a series move along to another weekday, with what was added to t
   const open = { due_at: "2027-03-10T10:00:00.000Z" };
   const { body } = await call<{ task: Task }>("POST", `/tasks/${id}/materialize`, open);
   const path = `/tasks/${body.task.id}?scope=future`;
-  // By a whole week, each takes the place of the next.
+  // After a week's move, each date takes the day of the next one.
   for (const day of ["2027-03-11", "2027-03-18"]) {
     await call("PATCH", path, { due_at: `${day}T10:00:00.000Z` });
     await sync();
@@ -557,7 +557,7 @@ test("copies of a series move along to another weekday, with what was added to t
   await call("PATCH", path, { notes: "Bring cake" });
   await sync();
   expect(on("2027-04-01")?.description).toBe("Bring cake");
-  // Whoever is invited there would read it.
+  // People who are invited there would read it.
   expect(on("2027-03-18")?.description).toBe("Bring samples");
   expect(on("2027-03-25")?.description).toBe("Lee comes, too");
   const dates = copies().map(({ start }) => start.dateTime?.slice(0, 10));

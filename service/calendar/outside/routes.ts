@@ -1,4 +1,4 @@
-/** Connecting calendars elsewhere, and what becomes of an entry's copies there. */
+/** Endpoints that connect outside calendars, and delete tasks together with their events there. */
 import { z } from "zod";
 import type {
   CalendarConnectionReply,
@@ -18,11 +18,11 @@ import {
   connectCalendar,
   connectionTo,
   disconnectCalendar,
-  PARTIES,
+  PROVIDERS,
   type Provider,
 } from "./connections.ts";
 import { entryName } from "./entries.ts";
-import { decideFate, eventsBetween, googleLinkOf } from "./shown.ts";
+import { eventsBetween, outsideLinkOf, storeFate } from "./events.ts";
 import { syncCalendar, syncSoon } from "./sync.ts";
 
 const PATHS: Record<Provider, string> = {
@@ -43,7 +43,7 @@ export function outsideRoutes(app: App, service: Service): void {
 
 function connectionRoutes(app: App, service: Service, provider: Provider): void {
   const path = PATHS[provider];
-  const party = PARTIES[provider];
+  const party = PROVIDERS[provider];
 
   app.get(path, (c) => {
     const connection = connectionTo(c.var.account, provider);
@@ -89,18 +89,18 @@ function connectionRoutes(app: App, service: Service, provider: Provider): void 
 const scope = z.enum(["occurrence", "future", "series"]).optional();
 const deletion = z.object({
   scope,
-  /** The day of the series that is meant, as `series_date` has it. */
+  /** The day in the series that is meant, as in `series_date`. */
   date: z.iso.date().optional(),
   remove_from_google: z.literal("1").optional(),
 });
 
-/** Deleting one task: the user says with it whether its event elsewhere goes, too. */
+/** When deleting a task, the user says whether its event in the outside calendar is deleted, too. */
 function taskRoutes(app: App): void {
   app.get("/tasks/:id/google-link", (c) => {
     const { account } = c.var;
     const task = taskById(account, c.req.param("id"));
     const query = readQuery(c, z.object({ scope: z.literal("series").optional() }));
-    return c.json(googleLinkOf(account, copiesOf(account, task, query.scope)));
+    return c.json(outsideLinkOf(account, copiesOf(account, task, query.scope)));
   });
 
   app.delete("/tasks/:id", (c) => {
@@ -109,8 +109,8 @@ function taskRoutes(app: App): void {
       const id = c.req.param("id");
       const task = tx.get<TaskRow>("SELECT * FROM tasks WHERE id = ? AND deleted_at IS NULL", id);
       const copies = task ? copiesOf(tx, task, which.scope) : [];
-      const { linked, organizer_is_you, calendars } = googleLinkOf(tx, copies);
-      decideFate(tx, copies, remove_from_google === "1" && organizer_is_you);
+      const { linked, organizer_is_you, calendars } = outsideLinkOf(tx, copies);
+      storeFate(tx, copies, remove_from_google === "1" && organizer_is_you);
       deleteTask(tx, id, which.scope, which.date);
       return linked && remove_from_google && !organizer_is_you
         ? { google: "not_yours", calendars }
@@ -120,7 +120,7 @@ function taskRoutes(app: App): void {
   });
 }
 
-/** Under which names the dates that go may stand elsewhere. */
+/** Returns the names that the deleted dates have in outside calendars. */
 function copiesOf(db: Db, task: TaskRow, which: z.infer<typeof scope>): string[] {
   const { recurrence_root: root, series_date: date } = task;
   if (!root || !which || which === "occurrence") return [entryName(task)];

@@ -21,7 +21,7 @@ export const outsideSteps: Step[] = [
          needs_reconnect INTEGER NOT NULL DEFAULT 0,
          has_teams INTEGER NOT NULL DEFAULT 0`,
       )}
-      -- What stands there, as far as it is known here.
+      -- Events in these calendars, as far as they are known here.
       ${recordTable(
         "outside_events",
         `provider TEXT NOT NULL,
@@ -44,7 +44,7 @@ export const outsideSteps: Step[] = [
          -- The entry here was deleted: whether the event goes too, or stays.
          fate TEXT`,
       )}
-      -- With which Zoom meetings are made for bookings.
+      -- The account with which Zoom meetings are made for bookings.
       ${recordTable(
         "zoom_accounts",
         `zoom_account TEXT NOT NULL,
@@ -71,7 +71,7 @@ export const outsideSteps: Step[] = [
     name: "calendar:outside:over",
     landed: "2027-01-01T10:34",
     run: `
-      -- A meeting that comes back may have any of those that it ever had.
+      -- A meeting that comes back may have any of its former links.
       ALTER TABLE booking_links RENAME TO former_links;
       ${recordTable(
         "booking_links",
@@ -94,11 +94,11 @@ export const outsideSteps: Step[] = [
     name: "calendar:outside:notes",
     landed: "2027-01-01T10:38",
     run: `
-      -- Whether only somebody else can move it.
+      -- Only somebody else can move the event.
       ALTER TABLE outside_events ADD COLUMN is_fixed INTEGER NOT NULL DEFAULT 0;
-      -- Those of a copy, as they were written from here; null once somebody has changed them there.
+      -- The notes of a copy as they were written from here. Null once somebody has changed them there.
       ALTER TABLE outside_events ADD COLUMN notes TEXT;
-      -- All are listed again, which tells both.
+      -- Listing all events again fills both columns.
       UPDATE outside_calendars SET cursor = NULL;
     `,
   },
@@ -106,9 +106,9 @@ export const outsideSteps: Step[] = [
     name: "calendar:outside:series",
     landed: "2027-01-01T18:33",
     run: `
-      -- Of a date, the id of the event that stands for its series.
+      -- For a date, the id of the event that stands for its series.
       ALTER TABLE outside_events ADD COLUMN series_id TEXT;
-      -- All are listed again, with their whole notes, and dates with what stands in their series.
+      -- Lists all events again, with complete notes, and dates with the details of their series.
       UPDATE outside_calendars SET cursor = NULL WHERE provider = 'microsoft';
     `,
   },
@@ -120,7 +120,7 @@ export const outsideTables: Tables = {
   booking_links: {
     clients: "hidden",
     reset: "emptied",
-    // Zoom goes on with them, and a meeting that comes back finds its link gone.
+    // A restore changes nothing at Zoom, so the meetings there must stay known.
     backup: "stays",
     purged: false,
     links: { booking_id: outlives("bookings") },

@@ -1,7 +1,7 @@
 /**
- * Keeps the account's entries and a calendar elsewhere equal: what changed there comes in first, then what changed here
- * goes out. Each event keeps what both sides last agreed on, so it is known who changed something; where both did, the
- * later change counts.
+ * Keeps the account's entries and an outside calendar equal: takes in changes from there, then sends changes from here.
+ * Each event keeps what both sides last agreed on, so it is known who changed something. If both did, the later change
+ * counts.
  */
 import { DAY_MS } from "../../../domain/durations.ts";
 import { listen } from "../../ground/jobs/events.ts";
@@ -12,7 +12,7 @@ import { Refusal } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, type Tx, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
-import { type Counts, takeIn } from "./coming-in.ts";
+import { type Counts, importEvents } from "./coming-in.ts";
 import {
   type Connection,
   connectionTo,
@@ -22,19 +22,19 @@ import {
   type Provider,
 } from "./connections.ts";
 import { sendChanges } from "./going-out.ts";
-import { findMissing, type News } from "./missing.ts";
+import { findMissing, type ListedEvents } from "./missing.ts";
 
-const BACK = 30 * DAY_MS;
-const AHEAD = 365 * DAY_MS;
-/** The window moves on with a fresh list. */
-const CURSOR_LASTS = 7 * DAY_MS;
-const EVERY = 90_000;
-const SOON = 2_000;
+const BACK_MS = 30 * DAY_MS;
+const AHEAD_MS = 365 * DAY_MS;
+/** Then all events are listed anew, for a later window. */
+const CURSOR_VALID_MS = 7 * DAY_MS;
+const INTERVAL_MS = 90_000;
+const SOON_MS = 2_000;
 
-const ENDED = ["GOOGLE_SIGNED_OUT", "MICROSOFT_SIGNED_OUT"];
+const SIGNED_OUT = ["GOOGLE_SIGNED_OUT", "MICROSOFT_SIGNED_OUT"];
 
-/** One at a time for an account and provider: the user's "Sync now" may meet the usual one. */
-const underWay = new Map<string, Promise<Counts>>();
+/** One sync at a time for each account and provider, also if the user presses "Sync now". */
+const running = new Map<string, Promise<Counts>>();
 
 export function syncCalendar(
   service: Service,
@@ -42,17 +42,17 @@ export function syncCalendar(
   provider: Provider,
 ): Promise<Counts> {
   const key = `${account.id} ${provider}`;
-  const running =
-    underWay.get(key) ?? sync(service, account, provider).finally(() => underWay.delete(key));
-  underWay.set(key, running);
-  return running;
+  const current =
+    running.get(key) ?? sync(service, account, provider).finally(() => running.delete(key));
+  running.set(key, current);
+  return current;
 }
 
 async function sync(
   service: Service,
   account: Account,
   provider: Provider,
-  isAgain = false,
+  isSecondTry = false,
 ): Promise<Counts> {
   const connection = connectionTo(account, provider);
   if (!connection) return { inserted: 0, updated: 0, deleted: 0, ignored: 0 };
@@ -60,9 +60,9 @@ async function sync(
   const now = service.now().getTime();
   const window = windowAt(now);
   try {
-    const news = await newsOf(account, calendar, connection, now);
+    const news = await listChanges(account, calendar, connection, now);
     const { isWhole, cursor } = news;
-    const counts = await takeIn(
+    const counts = await importEvents(
       account,
       connection,
       await findMissing(account, provider, calendar, news),
@@ -78,7 +78,7 @@ async function sync(
       provider === "microsoft" && isWhole
         ? await openMicrosoft(service, account, connection).hasTeams()
         : connection.has_teams === 1;
-    tell(account, connection, {
+    storeStatus(account, connection, {
       last_sync_at: service.now().toISOString(),
       last_sync_error: null,
       needs_reconnect: 0,
@@ -86,25 +86,28 @@ async function sync(
     });
     return counts;
   } catch (failure) {
-    const isOver = failure instanceof Refusal && ENDED.includes(failure.code);
-    // The passing key may have ended early, or the clock was set back: a fresh one tells.
-    if (isOver && forgetToken(connection) && !isAgain)
+    const isOver = failure instanceof Refusal && SIGNED_OUT.includes(failure.code);
+    // The access token may have ended early, or the clock was set back, so a new one is tried first.
+    if (isOver && forgetToken(connection) && !isSecondTry)
       return sync(service, account, provider, true);
     const message = failure instanceof Refusal ? failure.message : "The calendar can't be reached.";
-    tell(account, connection, { last_sync_error: message, ...(isOver && { needs_reconnect: 1 }) });
+    storeStatus(account, connection, {
+      last_sync_error: message,
+      ...(isOver && { needs_reconnect: 1 }),
+    });
     throw failure;
   }
 }
 
-async function newsOf(
+async function listChanges(
   db: Db,
   calendar: OutsideCalendar,
   connection: Connection,
   now: number,
-): Promise<News> {
-  const cursor = isKnown(db, connection.provider) ? usableCursor(connection, now) : null;
+): Promise<ListedEvents> {
+  const cursor = hasEvents(db, connection.provider) ? usableCursor(connection, now) : null;
   if (cursor) {
-    // A cursor keeps to the window that it began with.
+    // A cursor only works for the window that it began with.
     const window = windowAt(Date.parse(connection.cursor_since ?? ""));
     const changes = await calendar.changes(cursor, window);
     if (changes) return { ...changes, isWhole: false, window };
@@ -115,20 +118,23 @@ async function newsOf(
   return { ...all, isWhole: true, window };
 }
 
-const tell = (account: Account, { id }: Connection, fields: Partial<Connection>) =>
+const storeStatus = (account: Account, { id }: Connection, fields: Partial<Connection>) =>
   account.write((tx) => update(tx, "outside_calendars", id, fields));
 
 function windowAt(now: number): Window {
   const day = Math.floor(now / DAY_MS) * DAY_MS;
-  return { from: new Date(day - BACK).toISOString(), to: new Date(day + AHEAD).toISOString() };
+  return {
+    from: new Date(day - BACK_MS).toISOString(),
+    to: new Date(day + AHEAD_MS).toISOString(),
+  };
 }
 
-/** A reset or a restored backup takes along what was known. */
-const isKnown = (db: Db, provider: Provider): boolean =>
+/** False after a reset or a restored backup. Then all events are read anew. */
+const hasEvents = (db: Db, provider: Provider): boolean =>
   db.get("SELECT 1 FROM outside_events WHERE provider = ? LIMIT 1", provider) !== undefined;
 
 function usableCursor({ cursor, cursor_since }: Connection, now: number): string | null {
-  const isFresh = cursor_since !== null && now - Date.parse(cursor_since) < CURSOR_LASTS;
+  const isFresh = cursor_since !== null && now - Date.parse(cursor_since) < CURSOR_VALID_MS;
   return isFresh ? cursor : null;
 }
 
@@ -138,37 +144,37 @@ export const SYNC_JOB = "calendar.sync";
 export const syncJob: JobHandler<{ provider: Provider }> = {
   async run({ service, account, payload: { provider } }): Promise<Finish> {
     await syncCalendar(service, account, provider).catch((failure: unknown) => {
-      // The calendar's card tells the user.
+      // The settings show the error to the user.
       if (!(failure instanceof Refusal)) console.error("[calendar]", failure);
     });
     return (tx) => {
       const connection = connectionTo(tx, provider);
-      if (connection && !connection.needs_reconnect) syncIn(tx, provider, EVERY, true);
+      if (connection && !connection.needs_reconnect) syncIn(tx, provider, INTERVAL_MS, true);
     };
   },
 };
 
-/** With `later` only where none is waiting already. */
-function syncIn(tx: Tx, provider: Provider, wait: number, later = false): void {
+/** If `onlyIfIdle` is true, a job that waits already stays as it is. */
+function syncIn(tx: Tx, provider: Provider, wait: number, onlyIfIdle = false): void {
   const waits = tx.get(
     "SELECT id FROM jobs WHERE kind = ? AND key = ? AND state = 'waiting'",
     SYNC_JOB,
     provider,
   );
-  if (later && waits) return;
+  if (onlyIfIdle && waits) return;
   schedule(tx, { kind: SYNC_JOB, key: provider, dueAt: wait, payload: { provider } });
 }
 
-export const syncSoon = (tx: Tx, provider: Provider): void => syncIn(tx, provider, SOON);
+export const syncSoon = (tx: Tx, provider: Provider): void => syncIn(tx, provider, SOON_MS);
 
-/** Whatever changes here goes out a moment later. */
-export const sendingElsewhere = listen(
+/** Sends changes a moment after they are made. */
+export const onTaskChanged = listen(
   ["task.created", "task.updated", "task.completed", "task.deleted"],
   (tx) => {
-    for (const provider of connected(tx)) syncSoon(tx, provider);
+    for (const provider of connectedProviders(tx)) syncSoon(tx, provider);
   },
-  { wants: (_, db) => connected(db).length > 0 },
+  { wants: (_, db) => connectedProviders(db).length > 0 },
 );
 
-const connected = (db: Db): Provider[] =>
+const connectedProviders = (db: Db): Provider[] =>
   (["google", "microsoft"] as const).filter((one) => connectionTo(db, one));

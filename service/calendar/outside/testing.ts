@@ -1,4 +1,4 @@
-/** A Google calendar that remembers, for tests. */
+/** A Google calendar that keeps its events, for tests. */
 import type { AddressInfo } from "node:net";
 import { setImmediate } from "node:timers/promises";
 import { serve } from "@hono/node-server";
@@ -31,27 +31,27 @@ export interface FakeEvent {
 export interface FakeGoogle {
   env: Record<string, string>;
   events: Map<string, FakeEvent & { version: number }>;
-  /** What the guests there were written of: a title, and what became of it. */
+  /** The emails that its guests got: the title of an event, and what became of it. */
   told: string[];
-  /** Somebody changes the calendar there. */
+  /** Changes an event, as a person would in Google Calendar. */
   put(event: FakeEvent): void;
-  /** Old cursors no longer hold. */
+  /** Makes former cursors invalid. */
   expire(): void;
-  /** Makes it anew. */
+  /** Deletes all events, as if the calendar was created anew. */
   empty(): void;
-  /** Takes the next event, and breaks the connection before it says so. */
+  /** If true, stores the next event, but the reply is lost. */
   breaks: boolean;
-  /** An event of this name was just changed, and is passed over by lists. */
+  /** Lists leave out the event with this title, because it was just changed. */
   passedOver?: string;
-  /** An event of this name is never taken. */
+  /** The event with this title is always refused. */
   refused?: string;
-  /** The user has taken the permission back. */
+  /** The user has taken back the permission. */
   isSignedOut: boolean;
-  /** The only one that is good now; the former one is refused. */
+  /** The only valid access token. */
   accessToken: string;
-  /** With which the calendar was last asked for. */
+  /** The authorization of the last request. */
   lastKey?: string;
-  /** Resolves when somebody asks for an access token, before they get it. */
+  /** Resolves when an access token is requested, before it is returned. */
   asked(): Promise<void>;
 }
 
@@ -130,7 +130,7 @@ export async function fakeGoogle(now: () => Date): Promise<FakeGoogle> {
     }
     const changes = (await request.json()) as Partial<FakeEvent>;
     if (changes.conferenceData) {
-      // A link takes a moment.
+      // The link is ready only after a moment.
       if (before.conferenceData) changes.hangoutLink = `https://meet.test/${id}`;
       else changes.conferenceData = { createRequest: { status: { statusCode: "pending" } } };
     }
@@ -163,7 +163,7 @@ export async function fakeGoogle(now: () => Date): Promise<FakeGoogle> {
   return fake;
 }
 
-/** Goes the user's way through the browser. */
+/** Connects the calendar in the browser, as a user does. */
 export async function connectGoogle({ service, as }: TestService, token: string): Promise<void> {
   const { body } = await as(token)<{ connect_url: string }>(
     "GET",

@@ -14,7 +14,7 @@ const keys = {
   zoom_user: "maya@shop.test",
 };
 
-/** Knows one app and one host. */
+/** A Zoom server that knows one app and one user. */
 async function fakeZoom() {
   const meetings = new Map<string, { topic: string; start_time: string }>();
   const fake = { meetings, secret: "right" };
@@ -54,7 +54,7 @@ async function fakeZoom() {
   return Object.assign(fake, { env });
 }
 
-test("a booking has a Zoom meeting of its own, which moves and goes with it", async () => {
+test("a booking has a Zoom meeting of its own, which is moved and deleted with it", async () => {
   const { meetings, env } = await fakeZoom();
   const { service, maya, book } = await shop({ location_type: "zoom" }, env);
   const path = "/integrations/zoom";
@@ -64,7 +64,7 @@ test("a booking has a Zoom meeting of its own, which moves and goes with it", as
   const { body: status } = await maya.call<ZoomStatus>("PUT", path, keys);
   expect(status).toMatchObject({ connected: true, zoom_user_name: "Maya Okafor" });
   expect(JSON.stringify(status)).not.toContain("right");
-  // Saved again without the secret, the former one stays.
+  // Without a secret in the request, the former one stays.
   expect((await maya.call("PUT", path, { ...keys, client_secret: undefined })).status).toBe(200);
 
   await book("2027-03-02T15:00:00.000Z");
@@ -94,7 +94,7 @@ test("a booking has a Zoom meeting of its own, which moves and goes with it", as
   expect(meetings.size).toBe(0);
 });
 
-test("a meeting that comes back after its Zoom meeting was taken down gets another one", async () => {
+test("a meeting that comes back after its Zoom meeting was deleted gets another one", async () => {
   const { meetings, env } = await fakeZoom();
   const mails = await mailServer();
   const found = await shop({ location_type: "zoom" }, { ...env, HALVERY_SMTP_URL: mails.url });
@@ -121,7 +121,7 @@ test("a meeting that comes back after its Zoom meeting was taken down gets anoth
   }
 });
 
-test("guests of Zoom meetings follow their type to an address, but not where another place was typed in", async () => {
+test("booked Zoom meetings take over the new address of their type, unless the owner has entered another location", async () => {
   const { meetings, env } = await fakeZoom();
   const mails = await mailServer();
   const found = await shop({ location_type: "zoom" }, { ...env, HALVERY_SMTP_URL: mails.url });
@@ -144,7 +144,7 @@ test("guests of Zoom meetings follow their type to an address, but not where ano
   expect(meetings.size).toBe(0);
 });
 
-test("the owner is asked to send a link only where none is made, also for who can't be told of it", async () => {
+test("the owner is asked to send a link only if none can be made, also for guests who can't be told of it", async () => {
   const { env } = await fakeZoom();
   const { service, maya, type } = await shop({ location_type: "zoom" }, env);
   const { body } = await maya.call<{ contact: { id: string } }>("POST", "/contacts", {
@@ -168,7 +168,7 @@ test("the owner is asked to send a link only where none is made, also for who ca
   ]);
 });
 
-test("guests of Zoom meetings are told that the link follows, get it once there is one, and never a dead one", async () => {
+test("guests of Zoom meetings read that the link follows, get it once there is one, and never get a dead one", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const zoom = await fakeZoom();
   const mails = await mailServer();
@@ -216,7 +216,7 @@ test("guests of Zoom meetings are told that the link follows, get it once there 
   expect(mails.last()).toContain("Where: https://zoom.test/j/933");
 });
 
-test("Home stops asking for the link to meetings whose last date is over", async () => {
+test("Home no longer asks for the link to a meeting after its last date", async () => {
   const { service, maya } = await shop();
   const ada = { first_name: "Ada", email: "ada@b.test" };
   const { body } = await maya.call<{ contact: { id: string } }>("POST", "/contacts", ada);

@@ -1,4 +1,4 @@
-/** The user's Zoom account: its keys are checked with Zoom before they are kept, and lie sealed. */
+/** The user's Zoom account. Its keys are checked with Zoom before they are stored encrypted. */
 import { z } from "zod";
 import type { ZoomStatus, ZoomTest } from "../../../domain/api/calendar.ts";
 import type { App } from "../../ground/area.ts";
@@ -9,7 +9,7 @@ import type { Service } from "../../ground/service.ts";
 import { type Account, insert, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 
-interface Stored {
+interface ZoomKeys {
   id: string;
   zoom_account: string;
   client_id: string;
@@ -19,11 +19,11 @@ interface Stored {
   last_error: string | null;
 }
 
-const stored = (db: Db): Stored | undefined => db.get("SELECT * FROM zoom_accounts");
+const zoomKeys = (db: Db): ZoomKeys | undefined => db.get("SELECT * FROM zoom_accounts");
 
-/** Null while none is connected. */
+/** Returns null if no Zoom account is connected. */
 export function connectedZoom({ env, secrets }: Service, account: Account): Zoom | null {
-  const keys = stored(account);
+  const keys = zoomKeys(account);
   return (
     (keys &&
       zoomOf(env, {
@@ -36,27 +36,27 @@ export function connectedZoom({ env, secrets }: Service, account: Account): Zoom
   );
 }
 
-/** Why there are no meetings at present. */
+/** Why Zoom makes no meetings at present. */
 export function zoomFault(db: Db): string {
-  const keys = stored(db);
+  const keys = zoomKeys(db);
   return keys ? (keys.last_error ?? "Zoom did not answer.") : "Connect Zoom.";
 }
 
-/** What Zoom said last, for its card. */
-export async function askZoom<T>(account: Account, ask: () => Promise<T>): Promise<T> {
-  const tell = (last_error: string | null) => {
-    const keys = stored(account);
+/** Calls Zoom, and stores its last error for the settings. */
+export async function callZoom<T>(account: Account, ask: () => Promise<T>): Promise<T> {
+  const storeError = (last_error: string | null) => {
+    const keys = zoomKeys(account);
     if (keys && keys.last_error !== last_error) {
       account.write((tx) => update(tx, "zoom_accounts", keys.id, { last_error }));
     }
   };
   try {
     const answer = await ask();
-    tell(null);
+    storeError(null);
     return answer;
   } catch (failure) {
     const words = failure instanceof Refusal ? failure.message : "Zoom did not answer.";
-    tell(words.replace("Zoom says: ", ""));
+    storeError(words.replace("Zoom says: ", ""));
     throw failure;
   }
 }
@@ -78,7 +78,7 @@ export function zoomRoutes(app: App, service: Service): void {
   app.put(path, async (c) => {
     const { account } = c.var;
     const { client_secret: typed, account_id: accountId, ...fields } = await readBody(c, keysBody);
-    const before = stored(account);
+    const before = zoomKeys(account);
     const clientSecret = typed ?? (before && secrets.open(before.client_secret, account.id));
     if (!clientSecret) throw refuse("INVALID_BODY", "All four values are needed.");
     const zoom = zoomOf(service.env, {
@@ -105,7 +105,7 @@ export function zoomRoutes(app: App, service: Service): void {
     const zoom = connectedZoom(service, account);
     if (!zoom) throw refuse("NOT_FOUND", "Zoom isn't connected.");
     try {
-      const { email, name } = await askZoom(account, () => zoom.whoAmI());
+      const { email, name } = await callZoom(account, () => zoom.whoAmI());
       return c.json({ ok: true, email, zoom_user_name: name } satisfies ZoomTest);
     } catch (failure) {
       if (!(failure instanceof Refusal)) throw failure;
@@ -120,7 +120,7 @@ export function zoomRoutes(app: App, service: Service): void {
 }
 
 function statusOf(account: Account): ZoomStatus {
-  const keys = stored(account);
+  const keys = zoomKeys(account);
   return {
     connected: keys !== undefined,
     account_id: keys?.zoom_account ?? null,

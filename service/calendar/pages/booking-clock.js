@@ -1,9 +1,9 @@
-// Days and times of the booking pages, by the clock that counts for the visitor.
+// Days and times of the booking pages.
 
-// Who comes to a place goes by its clock, whatever the phone says.
+// Guests who come to a place need its time zone, not that of their phone.
 const placeZone = knownZone(document.querySelector('[data-part="zone"]')?.dataset.zone);
 export const zone = placeZone || Intl.DateTimeFormat().resolvedOptions().timeZone;
-// The page speaks English, so its days do; whether one counts to 12 or to 24 is the visitor's own custom.
+// The page is in English, so its days are, too. Whether hours count to 12 or 24 follows the visitor's settings.
 const language = /^en\b/i.test(navigator.language) ? undefined : "en";
 const { hourCycle } = new Intl.DateTimeFormat(undefined, { hour: "numeric" }).resolvedOptions();
 const inWords = (options) => (date) => date.toLocaleString(language, options);
@@ -15,14 +15,14 @@ export const weekday = inWords({ weekday: "short" });
 export const shortDay = inWords({ month: "short", day: "numeric" });
 const month = inWords({ month: "long" });
 
-/** "December 2026 – January 2027", where either goes without what the other one says, too. */
+/** "December 2026 – January 2027". What both have in common is said once. */
 export function monthsOf(first, last) {
   const [begins, ends] = [first, last].map((date) => `${month(date)} ${date.getFullYear()}`);
   if (begins === ends) return ends;
   return `${first.getFullYear() === last.getFullYear() ? month(first) : begins} – ${ends}`;
 }
 
-/** By the key of their day: "2027-03-15". */
+/** The keys are days, such as "2027-03-15". */
 export function byDay(minutes) {
   const times = minutes.map((minute) => new Date(minute * 60_000));
   return groupBy(times, (time) => keyOf(onTheWall(time)));
@@ -52,13 +52,13 @@ export function weekOf(date) {
   return addDays(date, -date.getDay());
 }
 
-/** A date whose day and hour are those that the clock in `zone` shows. */
+/** Returns a date whose local day and hour are those in the place's time zone. */
 function onTheWall(time) {
   if (!placeZone) return time;
   return new Date(time.toLocaleString("en-US", { timeZone: placeZone, hourCycle: "h23" }));
 }
 
-/** Old phones lack some, and fail with them. */
+/** Old phones lack some time zones, and throw an error for them. */
 function knownZone(name) {
   try {
     return name && new Intl.DateTimeFormat("en", { timeZone: name }) && name;

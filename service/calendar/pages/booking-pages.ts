@@ -1,4 +1,4 @@
-/** The page on which strangers book a meeting type, without an account: `/book/<user>/<type>`. */
+/** The public page on which people book a meeting type: `/book/<user>/<type>`. */
 
 import type { Context, Hono } from "hono";
 import { z } from "zod";
@@ -21,23 +21,23 @@ import type { Account } from "../../ground/store/account.ts";
 import { actingAs } from "../../ground/store/acting.ts";
 import { opened } from "../../ground/store/opened.ts";
 import { unlocked } from "../../ground/store/unlocked.ts";
-import { type Answered, answer, assertOpen, book } from "../bookings.ts";
+import { type AnsweredQuestion, assertOpen, book, storeRsvp } from "../bookings.ts";
 import { manageAddress } from "../manage-address.ts";
 import { openMeetingType } from "../meeting-types.ts";
-import { planNotices } from "../notices.ts";
-import { offeredTimes } from "../offered.ts";
+import { planMessages } from "../message-jobs.ts";
+import { offeredTimes } from "../offered-times.ts";
 import { lastDay } from "../open-times.ts";
-import { sendsMail } from "../sender.ts";
+import { canSendEmail } from "../sender.ts";
 import { showBookingPage } from "./frame.ts";
-import { bookOnce, inPlaceOf } from "./lost.ts";
-import { guestFields, LONGEST_ANSWER, picker } from "./picker.ts";
+import { bookOnce, replaceLost } from "./lost-replies.ts";
+import { guestFields, MAX_ANSWER_LENGTH, picker } from "./picker.ts";
 
-/** Of one shop in a quarter of an hour, from one address. */
-const MOST_BOOKINGS = 30;
-/** Whoever is named as the guest gets mails and texts, perhaps without having asked for any. */
-const MOST_OF_ONE_GUEST = 10;
-/** From however many addresses. Who cancels makes room for the next one. */
-const MOST_OF_ONE_SHOP = 200;
+/** Bookings of one shop in a quarter of an hour, from one network address. */
+const MAX_PER_CALLER = 30;
+/** The person who is named as guest gets emails and texts, perhaps without having asked for any. */
+const MAX_PER_GUEST = 10;
+/** Cancelling frees a time, so the open times alone set no limit. */
+const MAX_PER_SHOP = 200;
 
 const line = (longest: number) => text(longest).trim().min(1, "is missing");
 
@@ -47,24 +47,24 @@ const booking = z.object({
   start_at: time,
   timezone: text(100).refine(isZone, "is not a time zone"),
   request_id: requestId,
-  /** Those of the same guest whose answers were lost. */
+  /** Earlier requests of the same guest, whose replies were lost. */
   instead_of: z.array(requestId).max(20).default([]),
   name: line(200),
   email: emailAddress,
   phone: line(50),
-  /** To the questions as the guest read them. */
+  /** Answers to the questions as the guest read them. */
   answered: z
     .array(z.object({ question: text(200), answer: z.string() }))
     .max(20)
     .optional(),
-  /** Pages from before an update tell them in the order of the questions. */
+  /** Pages that were opened before an update send answers in the order of the questions. */
   answers: z.array(z.string()).max(20).default([]),
 });
 
 export function serveBookingPages(app: Hono, service: Service): void {
   app.get("/book/:user/:type", async (c) => {
-    const found = await bookable(service, c);
-    if (!found) return notHere();
+    const found = await findBookable(service, c);
+    if (!found) return showNotFound();
     const { account, type } = found;
     const shop = shopOf(service, account);
     return showBookingPage({
@@ -77,7 +77,7 @@ export function serveBookingPages(app: Hono, service: Service): void {
         verb: "Book",
         doing: "Booking…",
         fields: guestFields(type.intake_questions),
-        hint: sendsMail(service, account)
+        hint: canSendEmail(service, account)
           ? "You get a confirmation by email right away."
           : "No email is sent. You see the confirmation here.",
       }),
@@ -85,11 +85,11 @@ export function serveBookingPages(app: Hono, service: Service): void {
   });
 
   app.post("/book/:user/:type", async (c) => {
-    const { account: shop } = await bookableNow(service, c);
-    countTry(service, `book ${shop.id}:${callerOf(c)}`, MOST_BOOKINGS);
+    const { account: shop } = await requireBookable(service, c);
+    countTry(service, `book ${shop.id}:${callerOf(c)}`, MAX_PER_CALLER);
     const body = await readBody(c, booking);
     const { start_at, timezone, request_id, instead_of, answers, answered, ...guest } = body;
-    const { account, type } = await bookableNow(service, c);
+    const { account, type } = await requireBookable(service, c);
     const questions = type.intake_questions;
     const given = questions.map(({ label }, i) => ({ question: label, answer: answers[i] ?? "" }));
     const read = readAnswers(questions, answered ?? given);
@@ -100,18 +100,18 @@ export function serveBookingPages(app: Hono, service: Service): void {
         bookOnce(tx, request_id, instead_of, () => {
           const start = Date.parse(start_at);
           const before = { lost: instead_of, name: guest.name, type };
-          inPlaceOf(tx, before, () => assertOpen(tx, type, start));
-          // Only what is booked tells them anything: with tries alone, nobody can keep somebody else from booking.
+          replaceLost(tx, before, () => assertOpen(tx, type, start));
+          // Counts only successful bookings. Otherwise, failed tries could keep somebody else from booking.
           const phone = typedPhone(tx, guest.phone) || guest.phone;
           for (const reached of [guest.email.toLowerCase(), phone]) {
-            countTry(service, `guest of ${account.id}:${reached}`, MOST_OF_ONE_GUEST);
+            countTry(service, `guest of ${account.id}:${reached}`, MAX_PER_GUEST);
           }
-          countTry(service, `bookings:${account.id}`, MOST_OF_ONE_SHOP);
+          countTry(service, `bookings:${account.id}`, MAX_PER_SHOP);
           const by = { kind: "guest", id: type.id, name: type.name } as const;
           const wanted = { type, start, guest, timezone, answers: read };
           const { id, task_id } = book(actingAs(tx, by), wanted);
-          answer(tx, { task_id }, "yes");
-          planNotices(tx, id);
+          storeRsvp(tx, { task_id }, "yes");
+          planMessages(tx, id);
           return { id };
         }),
       ),
@@ -120,7 +120,7 @@ export function serveBookingPages(app: Hono, service: Service): void {
   });
 }
 
-/** What the page needs to offer other times where one is gone. */
+/** If the time is taken, adds the open times to the error, so that the page can offer them. */
 export async function withOpenTimes<T>(
   account: Account,
   type: MeetingType,
@@ -147,7 +147,7 @@ export async function openMinutes(
   return (await offeredTimes(account, type, days, moved)).map((start) => start / MINUTE_MS);
 }
 
-async function bookable(
+async function findBookable(
   service: Service,
   c: Context<object, "/book/:user/:type">,
 ): Promise<{ account: Account; type: MeetingType } | undefined> {
@@ -159,14 +159,14 @@ async function bookable(
   return type && { account, type };
 }
 
-async function bookableNow(...asked: Parameters<typeof bookable>) {
-  const found = await bookable(...asked);
+async function requireBookable(...asked: Parameters<typeof findBookable>) {
+  const found = await findBookable(...asked);
   if (found) return found;
   throw refuse("NOT_FOUND", "This can no longer be booked.");
 }
 
-/** The same for whatever isn't there, so that nobody learns who has an account. */
-export const notHere = () =>
+/** The same page for all that can't be booked, so that nobody learns who has an account. */
+export const showNotFound = () =>
   showBookingPage({
     title: "Nothing to book here",
     status: 404,
@@ -176,14 +176,14 @@ export const notHere = () =>
     ),
   });
 
-/** The owner may have changed the questions meanwhile. Each answer stays with the one that was read. */
-function readAnswers(questions: IntakeQuestion[], given: Answered[]): Answered[] {
+/** Each answer keeps the question that the guest read, because the owner may have changed it since. */
+function readAnswers(questions: IntakeQuestion[], given: AnsweredQuestion[]): AnsweredQuestion[] {
   return given.flatMap(({ question, answer }) => {
     const text = answer.trim();
     const asked = questions.find(({ label }) => foldText(label) === foldText(question));
     const fault =
-      text.length > LONGEST_ANSWER
-        ? `takes at most ${LONGEST_ANSWER.toLocaleString("en")} characters`
+      text.length > MAX_ANSWER_LENGTH
+        ? `takes at most ${MAX_ANSWER_LENGTH.toLocaleString("en")} characters`
         : !text && asked?.required
           ? "needs an answer"
           : text && asked?.type === "email" && !emailAddress.safeParse(text).success

@@ -1,20 +1,20 @@
-// Which booking a request is: the same one sent again is the same booking, any other is another. Where an answer was lost,
-// the booking may have been made, so the next one under the same name says that it takes its place.
+// Gives each booking request an id, so that the same one sent again books only once. If a reply was lost, the booking
+// may have been made, so the next request with the same name replaces it.
 
 const LOST = `lost ${location.pathname}`;
-/** By then the mail has told of it, and another one is a second one. */
+/** After an hour the guest has got the email, so another booking is meant as a second one. */
 const HOUR = 3_600_000;
 let lost = kept();
 let sent = {};
 
-/** What is wanted, as it is sent. */
+/** Returns the request as it is sent. */
 export function requestFor(wanted) {
   const content = JSON.stringify(wanted);
   if (content !== sent.content) sent = { content, id: newId(), name: plain(wanted.name) };
   const { id, name } = sent;
   const recent = Date.now() - lost.at < HOUR ? lost.requests : [];
   const others = recent.filter((one) => one.id !== id);
-  // Until it is answered. The page may be loaded anew meanwhile.
+  // Stored until the reply comes, because the page may be reloaded.
   keep([...others, { id, name }]);
   const instead_of = others.filter((one) => one.name === name).map((one) => one.id);
   return { ...wanted, request_id: id, instead_of };
@@ -25,7 +25,7 @@ export function noteAnswer(isBooked) {
   keep(lost.requests.filter((one) => !isOver(one)));
 }
 
-/** From now on even the same one is another. */
+/** From now on, even the same request is a new booking. */
 export function startAnew() {
   sent = {};
 }
@@ -34,7 +34,7 @@ function kept() {
   const none = { requests: [], at: 0 };
   try {
     const stored = JSON.parse(sessionStorage.getItem(LOST));
-    // Pages from before an update have written something else.
+    // Pages from before an update stored another format.
     return stored?.requests ? stored : none;
   } catch {
     return none;
@@ -46,11 +46,11 @@ function keep(requests) {
   try {
     sessionStorage.setItem(LOST, JSON.stringify(lost));
   } catch {
-    // Within another site's page there may be no place to keep it.
+    // Browsers may refuse to store anything for a page within another website.
   }
 }
 
-/** Where a time is moved, nobody gives a name. */
+/** A request that moves a booking has no name. */
 function plain(name = "") {
   return name.trim().replace(/\s+/g, " ").toLowerCase();
 }

@@ -1,5 +1,5 @@
-// Days, times and the button of the booking pages, in the visitor's own time zone. Guests come with phones that are a
-// few years old, so it keeps to what these know.
+// Days, times and the button of the booking pages. Uses only what browsers of some years ago know, because guests come
+// with old phones.
 
 import {
   addDays,
@@ -27,7 +27,7 @@ for (const part of document.querySelectorAll("[data-part='zone']")) {
   const city = zone.replace(/^.*\//, "").replace(/_/g, " ");
   part.textContent = zone.includes("/") ? `${city} time` : city;
 }
-// A day without a time is the same everywhere.
+// Whole days are the same everywhere.
 for (const part of document.querySelectorAll("time[datetime*='T']")) {
   const start = new Date(part.dateTime);
   part.textContent = `${dayOf(start)} at ${clock(start)}`;
@@ -46,7 +46,7 @@ function showOpenTimes(minutes) {
   find("earlier").onclick = () => turn(-WEEKS);
   find("later").onclick = () => turn(WEEKS);
   form.onsubmit = send;
-  // Browsers keep the page as it was left.
+  // "Back" may show the page as it was left.
   addEventListener("pageshow", (event) => event.persisted && comeBack());
 
   function turn(weeks) {
@@ -75,7 +75,7 @@ function showOpenTimes(minutes) {
           : "No open times";
     button.classList.toggle("busy", isSending);
     button.disabled = !start;
-    // Nothing else can be chosen or corrected while one is being sent.
+    // Nothing can be changed while the request is sent.
     find("all").disabled = isSending;
   }
 
@@ -171,7 +171,7 @@ function showOpenTimes(minutes) {
     if (day) showWeekOf(day);
   }
 
-  /** Whoever books once more, or has cancelled, sees what is open by now. */
+  /** Shows what is open by now, because the guest may book again, or have cancelled. */
   async function comeBack() {
     try {
       const page = await (await fetch(location.href)).text();
@@ -179,7 +179,7 @@ function showOpenTimes(minutes) {
       offer(JSON.parse(fresh.querySelector("form[data-open-times]").dataset.openTimes));
       startAnew();
     } catch {
-      // What is taken since is refused.
+      // The service refuses a time that was taken since.
     }
     isSending = false;
     draw();
@@ -208,7 +208,7 @@ function element(name, properties) {
   return Object.assign(document.createElement(name), properties);
 }
 
-/** What was chosen keeps the focus, and stands in view where a strip scrolls. */
+/** Keeps the focus, and scrolls the chosen button into view. */
 function fill(place, content) {
   const labelOf = (button) => button.getAttribute("aria-label");
   const focused = place.contains(document.activeElement) && labelOf(document.activeElement);

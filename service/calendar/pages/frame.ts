@@ -1,4 +1,4 @@
-/** Shops show their booking pages inside their own, wherever those are. */
+/** Shops may show their booking pages within their own websites. */
 import { pageFile, showGuestPage } from "../../ground/guests/frame.ts";
 
 const files = ["booking.css", "booking-clock.js", "booking-request.js", "booking.js"].map((name) =>

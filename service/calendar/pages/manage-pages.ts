@@ -1,4 +1,4 @@
-/** What a guest sees of a booking, and can do about it: `/book/manage/<token>`. */
+/** The private page of a booking: `/book/manage/<token>`. */
 import type { Context, Hono } from "hono";
 import { html } from "hono/html";
 import { z } from "zod";
@@ -14,15 +14,15 @@ import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, update } from "../../ground/store/account.ts";
 import { unlocked } from "../../ground/store/unlocked.ts";
-import { answer, asLongAs, cancelBooking, moveBooking } from "../bookings.ts";
+import { cancelBooking, moveBooking, storeRsvp, withPresentLength } from "../bookings.ts";
 import { bookingAddress, manageAddress } from "../manage-address.ts";
 import { meetingTypes } from "../meeting-types.ts";
-import { planNotices } from "../notices.ts";
-import { type Answer, type Booking, bookingById } from "../rows.ts";
-import { sendsMail } from "../sender.ts";
-import { startInWords } from "../times.ts";
-import { about, isAhead, isBooked, type Managed } from "./booked.ts";
-import { notHere, openMinutes, withOpenTimes } from "./booking-pages.ts";
+import { planMessages } from "../message-jobs.ts";
+import { type Booking, bookingById, type RsvpStatus } from "../rows.ts";
+import { canSendEmail } from "../sender.ts";
+import { describeStart } from "../times.ts";
+import { bookingDetails, isAhead, isBooked, type ManagedBooking } from "./booking-details.ts";
+import { openMinutes, showNotFound, withOpenTimes } from "./booking-pages.ts";
 import { showBookingPage } from "./frame.ts";
 import { picker, zoneOfPlace } from "./picker.ts";
 
@@ -30,8 +30,8 @@ const PATH = "/book/manage/:token";
 
 export function serveManagePages(app: Hono, service: Service): void {
   app.get(PATH, async (c) => {
-    const managed = managedBy(service, c);
-    if (!managed) return notHere();
+    const managed = findManaged(service, c);
+    if (!managed) return showNotFound();
     const { account, booking, type } = managed;
     const isMoving = c.req.query("move") !== undefined && type && isAhead(managed);
     const shop = shopOf(service, account);
@@ -42,13 +42,13 @@ export function serveManagePages(app: Hono, service: Service): void {
           openTimes: await openMinutes(account, type, booking.task_id),
           verb: "Move to",
           doing: "Moving…",
-          hint: html`Now on ${startInWords(account, booking, booking.due_at)}. <a href="?">Leave it there</a>`,
+          hint: html`Now on ${describeStart(account, booking, booking.due_at)}. <a href="?">Leave it there</a>`,
         })
-      : about(managed, {
+      : bookingDetails(managed, {
           shop,
           address: c.req.path,
-          anew: bookingAddress(service, account, booking),
-          sendsMail: sendsMail(service, account),
+          bookAgain: bookingAddress(service, account, booking),
+          sendsMail: canSendEmail(service, account),
         });
     return showBookingPage({ title: booking.subject, shop, body });
   });
@@ -59,7 +59,7 @@ export function serveManagePages(app: Hono, service: Service): void {
       z.object({ start_at: time, timezone: text(100).refine(isZone, "is not a time zone") }),
       SHORT,
     );
-    const { account, booking, type } = ahead(await unlockedBy(service, c));
+    const { account, booking, type } = requireComing(await findWhenFree(service, c));
     if (!type) throw refuse("NOT_FOUND", "This can no longer be moved. You can still cancel it.");
     const start = Date.parse(body.start_at);
     if (body.start_at !== booking.start_at) countMove(service, account, booking, callerOf(c));
@@ -67,45 +67,45 @@ export function serveManagePages(app: Hono, service: Service): void {
       account.write((tx) => {
         if (body.start_at !== booking.start_at) moveBooking(tx, booking, type, start);
         update(tx, "bookings", booking.id, { timezone: body.timezone });
-        planNotices(tx, booking.id);
+        planMessages(tx, booking.id);
       });
     await withOpenTimes(account, type, move, booking.task_id);
     return c.json({ url: manageAddress(service, account.id, booking.id) });
   });
 
   app.post(`${PATH}/cancel`, async (c) => {
-    const managed = await unlockedBy(service, c);
-    if (!managed) return notHere();
+    const managed = await findWhenFree(service, c);
+    if (!managed) return showNotFound();
     const { account, booking, type } = managed;
     if (isAhead(managed) && isBooked(managed)) {
       account.write((tx) => {
         cancelBooking(tx, booking, type);
-        planNotices(tx, booking.id);
+        planMessages(tx, booking.id);
       });
     }
     return backToPage(c);
   });
 
   app.post(`${PATH}/:answer{yes|maybe|no}`, async (c) => {
-    const managed = await unlockedBy(service, c);
-    if (!managed) return notHere();
+    const managed = await findWhenFree(service, c);
+    if (!managed) return showNotFound();
     const { account, booking } = managed;
-    // Who has read another time is shown the new one, and asked again.
+    // A guest who has read another time sees the new one, and is asked again.
     const read = c.req.query("start") ?? booking.start_at;
     if (isAhead(managed) && read === booking.start_at) {
-      account.write((tx) => answer(tx, booking, c.req.param("answer") as Answer));
+      account.write((tx) => storeRsvp(tx, booking, c.req.param("answer") as RsvpStatus));
     }
     return backToPage(c);
   });
 }
 
-/** Relative, since the page's rules allow no other host, and an old mail may name a former one. */
+/** Relative, because the page may only lead to its own host, and an old email may name a former one. */
 const backToPage = (c: Context) => c.redirect(`../${c.req.param("token")}`, 303);
 
-/** In a quarter of an hour. Each is told by mail and text, at the shop's cost. */
-const MOST_MOVES = 5;
-const MOST_OF_ONE_CALLER = 15;
-const MOST_EVER = 20;
+/** Limits for a quarter of an hour, because the shop pays for the texts about each move. */
+const MAX_PER_BOOKING = 5;
+const MAX_PER_CALLER = 15;
+const MAX_EVER = 20;
 
 function countMove(
   service: Service,
@@ -113,19 +113,19 @@ function countMove(
   { id, task_id }: Booking,
   caller: string,
 ): void {
-  countTry(service, `move:${caller}`, MOST_OF_ONE_CALLER);
-  countTry(service, `move:${id}`, MOST_MOVES);
+  countTry(service, `move:${caller}`, MAX_PER_CALLER);
+  countTry(service, `move:${id}`, MAX_PER_BOOKING);
   const moves = account.get<{ count: number }>(
     `SELECT count(*) AS count FROM activity
      WHERE entity_type = 'task' AND entity_id = ? AND action = 'booking_rescheduled'`,
     task_id,
   );
-  if (!moves || moves.count < MOST_EVER) return;
+  if (!moves || moves.count < MAX_EVER) return;
   const asks = askInWords(shopOf(service, account), "for another time");
   throw refuse("RATE_LIMITED", `This meeting was moved too often. ${asks}`);
 }
 
-function managedBy(service: Service, c: Context): Managed | undefined {
+function findManaged(service: Service, c: Context): ManagedBooking | undefined {
   const opened = openPrivateToken(service, "booking", c.req.param("token") ?? "");
   const booking = opened && bookingById(opened.account, opened.id);
   if (!booking || booking.is_with_another) return undefined;
@@ -134,19 +134,19 @@ function managedBy(service: Service, c: Context): Managed | undefined {
   return {
     account,
     booking,
-    type: type?.is_active ? asLongAs(booking, type) : undefined,
+    type: type?.is_active ? withPresentLength(booking, type) : undefined,
     zone: type && zoneOfPlace(type),
   };
 }
 
-/** As it is once no other process is writing. */
-async function unlockedBy(service: Service, c: Context): Promise<Managed | undefined> {
-  const managed = managedBy(service, c);
+/** Reads the booking once no other process is writing. */
+async function findWhenFree(service: Service, c: Context): Promise<ManagedBooking | undefined> {
+  const managed = findManaged(service, c);
   if (managed) await unlocked(managed.account);
-  return managedBy(service, c);
+  return findManaged(service, c);
 }
 
-function ahead(managed: Managed | undefined): Managed {
+function requireComing(managed: ManagedBooking | undefined): ManagedBooking {
   if (!managed) throw refuse("NOT_FOUND", "This booking is no longer there.");
   if (!managed.booking.start_at) throw refuse("NOT_FOUND", "This meeting was cancelled.");
   if (!isAhead(managed)) throw refuse("CONFLICT", "This meeting has begun already.");

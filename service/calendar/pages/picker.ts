@@ -1,24 +1,24 @@
-/** The days and times to pick from, for a new booking and for one that is moved. */
+/** The days and times to choose from, for new bookings and for those that are moved. */
 import { html } from "hono/html";
 import type { IntakeQuestion, MeetingType } from "../../../domain/api/calendar.ts";
 import { MEETING_LOCATIONS } from "../../../domain/meetings.ts";
 import { type Asked, ask } from "../../ground/guests/ask.ts";
-import { placeOf } from "../places.ts";
+import { locationOf } from "../places.ts";
 
 interface Picker {
   type: MeetingType;
   shop: Asked;
   /** In minutes since 1970. */
   openTimes: number[];
-  /** What the button says before day and time: "Book". */
+  /** The text of the button before day and time, such as "Book". */
   verb: string;
-  /** And while it is sent: "Booking…". */
+  /** Its text while the request is sent, such as "Booking…". */
   doing: string;
   fields?: unknown;
   hint: unknown;
 }
 
-export const LONGEST_ANSWER = 5_000;
+export const MAX_ANSWER_LENGTH = 5_000;
 
 export const picker = ({ type, shop, openTimes, verb, doing, fields, hint }: Picker) => html`
 <main><form class="card" data-open-times="${JSON.stringify(openTimes)}"><fieldset data-part="all">
@@ -26,7 +26,7 @@ export const picker = ({ type, shop, openTimes, verb, doing, fields, hint }: Pic
     <section class="about">
       <h1>${type.name}</h1>
       ${type.description && html`<p>${type.description}</p>`}
-      ${facts(`${type.duration_min} min`, placeBefore(type), zoneOfPlace(type))}
+      ${facts(`${type.duration_min} min`, publicLocation(type), zoneOfPlace(type))}
     </section>
     <section aria-label="Day">
       <div class="months">
@@ -51,35 +51,35 @@ export const picker = ({ type, shop, openTimes, verb, doing, fields, hint }: Pic
   </div>
 </fieldset></form></main>`;
 
-/** The room of a video call is for those who have booked. */
-const placeBefore = (type: MeetingType) =>
+/** Only people who have booked get the address of the video room. */
+const publicLocation = (type: MeetingType) =>
   (type.location_type ?? "video") === "video" && type.location?.includes("://")
     ? MEETING_LOCATIONS.video.label
-    : placeOf(type);
+    : locationOf(type);
 
-/** Who books, and the answers to the shop's own questions. */
+/** Inputs for the guest's details, and for the shop's own questions. */
 export const guestFields = (questions: IntakeQuestion[]) => html`
 <div class="fields">
   <label><span>Name ${STAR}</span><input name="name" autocomplete="name" maxlength="200" required></label>
   <label><span>Email ${STAR}</span><input name="email" type="email" autocomplete="email" maxlength="200" required></label>
   <label><span>Phone ${STAR}</span><input name="phone" type="tel" autocomplete="tel" maxlength="50" required></label>
   ${questions.map(({ label, type, required }) => {
-    // By its words: the shop may put them in another order while somebody reads them.
+    // Named by its text, because the shop may reorder the questions while somebody fills in the form.
     const name = `? ${label}`;
     return type === "longtext"
-      ? html`<label class="wide"><span>${label} ${required && STAR}</span><textarea name="${name}" maxlength="${LONGEST_ANSWER}" ${required ? "required" : ""}></textarea></label>`
-      : html`<label><span>${label} ${required && STAR}</span><input name="${name}" type="${INPUTS[type]}" maxlength="${LONGEST_ANSWER}" ${required ? "required" : ""}></label>`;
+      ? html`<label class="wide"><span>${label} ${required && STAR}</span><textarea name="${name}" maxlength="${MAX_ANSWER_LENGTH}" ${required ? "required" : ""}></textarea></label>`
+      : html`<label><span>${label} ${required && STAR}</span><input name="${name}" type="${INPUTS[type]}" maxlength="${MAX_ANSWER_LENGTH}" ${required ? "required" : ""}></label>`;
   })}
 </div>`;
 
 const INPUTS = { text: "text", email: "email", phone: "tel" };
 const STAR = html`<i aria-hidden="true">*</i>`;
 
-/** Where guests come to; elsewhere they go by their own clock. */
+/** The time zone of the place that guests come to. For other meetings they see their own. */
 export const zoneOfPlace = ({ location_type, availability }: MeetingType): string | undefined =>
   location_type === "in-person" ? availability.timezone : undefined;
 
-/** How long or what, where, and by whose clock: the page's script knows the visitor's. */
+/** Without a zone, the page's script fills in the visitor's. */
 export const facts = (what: string, place: string | null, zone = "") => html`
 <ul class="facts">
   <li>${icon(CLOCK)}${what}</li>

@@ -4,7 +4,7 @@ import { randomUUIDv7 } from "node:crypto";
 import type { FormTold, LeadFormField } from "../../../domain/api/campaigns/forms.ts";
 import { HOUR_MS } from "../../../domain/durations.ts";
 import { foldText } from "../../../domain/text.ts";
-import { contactOfGuest, presentStatus } from "../../calendar/guests.ts";
+import { contactOfGuest, existingStatus } from "../../calendar/guests.ts";
 import { recordConsent } from "../../contacts/consent.ts";
 import { contactById, fullName, updateContact } from "../../contacts/contacts.ts";
 import { insert, type Tx } from "../../ground/store/account.ts";
@@ -28,7 +28,7 @@ export function submit(
   const tx = actingAs(given, { kind: "guest", id: form.id, name: form.name });
   const person = personIn(form.fields, answers);
   const { id: contact_id, isNew } = contactOfGuest(tx, person, form.status_id);
-  const status_id = presentStatus(tx, form.status_id);
+  const status_id = existingStatus(tx, form.status_id);
   if (!isNew && status_id && form.status_existing) updateContact(tx, contact_id, { status_id });
   for (const name of form.tags) {
     linkTag(tx, "contacts", [contact_id], findOrCreateTag(tx, name).id, "applied", {

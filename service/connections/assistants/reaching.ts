@@ -2,7 +2,7 @@
 import { z } from "zod";
 import { BEFORE_SENDING_ROLE } from "../../../domain/signing.ts";
 import { meetingTypes } from "../../calendar/meeting-types.ts";
-import { bookForSomebody, openSlots, ownBooking, someDays } from "../../calendar/own-bookings.ts";
+import { bookForGuest, bookingBody, daysQuery, openSlots } from "../../calendar/own-bookings.ts";
 import { sendTest } from "../../campaigns/sending/test-message.ts";
 import { remind, textLink } from "../../documents/reminding.ts";
 import { requestBody, sendForSigning } from "../../documents/sending.ts";
@@ -82,19 +82,19 @@ export const REACHING: Record<string, Tool> = {
   ),
   get_open_times: reading(
     "When a kind of meeting can be booked on these days.",
-    someDays.extend({ meeting_type_id: id }),
+    daysQuery.extend({ meeting_type_id: id }),
     async (account, { meeting_type_id, ...days }) => ({
       open_times: await openSlots(account, meeting_type_id, days),
     }),
   ),
   book_meeting: sending(
     "Books a meeting for a contact, who gets a confirmation and reminders by email and text.",
-    ownBooking
+    bookingBody
       .pick({ start_at: true, contact_id: true, location_type: true, location: true })
       .required({ contact_id: true })
       .extend({ meeting_type_id: id }),
     ({ service, account }, { meeting_type_id, ...booking }) =>
-      bookForSomebody(service, account, meeting_type_id, { ...booking, allow_overlap: false }),
+      bookForGuest(service, account, meeting_type_id, { ...booking, allow_overlap: false }),
   ),
   list_voicemail_drops: reading(
     "The recorded messages that can be left on somebody's voicemail.",

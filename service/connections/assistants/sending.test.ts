@@ -5,7 +5,7 @@ import { expect, test, vi } from "vitest";
 import type { McpKeyCreated } from "../../../domain/api/connections.ts";
 import { HOUR_MS } from "../../../domain/durations.ts";
 import { line } from "../../billing/testing.ts";
-import { hours, visit } from "../../calendar/testing.ts";
+import { HOURS, visit } from "../../calendar/testing.ts";
 import { letter } from "../../campaigns/testing.ts";
 import { field, client as signer, somePdf } from "../../documents/testing.ts";
 import { mailSink } from "../../ground/mail/testing.ts";
@@ -31,7 +31,7 @@ async function shop() {
     expect([path, reply.status < 300, reply.body]).toEqual([path, true, reply.body]);
     return reply.body;
   };
-  await user.call("PATCH", "/me", { company_name: "Maya's", timezone: hours.timezone });
+  await user.call("PATCH", "/me", { company_name: "Maya's", timezone: HOURS.timezone });
   await user.call("PATCH", "/invoice-settings", {
     business_name: "Maya's",
     business_address: "1 Main St",

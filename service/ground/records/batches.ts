@@ -3,7 +3,7 @@
  *
  *   recorded(tx, { id: batch_id, name: "imported · Spring" }, (tx) => importContacts(tx, body));
  *
- * It notes what was there before, whichever function writes it. `takeBack` puts that back where nobody has changed it
+ * It notes what was there before, whichever function writes it. `moveBack` puts that back where nobody has changed it
  * since, and answers what the batch had made, whose areas know how to delete it.
  *
  * Batches can be taken back in any order. What a later one builds on stays, and its notes go to that later one, so that

@@ -28,7 +28,7 @@ export interface Mention {
   thing: Thing;
   /** By conditions and audiences. They ask for this one alone, and mean nothing without it. */
   asked: Calls;
-  /** By one of several of which any will do, while another one is there (`isThere`): that one goes on without it. */
+  /** By one of several of which any will do, while another one is there (`isImported`): that one goes on without it. */
   offered: Calls;
   /** By what can't be done without it, but as well with what takes its place. */
   needed: Calls;

@@ -3,7 +3,7 @@ import type { StepConfig, WorkflowStep } from "../../../domain/api/workflows.ts"
 import { fillTemplateVariables, type TemplateOptions } from "../../../domain/placeholders.ts";
 import { wholeDaysOf } from "../../../domain/whole-days.ts";
 import { type RunValues, readingFrom } from "../../../domain/workflows/variables.ts";
-import { dayInWords, timeBy, timeInWords } from "../../calendar/times.ts";
+import { dayInWords, timeInWords, timeWithZone } from "../../calendar/times.ts";
 import { refuse } from "../../ground/refusal.ts";
 import { accountZone } from "../../ground/settings/zone.ts";
 import type { Account, Tx } from "../../ground/store/account.ts";
@@ -48,7 +48,7 @@ export function inWords(db: Db, values: RunValues, guestZone?: string): Template
       if (!TIME.test(text) || Number.isNaN(Date.parse(text))) return text;
       const zone = text.includes("T") ? accountZone(db) : "UTC";
       if (wholeDaysOf({ due_at: text }, zone)) return dayInWords(text, zone);
-      return guestZone ? timeBy(guestZone, text) : timeInWords(text, zone);
+      return guestZone ? timeWithZone(guestZone, text) : timeInWords(text, zone);
     },
   };
 }

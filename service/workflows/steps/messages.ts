@@ -6,7 +6,7 @@ import { formatPhone } from "../../../domain/phone.ts";
 import type { TemplateOptions } from "../../../domain/placeholders.ts";
 import { htmlIn } from "../../../domain/workflows/actions.ts";
 import { emailToSend, textToSend } from "../../actions.ts";
-import { clockOfGuest } from "../../calendar/guests.ts";
+import { zoneOfGuest } from "../../calendar/guests.ts";
 import { htmlToText } from "../../email/html.ts";
 import { writeEmail } from "../../email/write.ts";
 import { check } from "../../ground/http/read.ts";
@@ -75,7 +75,7 @@ const writing =
 /** Of who is expected at the appointment that the run is about. */
 const zoneOf = ({ tx, run }: Acting, { contact_id }: Whom): string | undefined =>
   run.entity_type === "task" && run.entity_id && contact_id
-    ? clockOfGuest(tx, run.entity_id, contact_id)
+    ? zoneOfGuest(tx, run.entity_id, contact_id)
     : undefined;
 
 export const sendText = writing("text", ({ tx, to, contact_id, about, words }) => {

@@ -1,4 +1,4 @@
-/** An address or number that was mistyped when somebody booked, and was put right at their contact. */
+/** Corrects bookings when the guest's address or number is corrected at the contact. */
 import { typedPhone } from "../ground/settings/country.ts";
 import { type Tx, update } from "../ground/store/account.ts";
 
@@ -8,11 +8,11 @@ interface Reached {
   phone: string | null;
 }
 
-const UNTOLD = { told: null, told_dates: null, told_places: null };
+const NOT_TOLD = { told: null, told_dates: null, told_places: null };
 
 /**
- * Where the booking had the same one, it follows. What went to the wrong address is told again. Who was invited as a contact
- * may simply have another address by now: they only get what hasn't left yet.
+ * After a new address, the news is sent again. Invited contacts may simply have moved, so they only get emails that
+ * haven't left yet.
  */
 export function readdressGuest(tx: Tx, before: Reached, after: Reached): void {
   const { email, phone } = after;
@@ -31,15 +31,15 @@ export function readdressGuest(tx: Tx, before: Reached, after: Reached): void {
     tx.now,
   );
   const numberOf = (typed: string | null) => typedPhone(tx, typed ?? "") || typed;
-  for (const booked of ahead) {
-    if (booked.follows_contact) {
-      if (isReaddressed && booked.isWaiting) update(tx, "bookings", booked.id, UNTOLD);
+  for (const booking of ahead) {
+    if (booking.follows_contact) {
+      if (isReaddressed && booking.isWaiting) update(tx, "bookings", booking.id, NOT_TOLD);
       continue;
     }
-    const hadAddress = booked.email?.toLowerCase() === before.email?.toLowerCase();
-    const hadNumber = numberOf(booked.phone) === numberOf(before.phone);
-    update(tx, "bookings", booked.id, {
-      ...(isReaddressed && hadAddress && { email, ...UNTOLD }),
+    const hadAddress = booking.email?.toLowerCase() === before.email?.toLowerCase();
+    const hadNumber = numberOf(booking.phone) === numberOf(before.phone);
+    update(tx, "bookings", booking.id, {
+      ...(isReaddressed && hadAddress && { email, ...NOT_TOLD }),
       ...(isRenumbered && hadNumber && { phone }),
     });
   }

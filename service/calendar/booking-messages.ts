@@ -1,6 +1,6 @@
 /**
- * What guests get from the owner's own number and mailbox. It may wait there for hours, as when a server is down, so each
- * message is remembered with its booking: none is written twice, and none goes out that is no longer true.
+ * Remembers the messages that guests get from the owner's number and mailbox. They may wait there for hours, as when a
+ * server is down. So none is written twice, and none goes out that is no longer true.
  */
 
 import { takeBackEmail } from "../email/write.ts";
@@ -9,54 +9,54 @@ import { Refusal } from "../ground/refusal.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
 import { cancelText } from "../texts/waiting.ts";
 
-export interface About {
+export interface MessageTopic {
   booking_id: string;
   /** "news", or the hours before the start for a reminder. */
   topic: string;
-  /** What it tells: the start, or "cancelled", and whatever else makes it another message. */
+  /** The start or "cancelled", and whatever else makes this another message. */
   start_at: string;
-  /** After this time nobody needs it. */
+  /** Nobody needs the message after this time. */
   until: string;
-  /** Its mail is written again for another address; a text has arrived all the same. */
+  /** For another address, the email is written again, but not the text, which has arrived. */
   email: string | null;
 }
 
-interface Written {
+interface MessageRow {
   id: string;
   start_at: string;
   text_id: string | null;
   email_id: string | null;
 }
 
-/** `write` answers the message's id. It isn't called again for the same. */
+/** `write` returns the id of the message. It isn't called if that message was written before. */
 export function writeOnce(
   tx: Tx,
-  about: About,
+  about: MessageTopic,
   column: "text_id" | "email_id",
   write: () => string,
 ): void {
-  const row = rowFor(tx, about);
-  const isElsewhere = column === "email_id" && wentElsewhere(tx, row.email_id, about.email);
-  if (row[column] && !isElsewhere) return;
-  if (isElsewhere) takeBack(tx, { ...row, text_id: null });
+  const row = startMessage(tx, about);
+  const isReaddressed = column === "email_id" && hasOtherAddress(tx, row.email_id, about.email);
+  if (row[column] && !isReaddressed) return;
+  if (isReaddressed) takeBack(tx, { ...row, text_id: null });
   update(tx, "booking_messages", row.id, { [column]: write() });
 }
 
-const wentElsewhere = (tx: Tx, id: string | null, email: string | null): boolean =>
+const hasOtherAddress = (tx: Tx, id: string | null, email: string | null): boolean =>
   tx.get(
     "SELECT 1 FROM email_messages WHERE id = ? AND lower(to_json ->> '$[0].email') <> lower(?)",
     id,
     email,
   ) !== undefined;
 
-function rowFor(tx: Tx, { booking_id, topic, start_at, until }: About): Written {
-  const rows = tx.all<Written & { topic: string }>(
+function startMessage(tx: Tx, { booking_id, topic, start_at, until }: MessageTopic): MessageRow {
+  const rows = tx.all<MessageRow & { topic: string }>(
     "SELECT id, topic, start_at, text_id, email_id FROM booking_messages WHERE booking_id = ?",
     booking_id,
   );
   const known = rows.find((row) => row.topic === topic);
   if (known?.start_at === start_at) return known;
-  // News take the place of everything that still waits, reminders that of the one before.
+  // News replaces all that still waits, a reminder only the one before.
   const former = topic === "news" ? rows : rows.filter((row) => row === known);
   for (const row of former) {
     takeBack(tx, row);
@@ -72,18 +72,18 @@ function rowFor(tx: Tx, { booking_id, topic, start_at, until }: About): Written 
   return { id, start_at, text_id: null, email_id: null };
 }
 
-/** When the meeting begins, nobody needs to hear of it any more. */
-export const lateJob: JobHandler<{ id: string }> = {
+/** When the meeting begins, takes back what still waits. */
+export const dropLateJob: JobHandler<{ id: string }> = {
   run:
     ({ payload: { id } }) =>
     (tx) => {
-      const rows = tx.all<Written>("SELECT * FROM booking_messages WHERE booking_id = ?", id);
+      const rows = tx.all<MessageRow>("SELECT * FROM booking_messages WHERE booking_id = ?", id);
       for (const row of rows) takeBack(tx, row);
     },
 };
 
-/** What has gone out, or failed for good, stays for the owner to see. */
-function takeBack(tx: Tx, { text_id, email_id }: Written): void {
+/** Messages that were sent or have failed stay for the owner to see. */
+function takeBack(tx: Tx, { text_id, email_id }: MessageRow): void {
   const email = tx.get(
     "SELECT id FROM email_messages WHERE id = ? AND folder = 'scheduled' AND deleted_at IS NULL",
     email_id,

@@ -1,6 +1,6 @@
 /**
- * The open times of long periods, as pages offer them. A calendar with hundreds of series takes seconds to look through, so
- * it is done in portions, between which others get their turn, and once for all who ask at the same time.
+ * Finds open times for booking pages. A calendar with hundreds of series takes seconds to search. So the days are
+ * searched in chunks, with pauses for other requests, and once for all who ask at the same time.
  */
 import { setImmediate } from "node:timers/promises";
 import type { MeetingType } from "../../domain/api/calendar.ts";
@@ -9,13 +9,13 @@ import type { Account } from "../ground/store/account.ts";
 import { openStarts } from "./bookings.ts";
 import { addDays, bookableDays, type Days } from "./open-times.ts";
 
-const LONGEST = 60_000;
-/** Days. Each portion looks through some before and after it, too. */
-const SHORTEST_PORTION = 7;
-const inTurn = turns({ longest: LONGEST });
-const underWay = new WeakMap<Account, Map<string, Promise<number[]>>>();
+const TIMEOUT_MS = 60_000;
+/** Each chunk also reads some days before and after it, so smaller ones don't pay. */
+const MIN_DAYS = 7;
+const inTurn = turns({ longest: TIMEOUT_MS });
+const running = new WeakMap<Account, Map<string, Promise<number[]>>>();
 
-/** In epoch milliseconds; without a meeting that is to be moved. */
+/** Returns epoch milliseconds. `moved` is the meeting that is to be moved. */
 export async function offeredTimes(
   account: Account,
   type: MeetingType,
@@ -23,17 +23,17 @@ export async function offeredTimes(
   moved?: string,
 ): Promise<number[]> {
   const days = bookableDays(type, asked, account.now().getTime());
-  const theirs = underWay.get(account) ?? new Map<string, Promise<number[]>>();
-  underWay.set(account, theirs);
+  const searches = running.get(account) ?? new Map<string, Promise<number[]>>();
+  running.set(account, searches);
   const key = JSON.stringify([type, days, moved]);
-  const known = theirs.get(key);
-  if (known) return known;
-  const found = inTurn(account.id, () => lookThrough(account, type, days, moved));
-  theirs.set(key, found);
-  return found.finally(() => theirs.delete(key));
+  const sameSearch = searches.get(key);
+  if (sameSearch) return sameSearch;
+  const found = inTurn(account.id, () => searchInChunks(account, type, days, moved));
+  searches.set(key, found);
+  return found.finally(() => searches.delete(key));
 }
 
-async function lookThrough(
+async function searchInChunks(
   account: Account,
   type: MeetingType,
   { from, to }: Days,
@@ -48,7 +48,7 @@ async function lookThrough(
     const start = performance.now();
     found.push(...openStarts(account, type, { from: first, to: last }, now, moved));
     const tookLong = performance.now() - start > LONGEST_TURN / 2;
-    length = tookLong ? Math.max(SHORTEST_PORTION, length / 2) : length * 2;
+    length = tookLong ? Math.max(MIN_DAYS, length / 2) : length * 2;
     first = addDays(last, 1);
     if (first <= to) await setImmediate();
   }

@@ -1,13 +1,13 @@
-/** Whether the guest of a meeting is still expected, asked when a reminder is written and once more when it leaves. */
+/** Whether a guest is still expected, checked when a reminder is written and when it leaves. */
 import type { Messages } from "../ground/sending/again.ts";
 import { typedPhone } from "../ground/settings/country.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { timeAfter } from "../ground/store/times.ts";
-import { presentGuest } from "./guests.ts";
+import { withPresentContact } from "./guests.ts";
 import { type Booking, bookingById } from "./rows.ts";
 import { type MeetingDate, nextDate } from "./series-dates.ts";
 
-/** The meeting that begins then, unless its guest has said no. */
+/** Returns the date that begins then, unless its guest has said no. */
 export function expectedAt(db: Db, booking: Booking, start: string): MeetingDate | undefined {
   const date = nextDate(db, booking, timeAfter(start, -1));
   return date?.start === start && date.rsvp_status !== "no" ? date : undefined;
@@ -19,7 +19,7 @@ export const bookingMessages: Messages = {
     if (!booking || !expectedAt(tx, booking, start)) {
       return { leftOut: "Left out: the guest isn't expected at this time any more." };
     }
-    const { email, phone } = presentGuest(tx, booking);
+    const { email, phone } = withPresentContact(tx, booking);
     return { to: (to.includes("@") ? email : typedPhone(tx, phone ?? "")) || to };
   },
 };

@@ -4,10 +4,10 @@ import { fakeTwilio } from "../ground/providers/twilio-testing.ts";
 import { insert } from "../ground/store/account.ts";
 import { mailServer, shop, silentMailbox } from "./testing.ts";
 
-/** Where nothing listens. */
+/** A server that can't be reached. */
 const DOWN = "127.0.0.1";
 
-test("mails that wait for a server make way for news, and are dropped when the meeting begins", async () => {
+test("emails that wait for a server are replaced by news, and deleted when the meeting begins", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const { service, maya, book, open, meetings } = await shop({ reminder_sms_hours: [1] });
   maya.account.write((tx) =>
@@ -42,7 +42,7 @@ test("mails that wait for a server make way for news, and are dropped when the m
   expect(waiting()).toEqual([]);
 });
 
-test("where the owner's mailbox has stopped working, Halvery's own address writes, once", async () => {
+test("if the owner's mailbox has stopped working, Halvery's own address writes, once", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const mails = await mailServer();
   const { service, maya, book } = await shop({}, { HALVERY_SMTP_URL: mails.url });
@@ -59,7 +59,7 @@ test("where the owner's mailbox has stopped working, Halvery's own address write
   expect(maya.account.all(waiting)).toEqual([]);
 });
 
-test("a text goes out once, however often the mail beside it is tried", async () => {
+test("a text is sent once, however often the email beside it is tried", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const twilio = await fakeTwilio(() => new Date());
   const { service, maya, book } = await shop(

@@ -10,7 +10,7 @@ interface Contact {
 }
 type Shop = Awaited<ReturnType<typeof shop>>;
 
-/** A shop with a mail server, and what its guests got. */
+/** A shop with a mail server. */
 async function shopWithMails(fields = {}, env = {}) {
   const mails = await mailServer();
   const found = await shop(fields, { HALVERY_SMTP_URL: mails.url, ...env });
@@ -18,7 +18,7 @@ async function shopWithMails(fields = {}, env = {}) {
   return {
     ...found,
     last: mails.last,
-    /** Lets the owner's changes settle; answers the subjects of the mails since the last time, without the shop. */
+    /** Waits until the owner's changes are sent. Returns the subjects of new emails, without the shop's name. */
     async news(minutes = 3) {
       for (let i = 0; i < minutes; i++) {
         await found.service.service.tick();
@@ -39,7 +39,7 @@ const contact = async ({ maya }: Pick<Shop, "maya">, first_name: string) => {
     .id;
 };
 
-test("a meeting that its guest knows of stays when the contact is deleted, also past the time they could come back", async () => {
+test("a meeting that its guest knows of stays when the contact is deleted, also after the contact is purged", async () => {
   const found = await shopWithMails({ reminder_sms_hours: [24] });
   const { maya, book, slots, news, meetings, service } = found;
   const at = "2027-03-04T15:00:00.000Z";
@@ -68,7 +68,7 @@ test("a meeting that its guest knows of stays when the contact is deleted, also 
   expect(maya.account.get("SELECT contact_id FROM tasks")).toEqual({ contact_id: null });
 });
 
-test("a contact takes along what is over and what has no guest, and brings it back", async () => {
+test("past meetings and those without a guest are deleted and restored with their contact", async () => {
   const found = await shopWithMails();
   const contact_id = await contact(found, "Ada");
   const meeting = { kind: "meeting", contact_id, reminder_sms_hours: [24] };
@@ -92,7 +92,7 @@ test("a contact takes along what is over and what has no guest, and brings it ba
   expect(titles()).toEqual(["Call", "Over", "Weekly"]);
 });
 
-test("a guest hears of a cancellation before the meeting begins, and before the service ends where a server takes it", async () => {
+test("a guest hears of a cancellation before the meeting begins, and before the service ends", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const mails = await mailServer();
   const { service, maya, book, meetings } = await shop({}, { HALVERY_SMTP_URL: mails.url });
@@ -107,7 +107,7 @@ test("a guest hears of a cancellation before the meeting begins, and before the 
     service.setTime(10_000);
   }
   expect(cancelled()).toHaveLength(1);
-  // It would wait an hour for what can still go out.
+  // The service would wait an hour for emails that can still be sent.
   const quit = () => service.service.sendLastMessages(HOUR_MS);
   await cancelNext();
   await quit();
@@ -121,22 +121,25 @@ test("a guest hears of a cancellation before the meeting begins, and before the 
 test.each([
   ["a meeting", {}, "03-05", "03-07"],
   ["the next date", { recurrence: "weekly" }, "02-26", "02-28"],
-])("%s of whole days names these to its guest, and no midnight", async (_, more, first, after) => {
-  const found = await shopWithMails();
-  await addEvent(found.maya, {
-    title: "Fair",
-    kind: "meeting",
-    contact_id: await contact(found, "Ada"),
-    due_at: `2027-${first}T05:00:00.000Z`,
-    end_at: `2027-${after}T05:00:00.000Z`,
-    reminder_sms_hours: [24],
-    ...more,
-  });
-  expect(await found.news()).toEqual(["Invitation: Fair"]);
-  expect(found.last()).toContain("\nFriday, March 5, 2027 to Saturday, March 6, 2027\n");
-});
+])(
+  "an email about %s of whole days names the days, and no midnight",
+  async (_, more, first, after) => {
+    const found = await shopWithMails();
+    await addEvent(found.maya, {
+      title: "Fair",
+      kind: "meeting",
+      contact_id: await contact(found, "Ada"),
+      due_at: `2027-${first}T05:00:00.000Z`,
+      end_at: `2027-${after}T05:00:00.000Z`,
+      reminder_sms_hours: [24],
+      ...more,
+    });
+    expect(await found.news()).toEqual(["Invitation: Fair"]);
+    expect(found.last()).toContain("\nFriday, March 5, 2027 to Saturday, March 6, 2027\n");
+  },
+);
 
-test("a meeting that is given to another contact reminds that one, where it can be reached by then", async () => {
+test("a meeting that is given to another contact invites that contact, at the present address", async () => {
   const { maya, news, last } = await shopWithMails();
   const [ana, ben, twin] = await Promise.all(
     ["Ana", "Ben", "Ana"].map((name) => contact({ maya }, name)),
@@ -158,7 +161,7 @@ test("a meeting that is given to another contact reminds that one, where it can 
   expect(last()).toContain("To: ben@new.test");
 });
 
-test("of a meeting that repeats, its guest hears when a date moves or goes, and of nothing else", async () => {
+test("the guest of a series hears when a date is moved or deleted, and of nothing else", async () => {
   const { maya, news, last, service } = await shopWithMails();
   const { body } = await addEvent(maya, {
     ...{ title: "Talk", kind: "meeting", contact_id: await contact({ maya }, "Ana") },
@@ -181,7 +184,7 @@ test("of a meeting that repeats, its guest hears when a date moves or goes, and 
   await maya.call("DELETE", `/tasks/${await open("12")}?scope=occurrence`);
   expect(await news()).toEqual(["Cancelled: Long talk"]);
   expect(last()).toContain("March 12, 2027 at 10:00 AM, Toronto time is cancelled");
-  // The first date, whose task passes on to the next.
+  // The first date. Its task becomes that of the next one.
   await maya.call("DELETE", `${path}?scope=occurrence`);
   expect(await news()).toEqual(["Cancelled: Long talk"]);
 
@@ -198,7 +201,7 @@ test("of a meeting that repeats, its guest hears when a date moves or goes, and 
   expect(last()).toMatch(/So it is with \d+ later dates/);
 });
 
-test("each date of a series is where it stands, and its guest hears once when that changes", async () => {
+test("each date of a series has its own location, and its guest hears once when that changes", async () => {
   const { maya, news, last, service } = await shopWithMails();
   const { body } = await addEvent(maya, {
     ...{ title: "Talk", kind: "meeting", contact_id: await contact({ maya }, "Ana") },
@@ -227,7 +230,7 @@ test("each date of a series is where it stands, and its guest hears once when th
   expect(places).toEqual(["1 Old St", "1 Old St", "2 New St", "3 Park", "2 New St"]);
 });
 
-test("when the shop moves, booked guests are told and come to the new address, but for where the owner wrote another", async () => {
+test("when the shop moves, booked guests get the new address, unless the owner has entered another location", async () => {
   const place = { location_type: "in-person", location: "1 Old St" };
   const { maya, type, book, news, last, open } = await shopWithMails(place);
   const { url } = (await book("2027-03-04T15:00:00.000Z")).body;
@@ -246,7 +249,7 @@ test("when the shop moves, booked guests are told and come to the new address, b
   ]);
 });
 
-test("who gets an address after the meeting was made hears of it from then on", async () => {
+test("a contact who gets an email address later hears of a coming meeting then", async () => {
   const { maya, news, service } = await shopWithMails();
   const add = (first_name: string) => maya.call<Contact>("POST", "/contacts", { first_name });
   const { id } = (await add("Ana")).body.contact;
@@ -261,7 +264,7 @@ test("who gets an address after the meeting was made hears of it from then on", 
   expect(await news()).toEqual(["Reminder: Talk"]);
 });
 
-test("an address that comes with a file reaches the guest, too", async () => {
+test("a contact who gets an email address by an import hears of it, too", async () => {
   const { maya, news } = await shopWithMails();
   const ana = { first_name: "Ana", last_name: "Reyes", phone: "(905) 555-0147" };
   const { id: contact_id } = (await maya.call<Contact>("POST", "/contacts", ana)).body.contact;
@@ -273,7 +276,7 @@ test("an address that comes with a file reaches the guest, too", async () => {
   expect(await news()).toEqual(["Invitation: Talk"]);
 });
 
-test("a booking follows its guest's mistyped address, and who answered no isn't reminded", async () => {
+test("a booking takes over the guest's corrected address, and a guest who said no gets no reminder", async () => {
   const { maya, book, news, last, open, service } = await shopWithMails({
     reminder_sms_hours: [48, 24],
   });
@@ -292,7 +295,7 @@ test("a booking follows its guest's mistyped address, and who answered no isn't 
   expect(await news()).toEqual([]);
 });
 
-test("an invitation that waits follows its contact's address, and a corrected one isn't texted again", async () => {
+test("a waiting invitation takes over the contact's new address, and a corrected email isn't texted again", async () => {
   const twilio = await fakeTwilio(() => new Date());
   const found = await shopWithMails({}, twilio.env);
   const { maya, type, book, news, last, service } = found;

@@ -1,30 +1,30 @@
-/** What the owner does in the calendar, or with a contact, reaches the guests of meetings, too. */
+/** Tells guests when the owner changes a meeting or a contact. */
 import { type Listener, listen } from "../ground/jobs/events.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { invited, isSamePerson } from "./guests.ts";
-import { isNews, planNotices } from "./notices.ts";
+import { invitationFor, isSamePerson } from "./guests.ts";
+import { hasNews, planMessages } from "./message-jobs.ts";
 import { type Booking, bookingsOf } from "./rows.ts";
-import { knownAhead } from "./series-dates.ts";
+import { presentDates } from "./series-dates.ts";
 
-/** The owner may still be dragging it about, and a deletion can be taken back for a moment. */
-const SETTLED = 2 * 60_000;
+/** The owner may still be moving the meeting, or undo a deletion. */
+const WAIT_MS = 2 * 60_000;
 
-/** A meeting that its owner makes with a contact, or gives to one, has a guest, too. */
-export const invitingContacts: Listener = listen(
+/** Invites the contact of a meeting that the owner creates, or gives to another contact. */
+export const onMeetingSaved: Listener = listen(
   ["task.created", "task.updated"],
   (tx, { name, payload: { id, contact_id } }) => {
     const bookings = bookingsOf(tx, id);
     const [former] = bookings;
     if (bookings.some(({ start_at }) => start_at)) return;
-    const guest = invited(tx, id, former);
+    const guest = invitationFor(tx, id, former);
     if (!guest) return;
     if (former && isSamePerson(tx, former, guest)) {
       update(tx, "bookings", former.id, { contact_id });
       return;
     }
-    const wait = name === "task.created" ? 0 : SETTLED;
-    planNotices(tx, insert(tx, "bookings", guest), wait);
+    const wait = name === "task.created" ? 0 : WAIT_MS;
+    planMessages(tx, insert(tx, "bookings", guest), wait);
   },
   {
     wants({ payload: { id, kind, contact_id, recurrence_root } }) {
@@ -34,21 +34,24 @@ export const invitingContacts: Listener = listen(
   },
 );
 
-/** Who can be reached only now, or wasn't at a mistyped address, hears of what is to come. */
-export const reachingContacts: Listener = listen(
+/** Invites contacts who could not be reached before, or had a wrong address. */
+export const onContactChanged: Listener = listen(
   ["contact.updated", "contact.imported"],
   (tx, { entity_id }) => {
-    for (const { id, booking_id } of unheard(tx, entity_id, tx.now)) {
-      const guest = booking_id ? undefined : invited(tx, id);
+    for (const { id, booking_id } of meetingsNotAnnounced(tx, entity_id, tx.now)) {
+      const guest = booking_id ? undefined : invitationFor(tx, id);
       const known = guest ? insert(tx, "bookings", guest) : booking_id;
-      if (known) planNotices(tx, known, SETTLED);
+      if (known) planMessages(tx, known, WAIT_MS);
     }
   },
-  { wants: ({ entity_id, created_at }, db) => unheard(db, entity_id, created_at).length > 0 },
+  {
+    wants: ({ entity_id, created_at }, db) =>
+      meetingsNotAnnounced(db, entity_id, created_at).length > 0,
+  },
 );
 
-/** The coming meetings with a contact who wasn't told of them. Of a series, its first date stands for all. */
-const unheard = (
+/** Returns the coming meetings that a contact wasn't told of. The first date of a series stands for all. */
+const meetingsNotAnnounced = (
   db: Db,
   contactId: string,
   now: string,
@@ -62,15 +65,15 @@ const unheard = (
     now,
   );
 
-export const followingMeetings: Listener = listen(
+export const onMeetingChanged: Listener = listen(
   ["task.updated", "task.deleted"],
   (tx, { entity_id }) => {
-    for (const booking of bookingsAt(tx, entity_id)) follow(tx, booking);
+    for (const booking of bookingsAt(tx, entity_id)) planNews(tx, booking);
   },
   { wants: ({ entity_id }, db) => bookingsAt(db, entity_id).length > 0 },
 );
 
-/** Of the series, where the meeting is one of its dates. */
+/** For one date of a series, these are the bookings of the series. */
 function bookingsAt(db: Db, taskId: string): Booking[] {
   const task = db.get<{ root: string | null }>(
     "SELECT recurrence_root AS root FROM tasks WHERE id = ?",
@@ -79,11 +82,11 @@ function bookingsAt(db: Db, taskId: string): Booking[] {
   return bookingsOf(db, task?.root ?? taskId);
 }
 
-function follow(tx: Tx, booking: Booking): void {
+function planNews(tx: Tx, booking: Booking): void {
   const { id, repeats, told, told_dates } = booking;
-  if (isNews(tx, booking, tx.now)) planNotices(tx, id, SETTLED);
+  if (hasNews(tx, booking, tx.now)) planMessages(tx, id, WAIT_MS);
   else if (repeats && told && !told_dates) {
-    // It has just begun to repeat: from now on each date counts.
-    update(tx, "bookings", id, { ...knownAhead(tx, booking, tx.now) });
+    // The meeting has just begun to repeat, so each date counts from now on.
+    update(tx, "bookings", id, { ...presentDates(tx, booking, tx.now) });
   }
 }

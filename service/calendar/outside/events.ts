@@ -1,4 +1,4 @@
-/** Events elsewhere as the calendar shows them, and as they keep others from booking. */
+/** Reads events of outside calendars, for the calendar page and for bookings. */
 import type { GoogleCalendarEvent, OutsideCalendarName } from "../../../domain/api/calendar.ts";
 import type { GoogleLink } from "../../../domain/api/tasks.ts";
 import type { Tx } from "../../ground/store/account.ts";
@@ -6,14 +6,14 @@ import type { Db } from "../../ground/store/sqlite.ts";
 
 const CONNECTED = "SELECT provider FROM outside_calendars WHERE refresh_token IS NOT NULL";
 
-interface Shown {
+interface EventRow {
   provider: OutsideCalendarName;
   event_id: string;
   title: string;
   start_at: string;
   end_at: string;
   link: string | null;
-  /** Null also after the entry was deleted. */
+  /** Null also if the entry was deleted. */
   entry: string | null;
 }
 
@@ -21,7 +21,7 @@ const COLUMNS =
   "provider, event_id, title, start_at, end_at, link, iif(fate = 'stays', NULL, entry) AS entry";
 
 export function eventsBetween(db: Db, from: string, to: string): GoogleCalendarEvent[] {
-  const rows = db.all<Shown>(
+  const rows = db.all<EventRow>(
     `SELECT ${COLUMNS} FROM outside_events WHERE provider IN (${CONNECTED})
        AND end_at > ? AND start_at < ? ORDER BY start_at, title`,
     from,
@@ -38,10 +38,10 @@ export function eventsBetween(db: Db, from: string, to: string): GoogleCalendarE
   }));
 }
 
-/** Entries that also stand here are busy by themselves. */
-export function busyElsewhere(db: Db, { start, end }: { start: number; end: number }) {
+/** Leaves out events that have an entry here, because the entry is busy itself. */
+export function busyOutside(db: Db, { start, end }: { start: number; end: number }) {
   const [from, to] = [start, end].map((time) => new Date(time).toISOString());
-  const rows = db.all<Shown>(
+  const rows = db.all<EventRow>(
     `SELECT ${COLUMNS} FROM outside_events WHERE (entry IS NULL OR fate = 'stays') AND is_busy = 1
        AND provider IN (${CONNECTED}) AND end_at > ? AND start_at < ?`,
     from as string,
@@ -54,8 +54,8 @@ export function busyElsewhere(db: Db, { start, end }: { start: number; end: numb
   }));
 }
 
-/** Of a task `t` that is marked as free there: "days", as Google's whole days usually are, or "hours". */
-export const FREE_ELSEWHERE = `(
+/** Whether an outside calendar marks a task `t` as free: "days" for whole days, as is usual at Google, or "hours". */
+export const FREE_OUTSIDE = `(
   SELECT iif(json_extract(e.agreed, '$[3]'), 'days', 'hours') FROM outside_events e
   WHERE e.entry = t.id AND e.is_busy = 0 LIMIT 1)`;
 
@@ -65,7 +65,7 @@ interface Copy {
   guests: number;
 }
 
-export function googleLinkOf(db: Db, names: readonly string[]): GoogleLink {
+export function outsideLinkOf(db: Db, names: readonly string[]): GoogleLink {
   const copies = db.all<Copy>(
     `SELECT * FROM outside_events WHERE provider IN (${CONNECTED})
        AND entry IN (SELECT value FROM json_each(?))`,
@@ -79,8 +79,8 @@ export function googleLinkOf(db: Db, names: readonly string[]): GoogleLink {
   };
 }
 
-/** The entries are being deleted by the user, who has said what becomes of their events elsewhere. */
-export function decideFate(tx: Tx, names: readonly string[], goes: boolean): void {
+/** Notes whether the events of deleted entries are deleted, too. */
+export function storeFate(tx: Tx, names: readonly string[], goes: boolean): void {
   tx.run(
     `UPDATE outside_events SET fate = ? WHERE entry IN (SELECT value FROM json_each(?))`,
     goes ? "goes" : "stays",

@@ -1,4 +1,4 @@
-/** Somebody else's meetings, which stand in the user's calendar elsewhere: only who invited to them can move them. */
+/** Meetings of somebody else in the user's outside calendar. Only their organizer can move them. */
 import type { TaskFields } from "../../../domain/api/tasks.ts";
 import { refuse } from "../../ground/refusal.ts";
 import type { Tx } from "../../ground/store/account.ts";
@@ -7,13 +7,24 @@ import { updateTask } from "../../tasks/tasks.ts";
 import type { Provider } from "./connections.ts";
 import { entryName } from "./entries.ts";
 
-const NAMES: Record<Provider, string> = { google: "Google Calendar", microsoft: "Outlook" };
+const PROVIDER_NAMES: Record<Provider, string> = {
+  google: "Google Calendar",
+  microsoft: "Outlook",
+};
 
-export const staysThere = (provider: Provider): string =>
-  `This is somebody else's meeting in ${NAMES[provider]}, so it stays at its time and place. Ask them to move it.`;
+export const foreignMeetingText = (provider: Provider): string =>
+  `This is somebody else's meeting in ${PROVIDER_NAMES[provider]}, so it stays at its time and place. Ask them to move it.`;
 
-/** For the user and whoever acts for them: refused at once, rather than moved back a moment later. */
-export function changeTask(tx: Tx, id: string, patch: TaskFields, scope?: "future"): TaskRow {
+/**
+ * For the user, and for workflows and assistants. Refuses to move somebody else's meeting, because it would move back a
+ * moment later.
+ */
+export function updateTaskUnlessForeign(
+  tx: Tx,
+  id: string,
+  patch: TaskFields,
+  scope?: "future",
+): TaskRow {
   const task = taskById(tx, id);
   const isMoved = (["due_at", "end_at"] as const).some(
     (name) => patch[name] !== undefined && patch[name] !== task[name],
@@ -25,6 +36,6 @@ export function changeTask(tx: Tx, id: string, patch: TaskFields, scope?: "futur
          AND provider IN (SELECT provider FROM outside_calendars WHERE refresh_token IS NOT NULL)`,
       entryName(task),
     );
-  if (event) throw refuse("CONFLICT", staysThere(event.provider));
+  if (event) throw refuse("CONFLICT", foreignMeetingText(event.provider));
   return updateTask(tx, id, patch, scope);
 }

@@ -1,7 +1,7 @@
-/** What both sides hold of an entry, and what becomes of it where they differ. */
+/** Compares an entry here with its event in an outside calendar, and merges them. */
 import type { Entry } from "../../ground/providers/calendars.ts";
 
-/** To be compared. */
+/** A text by which entries are compared. */
 export const agreedText = ({ title, start, end, isAllDay, place }: Entry): string =>
   JSON.stringify([title, start, end, isAllDay, place]);
 
@@ -10,9 +10,9 @@ export function readAgreed(text: string): Entry {
   return { title, start, end, isAllDay, place };
 }
 
-const TOGETHER = [["title"], ["start", "end", "isAllDay"], ["place"]] as const;
+const FIELD_GROUPS = [["title"], ["start", "end", "isAllDay"], ["place"]] as const;
 
-/** `agreed` is what both held before; `sent` may stand there, too, without anybody having changed it. */
+/** `agreed` is what both sides held last. `sent` may have arrived since, so it doesn't count as a change there either. */
 export function merge(
   { agreed, sent }: Record<"agreed" | "sent", string | null>,
   ours: Entry,
@@ -21,7 +21,7 @@ export function merge(
 ): Entry {
   const former = [agreed, sent].filter((text) => text !== null).map(readAgreed);
   const merged = { ...theirs };
-  for (const names of TOGETHER) {
+  for (const names of FIELD_GROUPS) {
     const isNew = (one: Entry) =>
       !former.some((base) => names.every((name) => one[name] === base[name]));
     if (isNew(theirs) && !(isNew(ours) && isOursLater)) continue;
@@ -30,7 +30,7 @@ export function merge(
   return merged;
 }
 
-/** A calendar may set lines and blanks in its own way. */
+/** Calendars may change line breaks and spaces. */
 export function areSameNotes(there: string | null, ours: string | null): boolean {
   const plain = (text: string | null) => (text ?? "").replace(/\s+/g, " ").trim();
   return plain(there) === plain(ours);

@@ -1,99 +1,106 @@
 /**
- * Tells who comes to a meeting, by mail and by text, what has changed since the last time: that it is booked, moved or
- * cancelled. So it doesn't matter who changed it, or how often before the message left.
+ * Tells guests by email and text what has changed since the last message: that a meeting is booked, moved or cancelled.
+ * So it doesn't matter who changed it, or how often before the message left.
  */
 import { HOUR_MS } from "../../domain/durations.ts";
 import { type JobHandler, type JobHandlers, schedule } from "../ground/jobs/jobs.ts";
 import { type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { timeAfter } from "../ground/store/times.ts";
-import { expectedAt } from "./expected.ts";
-import { presentGuest } from "./guests.ts";
+import { dropLateJob } from "./booking-messages.ts";
+import { expectedAt } from "./expected-guests.ts";
+import { withPresentContact } from "./guests.ts";
 import { datesMessage, newsMessage, reminderMessage } from "./messages.ts";
-import { LINK_JOB, laneOf, linkJob, makeLinkInTime, waitsForLink } from "./outside/late-links.ts";
-import { followMeeting, noteIfDeleted } from "./outside/links.ts";
-import { type Booking, bookingById } from "./rows.ts";
-import { send } from "./sending.ts";
 import {
-  furtherDates,
-  knownAhead,
+  bookingLane,
+  LINK_JOB,
+  linkJob,
+  makeLinkInTime,
+  waitsForLink,
+} from "./outside/late-links.ts";
+import { noteIfDeleted, updateLink } from "./outside/links.ts";
+import { type Booking, bookingById } from "./rows.ts";
+import { sendToGuest } from "./sending.ts";
+import {
   type MeetingDate,
   type MovedDate,
   movedDates,
-  newPlace,
+  newLocation,
   nextDate,
+  presentDates,
+  withNewDates,
 } from "./series-dates.ts";
-import { watching } from "./watched.ts";
-import { lateJob } from "./written.ts";
+import { watchJob } from "./undelivered-emails.ts";
 
-const TRIES_FOR_LINK = 3;
+const MAX_LINK_TRIES = 3;
 
 interface Reminder {
   id: string;
   hours: number;
-  /** One for a time that no longer holds is dropped. */
+  /** If the meeting no longer begins then, there is no reminder. */
   start_at: string;
 }
 
-/** To be called with whatever changes a booking. A video meeting is made also where nobody can be told of it. */
-export function planNotices(tx: Tx, id: string, wait = 0): void {
+/** Call this after each change of a booking. It also makes the link for a video meeting. */
+export function planMessages(tx: Tx, id: string, wait = 0): void {
   const booking = bookingById(tx, id);
   if (!booking || booking.is_imported) return;
-  const dueAt = timeAfter(tx.now, wait && Math.min(wait, timeLeft(tx, booking) / 2));
-  const lane = laneOf(booking);
+  const dueAt = timeAfter(tx.now, wait && Math.min(wait, msLeft(tx, booking) / 2));
+  const lane = bookingLane(booking);
   schedule(tx, { kind: "calendar.tell", key: `${id} ${dueAt}`, dueAt, payload: { id }, lane });
   for (const hours of JSON.parse(booking.reminder_hours) as number[]) {
     planReminder(tx, booking, hours);
   }
 }
 
-/** Until the guest expects to come, or is expected: nothing may wait beyond that. */
-function timeLeft(tx: Tx, booking: Booking): number {
+/** Returns the time until the former or the new start. No message may wait longer. */
+function msLeft(tx: Tx, booking: Booking): number {
   const starts = [booking.told, booking.start_at, movedDates(tx, booking, tx.now)[0]?.from];
   const times = starts.map((start) => Date.parse(start ?? "") - Date.parse(tx.now));
   return Math.min(...times.filter((time) => time > 0));
 }
 
 /**
- * For bookings that came back with a backup: their reminders were planned where it was made. Also of a meeting that was
- * moved or cancelled since: the calendar expects the guest again, who learns of it this way and can say so.
+ * For bookings from a backup, which holds no jobs. Guests whose meeting was moved or cancelled since are expected
+ * again, so they are told and can object.
  */
-export function planAllNotices(tx: Tx): void {
+export function planAllMessages(tx: Tx): void {
   const ahead = tx.all<{ id: string }>(
     `SELECT b.id FROM bookings b JOIN tasks t ON t.id = b.task_id
      WHERE t.deleted_at IS NULL AND (t.due_at > ? OR t.recurrence_root IS NOT NULL)`,
     tx.now,
   );
-  for (const { id } of ahead) planNotices(tx, id);
+  for (const { id } of ahead) planMessages(tx, id);
 }
 
-/** For the next start that is still so far away. A series has another one after each. */
+/** Plans the reminder of the next date that is at least so many hours away. After it, the job plans another one. */
 function planReminder(tx: Tx, booking: Booking, hours: number): void {
   const start_at = nextDate(tx, booking, timeAfter(tx.now, hours * HOUR_MS))?.start;
   if (!start_at) return;
   const dueAt = timeAfter(start_at, -hours * HOUR_MS);
   const payload: Reminder = { id: booking.id, hours, start_at };
-  // Of a daily meeting, that of one date may be due together with that of the next.
+  // Reminders of two dates of a daily meeting may be due at the same time.
   const key = `${booking.id} ${dueAt} ${hours}`;
-  schedule(tx, { kind: "calendar.remind", key, dueAt, payload, lane: laneOf(booking) });
+  schedule(tx, { kind: "calendar.remind", key, dueAt, payload, lane: bookingLane(booking) });
 }
 
-const telling: JobHandler<{ id: string }> = {
+const newsJob: JobHandler<{ id: string }> = {
   waitsForUndo: true,
   async run(work) {
     const { account, service } = work;
     const now = account.now().toISOString();
     const news = bookingById(account, work.payload.id);
-    // Its contact may have taken it along, and the guest hears of it also where Zoom doesn't answer.
+    // A meeting that was deleted with its contact gives no event, so its Zoom meeting is deleted now. If that fails,
+    // the guest is still told.
     if (!news || news.is_imported) return;
-    await followMeeting(service, account, news.task_id).catch(() => {});
-    const mayWait = work.job.tries < TRIES_FOR_LINK && !waitsForLink(account, news);
+    await updateLink(service, account, news.task_id).catch(() => {});
+    const mayWait = work.job.tries < MAX_LINK_TRIES && !waitsForLink(account, news);
     await makeLinkInTime(service, account, news, mayWait);
-    const booking = presentGuest(account, bookingById(account, news.id) ?? news);
-    if (!isNews(account, booking, now)) return;
+    const booking = withPresentContact(account, bookingById(account, news.id) ?? news);
+    if (!hasNews(account, booking, now)) return;
     const told = booking.start_at ?? "cancelled";
     const moved = movedDates(account, booking, now);
-    const next = dateOf(booking, nextDate(account, booking, now));
+    const next = withDate(booking, nextDate(account, booking, now));
     const message =
       moved.length > 0
         ? datesMessage(service, account, booking, moved)
@@ -102,29 +109,30 @@ const telling: JobHandler<{ id: string }> = {
     const about = {
       topic: "news",
       start_at: JSON.stringify(first ? moved : [told, booking.location]),
-      until: first ? latest(first) : next.due_at,
+      until: first ? latestStart(first) : next.due_at,
     };
-    // Also of a booking that went with its meeting.
-    return send(work, booking, message, about, (tx) => noteTold(tx, booking, told));
+    // Also for a booking that was deleted with its meeting.
+    return sendToGuest(work, booking, message, about, (tx) => storeTold(tx, booking, told));
   },
 };
 
-/** One that is to be told of, or the last one. */
-const dateOf = (booking: Booking, date?: MeetingDate): Booking => ({
+/** Sets the date that a message is about, or otherwise the last one that the guest knows. */
+const withDate = (booking: Booking, date?: MeetingDate): Booking => ({
   ...booking,
   ...(date && { location: date.location }),
-  due_at: date?.start ?? lastStart(booking),
+  due_at: date?.start ?? lastKnownStart(booking),
 });
 
-/** As the guest knows it. */
-const lastStart = ({ start_at, told, due_at }: Booking): string =>
+const lastKnownStart = ({ start_at, told, due_at }: Booking): string =>
   start_at || !told || told === "cancelled" ? due_at : told;
 
-const latest = ({ from, to }: MovedDate): string => (to && to > from ? to : from);
+const latestStart = ({ from, to }: MovedDate): string => (to && to > from ? to : from);
 
-/** What was cancelled may have to be told again, date by date. */
-function noteTold(tx: Tx, booking: Booking, told: string): void {
-  const { told_dates, told_places } = booking.start_at ? knownAhead(tx, booking, tx.now) : booking;
+/** A cancelled booking keeps the dates that the guest knew, because it may come back. */
+function storeTold(tx: Tx, booking: Booking, told: string): void {
+  const { told_dates, told_places } = booking.start_at
+    ? presentDates(tx, booking, tx.now)
+    : booking;
   tx.run(
     "UPDATE bookings SET told = ?, told_dates = ?, told_places = ? WHERE id = ?",
     told,
@@ -134,7 +142,7 @@ function noteTold(tx: Tx, booking: Booking, told: string): void {
   );
 }
 
-const reminding: JobHandler<Reminder> = {
+const reminderJob: JobHandler<Reminder> = {
   async run(work) {
     const { id, hours, start_at } = work.payload;
     const { account, service } = work;
@@ -144,16 +152,16 @@ const reminding: JobHandler<Reminder> = {
       await noteIfDeleted(service, account, found.task_id).catch(() => {});
       await makeLinkInTime(service, account, found, false);
     }
-    const booking = presentGuest(account, bookingById(account, id) ?? found);
+    const booking = withPresentContact(account, bookingById(account, id) ?? found);
     const date = expectedAt(account, booking, start_at);
-    const next = dateOf(booking, date);
+    const next = withDate(booking, date);
     const message = reminderMessage(service, account, next);
     const about = { topic: `${hours}`, start_at, until: start_at };
-    const finish = date && (await send(work, next, message, about));
+    const finish = date && (await sendToGuest(work, next, message, about));
     return (tx) => {
       if (finish) finish(tx);
       if (booking.repeats && booking.told && booking.start_at) {
-        update(tx, "bookings", id, { ...furtherDates(tx, booking, tx.now) });
+        update(tx, "bookings", id, { ...withNewDates(tx, booking, tx.now) });
       }
       planReminder(tx, booking, hours);
     };
@@ -164,21 +172,21 @@ const reminding: JobHandler<Reminder> = {
   },
 };
 
-export const noticeJobs = {
-  "calendar.tell": telling,
-  "calendar.remind": reminding,
-  "calendar.late": lateJob,
+export const messageJobs = {
+  "calendar.tell": newsJob,
+  "calendar.remind": reminderJob,
+  "calendar.late": dropLateJob,
   [LINK_JOB]: linkJob,
-  "calendar.watch": watching,
+  "calendar.watch": watchJob,
 } as JobHandlers;
 
-/** One that was cancelled before anybody heard of it is none. */
-export function isNews(db: Db, booking: Booking, now: string): boolean {
+/** A booking that was cancelled before its guest was told needs no message. */
+export function hasNews(db: Db, booking: Booking, now: string): boolean {
   const { start_at, told, told_dates, is_imported } = booking;
   if (is_imported) return false;
   if (!told || told === "cancelled") return start_at !== null;
   // Of a series, each date counts; the first one may be long over.
   if (told_dates) return movedDates(db, booking, now).length > 0;
-  if (start_at === told) return told > now && newPlace(booking, told, booking) !== undefined;
+  if (start_at === told) return told > now && newLocation(booking, told, booking) !== undefined;
   return !(booking.repeats && told <= now);
 }
