@@ -47,7 +47,7 @@ async function openBoard(
   move: Move,
   setValues?: (...call: unknown[]) => unknown,
   others: Deal[] = [],
-  rest: Promise<unknown> = Promise.resolve(),
+  rest: () => unknown = () => {},
 ) {
   let stored: unknown = wardrobe;
   const api: StubApi = {
@@ -65,8 +65,11 @@ async function openBoard(
     },
     companies: { pick: (name: string) => [{ id: name, name }] },
     deals: {
-      list: ({ perStage }: DealListOptions = {}) =>
-        perStage ? [stored, ...callbacks(perStage)] : rest.then(() => [stored, ...others]),
+      async list({ perStage }: DealListOptions = {}) {
+        if (perStage) return [stored, ...callbacks(perStage)];
+        await rest();
+        return [stored, ...others];
+      },
       figures: (since: string) => stageFigures([stored as Deal, ...others], since),
       moveToStage: async (...call: Parameters<Move>) => {
         stored = await move(...call);
@@ -171,7 +174,7 @@ test("while most deals are on their way, sums and moves know of all, and a searc
     },
     undefined,
     [shelf, quoted],
-    promise,
+    () => promise,
   );
   await column("Enquiry").getByText("$2,000").waitFor();
   await card.press("Enter");
@@ -255,7 +258,9 @@ test("a contact's company goes with them from a new deal, and one that was chose
 test("a deal that a colleague has moved changes its column while the board is only looked at", async () => {
   const shelf = { ...wardrobe, id: "d2", title: "Shelf" };
   const others = [shelf];
-  const { page, card, column } = await openBoard(() => undefined, undefined, others);
+  let answer = async () => {};
+  const read = () => answer();
+  const { page, card, column } = await openBoard(() => undefined, undefined, others, read);
   await page.clock.install();
   await page.evaluate("location.hash = '#/tasks'");
   await card.waitFor({ state: "detached" });
@@ -264,4 +269,22 @@ test("a deal that a colleague has moved changes its column while the board is on
   others[0] = { ...shelf, stage_id: "s1" };
   await page.clock.fastForward("00:31");
   await column("Quoted").getByText("Shelf").waitFor();
+
+  answer = () => Promise.reject(new Error("Nobody answers."));
+  await page.clock.fastForward("00:31");
+  const note = page.getByText("What's shown may be incomplete.");
+  await note.waitFor();
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const asked = new Promise<void>((begin) => {
+    answer = () => {
+      begin();
+      return promise;
+    };
+  });
+  await page.clock.fastForward("00:31");
+  await asked;
+  // It would move the board each time it came and went.
+  expect(await note.isVisible()).toBe(true);
+  resolve();
+  await note.waitFor({ state: "detached" });
 });

@@ -31,17 +31,18 @@ const NO_SETUP: Setup = { stages: [], pipelines: [], figures: [] };
 /** More than the highest window shows of a column. */
 const IN_SIGHT = 20;
 /** Several people work on one board. */
-const EVERY_MS = 30_000;
+const BOARD_EVERY_MS = 30_000;
 
 export function usePipelineDeals(fields: readonly FilterField[], isBoard: boolean) {
   const view = useViewInRoute({ entity: "deals", ...dealFilter });
   const isNarrowed = isFiltered(view.filter);
+  const everyMs = isBoard ? BOARD_EVERY_MS : undefined;
   const since = startOfMonth(new Date()).toISOString();
   // Kept like the deals, so that a page opened again stands at once.
   const setup = useRows<Setup>({
     kind: "deals",
     request: { setup: true },
-    everyMs: EVERY_MS,
+    everyMs,
     async ask() {
       const [stages, pipelines, figures] = await Promise.all([
         apiClient.deals.stages.list(),
@@ -57,7 +58,7 @@ export function usePipelineDeals(fields: readonly FilterField[], isBoard: boolea
     ask: () => apiClient.deals.list(),
     askFirst: isBoard && !isNarrowed ? (perStage) => apiClient.deals.list({ perStage }) : undefined,
     inSight: IN_SIGHT,
-    everyMs: EVERY_MS,
+    everyMs,
   });
   const { change } = list;
   const stored = useCallback(

@@ -63,9 +63,10 @@ export function useRows<Row>(options: RowsOptions<Row>): Rows<Row> {
   };
   const [shown, setShown] = useState(() => kept() ?? { key: null, rows: [] });
   const [failure, setFailure] = useState<{ key: string; reason: string } | null>(null);
-  const latest = useRef({ ask, askFirst, key });
+  const hasRows = shown.key === key;
+  const latest = useRef({ ask, askFirst, key, hasRows });
   // A list that is whole stays so while it is read anew.
-  latest.current = { ask, askFirst: shown.key === key ? undefined : askFirst, key };
+  latest.current = { ask, askFirst: hasRows ? undefined : askFirst, key, hasRows };
   const run = useRef<AbortController>(null);
 
   const load = useCallback(async () => {
@@ -73,8 +74,9 @@ export function useRows<Row>(options: RowsOptions<Row>): Rows<Row> {
     run.current?.abort();
     run.current = new AbortController();
     const { signal } = run.current;
-    const { ask, askFirst, key } = latest.current;
-    setFailure(null);
+    const { ask, askFirst, key, hasRows } = latest.current;
+    // The note of a failure stays above rows until there is an answer, because they would move each time it comes and goes.
+    if (!hasRows) setFailure(null);
     async function askAll() {
       // Should they fail, the whole list says why.
       const first =
@@ -85,7 +87,9 @@ export function useRows<Row>(options: RowsOptions<Row>): Rows<Row> {
     }
     try {
       const rows = await listCache.fetch(kind, key, askAll);
-      if (!signal.aborted) setShown({ key, rows });
+      if (signal.aborted) return;
+      setShown({ key, rows });
+      setFailure(null);
     } catch (failure) {
       if (signal.aborted) return;
       console.error(failure);
