@@ -16,11 +16,11 @@ const areas = namesIn("bridge/contract");
 const LAYERS: [layer: string, names: string[], shared: string][] = [
   ["domain/api", namesIn("domain/api"), ""],
   ["main/ipc", namesIn("main/ipc"), "endpoint given pass-on result testing"],
-  ["service", foldersIn("service"), "ground"],
+  ["service", foldersIn("service"), "ground sending"],
   [
     "service/ground",
     foldersIn("service/ground"),
-    "guests http jobs mail paper providers sending store workshop",
+    "guests http jobs mail paper providers store workshop",
   ],
   [
     "renderer",

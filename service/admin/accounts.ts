@@ -6,10 +6,10 @@ import { noteHappening } from "../ground/identity/happenings.ts";
 import { sendConfirmation } from "../ground/identity/mails.ts";
 import { sendOwnMail, withoutMailServer } from "../ground/mail/mail.ts";
 import { refuse } from "../ground/refusal.ts";
-import { type Channel, isSuspended, suspend } from "../ground/sending/suspended.ts";
 import type { Service } from "../ground/service.ts";
 import { userOf } from "../ground/settings/profile.ts";
 import { answerAnew } from "../phone/answering/renewal.ts";
+import { type Channel, isSuspended, suspend } from "../sending/suspended.ts";
 import { noteFiguresNow } from "./figures.ts";
 
 /** `done` completes a sentence that begins with who did it. */

@@ -1,6 +1,6 @@
 /** Whether a guest is still expected, checked when a reminder is written and when it leaves. */
-import type { Messages } from "../ground/sending/again.ts";
 import { typedPhone } from "../ground/settings/country.ts";
+import type { Messages } from "../ground/store/messages.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { timeAfter } from "../ground/store/times.ts";
 import { withPresentContact } from "./guests.ts";

@@ -3,7 +3,7 @@ import { z } from "zod";
 import type { CampaignBody, MessageContent } from "../../domain/api/campaigns/campaigns.ts";
 import { BLOCK_TYPES } from "../../domain/letter/letter.ts";
 import { idList, name, text } from "../ground/http/read.ts";
-import { sendWindow } from "../ground/sending/placing.ts";
+import { sendWindow } from "../sending/placing.ts";
 
 const DEEPEST = 12;
 const MOST_BLOCKS = 1_000;

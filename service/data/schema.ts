@@ -1,5 +1,4 @@
 import type { Step } from "../ground/store/steps.ts";
-import type { Tables } from "../ground/store/tables.ts";
 
 export const dataSteps: Step[] = [
   {
@@ -25,7 +24,3 @@ export const dataSteps: Step[] = [
     `,
   },
 ];
-
-export const dataTables: Tables = {
-  done_requests: { clients: "hidden", reset: "kept", backup: "none", purged: false, links: {} },
-};

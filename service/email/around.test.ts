@@ -10,8 +10,8 @@ import type {
 } from "../../domain/api/email.ts";
 import { HOUR_MS } from "../../domain/durations.ts";
 import type { ServiceOptions } from "../create-service.ts";
-import { suspend } from "../ground/sending/suspended.ts";
 import { update } from "../ground/store/account.ts";
+import { suspend } from "../sending/suspended.ts";
 import { acceptArrival, testService } from "../testing.ts";
 import { addUnsent } from "./compose.ts";
 import { keepSecret, type Mailbox, mailboxById, mailboxes, secretOf } from "./mailboxes.ts";

@@ -4,10 +4,10 @@ import type { SentNowReply, SentReply } from "../../domain/api/email.ts";
 import type { App } from "../ground/area.ts";
 import { readBody } from "../ground/http/read.ts";
 import { refuse } from "../ground/refusal.ts";
-import { admitEmail } from "../ground/sending/gate.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
 import { once, replyTo } from "../ground/store/once.ts";
+import { admitEmail } from "../sending/gate.ts";
 import { bulk, draftPatch, message } from "./bodies.ts";
 import { sendBulk } from "./bulk.ts";
 import {

@@ -1,10 +1,10 @@
 /** What a person has planned for later: it goes to whom it concerns then, and not unasked when its time has long passed. */
 import { EMAIL_TOO_LATE, type EmailAddress } from "../../domain/api/email.ts";
 import type { Job } from "../ground/jobs/jobs.ts";
-import { askAgain } from "../ground/sending/again.ts";
-import { isTooLate } from "../ground/sending/late.ts";
-import { nextHours } from "../ground/sending/placing.ts";
 import { type Account, type Tx, update } from "../ground/store/account.ts";
+import { askAgain } from "../sending/again.ts";
+import { isTooLate } from "../sending/late.ts";
+import { nextHours } from "../sending/placing.ts";
 import { mailboxes } from "./mailboxes.ts";
 import { isFromMailbox, type Outgoing, outgoingById } from "./outgoing.ts";
 import { ownAddressIn, presentAddress, sameAddress } from "./partner.ts";

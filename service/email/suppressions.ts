@@ -11,10 +11,10 @@ import { contactName } from "../../domain/rows/sql.ts";
 import type { App } from "../ground/area.ts";
 import { readBody, text } from "../ground/http/read.ts";
 import { reliable } from "../ground/records/batches.ts";
-import { isSuppressed, LISTED } from "../ground/sending/unwanted.ts";
 import { insert, type Tx } from "../ground/store/account.ts";
 import { inParts, lookThrough } from "../ground/store/parts.ts";
 import type { Db } from "../ground/store/sqlite.ts";
+import { isSuppressed, LISTED } from "../sending/unwanted.ts";
 
 type Source = "manual" | "imported" | "unsubscribed" | "bounced";
 

@@ -7,10 +7,10 @@ import { noteHappening } from "../ground/identity/happenings.ts";
 import { type JobHandler, schedule } from "../ground/jobs/jobs.ts";
 import type { ImapFlow } from "../ground/providers/mail-servers.ts";
 import { Refusal } from "../ground/refusal.ts";
-import { noteAsked } from "../ground/sending/heard.ts";
 import type { Service } from "../ground/service.ts";
 import { type Account, type Tx, update } from "../ground/store/account.ts";
 import { timeAfter } from "../ground/store/times.ts";
+import { noteAsked } from "../sending/heard.ts";
 import { accessTo } from "./access.ts";
 import { mailReader } from "./fetch.ts";
 import {

@@ -6,10 +6,10 @@ import type { Hono } from "hono";
 import { notHere } from "../ground/guests/frame.ts";
 import { accountNamed } from "../ground/guests/private-links.ts";
 import { publicAddress } from "../ground/http/public-address.ts";
-import { isSuspended } from "../ground/sending/suspended.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
 import { unlocked } from "../ground/store/unlocked.ts";
+import { isSuspended } from "../sending/suspended.ts";
 
 /** One clear point. */
 const PIXEL = Buffer.from("R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7", "base64");

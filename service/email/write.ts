@@ -8,10 +8,10 @@
  */
 import type { EmailAddress } from "../../domain/api/email.ts";
 import { refuse } from "../ground/refusal.ts";
-import { whyUnwanted } from "../ground/sending/again.ts";
-import { admitEmail } from "../ground/sending/gate.ts";
 import { type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
+import { whyUnwanted } from "../sending/again.ts";
+import { admitEmail } from "../sending/gate.ts";
 import { addUnsent, type Written } from "./compose.ts";
 import { mailboxById } from "./mailboxes.ts";
 import { outgoingById } from "./outgoing.ts";

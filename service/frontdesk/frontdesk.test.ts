@@ -7,9 +7,9 @@ import type { CallsPage } from "../../domain/api/phone/calls.ts";
 import type { Task } from "../../domain/api/tasks.ts";
 import { MINUTE_MS } from "../../domain/durations.ts";
 import type { FakeConversation } from "../ground/providers/elevenlabs-testing.ts";
-import { suspend } from "../ground/sending/suspended.ts";
 import { insert } from "../ground/store/account.ts";
 import { ADA, OWN } from "../phone/testing.ts";
+import { suspend } from "../sending/suspended.ts";
 import { testService } from "../testing.ts";
 import { deskShop } from "./testing.ts";
 

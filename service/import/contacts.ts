@@ -23,10 +23,10 @@ import {
 } from "../contacts/contacts.ts";
 import { suppress } from "../email/suppressions.ts";
 import { noteFound } from "../ground/records/batches.ts";
-import { unsubscribe } from "../ground/sending/unwanted.ts";
 import { accountCountry, typedPhone } from "../ground/settings/country.ts";
 import type { Tx } from "../ground/store/account.ts";
 import { withoutEvents } from "../ground/store/acting.ts";
+import { unsubscribe } from "../sending/unwanted.ts";
 import { optOut } from "../texts/opt-outs.ts";
 import { cellBook, dayFirstIn, fieldBook } from "./cells.ts";
 import { isStandIn, merge } from "./merging.ts";

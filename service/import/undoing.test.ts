@@ -5,8 +5,8 @@ import type { DeletionReply } from "../../domain/api/records.ts";
 import type { OptOutsReply } from "../../domain/api/texts.ts";
 import { createContact } from "../contacts/contacts.ts";
 import { suppress } from "../email/suppressions.ts";
-import { unsubscribe } from "../ground/sending/unwanted.ts";
 import { insert } from "../ground/store/account.ts";
+import { unsubscribe } from "../sending/unwanted.ts";
 import { testService } from "../testing.ts";
 import { heedKeyword } from "../texts/opt-outs.ts";
 

@@ -5,8 +5,8 @@ import type { VoicemailDrop } from "../../domain/api/phone/calls.ts";
 import type { TwilioNumber } from "../../domain/api/phone.ts";
 import { MINUTE_MS } from "../../domain/durations.ts";
 import { silence } from "../ground/providers/twilio-calls-testing.ts";
-import { suspend } from "../ground/sending/suspended.ts";
 import { update } from "../ground/store/account.ts";
+import { suspend } from "../sending/suspended.ts";
 import { writeBeside } from "../testing.ts";
 import { ADA, callShop, OWN } from "./testing.ts";
 

@@ -120,7 +120,9 @@ function updateCustomField(
 /** Changes the word in records, in notes for an undo, and in filters, steps and the like that name it. */
 function renameChoice(tx: Tx, field: CustomFieldRecord, { from, to }: RenamedChoice): void {
   carryChoice(tx, field, from, to);
-  renameNoted(tx, field.id, from, to);
+  const values = "SELECT id FROM custom_field_values WHERE custom_field_id = ?";
+  const valueIds = tx.all<{ id: string }>(values, field.id).map(({ id }) => id);
+  renameNoted(tx, valueIds, from, to);
   tx.run(
     `UPDATE custom_field_values SET value = ?, updated_at = ? WHERE custom_field_id = ? AND value = ?`,
     to,

@@ -10,12 +10,12 @@ import { foldText } from "../../domain/text.ts";
 import type { App } from "../ground/area.ts";
 import { readBody, text } from "../ground/http/read.ts";
 import { reliable } from "../ground/records/batches.ts";
-import { STOPPED, UNSUBSCRIBED } from "../ground/sending/unwanted.ts";
 import { typedPhone } from "../ground/settings/country.ts";
 import { insert, type Tx, update } from "../ground/store/account.ts";
 import { change } from "../ground/store/change.ts";
 import { inParts, lookThrough } from "../ground/store/parts.ts";
 import type { Db } from "../ground/store/sqlite.ts";
+import { STOPPED, UNSUBSCRIBED } from "../sending/unwanted.ts";
 import { contactByPhone, WAITING } from "./texts.ts";
 
 /** Carriers know these, too. With other words, as in "Quit now", they may mean an appointment or answer a question. */

@@ -13,7 +13,6 @@ import { check } from "../ground/http/read.ts";
 import { type JobHandler, schedule } from "../ground/jobs/jobs.ts";
 import type { Twilio } from "../ground/providers/twilio.ts";
 import { Refusal, refuse } from "../ground/refusal.ts";
-import { noteAsked } from "../ground/sending/heard.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account, Tx } from "../ground/store/account.ts";
 import { tellingOf } from "../ground/store/restored.ts";
@@ -22,6 +21,7 @@ import { connectedTwilio, isLoginRefused, noteAnswer } from "../phone/connection
 import { incomingPath, type Line, lineOf } from "../phone/lines.ts";
 import { numbersOf } from "../phone/numbers.ts";
 import { fromTwilio, nothingToSay } from "../phone/webhooks.ts";
+import { noteAsked } from "../sending/heard.ts";
 import { heedKeyword } from "./opt-outs.ts";
 import { PASSING, settle } from "./outcome.ts";
 import { expectMedia } from "./pictures.ts";

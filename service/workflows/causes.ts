@@ -5,9 +5,9 @@
 import { createHash } from "node:crypto";
 import { emailsIn } from "../../domain/import/contacts.ts";
 import { phoneKey } from "../../domain/phone.ts";
-import { isStranger } from "../ground/sending/strangers.ts";
 import type { Tx } from "../ground/store/account.ts";
 import { ANYBODY, doorOf, GUEST } from "../ground/store/change.ts";
+import { isStranger } from "../sending/strangers.ts";
 import type { Beginning, Run } from "./runs.ts";
 
 /** Beside it, who is at the other end: there may be a program that answers, too. */

@@ -4,16 +4,16 @@ import type { SendCaps } from "../../domain/api/workflows.ts";
 import type { App } from "../ground/area.ts";
 import { readBody } from "../ground/http/read.ts";
 import { changing, withOthersChanges } from "../ground/records/changes.ts";
+import { forget, readStored, store } from "../ground/settings/stored.ts";
+import { accountDay } from "../ground/settings/zone.ts";
+import type { Account } from "../ground/store/account.ts";
 import {
   DEFAULT_CAPS,
   placeAnew,
   sentByWorkflows,
   WORKFLOW_CAPS,
   WORKFLOW_WINDOW,
-} from "../ground/sending/placing.ts";
-import { forget, readStored, store } from "../ground/settings/stored.ts";
-import { accountDay } from "../ground/settings/zone.ts";
-import type { Account } from "../ground/store/account.ts";
+} from "../sending/placing.ts";
 import { goOnWithHeld } from "./runs.ts";
 
 const NO_CAPS = { email: null, sms: null };

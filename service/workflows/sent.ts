@@ -3,8 +3,8 @@
  * gone: it is asked about once more (`sending/again.ts`), and its run says what became of it.
  */
 import type { StepConfig, StepResult } from "../../domain/api/workflows.ts";
-import type { About, Messages } from "../ground/sending/again.ts";
 import { type Tx, update } from "../ground/store/account.ts";
+import type { About, Messages } from "../ground/store/messages.ts";
 import { TOO_LATE } from "./late.ts";
 import { findWorkflow } from "./rows.ts";
 import { findRun, type Run } from "./runs.ts";

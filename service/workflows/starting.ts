@@ -5,10 +5,10 @@ import { type RecordEvent, WORKFLOW_TRIGGER_EVENTS } from "../../domain/events.t
 import { contactById } from "../contacts/contacts.ts";
 import { causesBy, type EventOf, listen } from "../ground/jobs/events.ts";
 import { refuse } from "../ground/refusal.ts";
-import { countForHour } from "../ground/sending/gate.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account, Tx } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
+import { countForHour } from "../sending/gate.ts";
 import { isMessage } from "./causes.ts";
 import { isAwaited, listeningTo, workflowById } from "./rows.ts";
 import { beginRun, findRun } from "./runs.ts";

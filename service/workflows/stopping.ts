@@ -1,8 +1,8 @@
 /** Why a run ends at its wait. */
 import type { StopIf } from "../../domain/api/workflows.ts";
 import { shownContact } from "../contacts/contacts.ts";
-import { hasMeetingSince, hasWrittenSince } from "../ground/sending/answers.ts";
 import type { Tx } from "../ground/store/account.ts";
+import { hasMeetingSince, hasWrittenSince } from "../sending/answers.ts";
 import type { Run } from "./runs.ts";
 import { contactOf } from "./steps/acting.ts";
 import { recordOf, valuesOf } from "./values.ts";

@@ -5,8 +5,8 @@ import type { WorkflowStep } from "../../domain/api/workflows.ts";
 import { DAY_MS, HOUR_MS } from "../../domain/durations.ts";
 import { shop as bookedShop } from "../calendar/testing.ts";
 import { schedule } from "../ground/jobs/jobs.ts";
-import { noteAsked } from "../ground/sending/heard.ts";
 import { ADA, callShop } from "../phone/testing.ts";
+import { noteAsked } from "../sending/heard.ts";
 import { testService } from "../testing.ts";
 import { receiver, step, workflowsOf } from "./testing.ts";
 

@@ -11,7 +11,7 @@ import { copyData } from "../../copy-data.ts";
 import { backupOf, password, restore } from "../../data/testing.ts";
 import { mailSink } from "../../ground/mail/testing.ts";
 import { stripeStandIn, WEBHOOK_SECRET } from "../../ground/providers/stripe-testing.ts";
-import { suspend } from "../../ground/sending/suspended.ts";
+import { suspend } from "../../sending/suspended.ts";
 import { acceptArrival, type Client, testService } from "../../testing.ts";
 import { billingAccount, dice, line } from "../testing.ts";
 

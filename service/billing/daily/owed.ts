@@ -1,6 +1,6 @@
 /** Which mails about money still go out when they have waited: reminders to whoever owes something, and nothing of what is void. */
-import type { Again, Messages } from "../../ground/sending/again.ts";
 import type { Tx } from "../../ground/store/account.ts";
+import type { Again, Messages } from "../../ground/store/messages.ts";
 import { customerOf } from "../customers.ts";
 import type { BilledTo } from "../rows.ts";
 

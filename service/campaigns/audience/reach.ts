@@ -11,9 +11,9 @@ import type {
 } from "../../../domain/api/campaigns/audience.ts";
 import type { CampaignChannel } from "../../../domain/api/campaigns/campaigns.ts";
 import { optedOut } from "../../../domain/rows/sql.ts";
-import { stoppedNumbers, suppressedAddresses } from "../../ground/sending/unwanted.ts";
 import type { Db, Value } from "../../ground/store/sqlite.ts";
 import { examplePeople } from "../../onboarding/example-people.ts";
+import { stoppedNumbers, suppressedAddresses } from "../../sending/unwanted.ts";
 
 interface Condition {
   sql: string;

@@ -4,9 +4,9 @@ import type { CampaignChannel } from "../../../domain/api/campaigns/campaigns.ts
 import { DAY_MS } from "../../../domain/durations.ts";
 import { patchThread } from "../../email/reading.ts";
 import { listen } from "../../ground/jobs/events.ts";
-import { isStopped } from "../../ground/sending/unwanted.ts";
 import type { Tx } from "../../ground/store/account.ts";
 import { timeAfter } from "../../ground/store/times.ts";
+import { isStopped } from "../../sending/unwanted.ts";
 import { findCampaign } from "../campaigns.ts";
 import { note, type Recipient, recipientById, unsubscribed } from "../sending/recipients.ts";
 import { countAnew } from "../totals.ts";

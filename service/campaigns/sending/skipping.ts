@@ -1,6 +1,6 @@
 /** Whether somebody has answered already, in one of the ways that a step names. */
-import { hasMeetingSince, hasWrittenSince } from "../../ground/sending/answers.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
+import { hasMeetingSince, hasWrittenSince } from "../../sending/answers.ts";
 import type { Recipient } from "./recipients.ts";
 import type { Step } from "./steps.ts";
 

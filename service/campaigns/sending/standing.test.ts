@@ -2,8 +2,8 @@ import { expect, test, vi } from "vitest";
 import { CAMPAIGN_STOOD } from "../../../domain/api/campaigns/campaigns.ts";
 import { HOUR_MS } from "../../../domain/durations.ts";
 import { schedule } from "../../ground/jobs/jobs.ts";
-import { noteAsked } from "../../ground/sending/heard.ts";
 import { insert } from "../../ground/store/account.ts";
+import { noteAsked } from "../../sending/heard.ts";
 import { campaignAccount, letter } from "../testing.ts";
 
 const HOURS = { days: [1, 2, 3, 4, 5], start_hour: 9, end_hour: 17 };

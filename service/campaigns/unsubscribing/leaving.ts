@@ -1,8 +1,8 @@
 /** Somebody leaves: at once, from everything that is sent to many, and for good. */
 import { suppress } from "../../email/suppressions.ts";
-import { isSuppressed, unsubscribe } from "../../ground/sending/unwanted.ts";
 import type { Tx } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
+import { isSuppressed, unsubscribe } from "../../sending/unwanted.ts";
 import { findCampaign } from "../campaigns.ts";
 import { note, recipientById, unsubscribed } from "../sending/recipients.ts";
 

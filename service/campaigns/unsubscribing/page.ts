@@ -4,9 +4,9 @@ import { html } from "hono/html";
 import { shopOf } from "../../billing/shop.ts";
 import { message, showGuestPage } from "../../ground/guests/frame.ts";
 import type { Shop } from "../../ground/guests/shop.ts";
-import { isSuppressed } from "../../ground/sending/unwanted.ts";
 import type { Service } from "../../ground/service.ts";
 import { writeUnlocked } from "../../ground/store/unlocked.ts";
+import { isSuppressed } from "../../sending/unwanted.ts";
 import { leave } from "./leaving.ts";
 import { openWayOut } from "./links.ts";
 

@@ -6,7 +6,7 @@ import { z } from "zod";
 import type { RunSubject } from "../../../domain/api/workflows.ts";
 import { ACTION_NAMES, type ActionName, act, describeAction } from "../../actions.ts";
 import { sendNow } from "../../campaigns/sending/control.ts";
-import { countForHour } from "../../ground/sending/gate.ts";
+import { countForHour } from "../../sending/gate.ts";
 import { outcomeOf, runNow } from "../../workflows/starting.ts";
 import { linkById, linkChanges, shownLink, updateLink } from "../incoming/links.ts";
 import { BILLING } from "./billing.ts";

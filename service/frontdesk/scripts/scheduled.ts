@@ -6,9 +6,9 @@ import { readBody, text } from "../../ground/http/read.ts";
 import { unreachedBy } from "../../ground/jobs/attempt.ts";
 import { type JobHandler, schedule, unschedule } from "../../ground/jobs/jobs.ts";
 import { Refusal } from "../../ground/refusal.ts";
-import { admit } from "../../ground/sending/gate.ts";
 import { insert, type Tx, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
+import { admit } from "../../sending/gate.ts";
 import { assertReady } from "../agent/readiness.ts";
 import { callContact, contactFor } from "../calls/outgoing.ts";
 

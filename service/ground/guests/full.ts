@@ -4,9 +4,9 @@
  */
 import { writeToOwner } from "../mail/owner-mail.ts";
 import { refuse } from "../refusal.ts";
-import { count, countOf } from "../sending/counts.ts";
 import type { Service } from "../service.ts";
 import type { Account } from "../store/account.ts";
+import { count, countOf } from "../store/counts.ts";
 import { type Asked, askInWords } from "./ask.ts";
 
 export function assertNotFull(service: Service, account: Account, shop: Asked): void {

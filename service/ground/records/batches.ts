@@ -188,16 +188,16 @@ export function keepMerged(tx: Tx, keptId: string, otherId: string): void {
   tx.run(found, keptId, otherId);
 }
 
-/** Renames a choice of a custom field in the notes, so that taking a batch back doesn't bring back the old word. */
-export function renameNoted(tx: Tx, fieldId: string, from: string, to: string): void {
+/** Renames a choice in the notes about values of a custom field, so that taking a batch back doesn't bring back the old word. */
+export function renameNoted(tx: Tx, valueIds: string[], from: string, to: string): void {
   const [was, is] = ["was ->> '$.value[0]'", "was ->> '$.value[1]'"];
   tx.run(
     `UPDATE batch_changes SET was = json_replace(was,
        '$.value[0]', iif(${was} = ?1, ?2, ${was}), '$.value[1]', iif(${is} = ?1, ?2, ${is}))
-     WHERE row_id IN (SELECT id FROM custom_field_values WHERE custom_field_id = ?3) AND ?1 IN (${was}, ${is})`,
+     WHERE row_id IN (SELECT value FROM json_each(?3)) AND ?1 IN (${was}, ${is})`,
     from,
     to,
-    fieldId,
+    JSON.stringify(valueIds),
   );
 }
 

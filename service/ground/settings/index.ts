@@ -1,17 +1,11 @@
 /** What an account keeps about itself: the profile, the layouts, the look, and which notices it wants. */
 import { z } from "zod";
 import type { UserReply } from "../../../domain/api/identity.ts";
-import type {
-  Appearance,
-  LayoutReply,
-  NewMessages,
-  NotificationPrefs,
-} from "../../../domain/api/settings.ts";
+import type { Appearance, LayoutReply, NotificationPrefs } from "../../../domain/api/settings.ts";
 import type { App, Area } from "../area.ts";
-import { readBody, readQuery, text } from "../http/read.ts";
+import { readBody, text } from "../http/read.ts";
 import { changing } from "../records/changes.ts";
 import type { Db } from "../store/sqlite.ts";
-import { messagesSince } from "./notifications.ts";
 import { createProfile, profilePatch, updateUser, userOf } from "./profile.ts";
 import { settingSteps, settingTables } from "./schema.ts";
 import { forget, readStored, store } from "./stored.ts";
@@ -54,12 +48,6 @@ export const settings: Area = {
       const { off } = await readBody(c, z.object({ off: kinds }));
       c.var.account.write((tx) => store(tx, "notifications_off", off));
       return c.json({ off } satisfies NotificationPrefs);
-    });
-
-    app.get("/notifications/since", (c) => {
-      const time = z.iso.datetime().optional();
-      const since = readQuery(c, z.object({ sms: time, email: time, calls: time }));
-      return c.json(messagesSince(c.var.account, since) satisfies NewMessages);
     });
   },
 };

@@ -108,6 +108,8 @@ export const storeTables: Tables = {
     links: { entity_id: outlives(Object.keys(DELETED_KINDS), { kind: "entity_type" }) },
     values: { metadata: jsonOf(z.object({}), "readable") },
   },
+  // Made by a step of `data`.
+  done_requests: { clients: "hidden", reset: "kept", backup: "none", purged: false, links: {} },
   // They carry copies of records.
   events: {
     clients: "hidden",

@@ -1,5 +1,11 @@
+import { globSync, readFileSync } from "node:fs";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import { testService } from "../../testing.ts";
+import { fileTables } from "../files/schema.ts";
+import { batchTables } from "../records/batches.ts";
+import { settingTables } from "../settings/schema.ts";
+import { storeTables } from "./schema.ts";
 import { entityOf, isCounted, linksTo, tablesWhere } from "./tables.ts";
 
 /** What people set up by hand, and what goes within minutes: to look through all of these takes no time. */
@@ -69,4 +75,19 @@ test("deleted rows, and what names a record, are found without a look at all oth
     return plan.some(({ detail }) => detail.startsWith("SCAN"));
   });
   expect(slow).toEqual([]);
+});
+
+test("what serves every area names no area's table, so that whoever changes one finds its readers beside it", async () => {
+  const { account } = await testService().signUp();
+  const own = { ...storeTables, ...settingTables, ...fileTables, ...batchTables };
+  const tables = Object.keys(account.tables).filter((table) => !(table in own));
+  const used = new RegExp(`\\b(?:FROM|JOIN|INTO|UPDATE)\\s+(?:${tables.join("|")})\\b`, "g");
+  const ground = join(import.meta.dirname, "..");
+  const found = globSync("**/*.ts", { cwd: ground })
+    .filter((path) => !/test(ing)?\.ts$/.test(path))
+    .flatMap((path) => {
+      const uses = readFileSync(join(ground, path), "utf8").match(used) ?? [];
+      return uses.map((use) => `${path}: ${use}`);
+    });
+  expect(found).toEqual([]);
 });

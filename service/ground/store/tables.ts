@@ -20,9 +20,9 @@
 import type { ZodType } from "zod";
 import type { CountryCode } from "../../../domain/countries.ts";
 import type { Names } from "../records/naming.ts";
-import type { Messages } from "../sending/again.ts";
 import type { Tx } from "./account.ts";
 import type { TableAccess, TableRights } from "./guard.ts";
+import type { Messages } from "./messages.ts";
 import type { Db } from "./sqlite.ts";
 
 export interface TableChoice {

@@ -2,11 +2,11 @@
 import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
 import { callsOf } from "../../ground/providers/twilio-calls.ts";
 import { faulty } from "../../ground/refusal.ts";
-import { admit } from "../../ground/sending/gate.ts";
 import type { Service } from "../../ground/service.ts";
 import { typedPhone } from "../../ground/settings/country.ts";
 import type { Account } from "../../ground/store/account.ts";
 import { writeUnlocked } from "../../ground/store/unlocked.ts";
+import { admit } from "../../sending/gate.ts";
 import { twilioFor, twilioIfAny } from "../connection.ts";
 import { keepDropSound } from "../drops/sounds.ts";
 import { keepGreeting } from "../greetings/sounds.ts";

@@ -2,8 +2,8 @@
 import { isEmailAddress } from "../../../domain/email-text.ts";
 import { emailsIn } from "../../../domain/import/contacts.ts";
 import { smsPhoneOf } from "../../../domain/phone.ts";
-import type { Channel } from "../../ground/sending/suspended.ts";
 import { typedPhone } from "../../ground/settings/country.ts";
+import type { Channel } from "../../sending/suspended.ts";
 import { type Acting, contactOf, NO_CONTACT } from "./acting.ts";
 
 export interface Whom {

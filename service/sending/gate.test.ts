@@ -1,10 +1,10 @@
 import { expect, test } from "vitest";
-import { HOUR_MS } from "../../../domain/durations.ts";
-import { testService } from "../../testing.ts";
-import { optOut } from "../../texts/opt-outs.ts";
-import { store } from "../settings/stored.ts";
-import type { Actor } from "../store/account.ts";
-import { actingAs } from "../store/acting.ts";
+import { HOUR_MS } from "../../domain/durations.ts";
+import { store } from "../ground/settings/stored.ts";
+import type { Actor } from "../ground/store/account.ts";
+import { actingAs } from "../ground/store/acting.ts";
+import { testService } from "../testing.ts";
+import { optOut } from "../texts/opt-outs.ts";
 import { admit } from "./gate.ts";
 import { WORKFLOW_CAPS, WORKFLOW_WINDOW } from "./placing.ts";
 import { suspend } from "./suspended.ts";

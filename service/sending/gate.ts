@@ -8,13 +8,14 @@
  * each day: what is over waits. Workflows write to nobody who wants no mail. What has waited, or goes out by itself, is
  * asked about again right before it leaves (`again.ts`).
  */
-import type { EmailAddress } from "../../../domain/api/email.ts";
-import { isOfNoCountry } from "../../../domain/phone.ts";
-import { writeToOwner } from "../mail/owner-mail.ts";
-import { refuse } from "../refusal.ts";
-import type { Account, Tx } from "../store/account.ts";
-import { type About, whyUnwanted } from "./again.ts";
-import { count, countOf } from "./counts.ts";
+import type { EmailAddress } from "../../domain/api/email.ts";
+import { isOfNoCountry } from "../../domain/phone.ts";
+import { writeToOwner } from "../ground/mail/owner-mail.ts";
+import { refuse } from "../ground/refusal.ts";
+import type { Account, Tx } from "../ground/store/account.ts";
+import { count, countOf } from "../ground/store/counts.ts";
+import type { About } from "../ground/store/messages.ts";
+import { whyUnwanted } from "./again.ts";
 import { placeInDay, timeToCall } from "./placing.ts";
 import { assertNotSuspended, type Channel } from "./suspended.ts";
 

@@ -1,9 +1,9 @@
 /** Who wants no messages. The lists that people see and change are those of mail and texts. */
-import { phoneKey } from "../../../domain/phone.ts";
-import { optedOut } from "../../../domain/rows/sql.ts";
-import { reliable } from "../records/batches.ts";
-import { insert, type Tx } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
+import { phoneKey } from "../../domain/phone.ts";
+import { optedOut } from "../../domain/rows/sql.ts";
+import { reliable } from "../ground/records/batches.ts";
+import { insert, type Tx } from "../ground/store/account.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 
 export const STOPPED = "This person asked to get no more texts.";
 

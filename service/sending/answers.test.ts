@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import { createContact } from "../../contacts/contacts.ts";
-import { testService } from "../../testing.ts";
-import { insert } from "../store/account.ts";
+import { createContact } from "../contacts/contacts.ts";
+import { insert } from "../ground/store/account.ts";
+import { testService } from "../testing.ts";
 import { hasWrittenSince } from "./answers.ts";
 
 const letter = (...headers: string[]) => ({

@@ -1,8 +1,8 @@
 /** How much was sent in an hour, or on a day, by whatever has a limit. */
 import { DAY_MS } from "../../../domain/durations.ts";
-import type { Tx } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
-import { timeAfter } from "../store/times.ts";
+import type { Tx } from "./account.ts";
+import type { Db } from "./sqlite.ts";
+import { timeAfter } from "./times.ts";
 
 /** Of days to come there may be some, too. */
 const KEPT = 2 * DAY_MS;

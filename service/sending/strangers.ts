@@ -6,9 +6,9 @@
  *
  *   writeText(isStranger(tx, contactId) ? forStranger(tx) : tx, …);
  */
-import { DAY_MS } from "../../../domain/durations.ts";
-import type { Tx } from "../store/account.ts";
-import { timeAfter } from "../store/times.ts";
+import { DAY_MS } from "../../domain/durations.ts";
+import type { Tx } from "../ground/store/account.ts";
+import { timeAfter } from "../ground/store/times.ts";
 
 /** Counts the messages that are written with it against the limits for strangers. */
 export const forStranger = (tx: Tx): Tx => ({ ...tx, isForStranger: true });

@@ -2,10 +2,10 @@
  * Whoever runs the service can suspend what an account sends. People are refused at once; what goes out by itself stays
  * where it is, and the jobs that send it ask again until it may.
  */
-import { schedule, type Work } from "../jobs/jobs.ts";
-import { refuse } from "../refusal.ts";
-import type { Tx } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
+import { schedule, type Work } from "../ground/jobs/jobs.ts";
+import { refuse } from "../ground/refusal.ts";
+import type { Tx } from "../ground/store/account.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 
 export type Channel = "text" | "email" | "call";
 

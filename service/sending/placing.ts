@@ -1,18 +1,18 @@
 /** When workflows may write and call, and how much on a day: what is over waits. */
 
 import { z } from "zod";
-import { nextTime, opensAtAll, openTime, type SendWindow } from "../../../domain/due-times.ts";
-import { DAY_MS } from "../../../domain/durations.ts";
-import { openDaytimeFor } from "../../../domain/quiet-hours.ts";
-import { dateKeyInZone } from "../../../domain/zones.ts";
-import { type Job, schedule } from "../jobs/jobs.ts";
-import { readStored } from "../settings/stored.ts";
-import { accountZone } from "../settings/zone.ts";
-import { type Tx, update } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
-import { timeAfter } from "../store/times.ts";
-import type { About } from "./again.ts";
-import { count, countOf } from "./counts.ts";
+import { nextTime, opensAtAll, openTime, type SendWindow } from "../../domain/due-times.ts";
+import { DAY_MS } from "../../domain/durations.ts";
+import { openDaytimeFor } from "../../domain/quiet-hours.ts";
+import { dateKeyInZone } from "../../domain/zones.ts";
+import { type Job, schedule } from "../ground/jobs/jobs.ts";
+import { readStored } from "../ground/settings/stored.ts";
+import { accountZone } from "../ground/settings/zone.ts";
+import { type Tx, update } from "../ground/store/account.ts";
+import { count, countOf } from "../ground/store/counts.ts";
+import type { About } from "../ground/store/messages.ts";
+import type { Db } from "../ground/store/sqlite.ts";
+import { timeAfter } from "../ground/store/times.ts";
 import type { Departure } from "./gate.ts";
 import type { Channel } from "./suspended.ts";
 

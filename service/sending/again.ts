@@ -13,21 +13,11 @@
  *
  * Who wants no messages isn't written to, whatever the area says.
  */
-import { type Refusal, refuse } from "../refusal.ts";
-import type { Tx } from "../store/account.ts";
+import { type Refusal, refuse } from "../ground/refusal.ts";
+import type { Tx } from "../ground/store/account.ts";
+import type { About, Again } from "../ground/store/messages.ts";
 import type { Channel } from "./suspended.ts";
 import { isStopped, isSuppressed, STOPPED } from "./unwanted.ts";
-
-export interface About {
-  table: string;
-  id: string;
-  /** From then on it would mislead, and is left out. */
-  until?: string | null;
-  /** It goes before `until` also on a day, or at an hour, at which workflows don't write. */
-  isForDay?: boolean;
-  /** What else the area has to know to answer. */
-  as?: string;
-}
 
 interface Leaving {
   channel: Channel;
@@ -36,21 +26,6 @@ interface Leaving {
   about: string | null;
   /** Workflows write to nobody who wants no mail; others do, such as with an invoice. */
   isByWorkflow?: boolean;
-}
-
-export interface Again {
-  /** Why it doesn't go out any more, in a sentence. */
-  leftOut?: string;
-  /** Where it goes by now, in place of the first address. */
-  to?: string;
-}
-
-export interface Messages {
-  again(tx: Tx, about: About, to: string): Again;
-  /** True while nothing about the record may go, as while its workflow is paused. Messages wait, until `about.until` at most. */
-  isHeld?(tx: Tx, id: string): boolean;
-  /** Lets the record say so, too. The message itself does in any case. */
-  leftOut?(tx: Tx, about: About, reason: string): void;
 }
 
 const TOO_LATE = "Left out: by the time it could go, it was too late for it.";

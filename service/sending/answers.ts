@@ -1,5 +1,5 @@
 /** What people have done since somebody last wrote to them. */
-import type { Db } from "../store/sqlite.ts";
+import type { Db } from "../ground/store/sqlite.ts";
 
 /** Whether the guest booked it or the shop put it down. */
 export const hasMeetingSince = (db: Db, contactId: string | null, since: string): boolean =>

@@ -10,12 +10,12 @@
  */
 
 import { setTimeout as sleep } from "node:timers/promises";
-import { HOUR_MS, MINUTE_MS } from "../../../domain/durations.ts";
-import { release } from "../jobs/attempt.ts";
-import { refuse } from "../refusal.ts";
-import type { Account } from "../store/account.ts";
-import type { Db } from "../store/sqlite.ts";
-import { timeAfter } from "../store/times.ts";
+import { HOUR_MS, MINUTE_MS } from "../../domain/durations.ts";
+import { release } from "../ground/jobs/attempt.ts";
+import { refuse } from "../ground/refusal.ts";
+import type { Account } from "../ground/store/account.ts";
+import type { Db } from "../ground/store/sqlite.ts";
+import { timeAfter } from "../ground/store/times.ts";
 
 /** The kinds of jobs that fetch messages. */
 const SOURCES = { text: "texts.ask", email: "email.sync" };

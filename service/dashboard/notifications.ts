@@ -1,7 +1,7 @@
 /** What came in since a desktop last asked, so that it can announce it. */
-import type { MessageCursor, NewMessages } from "../../../domain/api/settings.ts";
-import { contactName } from "../../../domain/rows/sql.ts";
-import type { Account } from "../store/account.ts";
+import type { MessageCursor, NewMessages } from "../../domain/api/settings.ts";
+import { contactName } from "../../domain/rows/sql.ts";
+import type { Account } from "../ground/store/account.ts";
 
 const MOST = 200;
 const PREVIEW = 200;
