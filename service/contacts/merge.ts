@@ -167,7 +167,7 @@ function fillBlanks(
 }
 
 /** Whom a file told no name of is called by a number, or by the beginning of the address. */
-function isNamed({ first_name, last_name, email }: ContactRecord): boolean {
+export function isNamed({ first_name, last_name, email }: ContactRecord): boolean {
   const isStandIn = !/\p{L}/u.test(first_name) || email?.startsWith(`${first_name}@`);
   return Boolean(last_name) || !isStandIn;
 }

@@ -144,6 +144,18 @@ test("an initial matches a name and never replaces it, and Jane isn't Janet", as
   }
 });
 
+test("who was called by their address or number has no such first name once a file tells the last one", async () => {
+  const client = await testService().signUp();
+  const [email, phone] = ["info@roy.test", "+14165550101"];
+  await importRows(client, [{ first_name: "info", email }, { phone }, { phone, last_name: "Lee" }]);
+  await importRows(client, [{ last_name: "Roy", email }]);
+  const [first, second] = people(client);
+  expect([first, second]).toMatchObject([
+    { first_name: "", last_name: "Roy" },
+    { first_name: "", last_name: "Lee" },
+  ]);
+});
+
 test("no number is lost where one person has several rows, or a row names nobody", async () => {
   const client = await testService().signUp();
   const [a, b, c, d] = [1, 2, 3, 4].map((at) => `+1416555010${at}`);

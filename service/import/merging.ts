@@ -4,6 +4,7 @@ import type { Renamed } from "../../domain/api/import.ts";
 import { isInitialOf } from "../../domain/import/people.ts";
 import { phoneKey } from "../../domain/phone.ts";
 import { contactById, fullName, updateContact } from "../contacts/contacts.ts";
+import { isNamed } from "../contacts/merge.ts";
 import { typedPhone } from "../ground/settings/country.ts";
 import type { Tx } from "../ground/store/account.ts";
 import { filled, missingValues, withNotes } from "./parts.ts";
@@ -33,6 +34,8 @@ export function merge(tx: Tx, id: string, given: ContactFields, how: Merging): R
     return !former || !(how.onlyFills || isInitial);
   });
   const patch: typeof details = Object.fromEntries(changes);
+  // "info" was all that was known. It isn't the first name of Ms. Roy.
+  if (!isNamed(before) && patch.last_name && !patch.first_name) patch.first_name = "";
   const { left, ...phones } = placePhones(tx, before, { phone, phone_secondary }, how.phones);
   const noted = [notes, ...left].reduce(
     (known, text) => (text ? withNotes(known, { notes: text }) : known),
