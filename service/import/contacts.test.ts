@@ -156,6 +156,17 @@ test("who was called by their address or number has no such first name once a fi
   ]);
 });
 
+test("a row without a name, but with the numbers of two people, makes them no single one", async () => {
+  const client = await testService().signUp();
+  const [a, b] = ["+14165550101", "+14165550102"];
+  const [ada, ben] = [
+    { first_name: "Ada", phone: a },
+    { first_name: "Ben", phone: b },
+  ];
+  await importRows(client, [ada, { phone: b, phone_secondary: a }, ben]);
+  expect(people(client)).toMatchObject([ada, ben]);
+});
+
 test("no number is lost where one person has several rows, or a row names nobody", async () => {
   const client = await testService().signUp();
   const [a, b, c, d] = [1, 2, 3, 4].map((at) => `+1416555010${at}`);

@@ -19,11 +19,11 @@ export function findPerson(db: Db, said: Person[], isFamily = false): string | u
   const email = said.find((person) => person.email)?.email;
   // The last numbers are those that an earlier import of the file has left.
   const latest = said.toReversed().sort(byVagueness);
+  // Who has no name could be anybody of that address or number.
+  const named = latest.filter(hasName);
+  const known = named.length > 0 ? named : latest;
   if (email) {
     const family = withEmail(db, email);
-    // Who has no name could be any of them.
-    const named = latest.filter(hasName);
-    const known = named.length > 0 ? named : latest;
     const isMember = ({ called }: Person) =>
       family.find((one) => mayBeSame(called, calledAt(email, one)))?.id;
     return (
@@ -37,7 +37,7 @@ export function findPerson(db: Db, said: Person[], isFamily = false): string | u
       (isFamily || family.length > 1 ? undefined : family[0]?.id)
     );
   }
-  return firstFound(latest, (person) =>
+  return firstFound(known, (person) =>
     person.phones.length > 0
       ? findByNumber(db, person)
       : findByName(
