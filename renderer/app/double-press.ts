@@ -1,8 +1,7 @@
 /**
- * What has just appeared takes no press that was meant for what was there before. People double click everything, also
- * slowly, and press again and again where an answer takes its time: all quick presses at one place count only for the very
- * thing that took the first, unless that has changed its words or was busy in between. So it is with Enter, which acts once
- * while it is held down.
+ * Ignores presses that were meant for what stood there before. People double click everything, also slowly, and press again
+ * while an answer takes its time. So quick presses at one place count only for the very thing that took the first, and no
+ * longer once it has changed its words or was busy. The same holds for Enter, which also acts only once while it is held down.
  */
 
 /** Milliseconds; a little more than computers wait for the second half of a double click. */
@@ -26,15 +25,15 @@ interface Press {
 }
 
 export function guardDoublePresses(): void {
-  /** The last one that counted; of those held back since, where and when they were. */
+  /** The last press that counted, with the time and place of those ignored since: each of them starts the wait anew. */
   let last: Press | undefined;
   let isAstray = false;
   const busy = new MutationObserver(() => {
     if (last) last.words = "";
   });
 
-  function note(press: Press, isHeldBack: boolean): void {
-    if (last && isHeldBack) {
+  function note(press: Press, isIgnored: boolean): void {
+    if (last && isIgnored) {
       const { at, x, y } = press;
       last = { ...last, at, x, y };
       return;

@@ -1,4 +1,4 @@
-/** The tags chosen in a field, where new ones count as chosen while they are still being made. */
+/** The tags chosen in a field. New ones count as chosen while they are still being made. */
 import { useRef, useState } from "react";
 import { toast } from "sonner";
 import { apiClient } from "../api/client.ts";
@@ -34,7 +34,7 @@ export function useTagChoice(props: TagChoiceProps) {
     const isChosen = latest.current.value.some(({ id }) => id === tag.id);
     if (!isChosen) change((tags) => [...tags, tag]);
   }
-  /** Answers whether it is chosen in the end. */
+  /** Returns whether it is chosen in the end. */
   async function create(tag: NewTag): Promise<boolean> {
     setMaking((all) => [...all, tag]);
     try {
@@ -62,7 +62,7 @@ export function useTagChoice(props: TagChoiceProps) {
       if (existing) choose(existing);
       return existing || findTagByName(making, name) ? true : create({ name, color });
     },
-    /** When none is being made any more. */
+    /** Resolves when none is being made any more. */
     settled: () => inTurn(async () => {}),
   };
 }

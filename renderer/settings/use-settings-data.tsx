@@ -15,15 +15,15 @@ interface ChangeOptions<Data, Reply> {
   deletes?: Deleted | undefined;
   /** Before the reason. */
   failed: string;
-  /** What was typed, for whoever types the next already. */
+  /** What was typed. The message names it, because the user may be typing the next one by then. */
   named?: string;
-  /** Shows the change at once. The next of its kind waits for it, so that the last one wins. */
+  /** Shows the change at once. Such changes are sent one after the other, so that the last one wins. */
   now?: (data: Data) => Data;
   /** True for a refusal that the page answers by itself. */
   refused?: (failure: { code?: string; count?: number }) => boolean;
 }
 
-/** Answers whether it was stored. */
+/** Returns whether it was stored. */
 export type Change<Data> = <Reply>(
   work: () => Promise<Reply>,
   options: ChangeOptions<Data, Reply>,

@@ -5,9 +5,9 @@
  *   form.values.name, form.set({ name })
  *   form.add(({ name, color }) => change(() => apiClient.tags.create({ name, color }), { named: name, … }));
  *
- * They are empty as soon as what they held is sent, so that the next can be typed and sent meanwhile. What isn't stored
- * comes back. Where something else stands there by then, `back` joins the two. Without it what stands there stays, so the
- * message has to name what wasn't stored.
+ * `add` empties the fields at once, so that the next thing can be typed and sent while this one is saved. If the save fails,
+ * the fields get their text back. If something else was typed by then, `back` joins the two. Without `back` the new text
+ * stays, so the message has to name what wasn't saved.
  */
 import { useState } from "react";
 import { isSame } from "../../../domain/changes.ts";
@@ -16,11 +16,11 @@ import { turns } from "../../ui/turns.ts";
 interface Adding<Fields> {
   values: Fields;
   set: (fields: Partial<Fields>) => void;
-  /** `store` answers whether it was stored. Those that follow wait for it, so that they stand in the order typed. */
+  /** `store` returns whether it was saved. The next one waits for it, so that all are saved in the order typed. */
   add: (store: (fields: Fields) => Promise<boolean>) => Promise<boolean>;
-  /** Something is on its way, and nothing else typed yet: the button that adds says so. */
+  /** Something is being saved, and nothing else typed yet. The button that adds shows it. */
   isAdding: boolean;
-  /** How many are on their way. */
+  /** How many are being saved. */
   underWay: number;
 }
 
