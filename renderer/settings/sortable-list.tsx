@@ -102,7 +102,7 @@ export const SettingsListRow = ({ children, count, tools }: SettingsListRowProps
 
 /** Shows with the pointer or the focus. */
 export const toolClass =
-  "opacity-0 focus-visible:opacity-100 group-hover:opacity-100 pointer-coarse:opacity-100";
+  "opacity-0 focus-visible:opacity-100 group-hover:opacity-100 group-focus-visible:opacity-100 pointer-coarse:opacity-100";
 
 interface RowToolProps extends ComponentProps<typeof IconButton> {
   /** How it looks while what it switches is on: it then stays. */
