@@ -96,6 +96,28 @@ test("words wait for their conversation, and are gone only once they were taken"
   await expect.poll(() => message.inputValue()).toBe("");
 });
 
+test("a picture that is dropped while a text goes out waits for the next one", async () => {
+  const taken = Promise.withResolvers<object>();
+  const { page, message } = await openTexts(() => [thread("Ada", 1)], {
+    send: () => taken.promise,
+    uploadMedia: () => ({ ok: true, media_id: "m1", size: 1 }),
+  });
+  await message.fill("On our way");
+  await message.press("Control+Enter");
+  await page.getByRole("button", { name: "Sending…" }).waitFor();
+  const dataTransfer = await page.evaluateHandle(() => {
+    const data = new DataTransfer();
+    data.items.add(new File(["-"], "door.gif", { type: "image/gif" }));
+    return data;
+  });
+  await message.dispatchEvent("drop", { dataTransfer });
+  const picture = page.getByRole("button", { name: "Remove door.gif" });
+  await picture.waitFor();
+  taken.resolve({});
+  await page.getByRole("button", { name: "Send", exact: true }).waitFor();
+  expect(await picture.count()).toBe(1);
+});
+
 test("who texted STOP reads so before one writes", async () => {
   const page = await openPage("", {
     api: {

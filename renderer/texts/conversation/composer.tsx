@@ -109,8 +109,9 @@ function WriteBox({ thread, version, ownId, autoFocus, onSent }: WriteBoxProps) 
     } catch (failure) {
       isGone = tellNotSent(failure);
     }
-    if (isGone) pictures.clear();
-    else draft.putBack(text);
+    if (!isGone) draft.putBack(text);
+    // Others may have been added for the next one.
+    else for (const { key } of pictures.items) pictures.remove(key);
     setSending(false);
     onSent();
   }

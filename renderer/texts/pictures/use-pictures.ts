@@ -27,7 +27,6 @@ export interface SmsPictures {
   blockedReason: string | null;
   addFiles: (files: readonly File[]) => Promise<void>;
   remove: (key: string) => void;
-  clear: () => void;
 }
 
 export function useSmsPictures(
@@ -111,10 +110,6 @@ export function useSmsPictures(
     addFiles,
     remove(key) {
       drop(key);
-      setError(null);
-    },
-    clear() {
-      change([]);
       setError(null);
     },
   };
