@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from "vitest";
+import { MAYBE_DONE } from "../../domain/errors.ts";
 import { cloudDb } from "./cloud-db.ts";
 import { OUTDATED } from "./request.ts";
 import { clearSessionToken, loadSessionToken } from "./session.ts";
@@ -61,7 +62,7 @@ test("a read is repeated when no reply comes, a write is not", async () => {
   expect(await cloudDb.raw(" select 1 AS n")).toEqual([{ n: 1 }]);
   expect(received).toHaveLength(3);
   failures = 1;
-  await expect(cloudDb.insert("tags", {})).rejects.toThrow("fetch failed");
+  await expect(cloudDb.insert("tags", {})).rejects.toThrow(MAYBE_DONE);
   expect(received).toHaveLength(4);
 });
 

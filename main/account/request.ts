@@ -111,6 +111,7 @@ export async function requestService(
         if (!trustSystem()) throw new NoAnswerError(UNTRUSTED);
         continue;
       }
+      if (limit === undefined && reason && BROKEN.test(reason)) throw new Error(MAYBE_DONE);
       const mayComeBack =
         error instanceof AwayError
           ? limit !== undefined
@@ -121,6 +122,8 @@ export async function requestService(
   }
 }
 
+/** The connection ended after the request was sent. */
+const BROKEN = /^(UND_ERR_SOCKET|ECONNRESET|EPIPE)$/;
 const CERTIFICATE = /CERT|LEAF_SIGNATURE|HOSTNAME|INVALID_CA/;
 
 let trustsSystem = false;

@@ -88,6 +88,20 @@ test.each(["GET", "DELETE", "POST"] as const)(
   },
 );
 
+test("a save whose answer is lost isn't told as failed, though the service can't be reached by then", async () => {
+  await fakeService(() => "drop");
+  const { fetch } = globalThis;
+  let isAway = false;
+  vi.spyOn(globalThis, "fetch").mockImplementation((...request) => {
+    if (isAway) throw new Error("fetch failed", { cause: { code: "ENETUNREACH" } });
+    isAway = true;
+    return fetch(...request);
+  });
+  const save = () => failureOf(workerApi("/deals", { method: "POST", body: {} }));
+  expect(await save()).toMatchObject({ code: "NETWORK", message: MAYBE_DONE });
+  expect(await save()).toMatchObject({ message: "fetch failed (ENETUNREACH)" });
+});
+
 test("a POST that is too long to be kept isn't repeated", async () => {
   const received = await fakeService(() => "drop");
   const body = jsonWith({ mode: "merge" }, "data", () => [Buffer.from("{}")]);

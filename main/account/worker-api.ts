@@ -1,5 +1,6 @@
 /** The account service's REST API: every write of a record, all that the service does, and many reads. */
 import { setTimeout as pause } from "node:timers/promises";
+import { MAYBE_DONE } from "../../domain/errors.ts";
 import { REQUEST_ID_HEADER } from "../../domain/repeated.ts";
 import { isDiskFull } from "../../domain/storage-faults.ts";
 import {
@@ -160,6 +161,7 @@ export async function tries(
   request: () => Promise<ServiceReply>,
 ): Promise<ServiceReply> {
   const most = mayRepeat ? WORKER_MAX_TRIES : 1;
+  let reason = "";
   for (let n = 1; ; n++) {
     try {
       return await request();
@@ -168,7 +170,8 @@ export async function tries(
       if (error instanceof Error && error.name === "AbortError") throw error;
       // The reply came, and there is no room for it.
       if (isDiskFull(error)) throw error;
-      const reason = describeFetchError(error);
+      // What an earlier try may have done stays open when the next one doesn't even reach the service.
+      if (reason !== MAYBE_DONE) reason = describeFetchError(error);
       if (n === most || error instanceof NoAnswerError) {
         throw new WorkerApiError(0, "NETWORK", reason);
       }
