@@ -2,15 +2,7 @@
  * Writes the backup of one account into a file. It works on a copy, so that a copy of all accounts can be read as well, and
  * stays as it is: a service that is started on it would send once more whatever falls due meanwhile.
  */
-import {
-  copyFileSync,
-  createWriteStream,
-  existsSync,
-  mkdirSync,
-  renameSync,
-  rmSync,
-  symlinkSync,
-} from "node:fs";
+import { createWriteStream, existsSync, mkdirSync, renameSync, rmSync, symlinkSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { createService } from "./create-service.ts";
@@ -29,7 +21,6 @@ export async function exportAccount(dataDir: string, email: string, target: stri
   rmSync(draft, { recursive: true, force: true });
   try {
     mkdirSync(join(draft, "accounts"), { recursive: true, mode: 0o700 });
-    copyFileSync(join(from, "secret.key"), join(draft, "secret.key"));
     await copyDatabase(join(from, "directory.db"), join(draft, "directory.db"));
     const service = createService({ dataDir: draft, isHelper: true });
     try {
