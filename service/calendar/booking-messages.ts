@@ -54,10 +54,10 @@ function startMessage(tx: Tx, { booking_id, topic, start_at, until }: MessageTop
     "SELECT id, topic, start_at, text_id, email_id FROM booking_messages WHERE booking_id = ?",
     booking_id,
   );
-  const known = rows.find((row) => row.topic === topic);
-  if (known?.start_at === start_at) return known;
+  const written = rows.find((row) => row.topic === topic);
+  if (written?.start_at === start_at) return written;
   // News replaces all that still waits, a reminder only the one before.
-  const former = topic === "news" ? rows : rows.filter((row) => row === known);
+  const former = topic === "news" ? rows : rows.filter((row) => row === written);
   for (const row of former) {
     takeBack(tx, row);
     tx.run("DELETE FROM booking_messages WHERE id = ?", row.id);

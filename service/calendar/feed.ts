@@ -66,8 +66,8 @@ const running = new WeakMap<Account, Promise<string>>();
 
 /** Runs once for all programs that ask at the same time. */
 function readCalendar(account: Account): Promise<string> {
-  const known = running.get(account);
-  if (known) return known;
+  const current = running.get(account);
+  if (current) return current;
   const written = writeCalendar(account).finally(() => running.delete(account));
   running.set(account, written);
   return written;

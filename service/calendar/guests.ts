@@ -44,11 +44,11 @@ export function contactOfGuest(
   const isWhole = person?.name && person.phones.length > 0;
   // First the person of that name at the address, which a family may share. Then anybody with the address, then the
   // same name and number.
-  const known =
+  const contactId =
     (person && findPerson(tx, [person])) ??
     (email ? findByEmail(tx, email) : undefined) ??
     (isWhole ? findPerson(tx, [{ ...person, email: null }]) : undefined);
-  if (known) return { id: known, isNew: false };
+  if (contactId) return { id: contactId, isNew: false };
   const status_id = existingStatus(tx, status);
   const fields = { first_name, last_name, email, phone, ...(status_id && { status_id }) };
   return { id: createContact(tx, fields).id, isNew: true };
@@ -151,9 +151,10 @@ export function subjectFor(db: Db, booking: Booking): string {
 }
 
 /** Two contacts may be the same person. */
-export const isSamePerson = (db: Db, one: Guest, other: Guest): boolean =>
-  (one.email !== null && foldText(one.email) === foldText(other.email ?? "")) ||
-  (one.phone !== null && normalizedPhone(db, one.phone) === normalizedPhone(db, other.phone ?? ""));
+export const isSamePerson = (db: Db, first: Guest, second: Guest): boolean =>
+  (first.email !== null && foldText(first.email) === foldText(second.email ?? "")) ||
+  (first.phone !== null &&
+    normalizedPhone(db, first.phone) === normalizedPhone(db, second.phone ?? ""));
 
 const normalizedPhone = (db: Db, phone: string) => typedPhone(db, phone) || phone;
 type Fields = Parameters<typeof insert>[2] & Guest;

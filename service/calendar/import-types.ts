@@ -7,7 +7,7 @@ import { createMeetingType, meetingTypes } from "./meeting-types.ts";
 
 /** Finds meeting types by name, and creates missing ones. */
 export function typeFinder(tx: Tx, timezone: string) {
-  const known = new Map(meetingTypes(tx).map(({ id, name }) => [foldText(name), id]));
+  const typeIds = new Map(meetingTypes(tx).map(({ id, name }) => [foldText(name), id]));
   const slugs = new Set(meetingTypes(tx).map(({ slug }) => slug));
   const list = new Map<string, { name: string; duration_min: number; bookings: number }>();
   let create = 0;
@@ -18,8 +18,8 @@ export function typeFinder(tx: Tx, timezone: string) {
       const found = list.get(key) ?? { name: type, duration_min, bookings: 0 };
       found.bookings++;
       list.set(key, found);
-      const there = known.get(key);
-      if (there) return there;
+      const existing = typeIds.get(key);
+      if (existing) return existing;
       create++;
       const slug = freeSlug(slugOf(type) ? type : "meeting", (slug) => slugs.has(slug));
       slugs.add(slug);
@@ -31,7 +31,7 @@ export function typeFinder(tx: Tx, timezone: string) {
         is_active: false,
         imported_from: "Calendly",
       });
-      known.set(key, id);
+      typeIds.set(key, id);
       return id;
     },
     summary: () => ({ create, existing: list.size - create, list: [...list.values()] }),

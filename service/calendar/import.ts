@@ -137,7 +137,7 @@ function storeMeeting(tx: Tx, booking: ImportedBooking, place: BookingLinks): bo
     new Date(time).toISOString(),
   );
   const notes = notesOf(booking);
-  const there = entryFromOutside(tx, due_at);
+  const existing = entryFromOutside(tx, due_at);
   const meeting = {
     title: titleOf(booking.type, booking.name),
     due_at,
@@ -147,7 +147,9 @@ function storeMeeting(tx: Tx, booking: ImportedBooking, place: BookingLinks): bo
     location: booking.location,
   };
   const about = { kind: "meeting", contact_id, ...(notes && { notes }) } as const;
-  const { id } = there ? updateTask(tx, there, about) : createTask(tx, { ...meeting, ...about });
+  const { id } = existing
+    ? updateTask(tx, existing, about)
+    : createTask(tx, { ...meeting, ...about });
   insert(tx, "bookings", {
     task_id: id,
     meeting_type_id,
@@ -158,7 +160,7 @@ function storeMeeting(tx: Tx, booking: ImportedBooking, place: BookingLinks): bo
     reminder_hours: "[]",
     import_key: key,
   });
-  return there !== undefined;
+  return existing !== undefined;
 }
 
 const notesOf = ({ answers }: ImportedBooking): string =>

@@ -40,8 +40,8 @@ export const onContactChanged: Listener = listen(
   (tx, { entity_id }) => {
     for (const { id, booking_id } of meetingsNotAnnounced(tx, entity_id, tx.now)) {
       const guest = booking_id ? undefined : invitationFor(tx, id);
-      const known = guest ? insert(tx, "bookings", guest) : booking_id;
-      if (known) planMessages(tx, known, WAIT_MS);
+      const invitationId = guest ? insert(tx, "bookings", guest) : booking_id;
+      if (invitationId) planMessages(tx, invitationId, WAIT_MS);
     }
   },
   {

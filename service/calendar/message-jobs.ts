@@ -146,13 +146,13 @@ const reminderJob: JobHandler<Reminder> = {
   async run(work) {
     const { id, hours, start_at } = work.payload;
     const { account, service } = work;
-    const found = bookingById(account, id);
-    if (!found) return;
-    if (expectedAt(account, found, start_at)) {
-      await noteIfDeleted(service, account, found.task_id).catch(() => {});
-      await makeLinkInTime(service, account, found, false);
+    const before = bookingById(account, id);
+    if (!before) return;
+    if (expectedAt(account, before, start_at)) {
+      await noteIfDeleted(service, account, before.task_id).catch(() => {});
+      await makeLinkInTime(service, account, before, false);
     }
-    const booking = withPresentContact(account, bookingById(account, id) ?? found);
+    const booking = withPresentContact(account, bookingById(account, id) ?? before);
     const date = expectedAt(account, booking, start_at);
     const next = withDate(booking, date);
     const message = reminderMessage(service, account, next);

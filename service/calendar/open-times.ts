@@ -73,10 +73,10 @@ export function lastDay({ availability, max_advance_days }: Bookable, now: numbe
 function blocksOf(availability: Availability, from: string, to: string): Span[] {
   const { timezone, days, extra_windows = [], overrides = [] } = availability;
   const usual = [availability, ...extra_windows];
-  const own = new Map(overrides.map((one) => [one.date, one]));
+  const byDate = new Map(overrides.map((override) => [override.date, override]));
   const blocks: Span[] = [];
   for (let date = from; date <= to; date = addDays(date, 1)) {
-    const override = own.get(date);
+    const override = byDate.get(date);
     const isOpen = days.includes(Temporal.PlainDate.from(date).dayOfWeek % 7);
     const hours = override ? hoursOf(override) : isOpen ? usual : [];
     for (const { start, end } of hours) {

@@ -106,20 +106,20 @@ export function newLocation(
 
 /** Returns what has changed of the coming dates that the guest knows. */
 export function movedDates(db: Db, booking: Booking, now: string): MovedDate[] {
-  const known = toldDates(booking)
+  const knownDates = toldDates(booking)
     .filter(([, start]) => start > now)
-    .sort(([, one], [, other]) => (one < other ? -1 : 1));
-  const last = known.at(-1)?.[1] ?? "";
+    .sort(([, first], [, second]) => (first < second ? -1 : 1));
+  const last = knownDates.at(-1)?.[1] ?? "";
   const root = booking.start_at && rootOf(db, booking.task_id);
   const present = root ? datesOf(db, root, now, PERIOD_MS) : {};
-  const days = new Set(known.map(([day]) => day));
+  const days = new Set(knownDates.map(([day]) => day));
   // If the whole series has moved to other days, the next date is still the next one.
   const newDays = Object.entries(present)
     .filter(([day, { start }]) => !days.has(day) && start <= last)
     .map(([, date]) => date)
     .sort(byStart);
   const hasSeriesMoved = newDays.length > 0;
-  const moved = known.flatMap(([day, from]): MovedDate[] => {
+  const moved = knownDates.flatMap(([day, from]): MovedDate[] => {
     const date = present[day] ?? newDays.shift();
     if (!date) return isSingleMeeting(db, booking, from) ? [] : [{ from, to: null }];
     const place = newLocation(booking, from, date);
@@ -129,7 +129,7 @@ export function movedDates(db: Db, booking: Booking, now: string): MovedDate[] {
   return hasSeriesMoved && moved.length > 1 && !moved.at(-1)?.to ? moved.slice(0, -1) : moved;
 }
 
-const byStart = (one: MeetingDate, other: MeetingDate) => (one.start < other.start ? -1 : 1);
+const byStart = (first: MeetingDate, second: MeetingDate) => (first.start < second.start ? -1 : 1);
 
 function datesOf(db: Db, root: string, after: string, ahead: number): Dates {
   const to = timeAfter(after, ahead);

@@ -80,16 +80,16 @@ const SERIES: Record<keyof DashboardSummary, { from: string; time: string; only?
 
 function summary(account: Account, zone: string): DashboardSummary {
   const now = Temporal.Instant.fromEpochMilliseconds(account.now().getTime());
-  const here = now.toZonedDateTimeISO(zone);
+  const localNow = now.toZonedDateTimeISO(zone);
   const series = (name: keyof DashboardSummary): DaySeries => {
     const { from, time, only = "true" } = SERIES[name];
     const rows = account.all<MinuteCount>(
       `SELECT substr(${time}, 1, 16) AS m, count(*) AS n FROM ${from}
        WHERE d.user_id = ? AND d.deleted_at IS NULL AND ${time} >= ? AND ${only} GROUP BY m`,
       account.id,
-      firstDate(here),
+      firstDate(localNow),
     );
-    return dayCounts(rows, here);
+    return dayCounts(rows, localNow);
   };
   return {
     contacts: series("contacts"),

@@ -79,7 +79,7 @@ const WITHOUT_PASSWORD =
 
 /** Reports a failing mailbox after an hour, because a server may be away for a moment. Backups hold no passwords. */
 function mailboxes(db: Db, since: string): Stopped[] {
-  const found = db.all<{ address: string; why: string }>(
+  const failing = db.all<{ address: string; why: string }>(
     `SELECT email_address AS address, iif(is_sealed, last_sync_error, ?) AS why
      FROM (SELECT *, id IN (SELECT account_id FROM email_secrets) AS is_sealed FROM email_accounts)
      WHERE deleted_at IS NULL AND (NOT is_sealed OR
@@ -87,7 +87,7 @@ function mailboxes(db: Db, since: string): Stopped[] {
     WITHOUT_PASSWORD,
     since,
   );
-  return found.map(({ address, why }) => ({
+  return failing.map(({ address, why }) => ({
     what: `Mail to ${address} doesn't come in`,
     why,
     section: "emailIntegration",
@@ -98,11 +98,11 @@ function mailboxes(db: Db, since: string): Stopped[] {
 const PROVIDER_NAMES: Record<string, string> = { google: "Google", microsoft: "Microsoft" };
 
 function calendars(db: Db): Stopped[] {
-  const found = db.all<{ provider: string }>(
+  const disconnected = db.all<{ provider: string }>(
     `SELECT provider FROM outside_calendars
      WHERE needs_reconnect = 1 AND refresh_token IS NOT NULL AND deleted_at IS NULL`,
   );
-  return found.map(({ provider }) => ({
+  return disconnected.map(({ provider }) => ({
     what: `Your ${PROVIDER_NAMES[provider]} calendar isn't read`,
     why: "Guests can book hours that are taken there until you connect it again.",
     section: "googleCalendar",

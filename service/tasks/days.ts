@@ -33,7 +33,7 @@ type Fields = Record<string, Value>;
 
 /** Translates rows of a backup to this account's time zone. Call `finish` once all rows are stored. */
 export function backupTranslator(tx: Tx, zone: string | undefined) {
-  const here = accountZone(tx);
+  const accountTimeZone = accountZone(tx);
   /** Older backups don't name their time zone. */
   const withoutZone: string[] = [];
   return {
@@ -41,10 +41,10 @@ export function backupTranslator(tx: Tx, zone: string | undefined) {
       if (table === "task_series" && isOfWholeDays(row as SeriesRow)) {
         const { seconds } = row as SeriesRow;
         if (!zone && seconds !== null) return { ...row, seconds: seconds + DAY_SECONDS };
-        return row.zone === zone ? { ...row, zone: here } : row;
+        return row.zone === zone ? { ...row, zone: accountTimeZone } : row;
       }
       if (table !== "tasks") return row;
-      if (zone) return { ...row, ...timesIn(row as unknown as Times, zone, here) };
+      if (zone) return { ...row, ...timesIn(row as unknown as Times, zone, accountTimeZone) };
       withoutZone.push(row.id as string);
       return row;
     },

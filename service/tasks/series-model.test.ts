@@ -103,7 +103,7 @@ async function compare(client: Client, step: number, seed: number): Promise<void
   };
 
   for (let n = 1; n <= 12; n++) {
-    const day = pick(days.filter((one) => !one.gone).slice(0, 12));
+    const day = pick(days.filter((date) => !date.gone).slice(0, 12));
     const [name, act] = pick(Object.entries(ACTIONS));
     log.push(`${name} ${iso(day.due)}`);
     const alike = (await calendar(client, day.due, day.due)).filter(
@@ -124,7 +124,7 @@ async function compare(client: Client, step: number, seed: number): Promise<void
         client.call("PATCH", `/tasks/${id}${scope ? `?scope=${scope}` : ""}`, fields),
       remove: (scope) => client.call("DELETE", `/tasks/${id}?scope=${scope}`),
     });
-    const expected = days.filter((one) => !one.gone && one.due <= END).map(shownAs);
+    const expected = days.filter((date) => !date.gone && date.due <= END).map(shownAs);
     const actual = await calendar(client, START - 30 * DAY_MS, END);
     expect(actual.map(text).sort(), log.join("\n")).toEqual(expected.map(text).sort());
   }

@@ -69,7 +69,7 @@ test("the hours of a deal also count for its contact and company, also when the 
   const counts = async () => {
     const links = { deal_id: deal, contact_id: ada, company_id: harbour };
     const other = { contact_id: ben, company_id: mill };
-    const queries = [links, other].flatMap((some) => Object.entries(some));
+    const queries = [links, other].flatMap((ids) => Object.entries(ids));
     return Promise.all(queries.map(async ([name, id]) => (await list(`${name}=${id}`)).length));
   };
   expect(await counts()).toEqual([2, 2, 2, 0, 0]);

@@ -61,11 +61,11 @@ export async function importEvents(
 ): Promise<Counts> {
   const { provider } = connection;
   const counts: Counts = { inserted: 0, updated: 0, deleted: 0, ignored: 0 };
-  await inParts(account, [...news.gone, ...news.events], (tx, some) => {
+  await inParts(account, [...news.gone, ...news.events], (tx, chunk) => {
     assertConnected(tx, connection);
     const zone = accountZone(tx);
-    for (const one of some) {
-      const { id, token } = typeof one === "string" ? { id: one, token: tokenIn(one) } : one;
+    for (const item of chunk) {
+      const { id, token } = typeof item === "string" ? { id: item, token: tokenIn(item) } : item;
       const known = tx.get<KnownEvent>(
         "SELECT * FROM outside_events WHERE provider = ? AND event_id IN (?, ?)",
         provider,
@@ -73,9 +73,9 @@ export async function importEvents(
         temporaryId(token ?? ""),
       );
       const outcome =
-        typeof one === "string"
+        typeof item === "string"
           ? deleteEvent(tx, known)
-          : importEvent(tx, connection, one, known, zone);
+          : importEvent(tx, connection, item, known, zone);
       if (outcome) counts[outcome]++;
     }
   });
@@ -110,7 +110,7 @@ function importEvent(
   // Some lists leave out the token of a copy.
   const token = event.token ?? known?.token ?? null;
   const { times, columns } = columnsOf(event, zone);
-  const shown = {
+  const row = {
     ...columns,
     event_id: event.id,
     token,
@@ -118,8 +118,8 @@ function importEvent(
     ...(token && !known?.entry && { agreed: agreedText(event) }),
     ...(token && known?.entry && { notes: unchangedNotes(tx, known, event) }),
   };
-  const id = known?.id ?? insert(tx, "outside_events", { provider, ...shown });
-  if (known) update(tx, "outside_events", id, shown);
+  const id = known?.id ?? insert(tx, "outside_events", { provider, ...row });
+  if (known) update(tx, "outside_events", id, row);
 
   if (known?.fate) return "ignored";
   if (known?.entry && event.isDeclined && !token) return dropEntry(tx, known);

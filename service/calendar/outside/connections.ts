@@ -106,8 +106,8 @@ async function accessToken(service: Service, account: Account, opened: Connectio
   const party = PROVIDERS[provider].login(service.env);
   if (!party) throw refuse("NOT_FOUND", "This isn't set up on this service.");
   const now = service.now().getTime();
-  const known = tokens.get(connection.id);
-  if (known && known.until > now) return known.token;
+  const cached = tokens.get(connection.id);
+  if (cached && cached.until > now) return cached.token;
   const { secrets } = service;
   const sealed = secrets.open(connection.refresh_token, account.id);
   const fresh = await party.refresh(sealed, PROVIDERS[provider].scopes);

@@ -51,15 +51,15 @@ export function ownEntries(db: Db, { from, to }: Window, title?: string): OwnEnt
   const end = new Date(Math.min(Date.parse(to), Date.parse(from) + SERIES_AHEAD_MS)).toISOString();
   // The id of such a date is also its name.
   const projected: OwnTask[] = projectDates(db, { from, to: end, title });
-  return [...stored, ...projected].map((one) => toOwnEntry(one, zone));
+  return [...stored, ...projected].map((task) => toOwnEntry(task, zone));
 }
 
-const toOwnEntry = (one: OwnTask, zone: string): OwnEntry => ({
-  ...toEntry(one, zone),
-  name: entryName(one),
-  notes: one.description ?? one.notes ?? null,
+const toOwnEntry = (task: OwnTask, zone: string): OwnEntry => ({
+  ...toEntry(task, zone),
+  name: entryName(task),
+  notes: task.description ?? task.notes ?? null,
   // A task leaves its day free.
-  isBusy: one.kind !== "task",
+  isBusy: task.kind !== "task",
 });
 
 /** Finds an entry at whatever time it is now. */

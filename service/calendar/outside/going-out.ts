@@ -28,8 +28,10 @@ export async function sendChanges(
 ): Promise<void> {
   // Past events stay as they are.
   const today = new Date(account.now().getTime() - DAY_MS).toISOString();
-  const entries = new Map(ownEntries(account, { from: today, to }).map((one) => [one.name, one]));
-  const known = knownEvents(account, provider, today, [...entries.keys()]);
+  const entries = new Map(
+    ownEntries(account, { from: today, to }).map((entry) => [entry.name, entry]),
+  );
+  const events = knownEvents(account, provider, today, [...entries.keys()]);
   let refusal: Refusal | undefined;
   /** One event that is refused doesn't stop the others. */
   const send = (entry: OwnEntry, event: KnownEvent) =>
@@ -39,7 +41,7 @@ export async function sendChanges(
       refusal ??= refuse(failure.code, what);
     });
 
-  for (const event of known) {
+  for (const event of events) {
     if (!event.entry) continue;
     const entry =
       entries.get(event.entry) ??
@@ -56,7 +58,7 @@ export async function sendChanges(
   }
   for (const entry of entries.values()) {
     const token = tokenFor(account.id, entry.name);
-    const former = known.find((event) => event.token === token);
+    const former = events.find((event) => event.token === token);
     // A date that moved has taken along its copy, which has the token that this entry would get.
     const isTaken = former?.entry;
     const free = isTaken ? tokenFor(account.id, `${entry.name} ${former.id}`) : token;
@@ -168,15 +170,15 @@ async function moveBack(
   entry: OwnEntry,
   { id, event_id, provider }: KnownEvent,
 ): Promise<void> {
-  const there = await calendar.find(event_id);
+  const found = await calendar.find(event_id);
   account.write((tx) => {
     const task = taskNamed(tx, entry.name);
     // If the event was deleted, the next sync deletes the entry.
-    if (!there || there === "deleted" || there.isOrganizer || !task) {
+    if (!found || found === "deleted" || found.isOrganizer || !task) {
       return void update(tx, "outside_events", id, { agreed: agreedText(entry), sent: null });
     }
-    update(tx, "outside_events", id, { agreed: agreedText(there), sent: null, is_fixed: 1 });
-    const fields = toTaskFields({ ...there, title: entry.title }, task, accountZone(tx));
+    update(tx, "outside_events", id, { agreed: agreedText(found), sent: null, is_fixed: 1 });
+    const fields = toTaskFields({ ...found, title: entry.title }, task, accountZone(tx));
     const notes = [foreignMeetingText(provider), task.description].filter(Boolean).join("\n\n");
     const isNoted = task.description?.includes(foreignMeetingText(provider));
     updateTask(tx, task.id, { ...fields, ...(!isNoted && { notes }) });

@@ -22,8 +22,8 @@ export function merge(
   const former = [agreed, sent].filter((text) => text !== null).map(readAgreed);
   const merged = { ...theirs };
   for (const names of FIELD_GROUPS) {
-    const isNew = (one: Entry) =>
-      !former.some((base) => names.every((name) => one[name] === base[name]));
+    const isNew = (entry: Entry) =>
+      !former.some((base) => names.every((name) => entry[name] === base[name]));
     if (isNew(theirs) && !(isNew(ours) && isOursLater)) continue;
     Object.assign(merged, Object.fromEntries(names.map((name) => [name, ours[name]])));
   }

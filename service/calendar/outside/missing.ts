@@ -32,17 +32,17 @@ export async function findMissing(
   // A changed series lists all its dates that are left.
   const series = new Set([...changed, ...news.missing]);
   if (!isWhole && series.size === 0) return news;
-  const known = db.all<StoredEvent>(
+  const storedEvents = db.all<StoredEvent>(
     `SELECT event_id AS id, entry, series_id AS series, start_at AS start, end_at AS end
      FROM outside_events WHERE provider = ? AND (entry IS NULL OR agreed IS NOT NULL)`,
     provider,
   );
   const listed = new Set(news.events.map(({ id }) => id));
   const missing = new Set(news.missing);
-  const isSameCalendar = !isWhole || known.some(({ id, entry }) => entry && listed.has(id));
+  const isSameCalendar = !isWhole || storedEvents.some(({ id, entry }) => entry && listed.has(id));
   const events = [...news.events];
   const gone = [...news.gone];
-  for (const event of known) {
+  for (const event of storedEvents) {
     const { id } = event;
     const isMissing = missing.has(id) || (!listed.has(id) && series.has(event.series ?? ""));
     if (!event.entry) {

@@ -177,4 +177,4 @@ export const onTaskChanged = listen(
 );
 
 const connectedProviders = (db: Db): Provider[] =>
-  (["google", "microsoft"] as const).filter((one) => connectionTo(db, one));
+  (["google", "microsoft"] as const).filter((provider) => connectionTo(db, provider));

@@ -69,9 +69,9 @@ function knownZone(name) {
 
 function groupBy(list, nameOf) {
   const groups = new Map();
-  for (const one of list) {
-    const name = nameOf(one);
-    groups.set(name, [...(groups.get(name) ?? []), one]);
+  for (const item of list) {
+    const name = nameOf(item);
+    groups.set(name, [...(groups.get(name) ?? []), item]);
   }
   return groups;
 }

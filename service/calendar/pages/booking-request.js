@@ -13,16 +13,16 @@ export function requestFor(wanted) {
   if (content !== sent.content) sent = { content, id: newId(), name: plain(wanted.name) };
   const { id, name } = sent;
   const recent = Date.now() - lost.at < HOUR ? lost.requests : [];
-  const others = recent.filter((one) => one.id !== id);
+  const others = recent.filter((request) => request.id !== id);
   // Stored until the reply comes, because the page may be reloaded.
   keep([...others, { id, name }]);
-  const instead_of = others.filter((one) => one.name === name).map((one) => one.id);
+  const instead_of = others.filter((request) => request.name === name).map((request) => request.id);
   return { ...wanted, request_id: id, instead_of };
 }
 
 export function noteAnswer(isBooked) {
   const isOver = ({ id, name }) => id === sent.id || (isBooked && name === sent.name);
-  keep(lost.requests.filter((one) => !isOver(one)));
+  keep(lost.requests.filter((request) => !isOver(request)));
 }
 
 /** From now on, even the same request is a new booking. */
