@@ -89,14 +89,14 @@ const newsJob: JobHandler<{ id: string }> = {
   async run(work) {
     const { account, service } = work;
     const now = account.now().toISOString();
-    const news = bookingById(account, work.payload.id);
+    const before = bookingById(account, work.payload.id);
+    if (!before || before.is_imported) return;
     // A meeting that was deleted with its contact gives no event, so its Zoom meeting is deleted now. If that fails,
     // the guest is still told.
-    if (!news || news.is_imported) return;
-    await updateLink(service, account, news.task_id).catch(() => {});
-    const mayWait = work.job.tries < MAX_LINK_TRIES && !waitsForLink(account, news);
-    await makeLinkInTime(service, account, news, mayWait);
-    const booking = withPresentContact(account, bookingById(account, news.id) ?? news);
+    await updateLink(service, account, before.task_id).catch(() => {});
+    const mayWait = work.job.tries < MAX_LINK_TRIES && !waitsForLink(account, before);
+    await makeLinkInTime(service, account, before, mayWait);
+    const booking = withPresentContact(account, bookingById(account, before.id) ?? before);
     if (!hasNews(account, booking, now)) return;
     const told = booking.start_at ?? "cancelled";
     const moved = movedDates(account, booking, now);
@@ -111,7 +111,6 @@ const newsJob: JobHandler<{ id: string }> = {
       start_at: JSON.stringify(first ? moved : [told, booking.location]),
       until: first ? latestStart(first) : next.due_at,
     };
-    // Also for a booking that was deleted with its meeting.
     return sendToGuest(work, booking, message, about, (tx) => storeTold(tx, booking, told));
   },
 };
@@ -128,7 +127,7 @@ const lastKnownStart = ({ start_at, told, due_at }: Booking): string =>
 
 const latestStart = ({ from, to }: MovedDate): string => (to && to > from ? to : from);
 
-/** A cancelled booking keeps the dates that the guest knew, because it may come back. */
+/** A cancelled booking keeps the dates that the guest knew, because it may come back. `update` would skip deleted ones. */
 function storeTold(tx: Tx, booking: Booking, told: string): void {
   const { told_dates, told_places } = booking.start_at
     ? presentDates(tx, booking, tx.now)

@@ -27,11 +27,11 @@ export async function sendChanges(
   { to }: Window,
 ): Promise<void> {
   // Past events stay as they are.
-  const today = new Date(account.now().getTime() - DAY_MS).toISOString();
+  const dayAgo = new Date(account.now().getTime() - DAY_MS).toISOString();
   const entries = new Map(
-    ownEntries(account, { from: today, to }).map((entry) => [entry.name, entry]),
+    ownEntries(account, { from: dayAgo, to }).map((entry) => [entry.name, entry]),
   );
-  const events = knownEvents(account, provider, today, [...entries.keys()]);
+  const events = knownEvents(account, provider, dayAgo, [...entries.keys()]);
   let refusal: Refusal | undefined;
   /** One event that is refused doesn't stop the others. */
   const send = (entry: OwnEntry, event: KnownEvent) =>
@@ -45,9 +45,9 @@ export async function sendChanges(
     if (!event.entry) continue;
     const entry =
       entries.get(event.entry) ??
-      (event.start_at < today ? undefined : storedEntry(account, event.entry));
+      (event.start_at < dayAgo ? undefined : storedEntry(account, event.entry));
     if (!entry) {
-      await removeEvent(account, calendar, event, today);
+      await removeEvent(account, calendar, event, dayAgo);
       continue;
     }
     entries.delete(entry.name);
@@ -71,7 +71,7 @@ export async function sendChanges(
 function knownEvents(
   account: Account,
   provider: Provider,
-  today: string,
+  dayAgo: string,
   names: string[],
 ): KnownEvent[] {
   const tokens = names.map((name) => tokenFor(account.id, name));
@@ -82,7 +82,7 @@ function knownEvents(
        end_at >= ? OR fate IS NOT NULL OR entry IN (SELECT value FROM json_each(?))
        OR token IN (SELECT value FROM json_each(?)))`,
     provider,
-    today,
+    dayAgo,
     JSON.stringify(names),
     JSON.stringify(tokens),
   );
@@ -190,9 +190,9 @@ async function removeEvent(
   account: Account,
   calendar: OutsideCalendar,
   event: KnownEvent,
-  today: string,
+  dayAgo: string,
 ): Promise<void> {
-  const isPast = event.start_at < today;
+  const isPast = event.start_at < dayAgo;
   if (event.fate === "stays" || (isPast && !event.fate)) return;
   if (event.guests > 0 && !event.fate && mayComeBack(account, event)) return;
   const isCopy = event.token !== null;
