@@ -46,7 +46,7 @@ export function dashboardFigures(account: Account, zone: string): DashboardFigur
   };
 }
 
-/** Returns a row for each stage, also for empty ones, and one without an id for deals whose stage was deleted. */
+/** Returns a row for each stage, and one without an id for deals whose stage was deleted. */
 function stageRows(account: Account): StageRow[] {
   const quietSince = account.now().getTime() - STALE_DEAL_DAYS * DAY_MS;
   return account.all<StageRow>(

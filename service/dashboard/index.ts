@@ -1,4 +1,4 @@
-/** What the home screen shows, all in one reply, and what desktops announce. */
+/** Endpoints for the home screen, and for the notifications of desktops. */
 import { z } from "zod";
 import type { DashboardFigures } from "../../domain/api/dashboard.ts";
 import type { NewMessages } from "../../domain/api/settings.ts";

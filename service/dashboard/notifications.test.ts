@@ -4,7 +4,7 @@ import { actingAs } from "../ground/store/acting.ts";
 import { change } from "../ground/store/change.ts";
 import { testService } from "../testing.ts";
 
-test("each new text is told once, and none from before the first question", async () => {
+test("each new text is returned once, and none from before the first request", async () => {
   const service = testService();
   const { call, account } = await service.signUp();
   const receive = (body: string) =>
@@ -33,7 +33,7 @@ test("each new text is told once, and none from before the first question", asyn
   expect(await ask()).toEqual([]);
 });
 
-test("nobody is told what they did themselves: booked a meeting, or heard a voicemail", async () => {
+test("users get no notification of meetings that they booked, or voicemails that they heard", async () => {
   const service = testService();
   const { call, account } = await service.signUp();
   const guest = { kind: "guest", id: "t", name: "Site visit" } as const;

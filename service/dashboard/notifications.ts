@@ -1,10 +1,10 @@
-/** What came in since a desktop last asked, so that it can announce it. */
+/** Finds what has come in since a desktop last asked, so that it can show notifications. */
 import type { MessageCursor, NewMessages } from "../../domain/api/settings.ts";
 import { contactName } from "../../domain/rows/sql.ts";
 import type { Account } from "../ground/store/account.ts";
 
-const MOST = 200;
-const PREVIEW = 200;
+const MAX_ROWS = 200;
+const PREVIEW_LENGTH = 200;
 
 interface NewText {
   from: string | null;
@@ -12,13 +12,13 @@ interface NewText {
   thread_key: string;
 }
 
-/** The cursor is the time up to which a desktop has been told; the first answer has nothing but that. */
+/** `since` is the cursor of the last reply. Without it, only a first cursor is returned. */
 export function messagesSince(account: Account, since: Partial<MessageCursor>): NewMessages {
   const until = account.now().toISOString();
-  // Up to now and no further: what comes in this very millisecond belongs to the next answer.
-  const newIn = <Row>(from: string | undefined, sql: string): Row[] =>
-    from ? account.all<Row>(`${sql} LIMIT ${MOST}`, from, until) : [];
-  const texts = newIn<NewText>(
+  // Leaves out this millisecond, because more may still come in. The next reply begins with it.
+  const findNew = <Row>(from: string | undefined, sql: string): Row[] =>
+    from ? account.all<Row>(`${sql} LIMIT ${MAX_ROWS}`, from, until) : [];
+  const texts = findNew<NewText>(
     since.sms,
     `SELECT coalesce(nullif(${contactName("c")}, ''), m.from_number) AS "from",
        m.body, m.thread_key
@@ -27,7 +27,7 @@ export function messagesSince(account: Account, since: Partial<MessageCursor>): 
        AND m.created_at >= ? AND m.created_at < ?
      ORDER BY m.created_at`,
   );
-  const emails = newIn<NewMessages["email"][number]>(
+  const emails = findNew<NewMessages["email"][number]>(
     since.email,
     `SELECT coalesce(nullif(${contactName("c")}, ''), m.from_name, m.from_address)
        AS "from", m.subject
@@ -40,11 +40,11 @@ export function messagesSince(account: Account, since: Partial<MessageCursor>): 
     cursor: { sms: until, email: until, calls: until },
     sms: texts.map(({ from, body, thread_key }) => ({
       from,
-      preview: body.slice(0, PREVIEW),
+      preview: body.slice(0, PREVIEW_LENGTH),
       thread_key,
     })),
     email: emails,
-    calls: newIn(
+    calls: findNew(
       since.calls,
       `SELECT coalesce(nullif(${contactName("p")}, ''), c.from_number) AS "from",
          c.status = 'voicemail' AS left_message
@@ -53,8 +53,8 @@ export function messagesSince(account: Account, since: Partial<MessageCursor>): 
          AND c.voicemail_read_at IS NULL
          AND c.created_at >= ? AND c.created_at < ? ORDER BY c.created_at`,
     ),
-    // Those that the user makes name nobody else.
-    bookings: newIn(
+    // Leaves out meetings that the user has booked.
+    bookings: findNew(
       since.calls,
       `SELECT action, metadata ->> '$.name' AS name FROM activity
        WHERE user_id = (SELECT id FROM users) AND deleted_at IS NULL
@@ -62,7 +62,7 @@ export function messagesSince(account: Account, since: Partial<MessageCursor>): 
          AND (action <> 'booked' OR metadata ->> '$.by' IS NOT NULL)
          AND occurred_at >= ? AND occurred_at < ? ORDER BY occurred_at`,
     ),
-    answered: newIn(
+    answered: findNew(
       since.calls,
       `SELECT coalesce(nullif(${contactName("p")}, ''), c.phone_number) AS "from",
          c.summary

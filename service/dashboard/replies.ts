@@ -51,8 +51,8 @@ const FROM_CUSTOMER =
   "EXISTS (SELECT 1 FROM contacts WHERE id = u.contact_id AND deleted_at IS NULL)";
 
 /**
- * Whether the user has replied since. A reply written in Halvery counts only if the email had been fetched by then. In
- * another email program the user saw all emails of the mail server.
+ * Whether the user has replied since. A reply written in Halvery counts only if the email had been fetched by then.
+ * Other email programs show all emails, so their replies always count.
  */
 const ANSWERED = `EXISTS (
   SELECT 1 FROM email_messages a WHERE a.thread_id = u.thread_id AND a.direction = 'outbound'
@@ -66,7 +66,7 @@ function waitingEmails(db: Db): WaitingReply[] {
 }
 
 /** Returns the newest unread emails, at most one of each conversation. */
-const newestEmails = (db: Db, condition: string, most: number) =>
+const newestEmails = (db: Db, condition: string, limit: number) =>
   db.all<Omit<WaitingReply, "kind">>(
     `SELECT u.thread_id AS thread, coalesce(nullif(u.from_name, ''), u.from_address) AS who, u.subject AS what,
        u.received_at AS at
@@ -75,5 +75,5 @@ const newestEmails = (db: Db, condition: string, most: number) =>
        AND NOT EXISTS (SELECT 1 FROM email_messages l WHERE l.thread_id = u.thread_id AND ${unreadEmail("l")}
          AND (l.received_at, l.id) > (u.received_at, u.id))
        AND EXISTS (SELECT 1 FROM email_accounts WHERE deleted_at IS NULL)
-     ORDER BY u.received_at DESC, u.id DESC LIMIT ${most}`,
+     ORDER BY u.received_at DESC, u.id DESC LIMIT ${limit}`,
   );

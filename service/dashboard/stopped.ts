@@ -1,4 +1,4 @@
-/** Finds what has stopped working until the user fixes it, such as a mailbox whose password is refused. */
+/** Finds what doesn't work until the user fixes it, such as a mailbox whose password is refused. */
 
 import type { Stopped } from "../../domain/api/dashboard.ts";
 import { HOUR_MS } from "../../domain/durations.ts";

@@ -10,7 +10,7 @@ export interface Links {
 
 /**
  * Takes the contact and company from the deal, and a missing company from the contact, so that the hours count for all
- * of them. Links that were there before may name a deleted record.
+ * of them. Former links may name a deleted record.
  */
 export function resolveLinks(tx: Tx, given: Partial<Links>, before?: Links): Links {
   const isNew = ([name, id]: [string, unknown]) => id !== before?.[name as keyof Links];

@@ -1,4 +1,4 @@
-/** Sums the hours of a period, and those still to be billed, for each customer. Running timers don't count. */
+/** Sums the hours of a period for each customer. Running timers don't count. */
 import type { TimeSummary, WorkedTime } from "../../domain/api/time.ts";
 import { fromMinorPreview } from "../../domain/money.ts";
 import type { Db } from "../ground/store/sqlite.ts";

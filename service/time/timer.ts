@@ -1,7 +1,6 @@
 /**
- * The one running timer of an account. Each desktop asks for it every minute, and `seen_at` keeps the time of the last
- * request, so that nights and wrong clocks don't count as work. After some hours without a request the user says
- * whether they were work, because they may have been at a customer's.
+ * The one running timer of an account. Each desktop asks for it every minute, which sets `seen_at`, so that nights and
+ * wrong clocks don't count as work. After some hours away, the user says whether they were work.
  */
 
 import type { TimeEntryFields } from "../../domain/api/time.ts";
@@ -24,7 +23,7 @@ export function startTimer(tx: Tx, fields: TimeEntryFields): { running: string; 
   return { running, stopped };
 }
 
-/** Stops the running timer, or only the one with the given id. Returns the id if it has. */
+/** Stops the running timer, or only the one with the given id. Returns its id. */
 export function stopTimer(tx: Tx, onlyId?: string): string | undefined {
   const timer = runningTimer(tx);
   if (!timer || (onlyId && onlyId !== timer.id)) return undefined;
@@ -32,7 +31,7 @@ export function stopTimer(tx: Tx, onlyId?: string): string | undefined {
   return timer.id;
 }
 
-/** Notes that a desktop is there. Returns the id of the running entry, unless the absence was too long. */
+/** Notes that a desktop is there. Returns the id of the running entry. */
 export function refreshTimer(account: Account): string | undefined {
   const timer = runningTimer(account);
   if (!timer || !canNote(account)) return timer?.id;
