@@ -30,7 +30,7 @@ export function busyTimes(db: Db, span: Span, now: number, without?: string): Bu
 }
 
 /** The calendar shows entries without an end with this length. */
-const DEFAULT_LENGTH_MS = 45 * 60_000;
+export const DEFAULT_LENGTH_MS = 45 * 60_000;
 
 interface Entry {
   id: string;

@@ -17,6 +17,7 @@ import { timeAfter } from "../../ground/store/times.ts";
 import { materializeDate } from "../../tasks/dates.ts";
 import { projectDates } from "../../tasks/projection.ts";
 import type { TaskRow } from "../../tasks/rows.ts";
+import { DEFAULT_LENGTH_MS } from "../busy.ts";
 import { IS_THERE_ALREADY } from "../imported-events.ts";
 import { addDays } from "../open-times.ts";
 
@@ -32,8 +33,6 @@ export interface OwnEntry extends NewCopy {
 }
 
 const DONE_MARK = "✓ ";
-/** The calendar shows entries without an end with this length. */
-const DEFAULT_LENGTH_MS = 45 * 60_000;
 /** So many days of a series are written, date by date. */
 const SERIES_AHEAD_MS = 90 * DAY_MS;
 
