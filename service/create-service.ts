@@ -159,6 +159,7 @@ function useOf({ method, path }: HonoRequest): Use {
 
 function serveAreas(app: Hono, service: Service, areas: Area[]): void {
   app.onError(replyToFailure);
+  // By the first words desktops know that the service is older than they are, so keep them.
   app.notFound((c) => replyToFailure(refuse("NOT_FOUND", `There is nothing at ${c.req.path}.`)));
   app.use(async (c, next) => {
     // Whoever is signed in is known by a header, and has their account opened below.

@@ -80,7 +80,7 @@ export const sms = {
     markRead: request<(threadKey: string, knownUntil?: string) => void>(),
     /**
      * Rejects with SEND_REFUSED, CONTACT_OPTED_OUT, INSUFFICIENT_CREDIT or INTERNATIONAL_NOT_SUPPORTED when nobody took
-     * the text.
+     * the text, and with MAYBE_SENT when nobody knows.
      */
     send: request<
       (

@@ -80,7 +80,10 @@ export interface ConnectUrlReply {
  */
 export type EmailFolder = "inbox" | "sent" | "archive" | "drafts" | "scheduled" | "outbox-failed";
 
-/** Why a planned email whose time has passed unused wasn't sent: it goes out only when the user says so. */
+/**
+ * The `send_error` of a planned email whose time has passed unused. The program decides by its `problem_code`, but older
+ * desktops look for this sentence to tell their user, so keep its words.
+ */
 export const EMAIL_TOO_LATE =
   "Not sent: Halvery wasn't running at its time, or couldn't send. Send it now if it is still wanted.";
 

@@ -1,5 +1,7 @@
 /** What the desktop and the account service tell each other about texts, their templates and who wants none. */
 
+import type { ProblemCode } from "../problems.ts";
+
 /** Of an outbound text; an inbound one has null until it is seen. */
 export type TextStatus =
   /** Waits for its time. */
@@ -17,7 +19,10 @@ export type TextStatus =
   | "local"
   | "read";
 
-/** The `error_message` of a failed text of which nobody knows whether the provider has taken it. */
+/**
+ * The `error_message` of a failed text of which nobody knows whether the provider has taken it. The program decides by its
+ * `problem_code`, but older desktops compare this sentence before they offer a text for sending again, so keep its words.
+ */
 export const MAYBE_SENT = "This text may not have been sent.";
 
 /** The `error_message` of a scheduled text whose time has passed unused: it goes out only when the user says so. */
@@ -40,6 +45,8 @@ export interface SmsMessage {
   error_code: string | null;
   /** Why it didn't arrive, for the user. */
   error_message: string | null;
+  /** Of a text that failed: it may have gone out all the same. */
+  problem_code?: Extract<ProblemCode, "MAYBE_SENT"> | null;
   segments: number;
   /** Until it has gone out, when it was written. */
   sent_at: string;

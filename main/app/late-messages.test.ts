@@ -2,8 +2,6 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { CAMPAIGN_TOO_LATE } from "../../domain/api/campaigns/campaigns.ts";
-import { EMAIL_TOO_LATE } from "../../domain/api/email.ts";
 import { insert } from "../../service/ground/store/account.ts";
 import type { Shell } from "../../shell/shell.ts";
 import { testDesktop } from "../ipc/testing.ts";
@@ -20,7 +18,7 @@ test("planned messages that weren't sent are told once, and again when there are
   const { client } = await testDesktop();
   const show = vi.fn();
   const shell = { notifications: { supported: true, show } } as Partial<Shell> as Shell;
-  const late = { direction: "outbound", folder: "outbox-failed", send_error: EMAIL_TOO_LATE };
+  const late = { direction: "outbound", folder: "outbox-failed", problem_code: "TOO_LATE" };
   const body = expect.stringContaining("sent in time");
   await notifyLateMessages(shell);
   expect(show).not.toHaveBeenCalled();
@@ -36,7 +34,7 @@ test("planned messages that weren't sent are told once, and again when there are
   await notifyLateMessages(shell);
   expect(show).toHaveBeenCalledTimes(3);
   expect(show).toHaveBeenLastCalledWith(expect.objectContaining({ title: "Emails wait" }));
-  const campaign = { name: "News", channel: "email", status: "paused", problem: CAMPAIGN_TOO_LATE };
+  const campaign = { name: "News", channel: "email", status: "paused", problem_code: "TOO_LATE" };
   client.account.write((tx) => insert(tx, "campaigns", campaign));
   await notifyLateMessages(shell);
   expect(show).toHaveBeenCalledTimes(4);

@@ -2,8 +2,6 @@
  * Tells of messages that weren't sent at the time that the user chose: they wait until somebody says so. And of a mailbox that
  * can't send: all that goes out by itself waits, and nobody would notice.
  */
-import { CAMPAIGN_STOOD, CAMPAIGN_TOO_LATE } from "../../domain/api/campaigns/campaigns.ts";
-import { EMAIL_TOO_LATE } from "../../domain/api/email.ts";
 import type { Shell } from "../../shell/shell.ts";
 import { cloudDb } from "../account/cloud-db.ts";
 import { loadSessionToken } from "../account/session.ts";
@@ -30,9 +28,10 @@ export async function notifyLateMessages(shell: Shell): Promise<void> {
        (SELECT count(*) FROM sms_messages
         WHERE status = 'scheduled' AND error_message IS NOT NULL AND deleted_at IS NULL) AS texts,
        (SELECT count(*) FROM email_messages
-        WHERE folder IN ('drafts', 'scheduled', 'outbox-failed') AND deleted_at IS NULL AND send_error = ?) AS emails,
-       (SELECT count(*) FROM campaigns WHERE status = 'paused' AND problem IN (?, ?) AND deleted_at IS NULL) AS campaigns`,
-    [EMAIL_TOO_LATE, CAMPAIGN_TOO_LATE, CAMPAIGN_STOOD],
+        WHERE folder IN ('drafts', 'scheduled', 'outbox-failed') AND deleted_at IS NULL
+          AND problem_code = 'TOO_LATE') AS emails,
+       (SELECT count(*) FROM campaigns
+        WHERE status = 'paused' AND problem_code IN ('TOO_LATE', 'STOOD_STILL') AND deleted_at IS NULL) AS campaigns`,
   );
   const { texts = 0, emails = 0, campaigns = 0 } = found ?? {};
   const standing = found?.standing ?? "";

@@ -59,13 +59,13 @@ async function openTexts(threads: () => SmsThread[], sms: StubApi = {}) {
 
 test("words wait for their conversation, and are gone only once they were taken", async () => {
   const sent: unknown[][] = [];
-  let refusal: string | null = "They asked for no more texts.";
+  let refusal: Error | null = new Error("They asked for no more texts.");
   const { page, message, open, show } = await openTexts(
     () => [thread("Ada", 2), thread("Bob", 1)],
     {
       send(...text: unknown[]) {
         sent.push(text);
-        if (refusal) throw new Error(refusal);
+        if (refusal) throw refusal;
         return {};
       },
     },
@@ -89,10 +89,10 @@ test("words wait for their conversation, and are gone only once they were taken"
   expect(sent[1]).toEqual(["+14165550111", "Hi {{cf.secret}}", "Ada", null, null, []]);
 
   // It stands in the conversation; offered again, it would probably be sent twice.
-  refusal = "This text may not have been sent.";
+  refusal = Object.assign(new Error("Who knows whether it was sent?"), { code: "MAYBE_SENT" });
   await message.fill("Ready on Friday");
   await message.press("Control+Enter");
-  await page.getByText(refusal, { exact: true }).waitFor();
+  await page.getByText(refusal.message, { exact: true }).waitFor();
   await expect.poll(() => message.inputValue()).toBe("");
 });
 

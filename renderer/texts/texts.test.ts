@@ -37,11 +37,7 @@ test.each([
     "Not sent · was due Fri, May 15, 12:00 PM",
   ],
   [{ status: "undelivered" }, "failed", "Not delivered · 12:00 PM"],
-  [
-    { status: "failed", error_message: "This text may not have been sent." },
-    "failed",
-    "May not have been sent · 12:00 PM",
-  ],
+  [{ status: "failed", problem_code: "MAYBE_SENT" }, "failed", "May not have been sent · 12:00 PM"],
   [{ status: "local", twilio_sid: null }, "local", "12:00 PM"],
   [{ twilio_sid: "" }, "local", "12:00 PM"],
 ])("a text with %j looks %s", (fields, look, line) => {

@@ -235,6 +235,11 @@ export const billingSteps: Step[] = [
       WHERE converted_invoice_id IN (SELECT id FROM invoices WHERE status = 'void')`,
   },
   { name: "billing:former-currency", landed: "2027-01-01T18:35", run: keepFormerCurrency },
+  {
+    name: "billing:problem-codes",
+    landed: "2027-01-01T19:30",
+    run: "ALTER TABLE invoice_schedules ADD COLUMN problem_code TEXT",
+  },
 ];
 
 const NUMBERED = {

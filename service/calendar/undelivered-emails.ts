@@ -1,5 +1,4 @@
 /** Adds a note to the meeting if an email to its guest may not have arrived. */
-import { MAYBE_SENT } from "../email/sending.ts";
 import { sendAgain } from "../email/write.ts";
 import { type JobHandler, schedule } from "../ground/jobs/jobs.ts";
 import type { Tx } from "../ground/store/account.ts";
@@ -23,14 +22,14 @@ export function watchEmail(tx: Tx, payload: WatchedEmail): void {
 export const watchJob: JobHandler<WatchedEmail> = {
   run({ account, payload }) {
     const { id, email_id, isAgain } = payload;
-    const mail = account.get<{ folder: string; subject: string; send_error: string | null }>(
-      "SELECT folder, subject, send_error FROM email_messages WHERE id = ? AND deleted_at IS NULL",
+    const mail = account.get<{ folder: string; subject: string; problem_code: string | null }>(
+      "SELECT folder, subject, problem_code FROM email_messages WHERE id = ? AND deleted_at IS NULL",
       email_id,
     );
     if (mail?.folder === "scheduled") return (tx) => watchEmail(tx, payload);
     const booking = bookingById(account, id);
     if (mail?.folder !== "outbox-failed" || !booking) return;
-    const isUncertain = mail.send_error === MAYBE_SENT;
+    const isUncertain = mail.problem_code === "MAYBE_SENT";
     return (tx) => {
       // A cancelled meeting shows no note, and twice is better than never.
       if (!booking.start_at && isUncertain && !isAgain) {

@@ -8,6 +8,7 @@ import type {
   CampaignTotals,
 } from "../../domain/api/campaigns/campaigns.ts";
 import { foldText } from "../../domain/text.ts";
+import { problemOf } from "../ground/records/naming.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { ENROLMENT_MODE } from "./campaigns.ts";
 import { totalsOf } from "./totals.ts";
@@ -28,10 +29,11 @@ export function listCampaigns(
       steps: string;
       audience_filter: string | null;
       totals: string | null;
+      missing: string | null;
     }
   >(
     `SELECT id, name, kind, channel, status, send_mode, ${ENROLMENT_MODE}, scheduled_at, send_started_at, updated_at,
-       problem, audience_filter, totals,
+       problem, missing, audience_filter, totals,
        (SELECT json_group_array(json_extract(s.value, '$.channel')) FROM json_each(steps) s) AS steps
      ${matching} AND (?4 IS NULL OR status = ?4)
      ORDER BY updated_at DESC, id LIMIT ?5 + 1 OFFSET ?6`,
@@ -41,15 +43,18 @@ export function listCampaigns(
     BigInt(offset),
   );
   const has_more = rows.length > limit;
-  const campaigns = rows.slice(0, limit).map(({ kind, steps, audience_filter, ...row }) => ({
-    ...row,
-    content: kind === "newsletter" ? { kind: "newsletter" as const } : {},
-    steps: (JSON.parse(steps) as (CampaignStep["channel"] | null)[]).map((channel) =>
-      channel ? { channel } : {},
-    ),
-    audience_filter: audience_filter && JSON.parse(audience_filter),
-    totals: row.totals ? (JSON.parse(row.totals) as CampaignTotals) : totalsOf(db, row.id),
-  }));
+  const campaigns = rows
+    .slice(0, limit)
+    .map(({ kind, steps, audience_filter, missing, ...row }) => ({
+      ...row,
+      problem: problemOf({ ...row, missing }),
+      content: kind === "newsletter" ? { kind: "newsletter" as const } : {},
+      steps: (JSON.parse(steps) as (CampaignStep["channel"] | null)[]).map((channel) =>
+        channel ? { channel } : {},
+      ),
+      audience_filter: audience_filter && JSON.parse(audience_filter),
+      totals: row.totals ? (JSON.parse(row.totals) as CampaignTotals) : totalsOf(db, row.id),
+    }));
   return {
     campaigns,
     status_counts: Object.fromEntries(counts.map(({ status, count }) => [status, count])),

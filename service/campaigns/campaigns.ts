@@ -7,8 +7,9 @@ import type {
   CampaignChanges,
 } from "../../domain/api/campaigns/campaigns.ts";
 import { EDITABLE_STATUSES } from "../../domain/api/campaigns/campaigns.ts";
+import type { ProblemCode } from "../../domain/problems.ts";
 import { keepOthersChanges } from "../ground/records/changes.ts";
-import { carryName, loseThing, withoutLosses } from "../ground/records/naming.ts";
+import { carryName, loseThing, problemOf } from "../ground/records/naming.ts";
 import { refuse } from "../ground/refusal.ts";
 import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -29,9 +30,15 @@ interface Hidden {
   is_over: 0 | 1;
   /** The user has resumed the campaign after it stood still for half a day. */
   is_confirmed: 0 | 1;
+  /** Only while it is paused. */
+  problem_code: Extract<ProblemCode, "TOO_LATE" | "STOOD_STILL"> | null;
 }
 
+/** For `update`, when it is planned or begins: nothing keeps it from that any more. */
+export const NO_PROBLEM = { problem: null, problem_code: null, missing: null };
+
 interface Stored extends Omit<Campaign, Json | Counted>, Hidden {
+  missing: string | null;
   audience_before: string | null;
   content: string;
   steps: string;
@@ -54,7 +61,7 @@ export const ENROLMENT_MODE = "iif(is_over, 'once', enrolment_mode) AS enrolment
 
 const COLUMNS = `id, name, channel, status, send_mode, ${ENROLMENT_MODE}, content, steps, ab_test_config,
   audience_filter, sending_window, scheduled_at, send_started_at, updated_at, problem, enrolled_at, is_tracked, known_steps,
-  stands_since, written_at, is_over, is_confirmed, audience_before`;
+  stands_since, written_at, is_over, is_confirmed, audience_before, problem_code, missing`;
 
 export function findCampaign(db: Db, id: string): SentCampaign | undefined {
   const found = db.get<Stored & { user_id: string }>(
@@ -62,11 +69,12 @@ export function findCampaign(db: Db, id: string): SentCampaign | undefined {
     id,
   );
   if (!found) return undefined;
-  const { user_id, ...row } = found;
+  const { user_id, missing, ...row } = found;
   const read = (json: string | null) =>
     json && JSON.parse(json.replace(PICTURE, `/images/${user_id}/`));
   return {
     ...row,
+    problem: problemOf(found),
     content: read(row.content),
     steps: read(row.steps),
     ab_test_config: read(row.ab_test_config),
@@ -89,7 +97,7 @@ export function campaignById(db: Db, id: string): SentCampaign {
 export function shownCampaign(db: Db, id: string): Campaign {
   const { enrolled_at, is_tracked, known_steps, stands_since, written_at, is_over, ...shown } =
     campaignById(db, id);
-  const { audience_before, is_confirmed, ...campaign } = shown;
+  const { audience_before, is_confirmed, problem_code, ...campaign } = shown;
   const goes_on_at = campaign.status === "sending" ? nextMessageAt(db, id) : null;
   return { ...campaign, totals: totalsOf(db, id), goes_on_at };
 }
@@ -130,7 +138,7 @@ export function updateCampaign(
     ...columnsOf(body),
     // Changed since it stopped, the campaign goes on only when its user says so.
     stopped_in: null,
-    ...(body.audience_filter && { problem: withoutLosses(campaign.problem) }),
+    ...(body.audience_filter && { missing: null }),
     ...(status === "scheduled" && isMessage(body) && { written_at: tx.now }),
     ...(status !== "draft" &&
       isForOthers && {

@@ -1,5 +1,6 @@
 /** The tables of campaigns and of what their mail goes out through. Those of forms stand beside the forms. */
 import { z } from "zod";
+import { listOfMissing } from "../ground/records/naming.ts";
 import { tellCount } from "../ground/records/told.ts";
 import { recordTable, type Step } from "../ground/store/steps.ts";
 import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
@@ -200,6 +201,16 @@ export const campaignSteps: Step[] = [
     // The status that it had when something that it asks for was deleted, and gets again once that is back.
     run: "ALTER TABLE campaigns ADD COLUMN stopped_in TEXT",
   },
+  {
+    name: "campaigns:problem-codes",
+    landed: "2027-01-01T19:30",
+    run: `
+      -- The tags and the like that its audience asks for and were deleted, as JSON (records/naming.ts).
+      ALTER TABLE campaigns ADD COLUMN missing TEXT;
+      ALTER TABLE campaigns ADD COLUMN problem_code TEXT;
+      ALTER TABLE campaign_recipients ADD COLUMN problem_code TEXT;
+    `,
+  },
 ];
 
 const RECORDS = { clients: {}, reset: "emptied", backup: "replaced", purged: true } as const;
@@ -224,6 +235,7 @@ export const campaignTables: Tables = {
       ab_test_config: object("a test"),
       audience_filter: object("an audience"),
       audience_before: object("an audience"),
+      missing: listOfMissing,
       sending_window: object("hours"),
       totals: object("counts"),
     },

@@ -26,6 +26,7 @@ import { giveUpLostTexts } from "../texts/outcome.ts";
 import { keepOlderRuns, settleRestored } from "../workflows/workflows.ts";
 import { type BackupContent, type BackupRow, storeRows } from "./backup-rows.ts";
 import { takeSettings } from "./carried.ts";
+import { replaceFormerSentences } from "./former-sentences.ts";
 import { giveWayTo } from "./giving-way.ts";
 import { matching } from "./matching.ts";
 import { clearForBackup } from "./reset.ts";
@@ -105,10 +106,11 @@ function onceFirst(tables: Tables, { tables: held, rows }: BackupContent): Itera
   return rows([...first, ...held.filter((table) => !first.includes(table))]);
 }
 
-/** What the rows don't bring by themselves: search texts, what was to be sent later, and a place for every deal. */
+/** What the rows don't bring by themselves: codes of problems, search texts, what was to be sent later, and a place for every deal. */
 function settle(tx: Tx): void {
   dropOrphans(tx);
   readOlderNumbers(tx);
+  replaceFormerSentences(tx);
   refreshSearch(tx, contactSearch);
   refreshSearch(tx, companySearch);
   foldAnew(tx);

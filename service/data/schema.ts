@@ -1,4 +1,5 @@
 import type { Step } from "../ground/store/steps.ts";
+import { replaceFormerSentences } from "./former-sentences.ts";
 
 export const dataSteps: Step[] = [
   {
@@ -23,4 +24,6 @@ export const dataSteps: Step[] = [
       DELETE FROM done_requests WHERE id LIKE '/% done';
     `,
   },
+  // Each area has got the columns for it right before.
+  { name: "data:problem-codes", landed: "2027-01-01T19:31", run: replaceFormerSentences },
 ];

@@ -36,21 +36,21 @@ const OPEN = `
 
 const EVENTS = { invitation: "sent", reminder: "reminded", copy: "copy_sent" } as const;
 
-/** Waits until it is known; answers why a mail didn't go. It is then not tried again by itself. */
+/** Waits until it is known; returns the refusal of a mail that didn't go. It is then not tried again by itself. */
 export async function mailed(
   service: Service,
   account: Account,
   messageId: string,
-): Promise<string | undefined> {
-  const problem = await sent(service, account, messageId).then(
+): Promise<Refusal | undefined> {
+  const refusal = await sent(service, account, messageId).then(
     () => undefined,
     (error) => {
-      if (error instanceof Refusal) return error.message;
+      if (error instanceof Refusal) return error;
       throw error;
     },
   );
-  account.write((tx) => settleMail(tx, messageId, problem));
-  return problem;
+  account.write((tx) => settleMail(tx, messageId, refusal?.message));
+  return refusal;
 }
 
 export const notingMails = listen(["email.sent"], (tx, { payload }) => settleMail(tx, payload.id), {

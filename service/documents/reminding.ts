@@ -1,9 +1,7 @@
 /** When the user reminds signers, or texts one the link. */
-import { MAYBE_SENT } from "../../domain/api/texts.ts";
 import { smsPhoneOf } from "../../domain/phone.ts";
 import { shopOf } from "../billing/shop.ts";
 import { contactById } from "../contacts/contacts.ts";
-import { MAYBE_SENT as MAYBE_MAILED } from "../email/sending.ts";
 import { publicAddress } from "../ground/http/public-address.ts";
 import { refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
@@ -53,12 +51,13 @@ export async function remind(
       return write(tx);
     }),
   );
-  const problems = await Promise.all(
-    mails.map((mail) => (mail ? mailed(service, account, mail) : "The email was not sent.")),
+  const refusals = await Promise.all(
+    mails.map((mail) =>
+      mail ? mailed(service, account, mail) : refuse("MAIL_NOT_SENT", "The email was not sent."),
+    ),
   );
-  const [problem] = problems;
-  if (problem && problems.every(Boolean))
-    throw refuse(problem === MAYBE_MAILED ? "MAYBE_SENT" : "MAIL_NOT_SENT", problem);
+  const [refusal] = refusals;
+  if (refusal && refusals.every(Boolean)) throw refusal;
 }
 
 interface Texting {
@@ -86,10 +85,9 @@ export async function textLink(
     return writeText(tx, { to, body, contact_id });
   });
   if (textById(account, textId).status === "sending") await sendNow(service, account, textId);
-  const { twilio_sid, error_message } = textById(account, textId);
+  const { twilio_sid, error_message, problem_code } = textById(account, textId);
   if (!twilio_sid) {
-    const code = error_message === MAYBE_SENT ? "MAYBE_SENT" : "CONFLICT";
-    throw refuse(code, error_message ?? "The text was not sent.");
+    throw refuse(problem_code ?? "CONFLICT", error_message ?? "The text was not sent.");
   }
   account.write((tx) => {
     note(tx, id, "texted", { signer_id, who: signer.name });

@@ -16,6 +16,7 @@ export async function loginTo(
   const user = mailbox.username || mailbox.email_address;
   const secret = secretOf(account, service.secrets, mailbox);
   if (!secret) {
+    // Desktops look for "no SMTP password stored", so keep these words.
     throw refuse(
       "MAILBOX_FAILED",
       `There is no SMTP password stored for ${mailbox.email_address}.`,

@@ -58,6 +58,7 @@ export function mailboxById(db: Db, id?: string | null): Mailbox {
   const found = id ? all.find((mailbox) => mailbox.id === id) : all[0];
   if (found) return found;
   if (all.length > 0) throw refuse("NOT_FOUND", "This mailbox is no longer connected.");
+  // Desktops look for the first sentence, so keep its words.
   throw refuse("EMAIL_NOT_CONFIGURED", "No email account configured. Connect one first.");
 }
 

@@ -77,9 +77,9 @@ export function messageRoutes(app: App, service: Service): void {
     const { account } = c.var;
     const id = c.req.param("id");
     const { others, waited } = account.write((tx) => sendEmailNow(tx, id));
-    const failure = await whyNotSent(service, account, id);
-    if (failure && waited) account.write((tx) => waitOn(tx, id));
-    if (failure) throw refuse("MAIL_NOT_SENT", failure);
+    const refusal = await whyNotSent(service, account, id);
+    if (refusal && waited) account.write((tx) => waitOn(tx, id));
+    if (refusal) throw refusal;
     return c.json({ others } satisfies SentNowReply);
   });
 

@@ -1,5 +1,5 @@
 /** What a person has planned for later: it goes to whom it concerns then, and not unasked when its time has long passed. */
-import { EMAIL_TOO_LATE, type EmailAddress } from "../../domain/api/email.ts";
+import type { EmailAddress } from "../../domain/api/email.ts";
 import type { Job } from "../ground/jobs/jobs.ts";
 import { type Account, type Tx, update } from "../ground/store/account.ts";
 import { askAgain } from "../sending/again.ts";
@@ -8,7 +8,7 @@ import { nextHours } from "../sending/placing.ts";
 import { mailboxes } from "./mailboxes.ts";
 import { isFromMailbox, type Outgoing, outgoingById } from "./outgoing.ts";
 import { ownAddressIn, presentAddress, sameAddress } from "./partner.ts";
-import { type Queued, queue } from "./queue.ts";
+import { type Queued, queue, waitingNow } from "./queue.ts";
 
 /**
  * The message as its contact gets it by now. Answers why it doesn't go out any more, where that is so. Of what goes out by
@@ -93,19 +93,17 @@ export function isLate(account: Account, { bulk_id, scheduled_send_at }: Outgoin
 
 /** What was late together is sent together: answers how many others of the same bulk send go along. */
 export function sendOthersOfBulk(tx: Tx, { id, bulk_id }: Outgoing): number {
-  const late = "SELECT id FROM email_messages WHERE id = ? AND send_error = ?";
-  if (!bulk_id || !tx.get(late, id, EMAIL_TOO_LATE)) return 0;
+  const late = "SELECT id FROM email_messages WHERE id = ? AND problem_code = 'TOO_LATE'";
+  if (!bulk_id || !tx.get(late, id)) return 0;
   const others = tx.all<{ id: string }>(
     `SELECT id FROM email_messages INDEXED BY email_messages_unsent
      WHERE folder IN ('drafts', 'scheduled', 'outbox-failed') AND deleted_at IS NULL
-       AND bulk_id = ? AND send_error = ? AND id <> ?`,
+       AND bulk_id = ? AND problem_code = 'TOO_LATE' AND id <> ?`,
     bulk_id,
-    EMAIL_TOO_LATE,
     id,
   );
-  const fields = { folder: "scheduled", send_error: null, scheduled_send_at: tx.now };
   for (const other of others) {
-    update(tx, "email_messages", other.id, fields);
+    update(tx, "email_messages", other.id, waitingNow(tx));
     queue(tx, { id: other.id, dueAt: tx.now, isBulk: true });
   }
   return others.length;

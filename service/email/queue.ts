@@ -55,6 +55,14 @@ export function sendsAgain(tx: Tx, mailboxId: string | null): void {
   );
 }
 
+/** For `update` of a message that is to go out now, whatever became of it before. */
+export const waitingNow = ({ now }: Tx) => ({
+  folder: "scheduled",
+  scheduled_send_at: now,
+  send_error: null,
+  problem_code: null,
+});
+
 /** Refuses when it is being sent at this moment. */
 export function unqueue(tx: Tx, id: string): void {
   for (const kind of ["email.send", "email.bulk"]) unschedule(tx, kind, id);

@@ -225,6 +225,11 @@ export const emailSteps: Step[] = [
     run: `CREATE INDEX email_messages_leads ON email_messages (${REPLY_TO})
       WHERE direction = 'inbound' AND reply_to_json <> '[]'`,
   },
+  {
+    name: "email:problem-codes",
+    landed: "2027-01-01T19:30",
+    run: "ALTER TABLE email_messages ADD COLUMN problem_code TEXT",
+  },
 ];
 
 /** One statement for each column, as SQLite wants it. */

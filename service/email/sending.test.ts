@@ -323,18 +323,24 @@ mailTest("what failed at a wrong address goes to the corrected one", async () =>
   }
 });
 
-mailTest("a mail of which nobody knows whether it was sent says so", async () => {
-  const { client, mailbox, threads, messages } = await mailAccount();
-  // It hangs up when the mail is there.
-  const smtp_port = await smtpServer([[/\r\n\.\r\n$/, ""]]);
-  await client.call("POST", "/email-accounts", { ...mailbox, smtp_port });
-  const { body } = await client.call("POST", "/email-messages", write({}));
-  expect(body).toMatchObject({ error: "MAYBE_SENT" });
-  const [thread] = await threads();
-  expect(thread).toMatchObject({ folder: "outbox-failed" });
-  const [message] = await messages(thread?.thread_id);
-  expect(message?.body_text).toContain("may not have been sent");
-});
+mailTest(
+  "a mail of which nobody knows whether it was sent says so, and isn't sent again",
+  async () => {
+    const { client, mailbox, threads, messages } = await mailAccount();
+    // It hangs up when the mail is there.
+    const smtp_port = await smtpServer([[/\r\n\.\r\n$/, ""]]);
+    await client.call("POST", "/email-accounts", { ...mailbox, smtp_port });
+    const { body } = await client.call("POST", "/email-messages", write({}));
+    expect(body).toMatchObject({ error: "MAYBE_SENT" });
+    const [thread] = await threads();
+    expect(thread).toMatchObject({ folder: "outbox-failed" });
+    const [message] = await messages(thread?.thread_id);
+    expect(message?.body_text).toContain("may not have been sent");
+    // The sentence may be reworded.
+    client.account.write((tx) => tx.run("UPDATE email_messages SET send_error = 'Who knows?'"));
+    expect((await client.call("POST", `/email-messages/${message?.id}/send`)).status).toBe(409);
+  },
+);
 
 mailTest("drafts and planned mails can be changed and taken back, sent ones can't", async () => {
   const mail = await mailAccount({ clock: "moved" });

@@ -5,6 +5,7 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { EMAIL_TOO_LATE, type EmailAddress } from "../../domain/api/email.ts";
 import { smtpOptions } from "../../domain/mail-servers.ts";
+import type { ProblemCode } from "../../domain/problems.ts";
 import { isStranger } from "../ground/identity/newcomers.ts";
 import { isSurelyNotSent } from "../ground/jobs/attempt.ts";
 import { UNTIL_FIRST_IS_DONE } from "../ground/jobs/claims.ts";
@@ -60,7 +61,7 @@ export const sendJob: JobHandler<Queued> = {
     const held = heldBack({ account, job, payload }, "email");
     if (held) return held;
     if (isPlanned && isLate(account, written)) {
-      return (tx) => markFailed(tx, id, EMAIL_TOO_LATE);
+      return (tx) => markFailed(tx, id, EMAIL_TOO_LATE, "TOO_LATE");
     }
     while (!account.write((tx) => isFirstOfBulk(tx, job, written))) {
       if (!isAwaited) {
@@ -103,7 +104,7 @@ export const sendJob: JobHandler<Queued> = {
       };
     }
   },
-  uncertain: (tx, { id }) => markFailed(tx, id, MAYBE_SENT),
+  uncertain: (tx, { id }) => markFailed(tx, id, MAYBE_SENT, "MAYBE_SENT"),
 };
 
 /** What it says, to whom and from where, may have changed since. Answers why it doesn't go out any more, where that is so. */
@@ -136,8 +137,15 @@ async function serverFor(service: Service, account: Account, { via, account_id }
 
 export const bulkJob: JobHandler<Queued> = { ...sendJob, perMinute: BULK_PER_MINUTE };
 
-function markFailed(tx: Tx, id: string, send_error: string): void {
-  update(tx, "email_messages", id, { folder: "outbox-failed", send_error });
+type Failure = Extract<ProblemCode, "MAYBE_SENT" | "TOO_LATE">;
+
+function markFailed(
+  tx: Tx,
+  id: string,
+  send_error: string,
+  problem_code: Failure | null = null,
+): void {
+  update(tx, "email_messages", id, { folder: "outbox-failed", send_error, problem_code });
 }
 
 /** From then on it stands in the conversation that it belongs to. */
@@ -153,6 +161,7 @@ function markSent(tx: Tx, message: Outgoing, refused: Refused[]): void {
   update(tx, "email_messages", id, {
     folder: "sent",
     send_error: null,
+    problem_code: null,
     sent_at: tx.now,
     received_at: tx.now,
     thread_id: threadOf(tx, { account_id, header_id, references, partners, people }),
@@ -208,24 +217,24 @@ function noteRefused(tx: Tx, message: Outgoing, refused: Refused[]): void {
  */
 export async function sent(service: Service, account: Account, id: string): Promise<void> {
   account.write((tx) => awaitNow(tx, id));
-  const failure = await whyNotSent(service, account, id);
+  const refusal = await whyNotSent(service, account, id);
   // Whoever waited for it writes down what became of it.
   await unlocked(account);
-  if (failure === MAYBE_SENT) throw refuse("MAYBE_SENT", MAYBE_SENT);
-  if (failure === null) return;
-  account.write((tx) => {
-    unqueue(tx, id);
-    eraseMessages(tx, [id]);
-  });
-  throw refuse("MAIL_NOT_SENT", failure);
+  if (refusal?.code === "MAIL_NOT_SENT") {
+    account.write((tx) => {
+      unqueue(tx, id);
+      eraseMessages(tx, [id]);
+    });
+  }
+  if (refusal) throw refusal;
 }
 
-/** Resolves when the job has ended, or has given up for the first time; with null when the mail has gone. */
+/** Resolves when the job has ended, or has given up for the first time; with nothing when the mail has gone. */
 export async function whyNotSent(
   service: Service,
   account: Account,
   id: string,
-): Promise<string | null> {
+): Promise<Refusal | undefined> {
   await service.startJobs(account);
   for (;;) {
     const job = account.get<Pick<Job, "state" | "tries" | "party"> & { last_error: string }>(
@@ -233,14 +242,18 @@ export async function whyNotSent(
       id,
     );
     if (!job) break;
-    if (job.state === "waiting" && (job.tries > 0 || job.party)) return job.last_error;
+    if (job.state === "waiting" && (job.tries > 0 || job.party)) {
+      return refuse("MAIL_NOT_SENT", job.last_error);
+    }
     await pause(LOOK_AGAIN);
   }
-  const message = account.get<{ folder: string; send_error: string }>(
-    "SELECT folder, send_error FROM email_messages WHERE id = ?",
+  const message = account.get<{ folder: string; send_error: string; problem_code: string | null }>(
+    "SELECT folder, send_error, problem_code FROM email_messages WHERE id = ?",
     id,
   );
   // Who asked first has been told why.
-  if (!message) return "This email was not sent.";
-  return message.folder === "outbox-failed" ? message.send_error : null;
+  if (!message) return refuse("MAIL_NOT_SENT", "This email was not sent.");
+  if (message.folder !== "outbox-failed") return undefined;
+  const code = message.problem_code === "MAYBE_SENT" ? "MAYBE_SENT" : "MAIL_NOT_SENT";
+  return refuse(code, message.send_error);
 }

@@ -16,7 +16,7 @@ import { addUnsent, type Written } from "./compose.ts";
 import { mailboxById } from "./mailboxes.ts";
 import { outgoingById } from "./outgoing.ts";
 import { sendOthersOfBulk } from "./planned.ts";
-import { type Queued, queue, unqueue } from "./queue.ts";
+import { type Queued, queue, unqueue, waitingNow } from "./queue.ts";
 import { eraseMessages } from "./reading.ts";
 import { MAYBE_SENT } from "./sending.ts";
 
@@ -52,9 +52,8 @@ function withoutUnwanted(tx: Tx, written: Written): Written {
 function wasSurelyNotSent(db: Db, id: string): boolean {
   const found = db.get(
     `SELECT id FROM email_messages WHERE id = ? AND deleted_at IS NULL
-       AND folder IN ('scheduled', 'outbox-failed') AND send_error IS NOT ?`,
+       AND folder IN ('scheduled', 'outbox-failed') AND problem_code IS NOT 'MAYBE_SENT'`,
     id,
-    MAYBE_SENT,
   );
   return found !== undefined;
 }
@@ -90,8 +89,7 @@ export function waitOn(tx: Tx, id: string): void {
 /** Also what may have arrived already: the caller decides that twice is better than never. */
 export function sendAgain(tx: Tx, id: string, how: Partial<Queued> = {}): void {
   unqueue(tx, id);
-  const fields = { folder: "scheduled", send_error: null, scheduled_send_at: tx.now };
-  update(tx, "email_messages", id, fields);
+  update(tx, "email_messages", id, waitingNow(tx));
   queue(tx, { ...how, id, dueAt: tx.now });
 }
 

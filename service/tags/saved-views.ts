@@ -12,7 +12,7 @@ import { FIRST_VIEWS } from "../../domain/first-records.ts";
 import type { App } from "../ground/area.ts";
 import { color, name, readBody, readQuery, text } from "../ground/http/read.ts";
 import { changing, withOthersChanges } from "../ground/records/changes.ts";
-import type { Mention, Names } from "../ground/records/naming.ts";
+import { type Mention, type Names, problemOf, type Stopped } from "../ground/records/naming.ts";
 import { refuse } from "../ground/refusal.ts";
 import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -43,7 +43,7 @@ export function savedViewRoutes(app: App): void {
     const id = c.req.param("id");
     const saved_view = c.var.account.write((tx) => {
       const patch = withOthersChanges(savedViewById(tx, id), body);
-      update(tx, "saved_views", id, { ...patch, ...(patch.filter_json && { problem: null }) });
+      update(tx, "saved_views", id, { ...patch, ...(patch.filter_json && { missing: null }) });
       return savedViewById(tx, id);
     });
     return c.json({ saved_view } satisfies SavedViewReply);
@@ -56,11 +56,15 @@ export function savedViewRoutes(app: App): void {
 }
 
 function savedViews(db: Db, entity?: ViewEntity): SavedViewRecord[] {
-  return db.all(
+  const views = db.all<SavedViewRecord & Stopped>(
     `SELECT * FROM saved_views WHERE deleted_at IS NULL AND entity_type = coalesce(?, entity_type)
      ORDER BY position, created_at`,
     entity,
   );
+  return views.map(({ missing, ...view }) => ({
+    ...view,
+    problem: problemOf({ ...view, missing }),
+  }));
 }
 
 export function seedViews(tx: Tx): void {

@@ -1,4 +1,5 @@
 import { FIELD_ENTITIES, FIELD_TYPES, VIEW_ENTITIES } from "../../domain/api/tags.ts";
+import { listOfMissing } from "../ground/records/naming.ts";
 import { recordTable, type Step } from "../ground/store/steps.ts";
 import { goesWith, type Tables } from "../ground/store/tables.ts";
 import { listOfTexts, oneOf } from "../ground/store/values.ts";
@@ -51,6 +52,12 @@ export const tagSteps: Step[] = [
     // What its filter asks for and isn't there any more, in words.
     run: "ALTER TABLE saved_views ADD COLUMN problem TEXT",
   },
+  {
+    name: "tags:missing",
+    landed: "2027-01-01T19:30",
+    // The same as JSON (records/naming.ts).
+    run: "ALTER TABLE saved_views ADD COLUMN missing TEXT",
+  },
 ];
 
 export const tagTables: Tables = {
@@ -69,7 +76,7 @@ export const tagTables: Tables = {
     purged: true,
     links: {},
     same: ["entity_type", "name"],
-    values: { entity_type: oneOf(VIEW_ENTITIES) },
+    values: { entity_type: oneOf(VIEW_ENTITIES), missing: listOfMissing },
     names: viewNames,
   },
   custom_fields: {

@@ -34,6 +34,7 @@ export function taken(tx: Tx, id: string, message: TwilioMessage, body: string):
     sent_at: tx.now,
     error_code: null,
     error_message: null,
+    problem_code: null,
     ...(Number(message.num_segments) > 0 && { segments: Number(message.num_segments) }),
   });
   // The conversation was deleted meanwhile.
@@ -45,7 +46,8 @@ export function taken(tx: Tx, id: string, message: TwilioMessage, body: string):
 }
 
 export function markUnknown(tx: Tx, id: string): void {
-  update(tx, "sms_messages", id, { status: "failed", error_code: null, error_message: MAYBE_SENT });
+  const problem = { error_code: null, error_message: MAYBE_SENT, problem_code: "MAYBE_SENT" };
+  update(tx, "sms_messages", id, { status: "failed", ...problem });
 }
 
 /**
@@ -89,7 +91,7 @@ export const followingJobs: JobHandlers = {
     async run({ service, account, payload: { id }, job }) {
       const text = findText(account, id);
       if (!text || text.twilio_sid) return;
-      if (text.status !== "sending" && text.error_message !== MAYBE_SENT) return;
+      if (text.status !== "sending" && text.problem_code !== "MAYBE_SENT") return;
       const place = placeOf(service, account, text);
       const since = new Date(text.sent_at);
       const between = { from: text.from_number ?? "", to: text.to_number ?? "" };

@@ -97,6 +97,11 @@ export const textSteps: Step[] = [
       CREATE INDEX sms_messages_waiting ON sms_messages (created_at) WHERE status IN ('scheduled', 'queued');
     `,
   },
+  {
+    name: "texts:problem-codes",
+    landed: "2027-01-01T19:30",
+    run: "ALTER TABLE sms_messages ADD COLUMN problem_code TEXT",
+  },
 ];
 
 export const textTables: Tables = {

@@ -200,11 +200,10 @@ function whyNotAmongMany(db: Db, text: Waiting, to: string): string | null {
   if (text.contact_id && wantsNoTexts(db, text.contact_id)) return STOPPED;
   const other = db.get(
     `SELECT 1 FROM sms_messages WHERE created_at = ? AND id <> ? AND to_number = ? AND direction = 'outbound'
-     AND deleted_at IS NULL AND (twilio_sid IS NOT NULL OR error_message = ?)`,
+     AND deleted_at IS NULL AND (twilio_sid IS NOT NULL OR problem_code = 'MAYBE_SENT')`,
     text.created_at,
     text.id,
     to,
-    MAYBE_SENT,
   );
   return other ? "Left out: the same person got it already." : null;
 }

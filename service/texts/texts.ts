@@ -29,6 +29,7 @@ const COLUMNS = columnList<SmsMessage>(
     "status",
     "error_code",
     "error_message",
+    "problem_code",
     "segments",
     "sent_at",
     "scheduled_send_at",
@@ -200,7 +201,7 @@ type TextEvent = Extract<keyof EventPayloads, `sms.${string}`>;
 
 /** The log has lines only for what was said; what became of it stands at the text. */
 export function tellText(tx: Tx, id: string, event: TextEvent): void {
-  const text = textById(tx, id);
+  const { problem_code: _, ...text } = textById(tx, id);
   const partner = partnerDetails(tx, text.contact_id);
   const action = event.slice("sms.".length);
   const { body, from_number, to_number } = text;

@@ -1,7 +1,8 @@
 /** Runs that wait follow what happens meanwhile to the record that they are about. */
 import { WORKFLOW_TRIGGER_EVENTS } from "../../domain/events.ts";
+import type { ProblemCode } from "../../domain/problems.ts";
 import { listen } from "../ground/jobs/events.ts";
-import type { Tx } from "../ground/store/account.ts";
+import { type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { findWorkflow } from "./rows.ts";
 import { endRun, findRun, goOn } from "./runs.ts";
@@ -53,6 +54,7 @@ function endDoubles(tx: Tx, gone: string, kept: string | undefined): void {
   for (const run of theirs) {
     if (own.some(({ workflow_id }) => workflow_id === run.workflow_id)) {
       endRun(tx, run, "skipped", MERGED);
+      update(tx, "workflow_runs", run.id, { problem_code: "MERGED" satisfies ProblemCode });
     } else tx.run("UPDATE workflow_runs SET began_for = ? WHERE id = ?", kept, run.id);
   }
 }

@@ -5,10 +5,10 @@ import type { Db } from "../ground/store/sqlite.ts";
 
 export interface Workflow
   extends Omit<WorkflowDefinition, "trigger_config">,
-    Pick<
-      WorkflowSummary,
-      "id" | "trigger_config" | "consecutive_failures" | "last_status" | "problem"
-    > {
+    Pick<WorkflowSummary, "id" | "trigger_config" | "consecutive_failures" | "last_status"> {
+  problem: string | null;
+  /** What it asks for and was deleted (`records/naming.ts`). */
+  missing: string | null;
   last_run_at: string | null;
   last_fired_at: string | null;
 }

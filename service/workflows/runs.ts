@@ -1,5 +1,6 @@
 /** Runs: how one begins, what is kept of it, and how it ends. `running.ts` takes it from step to step. */
 import type { RunStatus, StepResult, WorkflowStep } from "../../domain/api/workflows.ts";
+import type { ProblemCode } from "../../domain/problems.ts";
 import { contactName } from "../../domain/rows/sql.ts";
 import { schedule } from "../ground/jobs/jobs.ts";
 import { writeToOwner } from "../ground/mail/owner-mail.ts";
@@ -26,6 +27,7 @@ export interface Run extends Subject {
   is_for_day: number;
   results: StepResult[];
   error: string | null;
+  problem_code: ProblemCode | null;
   created_at: string;
 }
 

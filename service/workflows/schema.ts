@@ -1,5 +1,6 @@
 /** The tables of workflows and their runs. */
 import { z } from "zod";
+import { listOfMissing } from "../ground/records/naming.ts";
 import { recordTable, type Step } from "../ground/store/steps.ts";
 import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
 import { jsonOf, oneOf } from "../ground/store/values.ts";
@@ -96,6 +97,15 @@ export const workflowSteps: Step[] = [
       UPDATE workflows SET resumes = 1 WHERE problem IS NOT NULL AND last_status = 'auto_paused' AND consecutive_failures < 20;
     `,
   },
+  {
+    name: "workflows:problem-codes",
+    landed: "2027-01-01T19:30",
+    run: `
+      -- The tags and the like that it asks for and were deleted, as JSON (records/naming.ts).
+      ALTER TABLE workflows ADD COLUMN missing TEXT;
+      ALTER TABLE workflow_runs ADD COLUMN problem_code TEXT;
+    `,
+  },
 ];
 
 const OWN = { clients: "hidden", reset: "emptied", purged: true } as const;
@@ -111,6 +121,7 @@ export const workflowTables: Tables = {
       trigger_type: oneOf(["entity_event", "scheduled", "inbound_webhook", "manual"]),
       trigger_config: jsonOf(z.looseObject({ recurrence: z.string() }), "a schedule"),
       condition: jsonOf(z.looseObject({}).nullable(), "a condition"),
+      missing: listOfMissing,
       steps: jsonOf(
         z.array(z.looseObject({ id: z.string(), type: z.string() })),
         "a list of steps",

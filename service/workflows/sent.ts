@@ -54,7 +54,7 @@ export const workflowMessages: Messages = {
     const { run, isToContact, step } = writtenBy(tx, about);
     // Of thousands of runs the old ones are forgotten, and their messages wait on.
     if (!run) return {};
-    if (run.error === MERGED) return { leftOut: MERGED };
+    if (run.problem_code === "MERGED") return { leftOut: MERGED };
     const written = messageOf(tx, run, step);
     if (run.triggered_by === "schedule" && isDayOver(tx, run, written)) {
       return { leftOut: TOO_LATE };

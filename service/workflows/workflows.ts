@@ -1,6 +1,7 @@
 /** The one way in which workflows are made and changed. */
 import type { WorkflowSummary } from "../../domain/api/workflows.ts";
 import { keepOthersChanges } from "../ground/records/changes.ts";
+import { problemOf } from "../ground/records/naming.ts";
 import { refuse } from "../ground/refusal.ts";
 import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -32,7 +33,7 @@ export function summaryOf(db: Db, workflow: Workflow, now: Date): WorkflowSummar
     paused_runs: waitingRuns(db, id),
     consecutive_failures: workflow.consecutive_failures,
     last_status: workflow.last_status,
-    problem: workflow.problem,
+    problem: problemOf(workflow),
     last_run_at: secondsOf(workflow.last_run_at),
     next_fire_at: next === undefined ? null : Math.floor(next / 1_000),
     last_fired_at: secondsOf(workflow.last_fired_at),
@@ -66,7 +67,7 @@ export function updateWorkflow(
     ...whole,
     // Or the next failure would switch it off again.
     ...((isResumed || changes.reset_failures) && { consecutive_failures: 0, last_status: null }),
-    ...(isResumed && { problem: null }),
+    ...(isResumed && { missing: null }),
     ...(isNewSchedule && { last_fired_at: null }),
   });
   if (isResumed) {

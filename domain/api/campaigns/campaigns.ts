@@ -8,11 +8,14 @@ export type CampaignChannel = "email" | "sms";
 export type CampaignStatus =
   "draft" | "scheduled" | "sending" | "paused" | "sent" | "failed" | "archived";
 
-/** The `problem` of a planned campaign whose time has long passed unused: it goes out only when the user says so. */
+/**
+ * The `problem` of a planned campaign whose time has long passed unused. The program decides by its `problem_code`, but older
+ * desktops look for this sentence to tell their user, so keep its words.
+ */
 export const CAMPAIGN_TOO_LATE =
   "Halvery wasn't running when this campaign was to go out, so it waits. Resume it if it is still wanted.";
 
-/** The same, where nobody took its messages: no credit was left, or its sender was signed out. */
+/** The same, where nobody took its messages: no credit was left, or its sender was signed out. Keep its words, too. */
 export const CAMPAIGN_STOOD =
   "Its messages couldn't be sent for half a day, so this campaign waits. Resume it if it is still wanted.";
 

@@ -1,4 +1,5 @@
 /** Who got a campaign and what became of it. */
+import type { ProblemCode } from "../../problems.ts";
 import type { AudiencePerson } from "./audience.ts";
 
 export type RecipientFilter =
@@ -34,6 +35,8 @@ export interface CampaignRecipient extends AudiencePerson {
   open_count: number;
   click_count: number;
   failure_reason: string | null;
+  /** Of one that failed: its message may have arrived all the same. */
+  problem_code?: Extract<ProblemCode, "MAYBE_SENT"> | null;
 }
 
 export interface RecipientPage {

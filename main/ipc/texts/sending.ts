@@ -45,7 +45,10 @@ export async function sendSmsText(
   if (reply.warning) throw new Error(reply.warning);
   const { message } = reply;
   if (reply.sent === false || message.status === "failed" || message.status === "local") {
-    throw coded("SEND_REFUSED", message.error_message || "The text was not sent.");
+    throw coded(
+      message.problem_code ?? "SEND_REFUSED",
+      message.error_message || "The text was not sent.",
+    );
   }
   return {
     id: message.id,

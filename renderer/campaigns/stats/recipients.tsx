@@ -110,7 +110,7 @@ export const Recipients = memo(function Recipients(props: RecipientsProps) {
 
 function questionFor(recipient: CampaignRecipient, { channel, status }: Campaign) {
   const isEmail = channel === "email";
-  const maybeThere = /may have been delivered/i.test(recipient.failure_reason ?? "");
+  const maybeThere = recipient.problem_code === "MAYBE_SENT";
   const place = isEmail ? "address" : "number";
   return {
     title: `Send this ${isEmail ? "email" : "text"} to ${nameOf(recipient) || "this contact"} again?`,

@@ -1,5 +1,5 @@
 /** How far a text has come, as its bubble tells. */
-import { MAYBE_SENT, type SmsMessage } from "../../../domain/api/texts.ts";
+import type { SmsMessage } from "../../../domain/api/texts.ts";
 import { formatDateText } from "../../ui/dates.ts";
 
 /** Filled means that it has left this computer. */
@@ -24,6 +24,7 @@ type Told = Pick<
   | "scheduled_send_at"
   | "error_code"
   | "error_message"
+  | "problem_code"
 >;
 
 const FAILED = ["failed", "undelivered", "canceled"];
@@ -34,7 +35,7 @@ export function deliveryOf(text: Told): Delivery {
   const time = formatDateText(text.sent_at, "h:mm a");
   if (direction === "inbound") return { look: "theirs", line: time };
   if (FAILED.includes(status ?? "")) {
-    const fate = text.error_message === MAYBE_SENT ? "May not have been sent" : "Not delivered";
+    const fate = text.problem_code === "MAYBE_SENT" ? "May not have been sent" : "Not delivered";
     return { look: "failed", line: `${fate} · ${time}`, reason: reasonOf(text) };
   }
   if (status === "scheduled") {

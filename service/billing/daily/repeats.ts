@@ -2,6 +2,7 @@
 import { setImmediate } from "node:timers/promises";
 import type { InvoiceSchedule, InvoiceScheduleBody } from "../../../domain/api/billing/invoices.ts";
 import { addDays, dateAfter, daysToPay } from "../../../domain/invoices.ts";
+import type { ProblemCode } from "../../../domain/problems.ts";
 import { type JobHandler, schedule } from "../../ground/jobs/jobs.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
 import { accountDay } from "../../ground/settings/zone.ts";
@@ -25,6 +26,7 @@ interface ScheduleRow {
   end_date: string | null;
   is_sent: 0 | 1;
   last_error: string | null;
+  problem_code: Extract<ProblemCode, "CUSTOMER_GONE" | "NUMBER_UNSURE"> | null;
   last_invoice_id: string | null;
   last_run_date: string | null;
 }
@@ -76,7 +78,8 @@ export function setSchedule(
     return;
   }
   const fields = { ...body, first_date, next_run_date, is_sent: Number(auto_send) };
-  if (before) update(tx, "invoice_schedules", before.id, { ...fields, last_error: null });
+  const noProblem = { last_error: null, problem_code: null };
+  if (before) update(tx, "invoice_schedules", before.id, { ...fields, ...noProblem });
   else insert(tx, "invoice_schedules", { ...fields, invoice_id: invoiceId });
   if (next_run_date === today) schedule(tx, { kind: "billing.repeat", key: "", dueAt: tx.now });
 }
@@ -93,15 +96,16 @@ export async function repeatInvoices(account: Account): Promise<void> {
     `${LIVING} next_run_date <= ? ORDER BY next_run_date`,
     accountDay(account),
   );
-  for (const { id, last_error } of due) {
-    const hasWaited = last_error === UNNUMBERED;
+  for (const { id, problem_code } of due) {
+    const hasWaited = problem_code === "NUMBER_UNSURE";
     try {
       while (account.write((tx) => runSchedule(tx, id, hasWaited)));
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
       // It is tried again each day.
-      const last_error = error.message;
-      account.write((tx) => update(tx, "invoice_schedules", id, { last_error }));
+      const { message: last_error, details } = error;
+      const { problem_code = null } = details as Partial<ScheduleRow>;
+      account.write((tx) => update(tx, "invoice_schedules", id, { last_error, problem_code }));
     }
     // On the first of a month there may be hundreds.
     await setImmediate();
@@ -146,18 +150,25 @@ function runSchedule(tx: Tx, id: string, hasWaited: boolean): boolean {
   const made = copyInvoice(actingAs(tx, by), source, today);
   const isForgotten = !hasWaited && addDays(row.next_run_date, LONGEST_SLEEP) < today;
   // Nobody wants all of them at once on the day that they are brought back.
-  const wasGone = [GONE, CAME_BACK].includes(row.last_error ?? "") && row.next_run_date < today;
+  const wasGone = row.problem_code === "CUSTOMER_GONE" && row.next_run_date < today;
   const whyLate = wasGone ? CAME_BACK : isForgotten && FORGOTTEN;
   const whyNotSent = mayHaveGoneOut(tx, row.next_run_date) ? RESTORED : whyLate;
   if (row.is_sent && !whyNotSent) {
-    if (numbering(tx, "invoice").is_unsure) throw refuse("CONFLICT", UNNUMBERED);
+    if (numbering(tx, "invoice").is_unsure) {
+      throw refuse("CONFLICT", UNNUMBERED, { problem_code: "NUMBER_UNSURE" });
+    }
     issueInvoice(actingAs(tx, by), made);
     sendLater(tx, made, by);
   }
   const next_run_date = dateAfter(row.first_date, row.frequency, row.next_run_date);
   const last_error = (row.is_sent && whyNotSent) || null;
-  const last = { last_invoice_id: made, last_error, last_run_date: row.next_run_date };
-  update(tx, "invoice_schedules", id, { ...last, next_run_date });
+  update(tx, "invoice_schedules", id, {
+    last_invoice_id: made,
+    last_error,
+    problem_code: wasGone ? "CUSTOMER_GONE" : null,
+    last_run_date: row.next_run_date,
+    next_run_date,
+  });
   const isOver = row.end_date !== null && next_run_date > row.end_date;
   if (isOver) softDelete(tx, "invoice_schedules", id);
   return !isOver && next_run_date <= today;
@@ -166,7 +177,7 @@ function runSchedule(tx: Tx, id: string, hasWaited: boolean): boolean {
 /** The same for the same customer, dated today, with as many days to pay, but without its worked time: that is billed once. */
 function copyInvoice(tx: Tx, source: StoredInvoice, today: string): string {
   const { currency, exchange_rate } = source;
-  if (!customerOf(tx, source)) throw refuse("CONFLICT", GONE);
+  if (!customerOf(tx, source)) throw refuse("CONFLICT", GONE, { problem_code: "CUSTOMER_GONE" });
   const lines = source.lines.filter((line) => !isWorked(line));
   if (lines.length === 0) throw refuse("CONFLICT", ONLY_TIME);
   return addInvoice(tx, {

@@ -31,7 +31,7 @@ export function listRecipients(db: Db, id: string, { status, limit, offset }: Pa
   const recipients = db.all<CampaignRecipient>(
     `SELECT r.id, c.id AS contact_id, c.first_name, c.last_name, c.email, c.phone, r.status, r.variant_id, r.step_index,
        r.sent_at, r.delivered_at, r.opened_at, r.clicked_at, r.bounced_at, r.unsubscribed_at, r.failed_at, r.replied_at,
-       r.open_count, r.click_count, r.failure_reason
+       r.open_count, r.click_count, r.failure_reason, r.problem_code
      FROM (SELECT r.* ${matching} ORDER BY r.rowid LIMIT ? OFFSET ?) r
      LEFT JOIN contacts c ON c.id = r.contact_id AND c.deleted_at IS NULL`,
     campaign,

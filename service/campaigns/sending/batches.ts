@@ -41,6 +41,7 @@ interface Batch {
 const REMEMBERED = 23 * HOUR_MS;
 /** Whoever puts mails down has just asked whether their readers have answered. */
 const JUST_ASKED = 60_000;
+/** Older desktops look for "may have been delivered" to warn before it is sent again, so keep these words. */
 const MAYBE_DELIVERED = "The connection to Resend was cut off, so this may have been delivered.";
 
 /** Of one domain: each has a limit of its own. */
@@ -135,7 +136,7 @@ async function isAtResend(resend: Resend, { created_at, departures }: Batch): Pr
 function giveUp(tx: Tx, batch: Batch): void {
   for (const { recipient, step } of batch.departures) {
     const known = recipientById(tx, recipient);
-    if (known) failed(tx, known, step, MAYBE_DELIVERED);
+    if (known) failed(tx, known, step, MAYBE_DELIVERED, "MAYBE_SENT");
   }
   forget(tx, batch);
 }
@@ -189,7 +190,7 @@ export function begun(tx: Tx, { id, name, content, send_started_at }: SentCampai
   const domain = own && domainNamed(own.domains, content.from_email?.trim() || own.from_email);
   tx.run(
     `UPDATE campaigns SET send_started_at = coalesce(send_started_at, ?), is_tracked = max(is_tracked, ?),
-       problem = NULL, stands_since = NULL
+       problem = iif(status = 'paused', problem, NULL), stands_since = NULL
      WHERE id = ?`,
     tx.now,
     domain?.open_tracking ? 1n : 0n,

@@ -1,6 +1,5 @@
 /** Starting, planning, pausing and ending a campaign. Asked twice, each does it once. */
 import {
-  CAMPAIGN_STOOD,
   CAMPAIGN_TOO_LATE,
   type ResumeReply,
   type SendNowReply,
@@ -13,7 +12,7 @@ import { type Account, type Tx, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { timeAfter } from "../../ground/store/times.ts";
 import { previewAudience } from "../audience/reach.ts";
-import { campaignById, findCampaign, type SentCampaign } from "../campaigns.ts";
+import { campaignById, findCampaign, NO_PROBLEM, type SentCampaign } from "../campaigns.ts";
 import { everybody } from "./everybody.ts";
 import { pauseBroughtBack, sendSoon, startAt } from "./queue.ts";
 import { assertReady } from "./ready.ts";
@@ -46,9 +45,9 @@ function begin(tx: Tx, id: string): void {
   unschedule(tx, "campaigns.start", id);
   update(tx, "campaigns", id, {
     status: "sending",
-    problem: null,
+    ...NO_PROBLEM,
     stands_since: null,
-    ...(campaign.problem === CAMPAIGN_STOOD && { is_confirmed: 1 }),
+    ...(campaign.problem_code === "STOOD_STILL" && { is_confirmed: 1 }),
   });
   sendSoon(tx, id);
 }
@@ -91,7 +90,7 @@ export async function plan(
     update(tx, "campaigns", id, {
       status: "scheduled",
       scheduled_at,
-      problem: null,
+      ...NO_PROBLEM,
       written_at: null,
     });
     startAt(tx, id, scheduled_at);
@@ -103,10 +102,11 @@ export const startJob: JobHandler<{ id: string }> = {
   async run({ service, account, job, payload: { id } }) {
     const campaign = findCampaign(account, id);
     if (campaign?.status !== "scheduled") return;
+    if (isTooLateToGo(campaign, account.now(), job.due_at)) {
+      const problem = { problem: CAMPAIGN_TOO_LATE, problem_code: "TOO_LATE" };
+      return (tx) => update(tx, "campaigns", id, { status: "paused", ...problem });
+    }
     try {
-      if (isTooLateToGo(campaign, account.now(), job.due_at)) {
-        throw refuse("CONFLICT", CAMPAIGN_TOO_LATE);
-      }
       if (isBeingWritten(account.now().toISOString(), campaign))
         return (tx) => waitForWriter(tx, id);
       await assertReady(service, account, campaign);
@@ -162,7 +162,7 @@ export async function resume(service: Service, account: Account, id: string): Pr
   }
   const sends_immediately = scheduled_at <= account.now().toISOString();
   account.write((tx) => {
-    update(tx, "campaigns", id, { status: "scheduled", problem: null });
+    update(tx, "campaigns", id, { status: "scheduled", ...NO_PROBLEM });
     startAt(tx, id, sends_immediately ? tx.now : scheduled_at);
   });
   return { status: "scheduled", sends_immediately, scheduled_at };
@@ -176,13 +176,13 @@ export async function stop(account: Account, id: string): Promise<StopReply> {
     if (!["sending", "paused"].includes(campaignById(tx, id).status)) {
       throw refuse("CONFLICT", "This campaign isn't being sent.");
     }
-    update(tx, "campaigns", id, { status: "paused", problem: STOPPING });
+    update(tx, "campaigns", id, { status: "paused", ...NO_PROBLEM, problem: STOPPING });
   });
   const dropped = await everybody(account, id, (tx, some) => dropWaiting(tx, id, some));
   return account.write((tx) => {
     // Somebody may have joined, or resumed it, meanwhile.
     const others = dropWaiting(tx, id);
-    update(tx, "campaigns", id, { status: "sent", problem: null, is_over: 1 });
+    update(tx, "campaigns", id, { status: "sent", ...NO_PROBLEM, is_over: 1 });
     // For what is on its way, if anything is.
     sendSoon(tx, id);
     return { cancelled: dropped.reduce((sum, count) => sum + count, others) };

@@ -1,4 +1,5 @@
 /** What becomes of one recipient: a message went out, was left out, or won't go. */
+import type { CampaignRecipient } from "../../../domain/api/campaigns/recipients.ts";
 import { type Tx, update } from "../../ground/store/account.ts";
 import { change } from "../../ground/store/change.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
@@ -93,6 +94,7 @@ export function went(
     step_index: step.index,
     failed_at: null,
     failure_reason: null,
+    problem_code: null,
     failed_step: null,
   });
   countAnew(tx, campaign.id);
@@ -105,10 +107,16 @@ export const leaveOut = (tx: Tx, campaign: SentCampaign, recipient: Recipient, s
   goOn(tx, campaign, recipient, step.id);
 
 /** The same, and it can be tried again. */
-export function failed(tx: Tx, recipient: Recipient, step: string, failure_reason: string): void {
+export function failed(
+  tx: Tx,
+  recipient: Recipient,
+  step: string,
+  failure_reason: string,
+  problem_code: CampaignRecipient["problem_code"] = null,
+): void {
   const campaign = findCampaign(tx, recipient.campaign_id);
-  const fields = { status: "failed", failed_at: tx.now, failure_reason, failed_step: step };
-  if (campaign) goOn(tx, campaign, recipient, step, fields);
+  const failure = { status: "failed", failed_at: tx.now, failure_reason, problem_code };
+  if (campaign) goOn(tx, campaign, recipient, step, { ...failure, failed_step: step });
   countAnew(tx, recipient.campaign_id);
 }
 
@@ -146,10 +154,16 @@ function end(tx: Tx, { id, campaign_id }: Recipient, fields: Parameters<typeof u
 }
 
 /** Until the user has mended what keeps it. */
-export const halt = (tx: Tx, campaign: string, problem: string): void => {
+export const halt = (
+  tx: Tx,
+  campaign: string,
+  problem: string,
+  code: SentCampaign["problem_code"] = null,
+): void => {
   tx.run(
-    "UPDATE campaigns SET status = 'paused', problem = ? WHERE id = ? AND status = 'sending'",
+    "UPDATE campaigns SET status = 'paused', problem = ?, problem_code = ? WHERE id = ? AND status = 'sending'",
     problem,
+    code,
     campaign,
   );
 };

@@ -21,6 +21,7 @@ export function retry(tx: Tx, id: string, recipientId: string): RetryReply {
     due_at: tx.now,
     failed_at: null,
     failure_reason: null,
+    problem_code: null,
   });
   countAnew(tx, id);
   if (campaign.status === "sent") update(tx, "campaigns", id, { status: "sending" });

@@ -66,7 +66,7 @@ export function hasStoodLong(db: Db, now: Date, campaign: SentCampaign): boolean
   return true;
 }
 
-export const askFirst = (tx: Tx, id: string): void => halt(tx, id, CAMPAIGN_STOOD);
+export const askFirst = (tx: Tx, id: string): void => halt(tx, id, CAMPAIGN_STOOD, "STOOD_STILL");
 
 /** Why one of its texts isn't taken at the moment, nor would others be. */
 export function whyTextsWait(db: Db, id: string): string | undefined {

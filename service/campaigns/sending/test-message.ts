@@ -1,5 +1,4 @@
 /** One copy of a campaign to look at, filled in as if it were for the user. */
-import { MAYBE_SENT } from "../../../domain/api/texts.ts";
 import { isEmailAddress } from "../../../domain/email-text.ts";
 import { fillTemplateVariables, type TemplateContact } from "../../../domain/placeholders.ts";
 import { handToResend } from "../../email/resend.ts";
@@ -48,10 +47,9 @@ async function sendTestText(service: Service, account: Account, to: string, type
   const body = fillTemplateVariables(typed, userAsContact(account), valuesOf(account));
   const id = account.write((tx) => writeText(tx, { to, body }));
   await sendNow(service, account, id);
-  const { status, error_message } = textById(account, id);
+  const { status, error_message, problem_code } = textById(account, id);
   if (status !== "failed") return;
-  const code = error_message === MAYBE_SENT ? "MAYBE_SENT" : "TWILIO_REFUSED";
-  throw refuse(code, error_message ?? "This text was not sent.");
+  throw refuse(problem_code ?? "TWILIO_REFUSED", error_message ?? "This text was not sent.");
 }
 
 const userAsContact = (db: Db): TemplateContact => {

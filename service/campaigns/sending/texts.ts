@@ -1,4 +1,5 @@
 /** What becomes of a campaign's texts, which go out the way of all texts. */
+import type { SmsMessage } from "../../../domain/api/texts.ts";
 import { listen } from "../../ground/jobs/events.ts";
 import type { Tx } from "../../ground/store/account.ts";
 import { update } from "../../ground/store/account.ts";
@@ -18,11 +19,12 @@ interface OpenText {
   status: string;
   twilio_sid: string | null;
   error_message: string | null;
+  problem_code: SmsMessage["problem_code"];
   deleted_at: string | null;
 }
 
 const TEXTS = `SELECT m.id, m.campaign_id, m.recipient_id, m.step_id, m.sent_at, t.status, t.twilio_sid, t.error_message,
-    t.deleted_at
+    t.problem_code, t.deleted_at
   FROM campaign_messages m JOIN sms_messages t ON t.id = m.text_id`;
 
 /** Answers whether any are still on their way. */
@@ -44,7 +46,7 @@ const textOf = (db: Db, id: string) => db.get<OpenText>(`${TEXTS} WHERE m.text_i
 
 /** Answers whether it is known what became of it. */
 function settle(tx: Tx, text: OpenText): boolean {
-  const { id, campaign_id, recipient_id, step_id, twilio_sid, status, error_message } = text;
+  const { id, campaign_id, recipient_id, step_id, twilio_sid, status } = text;
   const recipient = recipientById(tx, recipient_id);
   const campaign = findCampaign(tx, campaign_id);
   if (!recipient || !campaign) return true;
@@ -60,7 +62,8 @@ function settle(tx: Tx, text: OpenText): boolean {
   const isGone = text.deleted_at !== null && !twilio_sid;
   if (isGone || ["failed", "undelivered", "local"].includes(status)) {
     tx.run("DELETE FROM campaign_messages WHERE id = ?", id);
-    failed(tx, recipient, step_id, error_message ?? "This text was not delivered.");
+    const reason = text.error_message ?? "This text was not delivered.";
+    failed(tx, recipient, step_id, reason, text.problem_code);
     return true;
   }
   if (!twilio_sid) return false;

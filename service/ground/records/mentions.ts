@@ -55,7 +55,7 @@ export interface Names {
   columns: Record<string, Mentions>;
   /** Other columns that these have to know. */
   beside?: string[];
-  /** What becomes of a row that asks for what is gone, or needs it. The reason is stored in its column `problem`. */
+  /** What becomes of a row that asks for what is gone, or needs it. Its column `missing` lists all that is gone. */
   without?: {
     /** For the question that comes before. */
     told(row: Readonly<Row>): string | undefined;
@@ -92,7 +92,7 @@ export function mentionsOf(db: Db & TablesOf, thing: Thing, next: Next): Found[]
     if (!names) return [];
     const { columns, beside = [], without } = names;
     const texts = Object.keys(columns);
-    const read = ["id", "name", ...texts, ...beside, ...(without ? ["problem"] : [])];
+    const read = ["id", "name", ...texts, ...beside, ...(without ? ["missing"] : [])];
     // People and deals are called by their ids alone, which few texts hold.
     const isCalled = thing.name ? "1" : texts.map((text) => `instr(${text}, ?1)`).join(" OR ");
     const rows = db.all<Row>(

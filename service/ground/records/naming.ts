@@ -12,8 +12,10 @@
  *
  * Whoever renames, merges or deletes such a thing says so here, and all that names it follows.
  */
+import { z } from "zod";
 import { type Tx, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
+import { jsonOf } from "../store/values.ts";
 import { mentionsOf, type Next, type TablesOf, type Thing } from "./mentions.ts";
 
 export type { Mention, Names, Thing } from "./mentions.ts";
@@ -46,12 +48,13 @@ export function carryOver(tx: Tx, table: string, id: string, into: string): void
 export function loseThing(tx: Tx, table: string, id: string, next?: string | null): void {
   const thing = thingOf(tx, table, id);
   if (!thing) return;
-  const reason = reasonOf(thing);
+  const lost = asMissing(thing);
   for (const { of, row, without } of stoppingWithout(tx, thing, next)) {
-    const [id, problem] = [row.id as string, row.problem as string | null];
-    without.stop?.(tx, id, isLoss(problem));
-    if (problem?.includes(reason)) continue;
-    update(tx, of, id, { problem: problem ? `${problem} ${reason}` : reason });
+    const id = row.id as string;
+    const missing = readMissing(row.missing as string | null);
+    without.stop?.(tx, id, missing.length > 0);
+    if (missing.some((one) => isSame(one, lost))) continue;
+    update(tx, of, id, { missing: JSON.stringify([...missing, lost]) });
   }
   const instead = next && thingOf(tx, table, next);
   if (instead) rewrite(tx, thing, { needed: instead });
@@ -61,17 +64,19 @@ export function loseThing(tx: Tx, table: string, id: string, next?: string | nul
 export function findThing(tx: Tx, table: string, id: string): void {
   const thing = thingOf(tx, table, id);
   if (!thing) return;
-  const reason = reasonOf(thing);
+  const found = asMissing(thing);
   for (const [of, { names }] of Object.entries(tx.tables)) {
     if (!names?.without) continue;
-    const stopped = tx.all<{ id: string; problem: string }>(
-      `SELECT id, problem FROM ${of} WHERE instr(problem, ?) AND deleted_at IS NULL`,
-      reason,
+    const stopped = tx.all<{ id: string; missing: string }>(
+      `SELECT id, missing FROM ${of} WHERE missing IS NOT NULL AND deleted_at IS NULL`,
     );
     for (const row of stopped) {
-      const problem = without(row.problem, RegExp.escape(reason));
-      update(tx, of, row.id, { problem });
-      if (!isLoss(problem)) names.without.goOn?.(tx, row.id);
+      const missing = readMissing(row.missing);
+      const others = missing.filter((one) => !isSame(one, found));
+      if (others.length === missing.length) continue;
+      const isWhole = others.length === 0;
+      update(tx, of, row.id, { missing: isWhole ? null : JSON.stringify(others) });
+      if (isWhole) names.without.goOn?.(tx, row.id);
     }
   }
 }
@@ -89,20 +94,32 @@ export function toldOfLoss(tx: Db & TablesOf, table: string, id: string, next?: 
   return stoppingWithout(tx, thing, next).flatMap(({ row, without }) => without.told(row) ?? []);
 }
 
-// Don't reword it: an undo finds what has stopped by this sentence in the column `problem`.
-const ASKED_FOR = "that it asks for was deleted.";
+/** Something deleted that a row asks for, by the name that people know it by. */
+const missingThing = z.object({ table: z.string(), name: z.string() });
+type MissingThing = z.output<typeof missingThing>;
 
-const reasonOf = ({ table, name, label = name }: Thing): string =>
-  `The ${WORDS[table] ?? "record"} “${label}” ${ASKED_FOR}`;
+/** For the column `missing`. */
+export const listOfMissing = jsonOf(z.array(missingThing), "a list of what is missing");
 
-const isLoss = (problem: string | null): boolean => problem?.endsWith(ASKED_FOR) ?? false;
+const readMissing = (json: string | null): MissingThing[] => JSON.parse(json ?? "[]");
 
-/** Returns what is left of a row's problem once the row asks for something else. */
-export const withoutLosses = (problem: string | null): string | null =>
-  without(problem, `The \\w+ “[^“]*” ${RegExp.escape(ASKED_FOR)}`);
+const asMissing = ({ table, name, label = name }: Thing): MissingThing => ({ table, name: label });
 
-const without = (problem: string | null, reason: string): string | null =>
-  problem?.replace(new RegExp(` ?${reason}`, "g"), "").trim() || null;
+const isSame = (one: MissingThing, other: MissingThing): boolean =>
+  one.table === other.table && one.name === other.name;
+
+export interface Stopped {
+  problem?: string | null;
+  missing: string | null;
+}
+
+/** Returns why a row does nothing, in sentences: its own problem, and each thing that it asks for in vain. */
+export function problemOf({ problem, missing }: Stopped): string | null {
+  const losses = readMissing(missing).map(
+    ({ table, name }) => `The ${WORDS[table] ?? "record"} “${name}” that it asks for was deleted.`,
+  );
+  return [problem, ...losses].filter(Boolean).join(" ") || null;
+}
 
 function stoppingWithout(db: Db & TablesOf, thing: Thing, next?: string | null) {
   return mentionsOf(db, thing, {}).flatMap(({ table, row, roles }) => {
