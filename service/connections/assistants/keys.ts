@@ -6,7 +6,14 @@ import type { McpKey, McpKeyCreated } from "../../../domain/api/connections.ts";
 import { newKey, openPrivateToken, privateToken } from "../../ground/guests/private-links.ts";
 import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
-import { type Account, type Actor, insert, type Tx, update } from "../../ground/store/account.ts";
+import {
+  type Account,
+  type Actor,
+  insert,
+  type Tx,
+  update,
+  withWrite,
+} from "../../ground/store/account.ts";
 import { actingAs } from "../../ground/store/acting.ts";
 import { opened } from "../../ground/store/opened.ts";
 import { hashToken } from "../../ground/store/secrets.ts";
@@ -115,11 +122,7 @@ export async function assistantWith(service: Service, header = ""): Promise<Assi
 
 /** Whatever is called with this account, also what answers the pages, writes in the name of the assistant. */
 const writtenBy = (account: Account, by: Actor): Account =>
-  Object.create(account, {
-    write: {
-      value: <T>(body: (tx: Tx) => T): T => account.write((tx) => body(actingAs(tx, by))),
-    },
-  });
+  withWrite(account, (body) => account.write((tx) => body(actingAs(tx, by))));
 
 /** Where the key of a token stands. */
 interface Named {

@@ -5,7 +5,7 @@
 import type { Context } from "hono";
 import { isBusy } from "../../../domain/storage-faults.ts";
 import type { App } from "../area.ts";
-import type { Account, Tx } from "../store/account.ts";
+import { withWrite } from "../store/account.ts";
 
 const MOST_TRIES = 50;
 
@@ -32,14 +32,10 @@ export function askAgainWhenBusy(app: App): void {
   app.use(async (c, next) => {
     const { account } = c.var;
     let hasWritten = false;
-    const noting: Account = Object.create(account, {
-      write: {
-        value<T>(body: (tx: Tx) => T): T {
-          const result = account.write(body);
-          hasWritten = true;
-          return result;
-        },
-      },
+    const noting = withWrite(account, (body) => {
+      const result = account.write(body);
+      hasWritten = true;
+      return result;
     });
     c.set("account", noting);
     await next();

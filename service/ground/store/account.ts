@@ -176,6 +176,10 @@ export function openAccount(options: AccountOptions): Account {
   };
 }
 
+/** Returns the same account, but what is written with it goes through `write`, also in functions that it is given to. */
+export const withWrite = (account: Account, write: Account["write"]): Account =>
+  Object.create(account, { write: { value: write } });
+
 type Fields = Record<string, Value>;
 
 /** Adds a record with the fields that all records have. Answers its id. */

@@ -3,7 +3,7 @@
  * the first time; where the service ended in between, nobody knows whether it was done, and it isn't done again.
  */
 import { Refusal, refuse } from "../refusal.ts";
-import type { Account, Tx } from "./account.ts";
+import { type Account, type Tx, withWrite } from "./account.ts";
 import { once, replyTo } from "./once.ts";
 import { hashToken } from "./secrets.ts";
 import { writeUnlocked } from "./unlocked.ts";
@@ -40,17 +40,13 @@ export async function doneOnce<Reply extends object>(
   if (first) throw refuse("CONFLICT", UNKNOWN);
 
   let hasWritten = false;
-  const noting: Account = Object.create(account, {
-    write: {
-      value<T>(body: (tx: Tx) => T): T {
-        const result = account.write((tx) => {
-          if (!hasWritten) once(tx, id, () => begun);
-          return body(tx);
-        });
-        hasWritten = true;
-        return result;
-      },
-    },
+  const noting = withWrite(account, (body) => {
+    const result = account.write((tx) => {
+      if (!hasWritten) once(tx, id, () => begun);
+      return body(tx);
+    });
+    hasWritten = true;
+    return result;
   });
   const note = (body: (tx: Tx) => unknown) => writeUnlocked(unhurried(account), body);
   // Whoever only asks leaves no trace.
@@ -91,18 +87,14 @@ export async function doneOnce<Reply extends object>(
  * the last of them may be missing, and then nobody knows whether the request was done.
  */
 const unhurried = (account: Account): Account =>
-  Object.create(account, {
-    write: {
-      value<T>(body: (tx: Tx) => T): T {
-        const { raw } = account.connection;
-        raw.exec("PRAGMA synchronous = NORMAL");
-        try {
-          return account.write(body);
-        } finally {
-          if (raw.isOpen) raw.exec("PRAGMA synchronous = FULL");
-        }
-      },
-    },
+  withWrite(account, (body) => {
+    const { raw } = account.connection;
+    raw.exec("PRAGMA synchronous = NORMAL");
+    try {
+      return account.write(body);
+    } finally {
+      if (raw.isOpen) raw.exec("PRAGMA synchronous = FULL");
+    }
   });
 
 const OTHER =
