@@ -172,7 +172,8 @@ export const calendarTables: Tables = {
       // Guests who are still expected get reminders, and can move or cancel.
       contact_id: outlives("contacts", {
         forgotten: true,
-        spared: "(SELECT due_at > ?1 OR recurrence_root IS NOT NULL FROM tasks WHERE id = task_id)",
+        spared: (now) =>
+          `(SELECT due_at > ${now} OR recurrence_root IS NOT NULL FROM tasks WHERE id = task_id)`,
       }),
     },
     told: tellCount(

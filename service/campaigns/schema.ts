@@ -248,7 +248,7 @@ export const campaignTables: Tables = {
       campaign_id: outlives("campaigns"),
       // Only the lists of who wants nothing more keep an address.
       contact_id: outlives("contacts", { says: ["address"] }),
-      joined_in: outlives("contact_statuses", { moved: true }),
+      joined_in: outlives("contact_statuses"),
     },
     told: tellCount(
       ["campaigns"],

@@ -130,11 +130,12 @@ export const contactSteps: Step[] = [
 ];
 
 export const contactTables: Tables = {
+  // There are few, and taking one away for good would search all contacts and recipients of campaigns for it.
   contact_statuses: {
     clients: {},
     reset: "kept",
     backup: "replaced",
-    purged: true,
+    purged: false,
     links: {},
     same: ["name"],
   },

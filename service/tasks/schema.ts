@@ -1,6 +1,6 @@
 import { tellCount } from "../ground/records/told.ts";
 import { recordTable, type Step } from "../ground/store/steps.ts";
-import { goesWith, outlives, type Tables } from "../ground/store/tables.ts";
+import { goesWith, type Link, outlives, type Tables } from "../ground/store/tables.ts";
 import { onZoneChange } from "./days.ts";
 import { endAfterLastDays } from "./last-days.ts";
 import { onTaskRestored } from "./tasks.ts";
@@ -115,21 +115,24 @@ export const taskSteps: Step[] = [
 ];
 
 /** Coming appointments whose guest knows of them stay when the contact or deal is deleted, because the guest will come. */
-const hasGuest = (root: string, isAhead: string) => `${isAhead} AND EXISTS (
+const hasGuest = (root: string) => `EXISTS (
   SELECT 1 FROM bookings b
   WHERE b.task_id = ${root} AND b.told IS NOT 'cancelled' AND b.deleted_at IS NULL)`;
-const GOES_ON = "coalesce(s.until_date, ?1) >= substr(?1, 1, 10)";
-const HAS_GUEST = {
-  task: hasGuest(
-    "coalesce(tasks.recurrence_root, tasks.id)",
-    `iif(tasks.recurrence_root IS NULL, tasks.due_at > ?1, EXISTS (
-       SELECT 1 FROM task_series s WHERE s.root_id = tasks.recurrence_root AND ${GOES_ON}))`,
-  ),
-  series: hasGuest("task_series.root_id", GOES_ON.replace("s.", "task_series.")),
-};
+
+/** `series` is what the statement calls the table of series. */
+const goesOn = (series: string, now: string) =>
+  `coalesce(${series}.until_date, ${now}) >= substr(${now}, 1, 10)`;
+
+const taskHasGuest = (now: string) => `
+  iif(tasks.recurrence_root IS NULL, tasks.due_at > ${now}, EXISTS (
+    SELECT 1 FROM task_series s WHERE s.root_id = tasks.recurrence_root AND ${goesOn("s", now)}))
+  AND ${hasGuest("coalesce(tasks.recurrence_root, tasks.id)")}`;
+
+const seriesHasGuest = (now: string) =>
+  `${goesOn("task_series", now)} AND ${hasGuest("task_series.root_id")}`;
 
 /** Like contacts and deals, tasks stay when their company is deleted. */
-const linksUnless = (spared: string) => ({
+const linksUnless = (spared: Link["spared"]) => ({
   contact_id: goesWith("contacts", { spared }),
   company_id: outlives("companies"),
   deal_id: goesWith("deals", { spared }),
@@ -141,7 +144,7 @@ export const taskTables: Tables = {
     reset: "emptied",
     backup: "replaced",
     purged: true,
-    links: linksUnless(HAS_GUEST.task),
+    links: linksUnless(taskHasGuest),
     values: taskValues,
     told: tellCount(
       ["contacts", "deals"],
@@ -162,7 +165,7 @@ export const taskTables: Tables = {
     reset: "emptied",
     backup: "replaced",
     purged: true,
-    links: linksUnless(HAS_GUEST.series),
+    links: linksUnless(seriesHasGuest),
     values: seriesValues,
   },
   notes: {

@@ -21,13 +21,12 @@ export interface Way {
 const THESE = "IN (SELECT value FROM json_each(?2))";
 
 export function waysToLetGo(db: Db & TablesOf, gone: string): Way[] {
-  const links = linksTo(db.tables, gone).filter(({ moved }) => !moved);
-  const ways = links.flatMap((link) => {
-    const { table, column, kind, says = [], spared = "0" } = link;
+  const ways = linksTo(db.tables, gone).flatMap((link) => {
+    const { table, column, kind, says = [], spared = () => "0" } = link;
     const goes = link.forgotten || isRequired(db, link);
     const emptied = [column, ...says].map((name) => `${name} = NULL`).join(", ");
     const ends = [
-      ...(goes ? [`DELETE FROM ${table} WHERE NOT (${spared}) AND`] : []),
+      ...(goes ? [`DELETE FROM ${table} WHERE NOT (${spared("?1")}) AND`] : []),
       `UPDATE ${table} SET ${emptied} WHERE`,
     ];
     const ofKind = kind ? `${kind} = '${entityOf(gone)}' AND` : "";

@@ -238,7 +238,7 @@ export function restamp(
   if (rows.length === 0) return false;
   const ids = rows.map((row) => row.id);
   for (const part of partsOf(tx.tables, table)) {
-    restamp(tx, part.table, part.column, ids, stamp, part.spared);
+    restamp(tx, part.table, part.column, ids, stamp, part.spared?.("?1"));
   }
   return true;
 }

@@ -86,15 +86,13 @@ export interface Link {
   kind?: string;
   /** The row lives on for as long as that can be restored: it keeps what somebody said who wants to be forgotten. */
   forgotten?: true;
-  /** In SQL, which rows live on all the same, at the time `?1`. */
-  spared?: string;
+  /** Returns a condition in SQL for the rows that live on all the same. `now` stands for the time. */
+  spared?: (now: string) => string;
   /** What else the row says of who is gone for good: these columns are emptied then. */
   says?: string[];
-  /** Whoever deletes what it names gives the row another one at once, so that none is left to let go of. */
-  moved?: true;
 }
 
-type Details = Pick<Link, "once" | "kind" | "forgotten" | "spared" | "says" | "moved">;
+type Details = Pick<Link, "once" | "kind" | "forgotten" | "spared" | "says">;
 
 /** Deleted and restored with what it names. */
 export function goesWith(to: string | string[], details: Details = {}): Link {
