@@ -1,4 +1,4 @@
-/** Companies: the one way in which routes, imports and other areas create and change them. */
+/** Creates and changes companies, for routes, imports and other areas. */
 import type { Company, CompanyFields, CompanyRecord } from "../../domain/api/companies.ts";
 import { COMPANY_FIELDS } from "../../domain/fields/companies.ts";
 import { keysOf } from "../../domain/fields/table.ts";
@@ -19,7 +19,7 @@ import { change } from "../ground/store/change.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { setCustomFieldValues } from "../tags/custom-fields.ts";
 
-/** Its people, deals and tasks stay: they show no company until it comes back. */
+/** The contacts, deals and tasks of a deleted company stay. They show no company until it is restored. */
 export const companyKind: RecordKind = {
   entity: "company",
   table: "companies",
@@ -62,7 +62,7 @@ function companyById(db: Db, id: string): CompanyRecord {
   return company;
 }
 
-/** As screens see it. */
+/** Returns the company as screens show it. */
 export function shownCompany(db: Db, id: string): Company {
   return shown(db, COMPANY_ROWS, id);
 }
@@ -82,10 +82,11 @@ export function updateCompany(
   tx: Tx,
   id: string,
   { custom_fields = {}, ...patch }: CompanyFields,
-  began?: CompanyFields,
+  startValues?: CompanyFields,
 ): CompanyRecord {
   const before = companyById(tx, id);
-  if (began) keepOthersChanges(shownCompany(tx, id), { custom_fields, ...patch }, began);
+  if (startValues)
+    keepOthersChanges(shownCompany(tx, id), { custom_fields, ...patch }, startValues);
   const changes = changesOf(before, patch);
   const hasNewValues = setCustomFieldValues(tx, "company", id, custom_fields);
   if (!changes && !hasNewValues) return before;

@@ -1,4 +1,4 @@
-/** What requests about companies may hold. */
+/** Schemas for requests about companies. */
 import { COMPANY_FIELDS } from "../../domain/fields/companies.ts";
 import { bodiesOf } from "../ground/records/bodies.ts";
 

@@ -34,7 +34,7 @@ export const companySteps: Step[] = [
     name: "companies:2",
     landed: "2026-12-31T19:10",
     run: `
-      -- With all that lists ask of them, so that the records themselves needn't be read.
+      -- These contain all columns that lists need, so that they are read from the indexes alone.
       DROP INDEX company_tags_company;
       CREATE INDEX company_tags_company ON company_tags (company_id, tag_id, deleted_at);
       CREATE INDEX companies_named ON companies (id, name, deleted_at);

@@ -1,4 +1,4 @@
-/** One value for one field of many contacts. It starts no workflow, and can be taken back. */
+/** Sets one field of many contacts. This starts no workflows, and can be undone. */
 import { randomUUID } from "node:crypto";
 import type {
   BulkChange,
@@ -21,15 +21,15 @@ export async function updateContacts(
   { batch_id = randomUUID(), ...wanted }: BulkChange,
 ): Promise<BulkUpdateReply> {
   const all = new Set(ids);
-  const updated = await inParts(account, [...all], (tx, some) =>
-    updateSome(tx, some, batch_id, wanted),
+  const updated = await inParts(account, [...all], (tx, batch) =>
+    updateBatch(tx, batch, batch_id, wanted),
   );
-  const sum = updated.reduce((one, other) => one + other, 0);
+  const sum = updated.reduce((total, count) => total + count, 0);
   return { updated: sum, skipped: all.size - sum };
 }
 
-/** Answers how many there are. */
-function updateSome(tx: Tx, ids: string[], batch_id: string, wanted: BulkChange): number {
+/** Returns how many of the contacts exist. */
+function updateBatch(tx: Tx, ids: string[], batch_id: string, wanted: BulkChange): number {
   const living = tx.all<{ id: string }>(
     "SELECT id FROM contacts WHERE id IN (SELECT value FROM json_each(?)) AND deleted_at IS NULL",
     JSON.stringify(ids),
@@ -49,17 +49,17 @@ function updateSome(tx: Tx, ids: string[], batch_id: string, wanted: BulkChange)
   return living.length;
 }
 
-/** Their histories tell it, as they told of the change. */
-export function tellTakenBack(tx: Tx, batch: string, ids: Iterable<string>): void {
+/** Adds the undo of a bulk change to the timelines that show the change. */
+export function logBulkUndo(tx: Tx, batch: string, ids: Iterable<string>): void {
   for (const id of new Set(ids)) {
-    const told = tx.get<{ metadata: string }>(
+    const entry = tx.get<{ metadata: string }>(
       `SELECT metadata FROM activity WHERE entity_type = 'contact' AND entity_id = ?
          AND action = 'edited_with_others' AND metadata ->> '$.batch' = ?`,
       id,
       batch,
     );
-    if (!told) continue;
-    const { batch: _, before, after, ...about } = JSON.parse(told.metadata);
+    if (!entry) continue;
+    const { batch: _, before, after, ...about } = JSON.parse(entry.metadata);
     const metadata = { ...about, before: after, after: before };
     change(tx, { entity: "contact", id, action: "edited_with_others", metadata });
   }
@@ -72,12 +72,12 @@ interface Edit {
   read(contact: ContactRecord): string | null;
 }
 
-const NAMED = { status_id: "contact_statuses", company_id: "companies" } as const;
+const NAMED_ROWS = { status_id: "contact_statuses", company_id: "companies" } as const;
 
 function editOf(tx: Tx, wanted: BulkChange): Edit {
   if ("custom_field" in wanted) {
     const { key, value } = wanted.custom_field;
-    const field = customFields(tx, "contact").find((one) => one.field_key === key);
+    const field = customFields(tx, "contact").find(({ field_key }) => field_key === key);
     const sql = `SELECT value FROM custom_field_values
       WHERE entity_id = ? AND custom_field_id = ? AND deleted_at IS NULL`;
     return {
@@ -91,7 +91,7 @@ function editOf(tx: Tx, wanted: BulkChange): Edit {
   const names = Object.keys(patch) as (keyof typeof patch)[];
   const wordsOf = (contact: ContactRecord, name: keyof typeof patch) => {
     const value = contact[name] as string | null;
-    const table = NAMED[name as keyof typeof NAMED];
+    const table = NAMED_ROWS[name as keyof typeof NAMED_ROWS];
     const row = table && tx.get<{ name: string }>(`SELECT name FROM ${table} WHERE id = ?`, value);
     return table ? row?.name : value;
   };

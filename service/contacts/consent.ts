@@ -1,4 +1,4 @@
-/** What people agreed to: by e-mail and by text, since when, and in which words. */
+/** Stores since when, and with which words, people have agreed to emails and texts. */
 
 import type { Consent, ConsentChannel, ConsentMap } from "../../domain/api/contacts.ts";
 import { DAY_MS } from "../../domain/durations.ts";
@@ -30,14 +30,14 @@ export function consentOf(db: Db, contactId: string): ConsentMap {
   );
 }
 
-/** Takes the place of the channel's earlier record. */
+/** Replaces the channel's earlier consent. */
 export function recordConsent(
   tx: Tx,
   contactId: string,
   channel: ConsentChannel,
   { given_at, source, form_name, wording }: Consent,
 ): ConsentMap {
-  // The user's day may have begun before the service's.
+  // In the user's time zone, it may already be the next day.
   if (Date.parse(given_at) > Date.parse(tx.now) + DAY_MS) {
     throw faulty("given_at", "lies in the future");
   }
@@ -53,7 +53,7 @@ export function recordConsent(
   return consentOf(tx, contactId);
 }
 
-/** For good: no trace of it is to stay. */
+/** Deletes the row at once, because no trace of the consent may stay. */
 export function clearConsent(tx: Tx, contactId: string, channel: ConsentChannel): ConsentMap {
   tx.run("DELETE FROM contact_consents WHERE contact_id = ? AND channel = ?", contactId, channel);
   return consentOf(tx, contactId);

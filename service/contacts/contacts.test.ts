@@ -14,7 +14,7 @@ async function add(client: Client, fields: object): Promise<string> {
   return body.contact.id;
 }
 
-test("asking twice for the same change tells webhooks and workflows once", async () => {
+test("a repeated change publishes its events only once", async () => {
   const client = await testService().signUp();
   const id = await add(client, { first_name: "Ana", phone: "416 555 0123" });
   const patch = { last_name: " Ruiz ", phone: "+14165550123", notes: " ", status_id: null };
@@ -49,7 +49,7 @@ test.each([
   expect(client.account.all("SELECT id FROM contacts")).toEqual([]);
 });
 
-test("consent is kept by channel, on days that exist", async () => {
+test("consent is stored for each channel, and needs a date that exists and has come", async () => {
   const client = await testService().signUp();
   const id = await add(client, { first_name: "Ana" });
   const put = (record: object) => client.call("PUT", `/contacts/${id}/consent`, record);
@@ -64,7 +64,7 @@ test("consent is kept by channel, on days that exist", async () => {
   expect(cleared.body).toEqual({ consent: {} });
 });
 
-test("duplicates are found by e-mail and by number, however they are written", async () => {
+test("duplicates are found by email and by number, however they are written", async () => {
   const client = await testService().signUp();
   await add(client, { first_name: "c", phone_secondary: "4165550123", phone: "102" });
   await add(client, { first_name: "a", email: "A@x.test", phone: "416 555 0123" });
@@ -186,11 +186,11 @@ test("a merge moves everything that names the merged contact, and fills blanks o
     );
   }
   expect((await client.call("POST", "/contacts/restore", { ids: [other] })).body.restored).toBe(0);
-  // As when the answer was lost.
+  // A repeated request gets the same reply.
   expect((await client.call("POST", "/contacts/merge", merge)).body).toEqual({ merged: 2 });
 });
 
-test("a tag that is brought back after a merge is there once", async () => {
+test("a tag that is restored after a merge is there only once", async () => {
   const client = await testService().signUp();
   const { tag } = (await client.call<{ tag: { id: string } }>("POST", "/tags", { name: "VIP" }))
     .body;
@@ -204,7 +204,7 @@ test("a tag that is brought back after a merge is there once", async () => {
   });
 });
 
-test("a field that is brought back after a merge has one value, also where one of them was deleted meanwhile", async () => {
+test("a custom field that is restored after a merge has one value, also if a merged contact was deleted for a while", async () => {
   const { call, account } = await testService().signUp();
   const field = { entity_type: "contact", name: "Size", type: "text" };
   const { custom_field } = (await call<CustomFieldReply>("POST", "/custom-fields", field)).body;
@@ -220,7 +220,7 @@ test("a field that is brought back after a merge has one value, also where one o
   expect(account.all(values)).toEqual([{ id: ids[0] }]);
 });
 
-test("a merge that broke off has merged some with all that was theirs, and goes on when asked again", async () => {
+test("an interrupted merge has moved some contacts completely, and continues when it is repeated", async () => {
   const client = await testService().signUp();
   const { account } = client;
   const [keep_id = "", ...merge_ids] = await Promise.all(
@@ -257,7 +257,7 @@ test("a merge that broke off has merged some with all that was theirs, and goes 
   expect(account.all(`${texts} GROUP BY 1`)).toEqual([{ id: keep_id, n: 950 }]);
 });
 
-test("a merge keeps what somebody chose over what everybody has, and tells the rest in a note", async () => {
+test("a merge prefers chosen values to defaults, and notes the details that have no room", async () => {
   const client = await testService().signUp();
   const { account, call } = client;
   const make = async (path: string, body: object) =>
@@ -304,7 +304,7 @@ test("a merge keeps what somebody chose over what everybody has, and tells the r
   ]);
 });
 
-test("numbers that were kept as typed are read by the account's country", async () => {
+test("numbers that were stored as typed are read by the account's country", async () => {
   const client = await testService().signUp();
   const typed = ["030 123456", "0171 2345678", "+19055550172", "ask Ada"];
   for (const phone of typed) await add(client, { first_name: "Cy", phone });
@@ -318,7 +318,7 @@ test("numbers that were kept as typed are read by the account's country", async 
   ]);
 });
 
-test("mobile numbers lose a country code that they were given twice", async () => {
+test("mobile numbers lose a country code that they have twice", async () => {
   const client = await testService().signUp();
   const stored = ["+49491712345678", "+49491712345", "+6262812345678", "+38338343201234"];
   for (const phone of stored) await add(client, { first_name: "Cy", phone });
@@ -338,7 +338,7 @@ test.each([
 ])("%j merged with Ana Reyes is called %s", async (contact, name) => {
   const client = await testService().signUp();
   const keep_id = await add(client, contact);
-  // A number that can't be read stays as it is written.
+  // A number that can't be read stays as it was typed.
   const phone = "0 416 555 0188";
   const other = await add(client, { first_name: "Ana", last_name: "Reyes", phone });
   await client.call("POST", "/contacts/merge", { keep_id, merge_ids: [other] });
@@ -347,7 +347,7 @@ test.each([
   expect(kept.phone_secondary).toBe(null);
 });
 
-test("a value for many stands in the log with what was there before, and is taken back as a whole", async () => {
+test("a bulk change is logged with the former values, and can be undone as a whole", async () => {
   const client = await testService().signUp();
   const { account, call } = client;
   const ids = [
@@ -357,10 +357,10 @@ test("a value for many stands in the log with what was there before, and is take
   const batch_id = "0190d5a0-0000-7000-8000-000000000001";
   await call("POST", "/contacts/bulk-update", { ids, set: { city: "" }, batch_id });
   await call("POST", "/contacts/bulk-update", { ids, set: { status: "" } });
-  const told = account.all<{ metadata: string }>(
+  const entries = account.all<{ metadata: string }>(
     "SELECT metadata FROM activity WHERE action = 'edited_with_others' ORDER BY rowid",
   );
-  expect(told.map(({ metadata }) => JSON.parse(metadata))).toMatchObject([
+  expect(entries.map(({ metadata }) => JSON.parse(metadata))).toMatchObject([
     { name: "Ada", field: "City", before: "Leeds", after: null },
     { name: "Ada", field: "Status", before: "Lead", after: null },
     { name: "Ben", field: "Status", before: "Lead", after: null },

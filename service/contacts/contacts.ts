@@ -1,4 +1,4 @@
-/** Contacts: the one way in which routes, imports and other areas create and change them. */
+/** Creates and changes contacts, for routes, imports and other areas. */
 import type { Contact, ContactFields, ContactRecord } from "../../domain/api/contacts.ts";
 import { isEmailAddress } from "../../domain/email-text.ts";
 import { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
@@ -53,7 +53,7 @@ export const contactAddresses: AddressOwner = {
   },
 };
 
-/** All that others may see of a stored contact. */
+/** The columns that replies and events contain. */
 export const CONTACT_COLUMNS = [
   "id",
   "user_id",
@@ -75,19 +75,19 @@ export function contactById(db: Db, id: string): ContactRecord {
   return contact;
 }
 
-/** As screens see it. */
+/** Returns the contact as screens show it. */
 export function shownContact(db: Db, id: string): Contact {
   return shown(db, CONTACT_ROWS, id);
 }
 
 export function createContact(tx: Tx, fields: ContactFields): ContactRecord {
   const { custom_fields = {}, ...given } = withoutExtensions(fields, accountCountry(tx));
-  // Of several addresses the first one counts, as in imports.
+  // Of several email addresses the first one counts, as in imports. The notes keep the others.
   const [email = null, ...others] = emailsIn(given.email ?? null);
   if (others.length > 0) given.notes = [given.notes, ...others].filter(Boolean).join("\n");
   const columns = {
     status_id: defaultStatus(tx),
-    ...changesOf({}, stored(tx, { ...given, email })),
+    ...changesOf({}, normalizeFields(tx, { ...given, email })),
   };
   checkLinks(tx, columns);
   const id = insert(tx, "contacts", { ...columns, ...searchColumns(contactSearch, columns) });
@@ -101,13 +101,17 @@ export function updateContact(
   tx: Tx,
   id: string,
   fields: ContactFields,
-  began?: ContactFields,
+  startValues?: ContactFields,
 ): ContactRecord {
   const before = contactById(tx, id);
   const given = withoutExtensions(fields, accountCountry(tx), before.notes);
-  const { custom_fields = {}, ...patch } = stored(tx, given);
-  if (began)
-    keepOthersChanges(shownContact(tx, id), { custom_fields, ...patch }, stored(tx, began));
+  const { custom_fields = {}, ...patch } = normalizeFields(tx, given);
+  if (startValues)
+    keepOthersChanges(
+      shownContact(tx, id),
+      { custom_fields, ...patch },
+      normalizeFields(tx, startValues),
+    );
   const changes = changesOf(before, patch);
   if (changes) checkLinks(tx, changes);
   const hasNewValues = setCustomFieldValues(tx, "contact", id, custom_fields);
@@ -136,7 +140,9 @@ export function updateContact(
   return contact;
 }
 
-/** Somebody wrote to them or spoke with them. It may be heard of late. */
+/**
+ * Stores when somebody last wrote to or spoke with the contact. Ignores older times, because messages may arrive late.
+ */
 export function noteContacted(tx: Tx, id: string, at: string): void {
   tx.run(
     "UPDATE contacts SET last_contacted_at = ?1 WHERE id = ?2 AND coalesce(last_contacted_at, '') < ?1",
@@ -146,8 +152,8 @@ export function noteContacted(tx: Tx, id: string, at: string): void {
 }
 
 /**
- * How the activity log names the other side of a message. With their company, since it belongs to that one's history,
- * too.
+ * Returns the fields by which the activity log names the contact of a message. With the company, so that its timeline
+ * shows the message too.
  */
 export function partnerDetails(db: Db, contact_id: string | null) {
   const contact = db.get<{ name: string; company_id: string | null }>(
@@ -177,10 +183,10 @@ function logContact(tx: Tx, contact: ContactRecord, action: "created" | "updated
 }
 
 /**
- * Numbers and addresses that can be read are kept in one form, so that they are found and compared; others as they were
+ * Brings phone numbers and email addresses into the form in which they are compared. What can't be read stays as it was
  * typed.
  */
-function stored<Given extends Partial<ContactFields>>(db: Db, given: Given): Given {
+function normalizeFields<Given extends Partial<ContactFields>>(db: Db, given: Given): Given {
   const columns = { ...given };
   if (columns.first_name === null) columns.first_name = "";
   const { email } = columns;

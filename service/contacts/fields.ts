@@ -1,4 +1,4 @@
-/** What requests about contacts may hold. */
+/** Schemas for requests about contacts. */
 import { z } from "zod";
 import { BULK_FIELDS, CONSENT_CHANNELS } from "../../domain/api/contacts.ts";
 import { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
@@ -15,12 +15,12 @@ export const bulkUpdate = z.union([
   z.object({ ...many, custom_field: z.object({ key: text(200), value: text().nullable() }) }),
 ]);
 
-/** What one merge takes, besides the contact that stays. */
-export const MOST_MERGED = 50;
+/** Contacts that one request can merge into the one that is kept. */
+export const MAX_MERGED = 50;
 
 export const merge = z.object({
   keep_id: id,
-  merge_ids: z.array(id).min(1).max(MOST_MERGED, `holds more than ${MOST_MERGED} contacts`),
+  merge_ids: z.array(id).min(1).max(MAX_MERGED, `holds more than ${MAX_MERGED} contacts`),
 });
 
 export const consent = z.object({

@@ -41,15 +41,15 @@ export const contacts: Area = {
       detail: "coalesce(email, phone)",
       order: "searchable_text",
     });
-    manyRoutes(app);
-    oneRoutes(app);
+    listRoutes(app);
+    contactRoutes(app);
     consentRoutes(app);
     contactPhotoRoutes(app);
     addressRoutes(app, contactAddresses);
   },
 };
 
-function manyRoutes(app: App): void {
+function listRoutes(app: App): void {
   app.get("/contacts", (c) => {
     const { company, limit } = readQuery(
       c,
@@ -81,7 +81,7 @@ function manyRoutes(app: App): void {
   });
 }
 
-function oneRoutes(app: App): void {
+function contactRoutes(app: App): void {
   app.post("/contacts", async (c) => {
     const fields = await readBody(c, newContact);
     const { account } = c.var;

@@ -1,6 +1,6 @@
 /**
- * Merging contacts: everything that names one of the others names the kept one afterwards, its blank details are
- * filled in, and the others are gone for good.
+ * Merges contacts into one. Everything that belongs to the others belongs to the kept one afterwards, their details
+ * fill its blanks, and they are deleted for good.
  */
 import type { ContactRecord, MergeBody } from "../../domain/api/contacts.ts";
 import { CONTACT_FIELDS } from "../../domain/fields/contacts.ts";
@@ -23,11 +23,11 @@ import { unsubscribe, wantsNoTexts } from "../sending/unwanted.ts";
 import { customFieldValuesOf } from "../tags/custom-fields.ts";
 import { createNote } from "../tasks/notes.ts";
 import { contactById, contactKind, contactSearch, findContact, fullName } from "./contacts.ts";
-import { moveLinks } from "./moving.ts";
+import { moveLinks } from "./move-links.ts";
 
 /**
- * Answers how many are merged into the kept one. It takes a few at a time, each with all that names them, so that nobody
- * waits for long. Asked again, as when it broke off halfway, it goes on with the rest.
+ * Returns how many contacts are merged into the kept one. Merges a few at a time, so that nobody waits for long. If it
+ * is interrupted, calling it again continues with the rest.
  */
 export async function mergeContacts(
   account: Account,
@@ -37,24 +37,24 @@ export async function mergeContacts(
   if (ids.includes(keep_id)) throw faulty("merge_ids", "holds the contact that is to stay");
   contactById(account, keep_id);
   const others = unmerged(account, keep_id, ids).map(({ id }) => id);
-  await inParts(account, others, (tx, some) => mergeSome(tx, keep_id, some), MOST_AT_ONCE);
+  await inParts(account, others, (tx, batch) => mergeBatch(tx, keep_id, batch), BATCH_SIZE);
   return ids.length;
 }
 
-const MOST_AT_ONCE = 20;
+const BATCH_SIZE = 20;
 
-const noteOf = (id: string, keptId: string) => `merge ${id} into ${keptId}`;
+const mergeId = (id: string, keptId: string) => `merge ${id} into ${keptId}`;
 
-/** Refuses where one of the others is gone in another way. */
+/** Returns the contacts that aren't merged yet. Throws if one was deleted in another way. */
 const unmerged = (db: Account | Tx, keptId: string, ids: string[]): ContactRecord[] =>
   ids
-    .filter((id) => findContact(db, id) || !replyTo(db, noteOf(id, keptId)))
+    .filter((id) => findContact(db, id) || !replyTo(db, mergeId(id, keptId)))
     .map((id) => contactById(db, id));
 
-function mergeSome(tx: Tx, keep_id: string, ids: string[]): void {
+function mergeBatch(tx: Tx, keep_id: string, ids: string[]): void {
   const others = unmerged(tx, keep_id, ids);
   if (others.length === 0) return;
-  const hasStopped = others.some(({ id }) => wantsNoTexts(tx, id));
+  const hasOptedOut = others.some(({ id }) => wantsNoTexts(tx, id));
   for (const other of others) takeOver(tx, contactById(tx, keep_id), other);
   moveLinks(
     tx,
@@ -63,11 +63,11 @@ function mergeSome(tx: Tx, keep_id: string, ids: string[]): void {
   );
   reckonDrafts(tx, { contact_id: keep_id, company_id: null });
   const kept = contactById(tx, keep_id);
-  for (const other of others) letGo(tx, kept, other);
+  for (const other of others) deleteMerged(tx, kept, other);
 
   refreshSearch(tx, contactSearch, [keep_id]);
-  // The number that said STOP may have found no place.
-  if (hasStopped && !wantsNoTexts(tx, keep_id)) unsubscribe(tx, keep_id, "sms");
+  // The kept contact may have no room for the number that opted out, so the contact itself opts out.
+  if (hasOptedOut && !wantsNoTexts(tx, keep_id)) unsubscribe(tx, keep_id, "sms");
   change(tx, {
     entity: "contact",
     id: keep_id,
@@ -78,28 +78,28 @@ function mergeSome(tx: Tx, keep_id: string, ids: string[]): void {
   });
 }
 
-/** The details of one, and what a contact has only once. */
+/** Takes over the details, and whatever a contact has only once. */
 function takeOver(tx: Tx, keptRow: ContactRecord, otherRow: ContactRecord): void {
-  const [kept, other] = [chosenIn(tx, keptRow), chosenIn(tx, otherRow)];
-  const { filled, left } = fillBlanks(kept, other);
-  left.push(...differingLinks(tx, kept, other), ...mergeProfiles(tx, kept.id, other.id));
-  if (left.length > 0) {
+  const [kept, other] = [withoutDefaults(tx, keptRow), withoutDefaults(tx, otherRow)];
+  const { filled, noteLines } = fillBlanks(kept, other);
+  noteLines.push(...differingLinks(tx, kept, other), ...mergeProfiles(tx, kept.id, other.id));
+  if (noteLines.length > 0) {
     createNote(tx, {
       contact_id: kept.id,
-      body: `Merged from ${fullName(other) || "a contact"}:\n${left.join("\n")}`,
+      body: `Merged from ${fullName(other) || "a contact"}:\n${noteLines.join("\n")}`,
     });
   }
   keepSecondPhoto(tx, kept.id, other);
-  moveOwn(tx, kept.id, other.id);
+  moveUniqueRows(tx, kept.id, other.id);
   keepMerged(tx, kept.id, other.id);
   update(tx, "contacts", kept.id, { ...filled });
 }
 
-function letGo(tx: Tx, kept: ContactRecord, other: ContactRecord): void {
+function deleteMerged(tx: Tx, kept: ContactRecord, other: ContactRecord): void {
   carryOver(tx, "contacts", other.id, kept.id);
   renameGuest(tx, kept.id, fullName(other), fullName(kept));
   tx.run("DELETE FROM contacts WHERE id = ?", other.id);
-  once(tx, noteOf(other.id, kept.id), () => ({}));
+  once(tx, mergeId(other.id, kept.id), () => ({}));
   change(tx, {
     entity: "contact",
     id: other.id,
@@ -110,8 +110,11 @@ function letGo(tx: Tx, kept: ContactRecord, other: ContactRecord): void {
   });
 }
 
-/** Without what nobody has chosen, and so others may fill: the status that everybody begins with, and what was deleted. */
-function chosenIn(tx: Tx, contact: ContactRecord): ContactRecord {
+/**
+ * Empties what the other contact may fill: the default status, which nobody has chosen, and a deleted status or
+ * company.
+ */
+function withoutDefaults(tx: Tx, contact: ContactRecord): ContactRecord {
   const { status_id, company_id } = contact;
   const living = (table: string, id: string | null, more = "") =>
     tx.get<{ id: string }>(
@@ -130,11 +133,11 @@ const FIELDS = keysOf(CONTACT_FIELDS);
 const FILLING = FIELDS.filter((name) => CONTACT_FIELDS[name].merge !== "own");
 const NOTED = FIELDS.filter((name) => CONTACT_FIELDS[name].merge === "noted");
 
-/** What the kept contact takes over, and what of the other's details has no place, as lines of text. */
+/** Returns the fields that the kept contact takes over, and lines for a note about details that have no room. */
 function fillBlanks(
   kept: ContactRecord,
   other: ContactRecord,
-): { filled: Partial<ContactRecord>; left: string[] } {
+): { filled: Partial<ContactRecord>; noteLines: string[] } {
   const filled: ReturnType<typeof fillBlanks>["filled"] = {};
   if (!isNamed(kept) && isNamed(other)) filled.first_name = other.first_name;
   const taken = FILLING.filter((name) => !kept[name] && other[name]);
@@ -143,14 +146,14 @@ function fillBlanks(
     filled.last_contacted_at = other.last_contacted_at;
   }
 
-  const left: string[] = [];
+  const noteLines: string[] = [];
   for (const name of PHONES) {
     const number = other[name];
     const known = PHONES.map((phone) => filled[phone] ?? kept[phone]);
     if (!number || known.some((phone) => phone && phoneKey(phone) === phoneKey(number))) continue;
     const free = PHONES[known.findIndex((phone) => !phone)];
     if (free) filled[free] = number;
-    else left.push(`Phone: ${number}`);
+    else noteLines.push(`Phone: ${number}`);
   }
   const texted = smsPhoneOf(kept) ?? smsPhoneOf(other);
   const merged = { ...kept, ...filled };
@@ -160,19 +163,22 @@ function fillBlanks(
   for (const name of NOTED) {
     const [own, others] = [kept[name], other[name]];
     if (own && others && foldText(own) !== foldText(others)) {
-      left.push(`${CONTACT_FIELDS[name].title}: ${others}`);
+      noteLines.push(`${CONTACT_FIELDS[name].title}: ${others}`);
     }
   }
-  return { filled, left };
+  return { filled, noteLines };
 }
 
-/** Whom a file told no name of is called by a number, or by the beginning of the address. */
+/**
+ * Returns false if an import found no name, so that the contact is called by a number or the beginning of the email
+ * address.
+ */
 export function isNamed({ first_name, last_name, email }: ContactRecord): boolean {
   const isStandIn = !/\p{L}/u.test(first_name) || email?.startsWith(`${first_name}@`);
   return Boolean(last_name) || !isStandIn;
 }
 
-/** The same for what other tables hold: a company, a status, and the values of custom fields. */
+/** Returns such lines for a different company, status or value of a custom field. */
 function differingLinks(tx: Tx, kept: ContactRecord, other: ContactRecord): string[] {
   const named = (table: string, column: "company_id" | "status_id") =>
     tx.get<{ name: string }>(
@@ -193,7 +199,7 @@ function differingLinks(tx: Tx, kept: ContactRecord, other: ContactRecord): stri
   ];
 }
 
-/** A contact shows one photo; the other's goes to the files. */
+/** A contact shows only one photo, so the other one becomes a file. */
 function keepSecondPhoto(tx: Tx, keptId: string, other: ContactRecord): void {
   const photo = tx.get<{ content_type: string; size_bytes: number; file: string }>(
     `SELECT content_type, size_bytes, file FROM contact_photos
@@ -208,8 +214,11 @@ function keepSecondPhoto(tx: Tx, keptId: string, other: ContactRecord): void {
   insert(tx, "record_files", { ...photo, entity_type: "contact", entity_id: keptId, name });
 }
 
-/** The kept one's own stays. */
-function moveOwn(tx: Tx, keptId: string, otherId: string): void {
+/**
+ * Moves rows that a contact has only once, such as the link to a tag. Where both have one, the kept contact's own
+ * stays.
+ */
+function moveUniqueRows(tx: Tx, keptId: string, otherId: string): void {
   tx.run("DELETE FROM custom_field_values WHERE entity_id = ? AND value IS NULL", keptId);
   const hasPrimary = tx.get(
     "SELECT id FROM contact_addresses WHERE contact_id = ? AND is_primary = 1 AND deleted_at IS NULL",

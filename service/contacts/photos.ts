@@ -1,4 +1,4 @@
-/** The pictures of contacts: each has one at most. */
+/** The photos of contacts. Each contact has one at most. */
 import { z } from "zod";
 import type { ContactPhotoReply, ContactPhotosReply } from "../../domain/api/files.ts";
 import type { App } from "../ground/area.ts";
@@ -30,19 +30,19 @@ export function contactPhotoRoutes(app: App): void {
     const { account } = c.var;
     const contact_id = c.req.param("id");
     contactById(account, contact_id);
-    const shown = account.get<{ file: string }>(
+    const current = account.get<{ file: string }>(
       "SELECT file FROM contact_photos WHERE contact_id = ? AND size_bytes = ? AND deleted_at IS NULL",
       contact_id,
       content.length,
     );
-    // Asked again after a lost reply.
-    if (shown && Buffer.compare(await readFile(account, shown.file), content) === 0) {
-      return c.json({ file_id: shown.file } satisfies ContactPhotoReply);
+    // The same request comes again after a lost reply.
+    if (current && Buffer.compare(await readFile(account, current.file), content) === 0) {
+      return c.json({ file_id: current.file } satisfies ContactPhotoReply);
     }
     let former: string[] = [];
     const file_id = await storeFile(account, content, (tx, file) => {
       contactById(tx, contact_id);
-      former = removed(tx, contact_id);
+      former = deletePhoto(tx, contact_id);
       const size_bytes = content.length;
       assertRoom(tx, size_bytes);
       insert(tx, "contact_photos", { contact_id, content_type, size_bytes, file });
@@ -56,14 +56,14 @@ export function contactPhotoRoutes(app: App): void {
     const { account } = c.var;
     dropFiles(
       account,
-      account.write((tx) => removed(tx, c.req.param("id"))),
+      account.write((tx) => deletePhoto(tx, c.req.param("id"))),
     );
     return c.json({ ok: true });
   });
 }
 
-/** Answers the files that showed it. */
-function removed(tx: Pick<Account, "all">, contactId: string): string[] {
+/** Returns the ids of the files, which may be deleted then. */
+function deletePhoto(tx: Pick<Account, "all">, contactId: string): string[] {
   return tx
     .all<{ file: string }>(
       "DELETE FROM contact_photos WHERE contact_id = ? RETURNING file",

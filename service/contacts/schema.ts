@@ -39,10 +39,10 @@ export const contactSteps: Step[] = [
       -- The order in which contacts are listed.
       CREATE INDEX contacts_name ON contacts
         (user_id, first_name COLLATE NOCASE, last_name COLLATE NOCASE) WHERE deleted_at IS NULL;
-      -- What a search reads, without the rest of each contact.
+      -- Contains all columns that a search reads.
       CREATE INDEX contacts_search ON contacts
         (searchable_text, searchable_details, phone_digits, phone_secondary_digits) WHERE deleted_at IS NULL;
-      -- Counts and filters are answered from these alone.
+      -- Counts and filters are read from these alone.
       CREATE INDEX contacts_company ON contacts (company_id) WHERE deleted_at IS NULL;
       CREATE INDEX contacts_status ON contacts (status_id) WHERE deleted_at IS NULL;
       CREATE INDEX contacts_email ON contacts (lower(email)) WHERE deleted_at IS NULL;
@@ -76,7 +76,7 @@ export const contactSteps: Step[] = [
     name: "contacts:2",
     landed: "2026-12-31T19:10",
     run: `
-      -- Lists of other records show the names alone.
+      -- For lists of other records, which show only the names.
       CREATE INDEX contacts_named ON contacts (id, first_name, last_name, deleted_at);
     `,
   },
@@ -97,7 +97,7 @@ export const contactSteps: Step[] = [
     name: "contacts:listed",
     landed: "2027-01-01T10:06",
     run: `
-      -- The order in which contacts are listed: Élodie stands before Zoe.
+      -- The order in which contacts are listed: Élodie comes before Zoe.
       DROP INDEX contacts_name;
       CREATE INDEX contacts_listed ON contacts (user_id, searchable_text) WHERE deleted_at IS NULL;
     `,
@@ -111,7 +111,7 @@ export const contactSteps: Step[] = [
     name: "contacts:listed-with-ids",
     landed: "2027-01-01T13:35",
     run: `
-      -- For searches in what belongs to contacts, such as their invoices.
+      -- For searches by contact in other records, such as invoices.
       DROP INDEX contacts_listed;
       CREATE INDEX contacts_listed ON contacts (user_id, searchable_text, id) WHERE deleted_at IS NULL;
     `,
@@ -120,7 +120,7 @@ export const contactSteps: Step[] = [
     name: "contacts:addresses",
     landed: "2027-01-01T13:47",
     run: `
-      -- With all that the search for duplicates asks, so that the contacts themselves needn't be read.
+      -- Contains all columns that the search for duplicates needs.
       DROP INDEX contacts_email;
       CREATE INDEX contacts_email ON contacts (lower(email), email, deleted_at) WHERE deleted_at IS NULL;
     `,

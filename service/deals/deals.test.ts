@@ -44,7 +44,7 @@ test("deals keep their order on the board through moves, edits and an undone del
   const [a, b] = [await deal(client, "a"), await deal(client, "b"), await deal(client, "c")];
   await client.call("PATCH", `/deals/${a}`, { position: 1 });
   expect(order(client, open)).toBe("b a c");
-  // A form sends the stage along with whatever was changed.
+  // Forms send the stage with every change.
   await client.call("PATCH", `/deals/${b}`, { stage_id: open, notes: "Tall" });
   expect(order(client, open)).toBe("b a c");
 
@@ -57,12 +57,12 @@ test("deals keep their order on the board through moves, edits and an undone del
   expect([order(client, open), order(client, won)]).toEqual(["b c d", "a"]);
 });
 
-test("a deal stands where it is put, however often others were put there, too", async () => {
+test("a deal is where it was put, also after many moves", async () => {
   const client = await testService().signUp();
   const open = stageNamed(client, "New");
   const ids: string[] = [];
   for (const title of "abcdef") ids.push(await deal(client, title));
-  // As an older desktop leaves them, which only knew a part.
+  // Older desktops only knew some of the deals, so they stored equal positions.
   client.account.write((tx) => tx.run("UPDATE deals SET position = 7 WHERE title IN ('c', 'd')"));
   const titles = order(client, open).split(" ");
   for (let n = 0; n < 60; n++) {
@@ -73,11 +73,11 @@ test("a deal stands where it is put, however often others were put there, too", 
     await client.call("PATCH", `/deals/${id}`, { position: to });
     expect(order(client, open)).toBe(titles.join(" "));
   }
-  // A backup is refused that holds others.
+  // A backup with negative positions would be refused.
   expect(client.account.get("SELECT id FROM deals WHERE position < 0")).toBeUndefined();
 });
 
-test("how a deal ended is told once, however often it is asked for", async () => {
+test("a repeated request doesn't log again how a deal ended", async () => {
   const client = await testService().signUp();
   const [open, lost] = [stageNamed(client, "New"), stageNamed(client, "Lost")];
   const id = await deal(client, "a");
@@ -92,7 +92,7 @@ test("how a deal ended is told once, however often it is asked for", async () =>
   expect(await patch({ stage_id: lost })).toMatchObject({ lost_reason: null });
 });
 
-test("a deal is won on one day, wherever it goes from there, and on its close date when it is entered late", async () => {
+test("a deal keeps the day on which it was won, and gets its close date if it is entered later", async () => {
   const { signUp, setTime } = testService();
   const client = await signUp();
   const won = stageNamed(client, "Won");
@@ -117,7 +117,7 @@ test("a deal is won on one day, wherever it goes from there, and on its close da
   expect(body.deal.won_at).toBe("2023-05-04T12:00:00.000Z");
   await client.call("PATCH", `/deals/${id}`, { stage_id: stageNamed(client, "New") });
   expect(await read(id)).toMatchObject({ won_at: null, closed_at: null });
-  // A slip in the settings, taken back.
+  // The user changes the stage by mistake, and back.
   for (const is_won of [0, 1]) await client.call("PATCH", `/deal-stages/${won}`, { is_won });
   expect((await read(body.deal.id)).won_at).toBe("2023-05-04T12:00:00.000Z");
   await client.call("PATCH", `/deals/${id}`, { stage_id: won });
@@ -143,7 +143,7 @@ test.each([
   expect(client.account.all("SELECT * FROM deals")).toEqual(before);
 });
 
-test("a stage with deals goes only when they have a place to go to", async () => {
+test("a stage with deals can only be deleted if they get another one", async () => {
   const client = await testService().signUp();
   const [stage, other] = [stageNamed(client, "New"), stageNamed(client, "In Progress")];
   const id = await deal(client, "a");
@@ -156,7 +156,7 @@ test("a stage with deals goes only when they have a place to go to", async () =>
     },
   });
 
-  // Moved into a won stage along the way, it counts as won from now on.
+  // Deals that are moved into a won stage in this way are won.
   const interim = await client.call<DealStageReply>("POST", "/deal-stages", { name: "Interim" });
   await client.call("PATCH", `/deals/${id}`, { stage_id: interim.body.stage.id });
   const target = stageNamed(client, "Won");
@@ -166,7 +166,7 @@ test("a stage with deals goes only when they have a place to go to", async () =>
   expect(client.account.all("SELECT id FROM activity WHERE action = 'won'")).toHaveLength(1);
   await client.call("PATCH", `/deals/${id}`, { stage_id: stage });
 
-  // Restored after its stage has gone, a deal stands in the first open one.
+  // A deal that is restored after its stage was deleted goes to the first open one.
   await client.call("DELETE", `/deals/${id}`);
   expect((await client.call("DELETE", `/deal-stages/${stage}`)).status).toBe(200);
   await client.call("POST", "/deals/restore", { ids: [id] });
@@ -174,7 +174,7 @@ test("a stage with deals goes only when they have a place to go to", async () =>
   expect(restored.body.deal).toMatchObject({ stage_id: other, stage_name: "In Progress" });
 });
 
-test("a deal that somebody wins or deletes while its stage is emptied stays so", async () => {
+test("deals that are won or deleted while their stage is being emptied stay won or deleted", async () => {
   const client = await testService().signUp();
   const { account } = client;
   const [stage, next, won] = ["New", "In Progress", "Won"].map((name) => stageNamed(client, name));
@@ -185,7 +185,7 @@ test("a deal that somebody wins or deletes while its stage is emptied stays so",
   const left = () => account.all("SELECT id FROM deals WHERE stage_id = ?", stage).length;
   const deleting = client.call("DELETE", `/deal-stages/${stage}?reassign_to=${next}`);
   while (left() === 50) await setImmediate();
-  const [here] = account.all<{ id: string }>(
+  const [deleted] = account.all<{ id: string }>(
     "SELECT id FROM deals WHERE stage_id = ? AND id NOT IN (?, ?) ORDER BY position DESC",
     stage,
     first,
@@ -193,14 +193,14 @@ test("a deal that somebody wins or deletes while its stage is emptied stays so",
   );
   account.write((tx) => {
     for (const id of [first, last]) updateDeal(tx, id, { stage_id: won });
-    softDelete(tx, "deals", here?.id ?? "");
+    softDelete(tx, "deals", deleted?.id ?? "");
   });
   expect((await deleting).status).toBe(200);
   expect(account.all("SELECT id FROM deals WHERE stage_id = ?", won)).toHaveLength(2);
-  expect(account.all("SELECT id FROM deals WHERE deleted_at IS NOT NULL")).toEqual([here]);
+  expect(account.all("SELECT id FROM deals WHERE deleted_at IS NOT NULL")).toEqual([deleted]);
 });
 
-test("what was won and deleted is still won when it comes back after its stage has gone", async () => {
+test("a won deal is still won when it is restored after its stage was deleted", async () => {
   const client = await testService().signUp();
   const won = stageNamed(client, "Won");
   const made = await client.call<DealStageReply>("POST", "/deal-stages", {
@@ -222,7 +222,7 @@ test("what was won and deleted is still won when it comes back after its stage h
   await client.call("DELETE", `/deal-stages/${signed}`);
   expect(await stageOf()).toBe(won);
 
-  // Where others went along, it follows them.
+  // If the other deals were moved to another stage, a restored deal is there too.
   await client.call("DELETE", `/deals/${id}`);
   const next = await client.call<DealStageReply>("POST", "/deal-stages", {
     name: "Paid",
@@ -232,7 +232,7 @@ test("what was won and deleted is still won when it comes back after its stage h
   expect(await stageOf()).toBe(next.body.stage.id);
 });
 
-test("a new stage stands before those in which deals end", async () => {
+test("a new stage comes before the won and lost ones", async () => {
   const client = await testService().signUp();
   for (const more of [
     { name: "Measured" },
@@ -246,7 +246,7 @@ test("a new stage stands before those in which deals end", async () => {
   expect(names.slice(-5)).toEqual(["Measured", "Quoted", "Won", "Lost", "Cancelled"]);
 });
 
-test("a pipeline brings its stages, and stays while it has deals", async () => {
+test("a new pipeline has the stages of its template, and can't be deleted while it has deals", async () => {
   const client = await testService().signUp();
   const made = await client.call<PipelineReply>("POST", "/pipelines", {
     name: "Service",
@@ -278,7 +278,7 @@ test("a pipeline brings its stages, and stays while it has deals", async () => {
   expect(left.body.pipelines.map((pipeline) => pipeline.is_default)).toEqual([true]);
 });
 
-test("one status is the default, and a deleted one hands its contacts on", async () => {
+test("one status is the default, and deleting a status gives its contacts another one", async () => {
   const client = await testService().signUp();
   const list = async () =>
     (await client.call<ContactStatusesReply>("GET", "/contact-statuses")).body;

@@ -1,4 +1,4 @@
-/** Deals: the one way in which routes, imports and other areas create, change and move them. */
+/** Creates, changes and moves deals, for routes, imports and other areas. */
 import type { Deal, DealFields, DealRecord, DealStageRecord } from "../../domain/api/deals.ts";
 import type { EventPayloads, Gone, StageMove } from "../../domain/events.ts";
 import { DEAL_ROWS } from "../../domain/rows/deals.ts";
@@ -31,7 +31,7 @@ export function dealById(db: Db, id: string): DealRecord {
   return deal;
 }
 
-/** As screens see it. */
+/** Returns the deal as screens show it. */
 export function shownDeal(db: Db, id: string): Deal {
   return shown(db, DEAL_ROWS, id);
 }
@@ -43,32 +43,40 @@ export function createDeal(tx: Tx, fields: DealFields & { title: string }): Deal
   const id = insert(tx, "deals", {
     ...columns,
     stage_id: stage.id,
-    position: placeBehind(tx, stage.id),
+    position: endPosition(tx, stage.id),
     closed_at: isEnd(stage) ? closedOn(tx, columns.close_date) : null,
   });
   if (position !== undefined) placeInStage(tx, id, stage.id, position);
   setCustomFieldValues(tx, "deal", id, custom_fields);
   const deal = dealById(tx, id);
-  tell(tx, "created", "deal.created", deal);
-  // What ended long ago isn't news of today.
-  tellOutcome(asOf(tx, deal.closed_at ?? tx.now), deal, stage);
+  logDeal(tx, "created", "deal.created", deal);
+  // The log shows the outcome on the day when the deal ended, which may be long ago.
+  logOutcome(asOf(tx, deal.closed_at ?? tx.now), deal, stage);
   return deal;
 }
 
-/** A lead that comes in by itself isn't lost because its stage was deleted meanwhile. People are told instead. */
+/**
+ * Workflows and webhooks may name a stage that was deleted since. Their deals go to the first open stage, so that no
+ * lead is lost. Users get an error instead.
+ */
 function stageFor(tx: Tx, id: string | null | undefined): DealStageRecord {
-  const comesAlone = tx.by?.kind === "workflow" || tx.by?.kind === "webhook";
-  if (!id || (comesAlone && !findStage(tx, id))) return firstOpenStage(tx);
+  const isAutomatic = tx.by?.kind === "workflow" || tx.by?.kind === "webhook";
+  if (!id || (isAutomatic && !findStage(tx, id))) return firstOpenStage(tx);
   return stageById(tx, id);
 }
 
-export function updateDeal(tx: Tx, id: string, patch: DealFields, began?: DealFields): DealRecord {
+export function updateDeal(
+  tx: Tx,
+  id: string,
+  patch: DealFields,
+  startValues?: DealFields,
+): DealRecord {
   const before = dealById(tx, id);
-  if (began) keepOthersChanges(shownDeal(tx, id), patch, began);
+  if (startValues) keepOthersChanges(shownDeal(tx, id), patch, startValues);
   const { custom_fields = {}, stage_id, position, ...columns } = patch;
   const from = findStage(tx, before.stage_id);
   const to = stage_id && stage_id !== before.stage_id ? stageById(tx, stage_id) : undefined;
-  // Lost once more, a deal doesn't keep the reason of the last time.
+  // A deal that is lost again doesn't keep the reason of the last time.
   if (to?.is_lost && !from?.is_lost) columns.lost_reason ??= null;
 
   const changes = changesOf(before, columns);
@@ -79,20 +87,20 @@ export function updateDeal(tx: Tx, id: string, patch: DealFields, began?: DealFi
   if (to) endDeal(tx, id, from, to);
 
   const deal = dealById(tx, id);
-  if (to) tellMove(tx, deal, from, to);
+  if (to) logMove(tx, deal, from, to);
   const changed = new Set(Object.keys(changes ?? {}));
-  // The move tells why a deal was lost.
+  // The entry of the move tells why the deal was lost.
   if (to) changed.delete("lost_reason");
-  if (changed.size > 0 || hasNewValues) tell(tx, "updated", "deal.updated", deal);
+  if (changed.size > 0 || hasNewValues) logDeal(tx, "updated", "deal.updated", deal);
   return deal;
 }
 
-/** Empties a stage that is about to go, in the transaction that takes it. */
+/** Moves all deals out of a stage. Call it in the transaction that deletes the stage. */
 export function moveDeals(tx: Tx, fromId: string, toId: string): void {
   if (!findStage(tx, fromId)) return;
-  moveSome(tx, dealsIn(tx, fromId), fromId, toId);
+  moveToStage(tx, dealsIn(tx, fromId), fromId, toId);
   const [from, to] = [stageById(tx, fromId), stageById(tx, toId)];
-  // Restored, a deleted deal stands where the others went.
+  // Moves deleted deals too, so that they have a stage if they are restored.
   tx.run(
     `UPDATE deals SET stage_id = ?, closed_at = ${ends(from, to) ? "coalesce(closed_at, deleted_at)" : isEnd(to) ? "closed_at" : "NULL"}
      WHERE stage_id = ? AND deleted_at IS NOT NULL`,
@@ -101,26 +109,26 @@ export function moveDeals(tx: Tx, fromId: string, toId: string): void {
   );
 }
 
-/** They follow those of the other stage, in their own order. */
-export function moveSome(tx: Tx, ids: string[], fromId: string, toId: string): void {
+/** Puts deals at the end of another stage, in their present order. */
+export function moveToStage(tx: Tx, ids: string[], fromId: string, toId: string): void {
   if (fromId === toId) throw refuse("CONFLICT", "Cannot move deals to the stage being deleted.");
   const [from, to] = [stageById(tx, fromId), stageById(tx, toId)];
-  const first = placeBehind(tx, toId);
-  // Somebody may have moved or deleted some of them meanwhile.
-  const here = tx.all<{ id: string }>(
+  const first = endPosition(tx, toId);
+  // Skips deals that somebody has moved or deleted meanwhile.
+  const deals = tx.all<{ id: string }>(
     `SELECT d.id FROM json_each(?) wanted JOIN deals d ON d.id = wanted.value
      WHERE +d.stage_id = ? AND d.deleted_at IS NULL ORDER BY wanted.key`,
     JSON.stringify(ids),
     fromId,
   );
-  for (const [i, { id }] of here.entries()) {
+  for (const [i, { id }] of deals.entries()) {
     update(tx, "deals", id, { stage_id: toId, position: first + i });
     endDeal(tx, id, from, to);
-    tellMove(withoutEvents(tx), dealById(tx, id), from, to);
+    logMove(withoutEvents(tx), dealById(tx, id), from, to);
   }
 }
 
-/** A restored deal whose stage is gone would stand in no column of the board. */
+/** Without an existing stage, a restored deal would be in no column of the board. */
 export function placeRestoredDeals(tx: Tx, ids: string[]): void {
   for (const id of ids) {
     const { stage_id } = dealById(tx, id);
@@ -128,38 +136,38 @@ export function placeRestoredDeals(tx: Tx, ids: string[]): void {
   }
 }
 
-/** Puts a deal before the one that has the place, from 0; without a place, last. */
-function placeInStage(tx: Tx, id: string, stageId: string, place?: number): void {
-  const position = place === undefined ? undefined : positionAt(tx, id, stageId, place);
+/** Puts a deal at an index of the stage, counted from 0. Without an index, puts it at the end. */
+function placeInStage(tx: Tx, id: string, stageId: string, index?: number): void {
+  const position = index === undefined ? undefined : positionAt(tx, id, stageId, index);
   update(tx, "deals", id, {
     stage_id: stageId,
-    position: position ?? placeBehind(tx, stageId),
+    position: position ?? endPosition(tx, stageId),
   });
 }
 
-/** Room for later ones, so that who puts a card at the top of thousands seldom changes another. */
+/** Positions are left free between two deals, so that moving one seldom changes the positions of others. */
 const GAP = 1_000_000;
 
-/** Nothing where no other deal has the place. */
-function positionAt(tx: Tx, id: string, stageId: string, place: number): number | undefined {
-  if (place >= dealCount(tx, stageId)) return undefined;
+/** Returns undefined if no other deal comes after the index. */
+function positionAt(tx: Tx, id: string, stageId: string, index: number): number | undefined {
+  if (index >= dealCount(tx, stageId)) return undefined;
   const others = tx.all<{ id: string; position: number }>(
     `SELECT id, position FROM deals WHERE stage_id = ? AND id <> ? AND deleted_at IS NULL
      ORDER BY position, created_at DESC`,
     stageId,
     id,
   );
-  const after = others[place]?.position;
+  const after = others[index]?.position;
   if (after === undefined) return undefined;
-  const before = others[place - 1]?.position ?? -1;
-  if (after - before > 1) return place === 0 ? after - 1 : Math.floor((before + after) / 2);
+  const before = others[index - 1]?.position ?? -1;
+  if (after - before > 1) return index === 0 ? after - 1 : Math.floor((before + after) / 2);
   // The other deals haven't changed, so their `updated_at` stays.
   tx.run(
     "UPDATE deals SET position = position + ? WHERE id IN (SELECT value FROM json_each(?))",
     GAP,
-    JSON.stringify(others.slice(place).map((other) => other.id)),
+    JSON.stringify(others.slice(index).map(({ id }) => id)),
   );
-  return place === 0 ? after + GAP - 1 : before + GAP / 2;
+  return index === 0 ? after + GAP - 1 : before + GAP / 2;
 }
 
 export function dealsIn(db: Db, stageId: string): string[] {
@@ -172,8 +180,8 @@ export function dealsIn(db: Db, stageId: string): string[] {
     .map((deal) => deal.id);
 }
 
-/** Behind the deleted ones too: restored, they stand where they stood. */
-function placeBehind(db: Db, stageId: string): number {
+/** Counts deleted deals too, because they keep their positions when they are restored. */
+function endPosition(db: Db, stageId: string): number {
   const last = db.get<{ position: number | null }>(
     "SELECT max(position) AS position FROM deals WHERE stage_id = ?",
     stageId,
@@ -183,7 +191,7 @@ function placeBehind(db: Db, stageId: string): number {
 
 const isEnd = (stage: DealStageRecord) => stageKind(stage) !== "normal";
 
-/** Whether a deal is won or lost by the move. From one won stage to another it was won before. */
+/** Returns whether the move wins or loses the deal. A move from one won stage to another does neither. */
 function ends(from: DealStageRecord | undefined, to: DealStageRecord): boolean {
   return isEnd(to) && (!from || stageKind(from) !== stageKind(to));
 }
@@ -193,7 +201,7 @@ function endDeal(tx: Tx, id: string, from: DealStageRecord | undefined, to: Deal
   else if (ends(from, to)) update(tx, "deals", id, { closed_at: tx.now });
 }
 
-/** A deal that is entered once it has ended did so on its close date. Noon is on that day in the zones around, too. */
+/** A deal that is entered after it ended gets its close date. Noon is the same day in neighbouring time zones too. */
 function closedOn(tx: Tx, day: string | null | undefined): string {
   const noon = day ? zonedTimeToInstant(day.slice(0, 10), "12:00", accountZone(tx)) : Infinity;
   return new Date(Math.min(noon, Date.parse(tx.now))).toISOString();
@@ -210,19 +218,19 @@ function aboutDeal(deal: DealRecord): Gone {
 
 type DealEvent = Exclude<Extract<keyof EventPayloads, `deal.${string}`>, "deal.deleted">;
 
-/** `more` is what the log keeps beside the names. */
-function tell<Event extends DealEvent>(
+/** `details` are stored in the log only. */
+function logDeal<Event extends DealEvent>(
   tx: Tx,
   action: string,
   event: Event,
   deal: EventPayloads[Event],
-  more: object = {},
+  details: object = {},
 ): void {
-  const metadata = { ...aboutDeal(deal), ...more };
+  const metadata = { ...aboutDeal(deal), ...details };
   change(tx, { entity: "deal", id: deal.id, action, metadata, event, payload: deal });
 }
 
-function tellMove(
+function logMove(
   tx: Tx,
   deal: DealRecord,
   from: DealStageRecord | undefined,
@@ -237,14 +245,14 @@ function tellMove(
     is_won: to.is_won === 1,
     is_lost: to.is_lost === 1,
   };
-  tell(tx, "stage_moved", "deal.stage_changed", { ...deal, ...move }, move);
-  if (ends(from, to)) tellOutcome(tx, deal, to);
+  logDeal(tx, "stage_moved", "deal.stage_changed", { ...deal, ...move }, move);
+  if (ends(from, to)) logOutcome(tx, deal, to);
 }
 
-function tellOutcome(tx: Tx, deal: DealRecord, stage: DealStageRecord): void {
-  if (stage.is_won) tell(tx, "won", "deal.won", deal);
+function logOutcome(tx: Tx, deal: DealRecord, stage: DealStageRecord): void {
+  if (stage.is_won) logDeal(tx, "won", "deal.won", deal);
   else if (stage.is_lost) {
     const reason = deal.lost_reason;
-    tell(tx, "lost", "deal.lost", { ...deal, reason }, { reason });
+    logDeal(tx, "lost", "deal.lost", { ...deal, reason }, { reason });
   }
 }

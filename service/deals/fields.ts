@@ -1,4 +1,4 @@
-/** What requests about deals may hold. */
+/** Schemas for requests about deals. */
 import { DEAL_FIELDS } from "../../domain/fields/deals.ts";
 import { bodiesOf } from "../ground/records/bodies.ts";
 

@@ -1,4 +1,4 @@
-/** The endpoints of deals; those of stages, pipelines and contact statuses stand beside it. */
+/** The endpoints of deals. Those of stages, pipelines and contact statuses have files of their own. */
 import type { DealDetailReply, DealReply } from "../../domain/api/deals.ts";
 import type { App, Area } from "../ground/area.ts";
 import { readBody } from "../ground/http/read.ts";

@@ -50,7 +50,7 @@ export const dealSteps: Step[] = [
     name: "deals:2",
     landed: "2026-12-31T19:10",
     run: `
-      -- With all that lists ask of them, so that the records themselves needn't be read.
+      -- These contain all columns that lists need, so that they are read from the indexes alone.
       DROP INDEX deal_tags_deal;
       CREATE INDEX deal_tags_deal ON deal_tags (deal_id, tag_id, deleted_at);
       DROP INDEX deals_company;
@@ -64,7 +64,7 @@ export const dealSteps: Step[] = [
     name: "deals:3",
     landed: "2026-12-31T23:00",
     run: `
-      -- When it was won or lost. It counts only while the deal stands in such a stage.
+      -- When the deal was won or lost. Only valid while its stage is a won or lost one.
       ALTER TABLE deals ADD COLUMN closed_at TEXT;
       UPDATE deals SET closed_at = coalesce(
           (SELECT a.occurred_at FROM activity a
@@ -81,7 +81,7 @@ export const dealSteps: Step[] = [
     name: "deals:4",
     landed: "2027-01-01T02:12",
     run: `
-      -- With whose they are, so that the order is found without jumping about among the deals.
+      -- Contains user_id, so that the order is read from the index alone.
       DROP INDEX deals_board;
       CREATE INDEX deals_board ON deals (position, created_at DESC, user_id) WHERE deleted_at IS NULL;
     `,
@@ -90,14 +90,14 @@ export const dealSteps: Step[] = [
     name: "deals:joined",
     landed: "2027-01-01T13:39",
     run: `
-      -- Whose series began with a status that is deleted now, among a million who got a campaign.
+      -- Finds the recipients whose series began with a status that is being deleted, among a million others.
       CREATE INDEX campaign_recipients_joined ON campaign_recipients (joined_in) WHERE joined_in IS NOT NULL;
     `,
   },
 ];
 
 export const dealTables: Tables = {
-  // Restored deals may stand in them still.
+  // Not purged, because a restored deal may still be in one of their stages.
   pipelines: {
     clients: {},
     reset: "kept",

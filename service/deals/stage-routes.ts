@@ -8,7 +8,7 @@ import { changing, withOthersChanges } from "../ground/records/changes.ts";
 import { carryName } from "../ground/records/naming.ts";
 import { update } from "../ground/store/account.ts";
 import { inParts } from "../ground/store/parts.ts";
-import { dealsIn, moveDeals, moveSome } from "./deals.ts";
+import { dealsIn, moveDeals, moveToStage } from "./deals.ts";
 import {
   createPipeline,
   createStage,
@@ -58,7 +58,7 @@ export function stageRoutes(app: App): void {
     const target = c.req.query("reassign_to");
     const { account } = c.var;
     if (target) {
-      await inParts(account, dealsIn(account, id), (tx, some) => moveSome(tx, some, id, target));
+      await inParts(account, dealsIn(account, id), (tx, ids) => moveToStage(tx, ids, id, target));
     }
     account.write((tx) => {
       if (target) moveDeals(tx, id, target);

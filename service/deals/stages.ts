@@ -1,4 +1,4 @@
-/** Pipelines and their stages. No stage is ever without a pipeline. */
+/** Pipelines and their stages. Every stage belongs to a pipeline. */
 import type { DealStageRecord, PipelineRecord } from "../../domain/api/deals.ts";
 import { planStages, type StagePlan, stageKind, TRADES, tradeOf } from "../../domain/trades.ts";
 import { withOthersChanges } from "../ground/records/changes.ts";
@@ -26,12 +26,11 @@ export function pipelines(db: Db): PipelineRecord[] {
 }
 
 export function pipelineById(db: Db, id: string): PipelineRecord {
-  const pipeline = pipelines(db).find((known) => known.id === id);
+  const pipeline = pipelines(db).find((pipeline) => pipeline.id === id);
   if (!pipeline) throw refuse("NOT_FOUND", "This pipeline is no longer there.");
   return pipeline;
 }
 
-/** The first pipeline of an account; the desktop knows it by its id. */
 export function seedPipeline(tx: Tx): void {
   const id = insert(tx, "pipelines", {
     id: `pl-default-${tx.userId}`,
@@ -56,7 +55,7 @@ function addStages(tx: Tx, pipelineId: string, stages: StagePlan[]): void {
 }
 
 export function deletePipeline(tx: Tx, id: string): void {
-  const pipeline = pipelines(tx).find((known) => known.id === id);
+  const pipeline = pipelines(tx).find((pipeline) => pipeline.id === id);
   if (!pipeline) return;
   if (pipeline.is_default) throw refuse("CONFLICT", "The first pipeline can't be deleted.");
   const stages = stagesOf(tx, id);
@@ -89,23 +88,31 @@ export function stageById(db: Db, id: string): DealStageRecord {
 const allStages = (db: Db): DealStageRecord[] =>
   pipelines(db).flatMap((pipeline) => stagesOf(db, pipeline.id));
 
-/** Where a deal goes whose stage was deleted: what was won stays won, in its own pipeline if that can be. */
+/**
+ * Returns the stage for a deal whose own stage was deleted. It is of the same kind, so that won deals stay won, and in
+ * the same pipeline if possible.
+ */
 export function stageInPlaceOf(db: Db, id: string): DealStageRecord {
-  const gone = db.get<DealStageRecord>("SELECT * FROM deal_stages WHERE id = ?", id);
-  const alike = allStages(db).filter((stage) => gone && stageKind(stage) === stageKind(gone));
-  const near = alike.find((stage) => stage.pipeline_id === gone?.pipeline_id);
-  return near ?? alike[0] ?? firstOpenStage(db);
+  const deleted = db.get<DealStageRecord>("SELECT * FROM deal_stages WHERE id = ?", id);
+  const sameKind = allStages(db).filter(
+    (stage) => deleted && stageKind(stage) === stageKind(deleted),
+  );
+  const samePipeline = sameKind.find((stage) => stage.pipeline_id === deleted?.pipeline_id);
+  return samePipeline ?? sameKind[0] ?? firstOpenStage(db);
 }
 
-/** Where a deal goes that has no stage of its own. */
+/** Returns the stage for deals without one. */
 export function firstOpenStage(db: Db): DealStageRecord {
   const stages = allStages(db);
-  const stage = stages.find((known) => !known.is_won && !known.is_lost) ?? stages[0];
+  const stage = stages.find((stage) => !stage.is_won && !stage.is_lost) ?? stages[0];
   if (!stage) throw refuse("CONFLICT", "Add a deal stage first: a deal needs one to stand in.");
   return stage;
 }
 
-/** Last of its pipeline, but before those in which deals end. That is the default pipeline unless another is named. */
+/**
+ * Puts the stage at the end of its pipeline, but before the won and lost ones. Without `pipeline_id`, it belongs to the
+ * default pipeline.
+ */
 export function createStage(
   tx: Tx,
   { pipeline_id, ...fields }: StageFields & { pipeline_id?: string | null },
@@ -114,18 +121,18 @@ export function createStage(
   if (!pipeline) throw refuse("CONFLICT", "Add a pipeline first: a stage belongs to one.");
   const stages = stagesOf(tx, pipeline.id);
   const isEnd = (stage: StageFields) => Boolean(stage.is_won || stage.is_lost);
-  const behind = isEnd(fields) ? stages.length : stages.findLastIndex((one) => !isEnd(one)) + 1;
+  const index = isEnd(fields) ? stages.length : stages.findLastIndex((stage) => !isEnd(stage)) + 1;
   const id = insert(tx, "deal_stages", {
     name: "New stage",
     color: NEW_STAGE_COLOR,
     ...fields,
     pipeline_id: pipeline.id,
   });
-  reorderStages(tx, stages.map((stage) => stage.id).toSpliced(behind, 0, id));
+  reorderStages(tx, stages.map((stage) => stage.id).toSpliced(index, 0, id));
   return stageById(tx, id);
 }
 
-/** A stage that wins deals no longer loses them, and the other way round. */
+/** A stage can't be both won and lost, so setting one clears the other. */
 export function updateStage(
   tx: Tx,
   id: string,
@@ -138,18 +145,18 @@ export function updateStage(
   update(tx, "deal_stages", id, { ...patch, ...other });
   const after = stageById(tx, id);
   if (stageKind(after) !== stageKind(before)) {
-    // What ended there keeps its day, also when the change was a slip and is taken back.
+    // Deals that have a date keep it, so that nothing is lost if the user changes the stage by mistake and back.
     tx.run("UPDATE deals SET closed_at = ? WHERE stage_id = ? AND closed_at IS NULL", tx.now, id);
   }
   return after;
 }
 
-/** The ids of one pipeline in their new order. */
+/** Takes the stages of one pipeline in their new order. */
 export function reorderStages(tx: Tx, ids: string[]): void {
   ids.forEach((id, i) => void update(tx, "deal_stages", id, { position: i + 1 }));
 }
 
-/** `next` is where its deals have gone. */
+/** `next` is the stage to which its deals were moved. */
 export function deleteStage(tx: Tx, id: string, next?: string): void {
   const count = dealCount(tx, id);
   if (count > 0) {

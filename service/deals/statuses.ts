@@ -1,4 +1,4 @@
-/** Contact statuses: where one stands with a person. At most one of them is the default for new contacts. */
+/** Contact statuses, such as "Lead". At most one of them is the default for new contacts. */
 import { z } from "zod";
 import type {
   AppliedTradeReply,
@@ -84,7 +84,7 @@ function contactStatuses(db: Db): ContactStatusesReply {
 }
 
 function statusById(db: Db, id: string): ContactStatusRecord {
-  const found = statuses(db).find((known) => known.id === id);
+  const found = statuses(db).find((status) => status.id === id);
   if (!found) throw refuse("NOT_FOUND", "This status is no longer there.");
   const counted = db.get<{ n: number }>(
     "SELECT count(*) AS n FROM contacts WHERE status_id = ? AND deleted_at IS NULL",
@@ -93,10 +93,12 @@ function statusById(db: Db, id: string): ContactStatusRecord {
   return { ...found, contact_count: counted?.n ?? 0 };
 }
 
-/** By id or by name, since a file names it and a screen knows it. */
+/** Import files contain the name of a status, and screens its id. */
 export function findStatus(db: Db, idOrName: string): Status | undefined {
   const wanted = idOrName.trim().toLowerCase();
-  return statuses(db).find((known) => known.id === idOrName || known.name.toLowerCase() === wanted);
+  return statuses(db).find(
+    (status) => status.id === idOrName || status.name.toLowerCase() === wanted,
+  );
 }
 
 interface StatusFields {
@@ -106,7 +108,7 @@ interface StatusFields {
 }
 
 function createStatus(tx: Tx, { is_default, ...fields }: StatusFields): ContactStatusRecord {
-  refuseNamesake(tx, fields.name);
+  assertNameIsFree(tx, fields.name);
   const position = (statuses(tx).at(-1)?.position ?? 0) + 1;
   const id = insert(tx, "contact_statuses", { ...fields, position });
   if (is_default) makeDefault(tx, id);
@@ -120,7 +122,7 @@ function updateStatus(
 ): ContactStatusRecord {
   const { is_default, ...patch } = withOthersChanges(statusById(tx, id), body);
   if (patch.name) {
-    refuseNamesake(tx, patch.name, id);
+    assertNameIsFree(tx, patch.name, id);
     carryName(tx, "contact_statuses", id, patch.name);
   }
   update(tx, "contact_statuses", id, patch);
@@ -133,14 +135,14 @@ function makeDefault(tx: Tx, id: string): void {
   tx.run("UPDATE contact_statuses SET is_default = (id = ?) WHERE deleted_at IS NULL", id);
 }
 
-function refuseNamesake(db: Db, wanted: string, except?: string): void {
+function assertNameIsFree(db: Db, wanted: string, except?: string): void {
   const same = findStatus(db, wanted);
   if (same && same.id !== except) {
     throw refuse("CONFLICT", `There is already a status called "${same.name}".`);
   }
 }
 
-/** Deletes a status; its contacts go to another one, or to none. Answers how many moved. */
+/** Deletes a status, and gives its contacts another one or none. Returns how many contacts were changed. */
 async function removeStatus(
   account: Account,
   id: string,
@@ -154,7 +156,7 @@ async function removeStatus(
     id,
   );
   const ids = people.map((contact) => contact.id);
-  const moved = await inParts(account, ids, (tx, some) => moveContacts(tx, some, id, moveTo));
+  const moved = await inParts(account, ids, (tx, ids) => moveContacts(tx, ids, id, moveTo));
   return account.write((tx) =>
     once(tx, request_id, () => {
       deleteStatus(tx, id, moveTo);
@@ -182,17 +184,18 @@ const moveContacts = (tx: Tx, ids: string[], from: string, moveTo: string | unde
 function deleteStatus(tx: Tx, id: string, moveTo: string | undefined): void {
   const target = targetFor(tx, id, moveTo);
   loseThing(tx, "contact_statuses", id, target);
-  // Restored, a deleted contact stands where the others went. Who comes in by a form does, too, and nobody's series ends.
+  // Deleted contacts, forms and running series of messages get the new status too. Otherwise restored contacts would
+  // have none, and the series would end.
   for (const { table, column } of linksTo(tx.tables, "contact_statuses")) {
     tx.run(`UPDATE ${table} SET ${column} = ? WHERE ${column} = ?`, target, id);
   }
   const { is_default } = statusById(tx, id);
   softDelete(tx, "contact_statuses", id);
-  const starred = moveTo ? target : statuses(tx)[0]?.id;
-  if (is_default && starred) makeDefault(tx, starred);
+  const nextDefault = moveTo ? target : statuses(tx)[0]?.id;
+  if (is_default && nextDefault) makeDefault(tx, nextDefault);
 }
 
-/** Adds what a trade starts with and the account lacks; changes nothing that is there. */
+/** Adds the statuses and pipelines of a trade that the account doesn't have yet. */
 function applyTradeStatuses(tx: Tx, trade: string): AppliedTradeReply {
   const { label, statuses: names, pipelines: extra = {} } = tradeOf(trade);
   const known = new Set(pipelines(tx).map((pipeline) => pipeline.name.toLowerCase()));

@@ -161,7 +161,7 @@ export function tagBook(tx: Tx, owner: TagOwner) {
     apply(made: Set<string>) {
       for (const [name, ids] of records) {
         const { id } = findOrCreateTag(tx, name);
-        linkTag(tx, owner, ids, id, "applied", { source: "import", made });
+        linkTag(tx, owner, ids, id, "applied", { source: "import", newIds: made });
       }
     },
   };

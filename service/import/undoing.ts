@@ -1,7 +1,7 @@
 /** Takes back what an import or another change of many records has done. */
 import type { UndoneReply } from "../../domain/api/import.ts";
 import { companyKind, companySearch } from "../companies/companies.ts";
-import { tellTakenBack } from "../contacts/bulk.ts";
+import { logBulkUndo } from "../contacts/bulk.ts";
 import { contactKind, contactSearch } from "../contacts/contacts.ts";
 import { dealKind } from "../deals/deals.ts";
 import { keepPrimary } from "../ground/records/addresses.ts";
@@ -27,7 +27,7 @@ export function undoBatch(loud: Tx, id: string): UndoneReply {
   const changedIn = (table: string) => changed.flatMap((row) => (row.of === table ? [row.id] : []));
   for (const table of new Set(changed.map(({ of }) => of))) dropTwins(tx, table, changedIn(table));
   const values = [...changedIn("custom_field_values"), ...(made.get("custom_field_values") ?? [])];
-  tellTakenBack(tx, id, [...changedIn("contacts"), ...ownersOfValues(tx, values)]);
+  logBulkUndo(tx, id, [...changedIn("contacts"), ...ownersOfValues(tx, values)]);
   const adopt = letGoOfMessages(tx, made.get("contacts") ?? [], changed);
   for (const [table, ids] of made) {
     const kind = KINDS[table as keyof typeof KINDS];

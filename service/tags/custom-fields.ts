@@ -1,4 +1,4 @@
-/** Custom fields: their definitions, and the one way in which a record's values are written. */
+/** Custom fields: their definitions, and the function that writes a record's values. */
 import { z } from "zod";
 import {
   type CustomFieldRecord,
@@ -35,9 +35,9 @@ const newField = patch.extend({
   type: z.enum(FIELD_TYPES),
 });
 
-/** Records that hold the old word of a choice get its new one. Older desktops name one alone. */
+/** The choices that records follow to their new names. Older desktops send one choice instead of a list. */
 const renamedChoice = z.object({ from: name(), to: name() });
-const follows = z.union([z.array(renamedChoice), renamedChoice.transform((one) => [one])]);
+const follows = z.union([z.array(renamedChoice), renamedChoice.transform((choice) => [choice])]);
 type Patch = z.output<typeof patch>;
 type FieldChanges = Patch & { before?: Patch; follows?: RenamedChoice[] };
 
@@ -73,10 +73,10 @@ export function customFieldRoutes(app: App): void {
   });
 }
 
-type Stored = Omit<CustomFieldRecord, "options"> & { options: string | null };
+type FieldRow = Omit<CustomFieldRecord, "options"> & { options: string | null };
 
 export function customFields(db: Db, entity?: FieldEntity): CustomFieldRecord[] {
-  const rows = db.all<Stored>(
+  const rows = db.all<FieldRow>(
     `SELECT id, entity_type, name, field_key, type, options, position, created_at FROM custom_fields
      WHERE deleted_at IS NULL AND entity_type = coalesce(?, entity_type) ORDER BY entity_type, position`,
     entity,
@@ -88,9 +88,9 @@ function createCustomField(
   tx: Tx,
   { options, ...field }: z.output<typeof newField>,
 ): CustomFieldRecord {
-  const others = customFields(tx, field.entity_type);
+  const fields = customFields(tx, field.entity_type);
   const id = insert(tx, "custom_fields", {
-    position: Math.max(0, ...others.map((other) => other.position)) + 1,
+    position: Math.max(0, ...fields.map(({ position }) => position)) + 1,
     ...field,
     field_key: freeKey(tx, field.entity_type, field.name),
     options: options && JSON.stringify(options),
@@ -105,7 +105,7 @@ function updateCustomField(
 ): CustomFieldRecord {
   const field = customFieldById(tx, id);
   const { options, ...changes } = withOthersChanges(field, body);
-  // The window asks only about choices that records have. The others follow without a question.
+  // The window asks the user only about choices that records use. The others are renamed without a question.
   const unheld = renamedChoices(field.options ?? [], options ?? []).filter(
     ({ from }) => countHolding(tx, id, from) === 0,
   );
@@ -132,7 +132,6 @@ function renameChoice(tx: Tx, field: CustomFieldRecord, { from, to }: RenamedCho
   );
 }
 
-/** The records whose value it is. */
 const countHolding = (db: Db, id: string, value: string): number =>
   db.get<{ n: number }>(
     `SELECT count(*) AS n FROM custom_field_values
@@ -142,12 +141,12 @@ const countHolding = (db: Db, id: string, value: string): number =>
   )?.n ?? 0;
 
 function customFieldById(db: Db, id: string): CustomFieldRecord {
-  const field = customFields(db).find((known) => known.id === id);
+  const field = customFields(db).find((field) => field.id === id);
   if (!field) throw refuse("NOT_FOUND", "This field is no longer there.");
   return field;
 }
 
-/** Keys of deleted fields stay taken, so that a new field never shows an old one's values. */
+/** Keys of deleted fields stay taken, so that a new field never shows the values of a deleted one. */
 function freeKey(db: Db, entity: FieldEntity, label: string): string {
   const base =
     foldText(label)
@@ -166,7 +165,7 @@ function freeKey(db: Db, entity: FieldEntity, label: string): string {
   return key;
 }
 
-/** A typed text as a field of this type holds it; undefined when it can't. Addresses are kept as typed. */
+/** Converts a typed text to a value of the field. Returns undefined if it doesn't fit. */
 export function fieldValue(
   field: CustomFieldRecord,
   text: string,
@@ -193,8 +192,8 @@ function isDate(value: string): boolean {
 }
 
 /**
- * Writes values by field key; null or an empty text clears one. Refuses what has no field or doesn't fit it. Answers
- * whether any value is another than before.
+ * Writes values by field key; null or an empty text clears a value. Refuses unknown keys, and values that don't fit.
+ * Returns whether a value has changed.
  */
 export function setCustomFieldValues(
   tx: Tx,
@@ -210,15 +209,15 @@ export function setCustomFieldValues(
   for (const [key, given] of entries) {
     const field = fields.get(key);
     if (!field) throw refuse("INVALID_BODY", `There is no field "${key}".`, { field: key });
-    const stored = tx.get<{ id: string; value: string | null }>(
+    const row = tx.get<{ id: string; value: string | null }>(
       `SELECT id, value FROM custom_field_values
        WHERE entity_id = ? AND custom_field_id = ? AND deleted_at IS NULL`,
       entityId,
       field.id,
     );
-    const [now = null, typed] = [stored?.value, given?.trim() ? given : null];
-    // What stands there may stay, though its choice is gone by now.
-    if (typed === now) continue;
+    const [current = null, typed] = [row?.value, given?.trim() ? given : null];
+    // An unchanged value is accepted, even if its choice was deleted since.
+    if (typed === current) continue;
     const value = typed && fieldValue(field, typed, isDayFirst);
     if (value === undefined) {
       const wanted = field.type === "select" ? "one of its choices" : `a ${field.type}`;
@@ -226,16 +225,16 @@ export function setCustomFieldValues(
         field: key,
       });
     }
-    if (value === now) continue;
+    if (value === current) continue;
     hasChanged = true;
-    if (stored) update(tx, "custom_field_values", stored.id, { value });
+    if (row) update(tx, "custom_field_values", row.id, { value });
     else
       insert(tx, "custom_field_values", { custom_field_id: field.id, entity_id: entityId, value });
   }
   return hasChanged;
 }
 
-/** A record's filled fields as its own reply lists them. */
+/** Returns the filled fields of a record, as the reply for the whole record contains them. */
 export function customFieldValuesOf(
   db: Db,
   entityId: string,

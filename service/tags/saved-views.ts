@@ -72,13 +72,13 @@ export function seedViews(tx: Tx): void {
     insert(tx, "saved_views", { entity_type: "contact", ...fields });
 }
 
-/** Several computers may bring the same from older versions: an identical one is answered, not added. */
+/** Returns an identical view if there is one, because several computers may upload the views of older versions. */
 function createSavedView(
   tx: Tx,
   fields: ViewFields & { entity_type: ViewEntity },
 ): SavedViewRecord {
   const same = savedViews(tx, fields.entity_type).find(
-    (known) => known.name === fields.name && known.filter_json === fields.filter_json,
+    (view) => view.name === fields.name && view.filter_json === fields.filter_json,
   );
   return same ?? savedViewById(tx, insert(tx, "saved_views", { position: 0, ...fields }));
 }
@@ -96,7 +96,10 @@ interface Condition {
   value?: unknown;
 }
 
-/** Filters name tags, statuses, stages and choices as people do. Without one of these a view would show everybody that it kept out. */
+/**
+ * Filters contain tags, statuses, stages and choices by name. A view whose filter asks for a deleted one shows nothing,
+ * since it would otherwise show everybody that it kept out.
+ */
 export const viewNames: Names = {
   columns: {
     filter_json: (mention, { entity_type }) => {
@@ -121,7 +124,7 @@ function inCondition(mention: Mention, condition: Condition): Condition | Condit
     return condition;
   }
   if (fieldKey !== (thing.field ? `custom__${thing.field}` : FIELDS[thing.table])) return condition;
-  // These compare no value, though the condition may hold an old one.
+  // These operators ignore the value, which may be an old one.
   if (operator === "empty" || operator === "not_empty") return condition;
   const other = operator === "ne" && also(value);
   if (other) return [condition, { ...condition, id: randomUUID(), value: other }];
@@ -131,7 +134,7 @@ function inCondition(mention: Mention, condition: Condition): Condition | Condit
 }
 
 function savedViewById(db: Db, id: string): SavedViewRecord {
-  const found = savedViews(db).find((known) => known.id === id);
+  const found = savedViews(db).find((view) => view.id === id);
   if (!found) throw refuse("NOT_FOUND", "This view is no longer there.");
   return found;
 }

@@ -40,7 +40,7 @@ export const tagSteps: Step[] = [
     name: "tags:2",
     landed: "2026-12-31T19:10",
     run: `
-      -- With all that lists ask of them, so that the records themselves needn't be read.
+      -- Contains all columns that lists need, so that they are read from the index alone.
       DROP INDEX custom_field_values_entity;
       CREATE INDEX custom_field_values_entity ON custom_field_values
         (entity_id, custom_field_id, deleted_at, value);
@@ -49,7 +49,7 @@ export const tagSteps: Step[] = [
   {
     name: "tags:view-problems",
     landed: "2027-01-01T09:55",
-    // What its filter asks for and isn't there any more, in words.
+    // A sentence about deleted things that the filter asks for, such as a tag.
     run: "ALTER TABLE saved_views ADD COLUMN problem TEXT",
   },
   {

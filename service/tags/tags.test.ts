@@ -15,7 +15,7 @@ async function contact(client: Client): Promise<string> {
   return body.contact.id;
 }
 
-test("a tag has one name whatever the case, is linked once, and takes its links with it", async () => {
+test("tag names ignore case, a record has a tag only once, and loses it when the tag is deleted", async () => {
   const client = await testService().signUp();
   const id = await contact(client);
   const first = await client.call<TagReply>("POST", "/tags", { name: "Émile" });
@@ -30,7 +30,7 @@ test("a tag has one name whatever the case, is linked once, and takes its links 
   const add = () => client.call("PATCH", `/contacts/${id}/tags`, { add: [tag.id] });
   await add();
   await add();
-  // No workflow hears of what is done to several at once.
+  // Changes of many contacts publish no events, so they start no workflows.
   const contact_ids = [id, "nobody", await contact(client)];
   await client.call("POST", `/tags/${tag.id}/bulk-add`, { contact_ids });
   expect(client.account.all("SELECT contact_id FROM contact_tags")).toHaveLength(2);
@@ -40,7 +40,7 @@ test("a tag has one name whatever the case, is linked once, and takes its links 
     "SELECT name FROM tags WHERE id IN (SELECT tag_id FROM contact_tags WHERE contact_id = ?)";
   expect(client.account.all(named, id)).toEqual([{ name: "Émile" }]);
 
-  // Taken back, those have it who had it before.
+  // After the undo, the same contacts have the tag as before.
   const had = client.account.all(named, id);
   const batch_id = "0190d5a0-0000-7000-8000-000000000001";
   const taken = { contact_ids: [...contact_ids, await contact(client)], batch_id };
@@ -60,7 +60,7 @@ test("a tag has one name whatever the case, is linked once, and takes its links 
   expect(client.account.all("SELECT id FROM contact_tags WHERE deleted_at IS NULL")).toEqual([]);
 });
 
-test("who comes back while others lose a tag loses it, too, and all have it again after a press", async () => {
+test("a contact that is restored while its tag is being deleted loses the tag too, and an undo gives it back to all", async () => {
   const client = await testService().signUp();
   const { account } = client;
   const { tag } = (await client.call<TagReply>("POST", "/tags", { name: "VIP" })).body;
@@ -81,7 +81,7 @@ test("who comes back while others lose a tag loses it, too, and all have it agai
   expect(tagged()).toBe(50);
 });
 
-test("who was deleted with a tag has it again once both are back, in whatever order", async () => {
+test("a deleted contact has its deleted tag again once both are restored, in any order", async () => {
   const client = await testService().signUp();
   const { call, account } = client;
   const { tag } = (await call<TagReply>("POST", "/tags", { name: "No newsletter" })).body;
@@ -110,7 +110,7 @@ test("who was deleted with a tag has it again once both are back, in whatever or
   expect(tagged().sort()).toEqual([ada, bo].sort());
 });
 
-test("a bulk edit that is undone brings back no word that a choice has no more", async () => {
+test("undoing a bulk edit gives a renamed choice its present name", async () => {
   const client = await testService().signUp();
   const id = await contact(client);
   const field = { entity_type: "contact", name: "Mail", type: "select", options: ["Yes", "No"] };
@@ -151,7 +151,7 @@ test.each([
   expect(view).toEqual({ filter_json: JSON.stringify(filterOf("Regulars")) });
 });
 
-test("values fit their field; a deleted field takes them along, and its key is never used again", async () => {
+test("values must fit their field; a deleted field hides its values, and its key is never used again", async () => {
   const client = await testService().signUp();
   const id = await contact(client);
   const add = async (name: string, type: string, options?: string[]) =>
@@ -182,7 +182,7 @@ test("values fit their field; a deleted field takes them along, and its key is n
 
   expect(write({ nee_le: "2/29/2024", size: "m", age: "41,5" })).toBe(false);
 
-  // A choice that is no longer offered stays where it was made.
+  // A record keeps a choice that is no longer offered.
   await client.call("PATCH", `/custom-fields/${size.id}`, { options: ["S"] });
   expect(write({ size: "M" })).toBe(false);
 

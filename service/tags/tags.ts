@@ -22,11 +22,11 @@ interface Owner {
   table: string;
   links: string;
   column: string;
-  /** What the log adds to an entry, so that it shows on the timelines of linked records. */
+  /** Columns for the log entry, so that the timelines of linked records show it. */
   related: string;
 }
 
-/** The records that carry tags, by the name of their endpoints. */
+/** The kinds of records that have tags, by the path of their endpoints. */
 const TAG_OWNERS = {
   contacts: {
     entity: "contact",
@@ -55,7 +55,7 @@ export type TagOwner = keyof typeof TAG_OWNERS;
 
 const tag = z.object({ name: name(), color: color.optional() });
 
-const tagged = z.object({ contact_ids: idList, batch_id: z.uuid().optional() });
+const taggedContacts = z.object({ contact_ids: idList, batch_id: z.uuid().optional() });
 
 export function tagRoutes(app: App): void {
   app.post("/tags", async (c) => {
@@ -77,17 +77,17 @@ export function tagRoutes(app: App): void {
     return c.json({ ok: true });
   });
 
-  for (const [path, what] of [
+  for (const [path, action] of [
     ["bulk-add", "applied"],
     ["bulk-remove", "removed"],
   ] as const) {
     app.post(`/tags/:id/${path}`, async (c) => {
-      const { contact_ids, batch_id: batch = randomUUID() } = await readBody(c, tagged);
+      const { contact_ids, batch_id: batch = randomUUID() } = await readBody(c, taggedContacts);
       const id = c.req.param("id");
-      const name = `${what === "applied" ? "Adding" : "Removing"} tags`;
-      await inParts(c.var.account, contact_ids, (tx, some) =>
+      const name = `${action === "applied" ? "Adding" : "Removing"} tags`;
+      await inParts(c.var.account, contact_ids, (tx, ids) =>
         recorded(tx, { id: batch, name }, () =>
-          linkTag(withoutEvents(tx), "contacts", some, id, what),
+          linkTag(withoutEvents(tx), "contacts", ids, id, action),
         ),
       );
       return c.json({ ok: true });
@@ -108,17 +108,16 @@ function tagById(db: Db, id: string): TagRecord {
   return tag;
 }
 
-/** SQLite folds ASCII letters only, so names are compared here. Nobody sees whether "é" is one letter or two. */
-const plain = (name: string) => normalized(name.trim(), "NFC").toLowerCase();
+/** SQLite ignores the case of ASCII letters only, so names are compared here. "é" may be one character or two. */
+const foldName = (name: string) => normalized(name.trim(), "NFC").toLowerCase();
 
 export function tagNamed(db: Db, name: string): TagRecord | undefined {
-  const wanted = plain(name);
+  const wanted = foldName(name);
   return db
     .all<TagRecord>("SELECT * FROM tags WHERE deleted_at IS NULL")
-    .find((tag) => plain(tag.name) === wanted);
+    .find((tag) => foldName(tag.name) === wanted);
 }
 
-/** The tag of that name, made when there is none. */
 export function findOrCreateTag(tx: Tx, name: string, color = TAG_COLORS.neutral): TagRecord {
   return tagNamed(tx, name) ?? tagById(tx, insert(tx, "tags", { name: name.trim(), color }));
 }
@@ -154,30 +153,30 @@ function changeTags(
 
 interface TagSource {
   source?: string;
-  /** Records that are made with their tags. That they are there is logged already. */
-  made?: Set<string>;
+  /** Records that were created with their tags. Their log entry for the creation is enough. */
+  newIds?: Set<string>;
 }
 
-/** Adds or removes a tag on records. Unknown records and links that are so already are passed over. */
+/** Adds the tag to records, or removes it. Skips unknown records, and those that have or lack it already. */
 export function linkTag(
   tx: Tx,
   owner: TagOwner,
   recordIds: string[],
   tagId: string,
-  what: "applied" | "removed",
-  { source, made }: TagSource = {},
+  action: "applied" | "removed",
+  { source, newIds }: TagSource = {},
 ): void {
   const { name: tag_name } = tagById(tx, tagId);
   const { entity, table, links, column, related } = TAG_OWNERS[owner];
   const records = tx.all<{ id: string }>(
     `SELECT id, ${related} FROM ${table}
      WHERE id IN (SELECT value FROM json_each(?)) AND deleted_at IS NULL
-       AND ${what === "applied" ? "NOT " : ""}EXISTS (
+       AND ${action === "applied" ? "NOT " : ""}EXISTS (
          SELECT 1 FROM ${links} l WHERE l.${column} = ${table}.id AND l.tag_id = ? AND l.deleted_at IS NULL)`,
     JSON.stringify(recordIds),
     tagId,
   );
-  if (what === "applied") {
+  if (action === "applied") {
     for (const { id } of records) insert(tx, links, { [column]: id, tag_id: tagId });
   } else if (records.length > 0) {
     tx.run(
@@ -194,11 +193,11 @@ export function linkTag(
     change(tx, {
       entity,
       id,
-      action: `tag_${what}`,
+      action: `tag_${action}`,
       metadata: link,
-      event: `tag.${what}`,
+      event: `tag.${action}`,
       payload: link,
-      logged: !made?.has(id),
+      logged: !newIds?.has(id),
     });
   }
 }

@@ -1,4 +1,4 @@
-/** Whatever names a contact names the one with whom they are merged, but for what a contact has only once. */
+/** Moves all that belongs to merged contacts to the kept one, except for rows that a contact has only once. */
 import type { Tx } from "../ground/store/account.ts";
 import { linksTo } from "../ground/store/tables.ts";
 
