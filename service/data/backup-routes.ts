@@ -12,7 +12,7 @@ import { ensureSlug } from "../ground/settings/profile.ts";
 import { forgetCopies } from "../ground/store/copies.ts";
 import { time } from "../ground/store/values.ts";
 import { backupStream, backupTables } from "./backup.ts";
-import { carried } from "./carried.ts";
+import { backupSettings } from "./backup-settings.ts";
 import { receiveBackup } from "./received-backup.ts";
 import { resetRecords } from "./reset.ts";
 import { mergeBackup, replaceWithBackup } from "./restore.ts";
@@ -25,12 +25,12 @@ const restore = z.object({
     schema_version: z.literal(2),
     created_at: time.optional(),
     timezone: text(100).refine(isZone, "is no time zone").optional(),
-    settings: carried.optional(),
-    /** Their rows are received apart. */
+    settings: backupSettings.optional(),
+    /** Always empty here: `receiveBackup` has taken out the rows. */
     tables: z.record(z.string(), z.array(z.never())).optional(),
   }),
   mode: z.enum(["merge", "replace"]),
-  /** In place of password and code, which older desktops send. */
+  /** Older desktops send password and code instead. */
   proof: text(1_000).optional(),
   password: text(1_000).optional(),
   code: text(100).optional(),
@@ -39,7 +39,7 @@ const restore = z.object({
 export function backupRoutes(app: App, service: Service): void {
   app.get("/backup/export", (c) => {
     const { account } = c.var;
-    // Opened here, because a reply that has begun can't tell any more what is wrong with the file.
+    // Opens the file before the reply begins. Afterwards, the reply couldn't report a damaged file any more.
     account.connection;
     return c.body(backupStream(account), 200, { "content-type": "application/json" });
   });
@@ -65,7 +65,7 @@ export function backupRoutes(app: App, service: Service): void {
           mode === "merge"
             ? account.write((tx) => mergeBackup(tx, tables, backup))
             : writeWithSnapshot(account, (tx) => replaceWithBackup(tx, tables, backup));
-        // Meetings from another account can be booked here at once.
+        // Meeting types and forms of the backup need a public address.
         ensureSlug(service, account.id);
         return c.json(reply);
       }

@@ -1,35 +1,34 @@
-/** Stores the rows of a backup, one by one, and counts what became of them. */
+/** Stores the rows of a backup, and counts the outcomes. */
 import type { z } from "zod";
 import type { RestoreReply } from "../../domain/api/data.ts";
 import type { Tx } from "../ground/store/account.ts";
 import { dropIndexes } from "../ground/store/indexes.ts";
 import type { Value } from "../ground/store/sqlite.ts";
 import { linksTo } from "../ground/store/tables.ts";
-import type { carried } from "./carried.ts";
+import type { backupSettings } from "./backup-settings.ts";
 import { nameOfRow, rowCheck } from "./row-check.ts";
 
 /** The row as JSON. */
 export type BackupRow = [table: string, row: string];
 
 export interface BackupContent {
-  /** When it was made. */
   madeAt?: string;
-  /** By whose midnights it tells whole days. */
+  /** The time zone of whole days, which are stored as midnights. */
   timezone?: string;
-  settings?: z.output<typeof carried>;
-  /** Those it holds, also without rows. */
+  settings?: z.output<typeof backupSettings>;
+  /** All tables in the backup, also empty ones. */
   tables: string[];
-  /** Those of the tables named, in this order. */
+  /** Returns the rows of these tables, in this order. */
   rows(tables: string[]): Iterable<BackupRow>;
 }
 type Fields = Record<string, Value>;
 
-/** Changes a row on its way; null when the account has the same thing already. */
+/** Changes a row before it is stored. Returns null if the account has it already. */
 export type Translate = (table: string, row: Fields) => Fields | null;
 
-type Failure = RestoreReply["errors"][number] & { first: string };
+type FailureGroup = RestoreReply["errors"][number] & { first: string };
 
-/** Stores what is sound. What goes with a record that can't be stored isn't stored either. */
+/** Stores the valid rows. If a record can't be stored, the rows that belong to it aren't stored either. */
 export function storeRows(
   tx: Tx,
   tables: string[],
@@ -37,31 +36,31 @@ export function storeRows(
   translate: Translate,
 ): Omit<RestoreReply, "kept_tables"> {
   const counts = { imported: 0, skipped: 0 };
-  const failures = new Map<string, Failure>();
+  const failures = new Map<string, FailureGroup>();
   const failed = new Map(tables.map((table) => [table, new Set<string>()]));
   const writers = new Map(tables.map((table) => [table, rowWriter(tx, table, translate)]));
 
   const fail = (table: string, row: unknown, error: string) => {
     const { id } = Object(row);
     if (typeof id === "string") failed.get(table)?.add(id);
-    const known = failures.get(table + error);
-    if (known) known.rows++;
+    const group = failures.get(table + error);
+    if (group) group.rows++;
     else failures.set(table + error, { table, rows: 1, error, first: nameOfRow(row) });
   };
-  let filled: Filled | undefined;
+  let currentTable: TableFill | undefined;
   for (const [table, text] of rows) {
-    if (filled?.table !== table) {
-      filled?.end();
-      filled = fill(tx, table);
+    if (currentTable?.table !== table) {
+      currentTable?.end();
+      currentTable = fillTable(tx, table);
     }
-    filled.add();
+    currentTable.add();
     const row = JSON.parse(text);
     const outcome = writers.get(table)?.(row) ?? UNKNOWN_TABLE;
     if (outcome === "imported" || outcome === "skipped") counts[outcome]++;
     else fail(table, row, outcome);
   }
-  filled?.end();
-  for (const [table, part] of takeOutParts(tx, failed)) {
+  currentTable?.end();
+  for (const [table, part] of removeDependentRows(tx, failed)) {
     counts.imported--;
     fail(table, part, "it goes with a record that can't be stored");
   }
@@ -73,25 +72,28 @@ export function storeRows(
   return { ...counts, failed: errors.reduce((sum, { rows }) => sum + rows, 0), errors };
 }
 
-interface Filled {
+interface TableFill {
   table: string;
   add(): void;
   end(): void;
 }
 
-const MANY = 2_000;
+const MIN_ROWS = 2_000;
 
-/** A table that was empty gets its indexes once all its rows are there, unless these look for each other. */
-function fill(tx: Tx, table: string): Filled {
+/**
+ * A large table that was empty gets its indexes after its rows, which is faster. Tables that are searched for
+ * duplicates meanwhile keep their indexes.
+ */
+function fillTable(tx: Tx, table: string): TableFill {
   const { same, links = {} } = tx.tables[table] ?? {};
-  const isAsked = !tx.tables[table] || same || Object.values(links).some(({ once }) => once);
-  const waits = !isAsked && !tx.get(`SELECT 1 FROM ${table} LIMIT 1`);
+  const isSearched = !tx.tables[table] || same || Object.values(links).some(({ once }) => once);
+  const isDelayed = !isSearched && !tx.get(`SELECT 1 FROM ${table} LIMIT 1`);
   let rows = 0;
   let end = () => {};
   return {
     table,
     add() {
-      if (waits && ++rows === MANY) end = dropIndexes(tx, table);
+      if (isDelayed && ++rows === MIN_ROWS) end = dropIndexes(tx, table);
     },
     end: () => end(),
   };
@@ -99,8 +101,14 @@ function fill(tx: Tx, table: string): Filled {
 
 const UNKNOWN_TABLE = "this version of Halvery doesn't know these records";
 
-/** Half a record would be worse than none. Owners stand before their parts, which may have parts of their own. */
-function* takeOutParts(tx: Tx, failed: Map<string, Set<string>>): Generator<[string, Fields]> {
+/**
+ * Deletes the rows that belong to a record that couldn't be stored, because half a record is worse than none. `failed`
+ * holds owners before the rows that belong to them, so a deleted row takes its own ones along.
+ */
+function* removeDependentRows(
+  tx: Tx,
+  failed: Map<string, Set<string>>,
+): Generator<[string, Fields]> {
   for (const [owner, ids] of failed) {
     if (ids.size === 0) continue;
     for (const { table, column, deleted } of linksTo(tx.tables, owner)) {
@@ -115,16 +123,16 @@ function* takeOutParts(tx: Tx, failed: Map<string, Set<string>>): Generator<[str
   }
 }
 
-/** Answers for each row "imported", "skipped" when it is there already, or what is wrong with it. */
+/** Returns "imported", "skipped" if the row exists already, or what is wrong with the row. */
 function rowWriter(tx: Tx, table: string, translate: Translate): (row: Fields) => string {
-  const known = tx
+  const columnNames = tx
     .all<{ name: string }>(`SELECT name FROM pragma_table_info('${table}')`)
     .map((column) => column.name);
   const faultOf = rowCheck(tx, table);
   const insertion = (columns: string[]) =>
     `INSERT INTO ${table} (${columns.join(", ")}) VALUES (${columns.map(() => "?").join(", ")})`;
-  const usual = insertion(known);
-  // Where nothing was, a look for each of millions of rows would be in vain.
+  const insertAllColumns = insertion(columnNames);
+  // In a table that was empty, looking for each of millions of rows would only cost time.
   const wasEmpty = !tx.get(`SELECT 1 FROM ${table} LIMIT 1`);
   return (row) => {
     const fault = faultOf(row);
@@ -139,23 +147,26 @@ function rowWriter(tx: Tx, table: string, translate: Translate): (row: Fields) =
     const fields = translate(table, row);
     if (!fields) return "skipped";
 
-    const columns = known.filter((name) => Object.hasOwn(fields, name));
+    const columns = columnNames.filter((name) => Object.hasOwn(fields, name));
     const values = columns.map((name) => (name === "user_id" ? tx.userId : fields[name]));
     if (stored) tx.run(`DELETE FROM ${table} WHERE id = ?`, row.id);
     try {
-      tx.run(columns.length === known.length ? usual : insertion(columns), ...values);
+      tx.run(
+        columns.length === columnNames.length ? insertAllColumns : insertion(columns),
+        ...values,
+      );
       return "imported";
     } catch (error) {
-      return whyRefused(error as Error & { errcode?: number });
+      return explainRefusal(error as Error & { errcode?: number });
     }
   };
 }
 
-/** The same setting under another id, and the same id twice. */
-const THERE_ALREADY = [2067, 1555];
+/** SQLITE_CONSTRAINT_UNIQUE and SQLITE_CONSTRAINT_PRIMARYKEY. */
+const DUPLICATE_ERRORS = [2067, 1555];
 
-function whyRefused(error: Error & { errcode?: number }): string {
-  if (THERE_ALREADY.includes(error.errcode ?? 0)) return "skipped";
+function explainRefusal(error: Error & { errcode?: number }): string {
+  if (DUPLICATE_ERRORS.includes(error.errcode ?? 0)) return "skipped";
   const missing = /NOT NULL constraint failed: \w+\.(\w+)/.exec(error.message)?.[1];
   if (missing) return `${missing.replaceAll("_", " ")} is missing`;
   throw error;

@@ -19,7 +19,7 @@ const contactsToImport = {
   request_id: "one",
 };
 
-test("a backup is written as two-space JSON, without the secrets and the deleted", async () => {
+test("a backup is JSON with two spaces, without secrets and deleted records", async () => {
   const { tests, client, ada } = await accountWithRecords();
   await client.call("DELETE", `/contacts/${ada}`);
   const notes = "Pasted\u2028text\r\nof\u2029lines";
@@ -68,7 +68,7 @@ test.each([
   },
 );
 
-test("thousands of records come back, and are found as fast as before; what comes in meanwhile waits", async () => {
+test("a restore of thousands of records keeps the indexes, and other requests wait for its end", async () => {
   const { client, ada } = await accountWithRecords();
   const { account } = client;
   account.write((tx) => {
@@ -111,7 +111,7 @@ test.each([
   expect(readdirSync(dirname(client.account.path)).join()).not.toContain("-snapshot");
 });
 
-test("numbers that an older version had misread are right after its backup was put back", async () => {
+test("a restore corrects phone numbers that an older version had misread", async () => {
   const { client } = await accountWithRecords();
   client.account.write((tx) => tx.run("UPDATE contacts SET phone = '+49491712345678'"));
   await restore(client, { data: await backupOf(client), mode: "replace", password });
@@ -120,11 +120,11 @@ test("numbers that an older version had misread are right after its backup was p
   ]);
 });
 
-test("a backup from amid the deletion of a tag brings no link to it", async () => {
+test("a backup that was made while a tag was deleted brings no links to that tag", async () => {
   const { client, ada } = await accountWithRecords();
   const { tag } = (await client.call<TagReply>("POST", "/tags", { name: "VIP" })).body;
   await client.call("PATCH", `/contacts/${ada}/tags`, { add: [tag.id] });
-  // The tag goes first, and then those who have it lose it.
+  // The tag is deleted first, its links afterwards.
   client.account.write((tx) => tx.run("UPDATE tags SET deleted_at = ?", tx.now));
   const data = await backupOf(client);
   expect(data.tables?.contact_tags).toHaveLength(1);
@@ -133,7 +133,7 @@ test("a backup from amid the deletion of a tag brings no link to it", async () =
   expect(client.account.all("SELECT id FROM contact_tags")).toEqual([]);
 });
 
-test("a reset takes the records and leaves the set-up; who asked to stop stays known", async () => {
+test("a reset deletes the records, and keeps settings and opt-outs", async () => {
   const { tests, client, ada } = await accountWithRecords();
   const folder = join(tests.service.dataDir, "accounts");
   const snapshots = () => readdirSync(folder).filter((name) => name.endsWith("-snapshot"));
@@ -160,7 +160,7 @@ test("a reset takes the records and leaves the set-up; who asked to stop stays k
   expect(snapshots()).toEqual([]);
 });
 
-test("on another computer planned texts say that they don't go out, and guests are still reminded", async () => {
+test("in another account, planned texts have failed, and guests still get their reminders", async () => {
   const { tests, client, ada } = await accountWithRecords();
   const { body: type } = await client.call<{ id: string }>("POST", "/meeting-types", visit);
   const meeting = { start_at: "2027-03-05T15:00:00Z", name: "Ana", email: "ana@b.test" };
@@ -180,12 +180,12 @@ test("on another computer planned texts say that they don't go out, and guests a
     { due_at: "2027-03-04T15:00:00.000Z" },
     { due_at: "2027-03-05T14:00:00.000Z" },
   ]);
-  // Strangers can book there, too.
+  // Guests can book in the other account, too.
   const { body: me } = await other.call<{ user: { slug: string | null } }>("GET", "/me");
   expect(me.user.slug).not.toBeNull();
 });
 
-test("the copy from before a replace is kept for 30 days, whatever the clock says for a moment", async () => {
+test("the copy from before a replace is kept for 30 days, even if the clock jumps", async () => {
   const { tests, client } = await accountWithRecords();
   const copy = `${client.account.path}-snapshot`;
   await restore(client, { data: await backupOf(client), mode: "replace", password });
@@ -199,7 +199,7 @@ test("the copy from before a replace is kept for 30 days, whatever the clock say
   expect(existsSync(copy)).toBe(false);
 });
 
-test("who was proven before a long upload needs no new code after it", async () => {
+test("a proof from before a long upload is still valid after it", async () => {
   const { tests, client } = await accountWithRecords();
   const other = await tests.signUp();
   const data = await backupOf(client);
@@ -216,7 +216,7 @@ test("who was proven before a long upload needs no new code after it", async () 
   expect(await replace(proof)).toBe(401);
 });
 
-test("a first import that was copied for waits for another one", async () => {
+test("a first import, which makes a snapshot, waits for another process that writes", async () => {
   const { client } = await accountWithRecords();
   const imported = client.call("POST", "/import/contacts", { ...contactsToImport, is_first: true });
   const files = () => readdirSync(dirname(client.account.path)).join();
@@ -228,7 +228,7 @@ test("a first import that was copied for waits for another one", async () => {
 test.each([
   ["/backup/restore", { data: { schema_version: 2, tables: {} }, mode: "merge" }],
   ["/import/contacts", contactsToImport],
-])("what has come in for %s waits for whoever is writing by then", async (path, body) => {
+])("%s waits for another process that writes", async (path, body) => {
   const { tests, client } = await accountWithRecords({ isHelper: true });
   const url = `http://service${path}`;
   const { request, end } = slowRequest(url, "application/json", JSON.stringify(body));

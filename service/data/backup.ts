@@ -1,4 +1,4 @@
-/** The account as one JSON document, read from a moment's state and sent while it is read. */
+/** Writes the account as one JSON document, a piece at a time while it is sent. */
 import { DatabaseSync } from "node:sqlite";
 import { setImmediate } from "node:timers/promises";
 import type { Backup } from "../../domain/api/data.ts";
@@ -10,7 +10,7 @@ import type { Account } from "../ground/store/account.ts";
 import { readerOf } from "../ground/store/sqlite.ts";
 import { tablesWhere } from "../ground/store/tables.ts";
 import { streamOf } from "../ground/stream.ts";
-import { carriedSettings } from "./carried.ts";
+import { readSettings } from "./backup-settings.ts";
 import { readableRows } from "./readable-rows.ts";
 
 export function backupTables(account: Account): string[] {
@@ -24,35 +24,37 @@ export function backupStream(account: Account): ReadableStream<Uint8Array> {
 const CHUNK = 256 * 1024;
 const ROW = "\n      ";
 
-/** As `JSON.stringify` writes it with an indentation of two. */
+/** Formats like `JSON.stringify(backup, null, 2)`. */
 async function* backupText(account: Account): AsyncGenerator<Uint8Array> {
   const encoder = new TextEncoder();
   const files = new Set<string>();
   const missing: NonNullable<Backup["missing"]> = {};
-  // A connection of its own keeps the state of this moment while others write.
+  // A separate connection reads the state of this moment while others write.
   const reader = new DatabaseSync(account.path, { readOnly: true });
   try {
     reader.exec("BEGIN");
     const db = readerOf(reader);
-    let text = `{\n  "schema_version": 2,\n  "created_at": "${account.now().toISOString()}",\n  "timezone": ${JSON.stringify(accountZone(account))},\n  "settings": ${indented(carriedSettings(db) ?? {}, "\n  ")},\n  "tables": {`;
+    let text = `{\n  "schema_version": 2,\n  "created_at": "${account.now().toISOString()}",\n  "timezone": ${JSON.stringify(accountZone(account))},\n  "settings": ${indented(readSettings(db) ?? {}, "\n  ")},\n  "tables": {`;
     for (const [i, table] of backupTables(account).entries()) {
       text += `${i ? "," : ""}\n    "${table}": [`;
       const { columns, rows } = readableRows(reader, table);
-      const places = Object.keys(account.tables[table]?.files ?? {}).map((c) => columns.indexOf(c));
+      const fileColumns = Object.keys(account.tables[table]?.files ?? {}).map((c) =>
+        columns.indexOf(c),
+      );
       const id = columns.indexOf("id");
-      const heads = columns.map(headOf);
+      const keys = columns.map(keyOf);
       let separator = "";
       let next = rows.next();
       for (; !next.done; next = rows.next()) {
         const row = next.value;
-        for (const at of places) if (row[at]) files.add(String(row[at]));
+        for (const at of fileColumns) if (row[at]) files.add(String(row[at]));
         const format = table === "email_messages" ? formatOf(db, String(row[id])) : {};
-        text += separator + rowText(heads, row, format);
+        text += separator + rowText(keys, row, format);
         separator = ",";
         if (text.length < CHUNK) continue;
         yield encoder.encode(text);
         text = "";
-        // Other requests get their turn in between.
+        // Lets other requests run in between.
         await setImmediate();
       }
       if (next.value !== 0) missing[table] = next.value;
@@ -63,7 +65,7 @@ async function* backupText(account: Account): AsyncGenerator<Uint8Array> {
     text += `,\n    "${STORED_FILES}": [`;
     let separator = "";
     for await (const piece of filePieces(account, files)) {
-      const row = rowText(Object.keys(piece).map(headOf), Object.values(piece));
+      const row = rowText(Object.keys(piece).map(keyOf), Object.values(piece));
       yield encoder.encode(text + separator + row);
       text = "";
       separator = ",";
@@ -76,16 +78,16 @@ async function* backupText(account: Account): AsyncGenerator<Uint8Array> {
   }
 }
 
-const headOf = (name: string) => `${ROW}  "${name}": `;
+const keyOf = (name: string) => `${ROW}  "${name}": `;
 
-/** Millions are written several times as fast by their columns. `more` are fields that most rows lack. */
-function rowText(heads: string[], values: unknown[], more: object = {}): string {
+/** Writes the values one by one, which is several times as fast for millions of rows as `JSON.stringify` of the row. */
+function rowText(heads: string[], values: unknown[], extraFields: object = {}): string {
   let fields = "";
   for (let at = 0; at < values.length; at++) {
     fields += `${at > 0 ? "," : ""}${heads[at]}${JSON.stringify(values[at])}`;
   }
-  for (const [name, value] of Object.entries(more)) {
-    fields += `,${headOf(name)}${JSON.stringify(value)}`;
+  for (const [name, value] of Object.entries(extraFields)) {
+    fields += `,${keyOf(name)}${JSON.stringify(value)}`;
   }
   return `${ROW}{${fields}${ROW}}`;
 }

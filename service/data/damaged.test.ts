@@ -27,10 +27,10 @@ const DAMAGES: [table: string, column: string, value: unknown, fault: string][] 
 
 test.each<[string, (page: Buffer) => void]>([
   ["can't be read", (page) => page.writeUInt8(0x77)],
-  // Where a page says how many rows it has.
+  // Two bytes of a page hold its number of rows.
   ["has lost rows", (page) => page.writeUInt16BE(page.readUInt16BE(3) - 3, 3)],
 ])(
-  "of an account in which a page %s it holds what is left, and says how much is missing",
+  "if a page %s, the backup holds the other rows, and says how many are missing",
   async (_, damage) => {
     const { tests, client } = await accountWithRecords();
     const rows = Array.from({ length: 500 }, (_, i) => ({ first_name: `Person ${i}` }));
@@ -48,7 +48,7 @@ test.each<[string, (page: Buffer) => void]>([
   },
 );
 
-test("a damaged value is told with its row, and kept out of lists and calendar", async () => {
+test("a damaged value is reported with its row, and doesn't break lists or the calendar", async () => {
   const { tests, client } = await accountWithRecords();
   const field = { name: "Size", entity_type: "contact", type: "select", options: ["S"] };
   await client.call("POST", "/custom-fields", field);
@@ -79,7 +79,7 @@ test("a damaged value is told with its row, and kept out of lists and calendar",
   }
 });
 
-test("what goes with a damaged record isn't stored without it", async () => {
+test("rows that belong to a damaged record aren't stored either", async () => {
   const { tests, client, ada } = await accountWithRecords();
   await client.call("POST", "/notes", { contact_id: ada, body: "Tall" });
   await client.call("POST", `/contacts/${ada}/addresses`, { city: "Porto" });

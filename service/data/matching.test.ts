@@ -5,7 +5,7 @@ import { insert } from "../ground/store/account.ts";
 import type { Client } from "../testing.ts";
 import { accountWithRecords, backupOf, names, password, restore } from "./testing.ts";
 
-test("a merge adds what is missing, also to another account, and tells what it can't store", async () => {
+test("a merge adds missing records, also to another account, and reports those that it can't store", async () => {
   const { tests, client, ada } = await accountWithRecords();
   const backup = await backupOf(client);
   await client.call("DELETE", `/contacts/${ada}`);
@@ -32,7 +32,7 @@ test("a merge adds what is missing, also to another account, and tells what it c
   });
 });
 
-test("a replace keeps what was connected since, and drafts their formatting", async () => {
+test("a replace keeps numbers and mailboxes that were connected since, and the formatting of drafts", async () => {
   const { client, ada } = await accountWithRecords();
   const { account } = client;
   const mailbox = { email_address: "shop@a.test", signature_text: "Maya" };
@@ -61,7 +61,7 @@ test("a replace keeps what was connected since, and drafts their formatting", as
     { p: "+14155550101" },
     { p: "+14155550102" },
   ]);
-  // What was connected anew takes the place of what it was.
+  // The newly connected number replaces the former one.
   const number = "SELECT preferred_twilio_number_id AS id FROM contacts WHERE id = ?";
   expect([account.get(number, ada), line]).toEqual([{ id: since.line }, expect.any(String)]);
   const [draft] = account.all<{ id: string; account_id: string }>("SELECT * FROM email_messages");
@@ -97,7 +97,7 @@ test("a merge brings back a tag once, and leaves one primary address", async () 
   ]);
 });
 
-test("the views that every account begins with aren't doubled by another's backup", async () => {
+test("a merge doesn't double the saved views that every account begins with", async () => {
   const { tests, client } = await accountWithRecords();
   const view = { entity_type: "contact", name: "Leads", filter_json: "{}" };
   await client.call("POST", "/saved-views", view);
@@ -112,7 +112,7 @@ test("the views that every account begins with aren't doubled by another's backu
   ]);
 });
 
-test("a mailbox that both accounts have brings its mails once", async () => {
+test("a mailbox that both accounts have is merged without double emails", async () => {
   const { tests, client } = await accountWithRecords();
   const other = await tests.signUp();
   for (const { account } of [client, other]) {
@@ -124,7 +124,7 @@ test("a mailbox that both accounts have brings its mails once", async () => {
       const message_id = insert(tx, "email_messages", { ...mail, header_id: "<1@far.test>" });
       insert(tx, "email_places", { folder_id, uid: 7, message_id });
       insert(tx, "email_attachments", { message_id, filename: "a.pdf", size_bytes: 5 });
-      // Drafts have nothing to tell them apart by.
+      // Equal drafts can't be recognized, so none is left out.
       insert(tx, "email_messages", { ...mail, direction: "outbound", folder: "drafts" });
     });
   }
@@ -138,7 +138,7 @@ test("a mailbox that both accounts have brings its mails once", async () => {
   ).toEqual([1, 1, 1, 1, 3]);
 });
 
-test("the stages that a new account began with give way to a backup's, with the settings that it has none of", async () => {
+test("a merge replaces the stages of a new account, and fills in missing settings", async () => {
   const { tests, client } = await accountWithRecords();
   await client.call("POST", "/role-templates/apply", { role: "roofing" });
   await client.call("POST", "/contact-statuses", { name: "On the roof" });
@@ -186,7 +186,7 @@ test("the stages that a new account began with give way to a backup's, with the 
   expect(still.body.user).toMatchObject({ company_name: "Own Ltd" });
 });
 
-test("workflows and campaigns of a merged backup ask for the statuses and stages that are here", async () => {
+test("workflows and campaigns of a merged backup use the account's own statuses and stages", async () => {
   const { tests, client } = await accountWithRecords();
   const other = await tests.signUp();
   const idsIn = ({ account }: Client) =>

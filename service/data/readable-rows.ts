@@ -1,37 +1,37 @@
-/** What can still be read of a table, also where a part of its file is damaged. */
+/** Reads a table as far as possible, also from a damaged file. */
 import type { DatabaseSync, StatementSync } from "node:sqlite";
 import { isDamaged } from "../../domain/storage-faults.ts";
 
 export interface ReadableRows {
   columns: string[];
-  /** The values of each that isn't deleted. Returns how many are lost; null when that can't be told either. */
+  /** The rows that aren't deleted. Returns how many rows are lost, or null if that is unknown. */
   rows: Generator<unknown[], number | null>;
 }
 
-/** More than any damaged page hides. */
-const MOST_TRIES = 100_000;
+/** More row ids than a damaged page can hide. */
+const MAX_TRIES = 100_000;
 
 export function readableRows(db: DatabaseSync, table: string): ReadableRows {
-  const found = db.prepare(`SELECT rowid, * FROM ${table} WHERE rowid >= ? ORDER BY rowid`);
-  // Objects of millions of rows take twice as long.
-  found.setReturnArrays(true);
-  const columns = found.columns().map(({ name }) => name);
-  const rows = living(db, table, found, columns.indexOf("deleted_at"));
+  const statement = db.prepare(`SELECT rowid, * FROM ${table} WHERE rowid >= ? ORDER BY rowid`);
+  // For millions of rows, objects take twice as long as arrays.
+  statement.setReturnArrays(true);
+  const columns = statement.columns().map(({ name }) => name);
+  const rows = readActiveRows(db, table, statement, columns.indexOf("deleted_at"));
   return { columns: columns.slice(1), rows };
 }
 
-function* living(
+function* readActiveRows(
   db: DatabaseSync,
   table: string,
-  found: StatementSync,
+  statement: StatementSync,
   deletedAt: number,
 ): ReadableRows["rows"] {
   let next = 1;
   let read = 0;
   let isWhole = true;
-  for (let tries = 0; tries < MOST_TRIES; ) {
+  for (let tries = 0; tries < MAX_TRIES; ) {
     try {
-      for (const row of found.iterate(next) as unknown as Iterable<unknown[]>) {
+      for (const row of statement.iterate(next) as unknown as Iterable<unknown[]>) {
         next = Number(row[0]) + 1;
         read++;
         tries = 0;
@@ -46,7 +46,7 @@ function* living(
     }
   }
   try {
-    // Damage may also hide rows without any failure. This counts in the smallest index, which still has them.
+    // Damage may also hide rows without an error. This counts the entries of the smallest index, which still has them.
     const { n } = db.prepare(`SELECT count(*) AS n FROM ${table}`).get() as { n: number };
     return Math.max(0, n - read);
   } catch {

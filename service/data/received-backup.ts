@@ -1,6 +1,5 @@
 /**
- * A backup on its way in. It may be larger than memory, so its rows wait in a file until one transaction takes them
- * all.
+ * Receives a backup. It may be larger than memory, so its rows wait in a file until one transaction stores them all.
  */
 import { randomUUID } from "node:crypto";
 import { appendFileSync, closeSync, openSync, readSync, rmSync } from "node:fs";
@@ -14,13 +13,13 @@ import type { BackupRow } from "./backup-rows.ts";
 export interface ReceivedBackup {
   /** The request without its rows. */
   request: unknown;
-  /** Those of the tables named, in this order. */
+  /** Returns the rows of these tables, in this order. */
   rows(tables: string[]): Generator<BackupRow>;
   discard(): void;
 }
 
-/** Rows of a table that stand together in the file, each in a line, from one byte to another. */
-interface Part {
+/** Rows of one table that follow each other in the file, one a line. `start` and `end` count bytes. */
+interface RowRange {
   table: string;
   start: number;
   end: number;
@@ -30,7 +29,7 @@ const NO_ROOM =
   "The disk has too little room left for this backup. Nothing was changed. Free some space and try again.";
 /** {"data": {"tables": {"contacts": [… */
 const DEPTH_OF_ROWS = 4;
-const LOOK_EVERY = 16 * 1024 ** 2;
+const BYTES_BETWEEN_CHECKS = 16 * 1024 ** 2;
 
 export async function receiveBackup(
   body: Request["body"],
@@ -38,19 +37,19 @@ export async function receiveBackup(
 ): Promise<ReceivedBackup> {
   const path = `${account.connection.raw.location()}-restore-${randomUUID()}`;
   const file = openSync(path, "wx+", 0o600);
-  // Without a name it goes when it is closed, however that comes about.
+  // A file without a name is deleted when it is closed, even by a crash.
   rmSync(path);
   try {
-    const { request, parts } = await receive(body, file, () => {
+    const { request, ranges } = await receive(body, file, () => {
       account.assertRoom();
       if (freeBytes(account.path) < KEPT_FREE) throw refuse("STORAGE_FULL", NO_ROOM);
     });
     return {
       request,
       *rows(tables) {
-        const byTable = Map.groupBy(parts, ({ table }) => table);
-        for (const part of tables.flatMap((table) => byTable.get(table) ?? [])) {
-          yield* storedRows(file, part);
+        const byTable = Map.groupBy(ranges, ({ table }) => table);
+        for (const range of tables.flatMap((table) => byTable.get(table) ?? [])) {
+          yield* storedRows(file, range);
         }
       },
       discard: () => closeSync(file),
@@ -65,63 +64,63 @@ async function receive(
   body: Request["body"],
   file: number,
   assertRoom: () => void,
-): Promise<{ request: unknown; parts: Part[] }> {
+): Promise<{ request: unknown; ranges: RowRange[] }> {
   const decoder = new TextDecoder("utf-8", { fatal: true });
-  const parts: Part[] = [];
-  let part: Part | undefined;
+  const ranges: RowRange[] = [];
+  let range: RowRange | undefined;
   let lines = "";
   const store = () => {
     const bytes = Buffer.from(lines);
     lines = "";
     appendFileSync(file, bytes);
-    if (part) part.end += bytes.length;
+    if (range) range.end += bytes.length;
   };
   const reader = rowReader(DEPTH_OF_ROWS, (table, row) => {
-    if (part?.table !== table) {
+    if (range?.table !== table) {
       store();
-      const start = part?.end ?? 0;
-      part = { table, start, end: start };
-      parts.push(part);
+      const start = range?.end ?? 0;
+      range = { table, start, end: start };
+      ranges.push(range);
     }
     lines += `${JSON.stringify(JSON.parse(row))}\n`;
   });
   let size = 0;
-  let nextLook = LOOK_EVERY;
+  let nextCheck = BYTES_BETWEEN_CHECKS;
   for await (const piece of body ?? []) {
     size += piece.length;
-    if (size >= nextLook) {
+    if (size >= nextCheck) {
       assertRoom();
-      nextLook += LOOK_EVERY;
+      nextCheck += BYTES_BETWEEN_CHECKS;
     }
-    readable(() => reader.add(decoder.decode(piece, { stream: true })));
+    parse(() => reader.add(decoder.decode(piece, { stream: true })));
     store();
-    // Other requests get their turn in between.
+    // Lets other requests run in between.
     await setImmediate();
   }
-  return { request: readable(() => JSON.parse(reader.rest())), parts };
+  return { request: parse(() => JSON.parse(reader.rest())), ranges };
 }
 
-function readable<T>(read: () => T): T {
+function parse<T>(read: () => T): T {
   try {
     return read();
   } catch (error) {
-    // Rows are stored as they are read, and the disk may be full.
+    // Storing the rows may have failed because the disk is full.
     if ((error as NodeJS.ErrnoException).syscall) throw error;
     throw refuse("INVALID_JSON", "The request is not valid JSON.");
   }
 }
 
-const PIECE = 1024 * 1024;
+const READ_SIZE = 1024 * 1024;
 
-function* storedRows(file: number, { table, start, end }: Part): Generator<BackupRow> {
-  const piece = Buffer.alloc(PIECE);
+function* storedRows(file: number, { table, start, end }: RowRange): Generator<BackupRow> {
+  const piece = Buffer.alloc(READ_SIZE);
   const decoder = new TextDecoder();
-  let open = "";
+  let rest = "";
   for (let at = start; at < end; ) {
-    const size = readSync(file, piece, 0, Math.min(PIECE, end - at), at);
+    const size = readSync(file, piece, 0, Math.min(READ_SIZE, end - at), at);
     at += size;
-    const lines = (open + decoder.decode(piece.subarray(0, size), { stream: true })).split("\n");
-    open = lines.pop() ?? "";
+    const lines = (rest + decoder.decode(piece.subarray(0, size), { stream: true })).split("\n");
+    rest = lines.pop() ?? "";
     for (const line of lines) yield [table, line];
   }
 }

@@ -1,29 +1,34 @@
-/** Empties an account of its records and leaves how it is set up. */
+/** Deletes the records of an account, and keeps its settings. */
 import { insert, type Tx } from "../ground/store/account.ts";
 import { tablesWhere } from "../ground/store/tables.ts";
 
 export function resetRecords(tx: Tx): void {
-  keepStoppedNumbers(tx);
+  keepOptedOutNumbers(tx);
   for (const table of tablesWhere(tx.tables, ({ reset }) => reset === "emptied")) {
     tx.run(`DELETE FROM ${table}`);
   }
-  // Whatever came to a number before is asked for no more, as if the number had just been brought in.
+  // Texts and calls from before the reset aren't fetched again.
   tx.run("UPDATE twilio_lines SET created_at = ?", tx.now);
   tx.run("UPDATE twilio_functions SET created_at = ?", tx.now);
 }
 
-/** Makes room for the tables that a backup brings. What was derived from the records goes as well. */
-export function clearForBackup(tx: Tx, brought: string[]): void {
+/** Empties the tables that the backup brings, and those that are derived from records. */
+export function clearForBackup(tx: Tx, tablesInBackup: string[]): void {
   for (const [table, { backup, reset }] of Object.entries(tx.tables)) {
-    const leaves =
-      backup === "none" ? reset === "emptied" : backup === "replaced" && brought.includes(table);
-    if (leaves) tx.run(`DELETE FROM ${table}`);
+    const isCleared =
+      backup === "none"
+        ? reset === "emptied"
+        : backup === "replaced" && tablesInBackup.includes(table);
+    if (isCleared) tx.run(`DELETE FROM ${table}`);
   }
 }
 
-/** An opt-out names its contact, who is about to go: the number has to speak for them when they are added again. */
-function keepStoppedNumbers(tx: Tx): void {
-  const stopped = tx.all<{ phone: string }>(
+/**
+ * Opt-outs are linked to contacts, which are about to be deleted. The number is stored, so that the opt-out counts
+ * again when the contact is added again.
+ */
+function keepOptedOutNumbers(tx: Tx): void {
+  const optedOut = tx.all<{ phone: string }>(
     `SELECT phone FROM (
        SELECT c.phone FROM campaign_unsubscribes u JOIN contacts c ON c.id = u.contact_id
          WHERE u.channel = 'sms' AND u.deleted_at IS NULL
@@ -32,5 +37,5 @@ function keepStoppedNumbers(tx: Tx): void {
      WHERE phone IS NOT NULL
        AND phone NOT IN (SELECT phone_number FROM comm_optout_contacts WHERE deleted_at IS NULL)`,
   );
-  for (const { phone } of stopped) insert(tx, "comm_optout_contacts", { phone_number: phone });
+  for (const { phone } of optedOut) insert(tx, "comm_optout_contacts", { phone_number: phone });
 }

@@ -1,4 +1,4 @@
-/** Checks the rows of a backup before they are stored: any program, and anybody, may have written the file. */
+/** Checks the rows of a backup before they are stored, because anybody may have written the file. */
 import { z } from "zod";
 import type { Tx } from "../ground/store/account.ts";
 import { json, time } from "../ground/store/values.ts";
@@ -10,26 +10,26 @@ interface Column {
   type: string;
 }
 
-/** Texts in backups may be whole mails. */
-const LONGEST = 20_000_000;
+/** Characters. A text may be a whole email. */
+const MAX_TEXT_LENGTH = 20_000_000;
 
 const flag = z.literal([0, 1], "is neither 0 nor 1");
-/** Places and numbers count on from the largest there is, which must not come to an end. */
-const LARGEST = 1e15;
+/** New positions and numbers are the largest one plus 1, which has to stay a safe integer. */
+const MAX_NUMBER = 1e15;
 const number = z
   .int("is not a whole number")
-  .min(-LARGEST, "is too small")
-  .max(LARGEST, "is too large");
-const text = z.string("is not a text").max(LONGEST, "is too long");
+  .min(-MAX_NUMBER, "is too small")
+  .max(MAX_NUMBER, "is too large");
+const text = z.string("is not a text").max(MAX_TEXT_LENGTH, "is too long");
 const id = text.min(1, "is empty").max(100, "is too long");
 
-/** As the program itself writes times. */
+/** The format in which the program writes times. */
 const INSTANT = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z$/;
 
 const isShort = (value: unknown) =>
   typeof value === "string" && value.length > 0 && value.length <= 100;
-/** There may be millions of rows, and schemas take their time: most values are seen to be sound without them. */
-const SOUND = new Map<z.ZodType, (value: unknown) => boolean>([
+/** Schemas are slow for millions of rows, so these quick checks accept most values without them. */
+const QUICK_CHECKS = new Map<z.ZodType, (value: unknown) => boolean>([
   [text, isShort],
   [id, isShort],
   [number, (value) => Number.isInteger(value) && Math.abs(value as number) < 1e9],
@@ -37,16 +37,16 @@ const SOUND = new Map<z.ZodType, (value: unknown) => boolean>([
   [time, (value) => INSTANT.test(String(value)) && !Number.isNaN(Date.parse(String(value)))],
 ]);
 
-/** Answers what is wrong with a row, or nothing. */
+/** Returns a function that says what is wrong with a row, or nothing. */
 export function rowCheck(tx: Tx, table: string): (row: unknown) => string | undefined {
   const columns = tx.all<Column>(`SELECT name, type FROM pragma_table_info('${table}')`);
-  const own = tx.tables[table]?.values ?? {};
+  const ownChecks = tx.tables[table]?.values ?? {};
   const checks = columns.map(({ name, type }) => {
     const general = generalChecks(name, type);
-    // The last one asks the most.
-    if (!own[name])
-      return { name, isSound: SOUND.get(general.at(-1) as z.ZodType), schemas: general };
-    return { name, schemas: [...general, own[name]] };
+    // The last schema is the strictest.
+    if (!ownChecks[name])
+      return { name, isSound: QUICK_CHECKS.get(general.at(-1) as z.ZodType), schemas: general };
+    return { name, schemas: [...general, ownChecks[name]] };
   });
   return (row) => {
     if (typeof row !== "object" || row === null || Array.isArray(row)) return "is no record";
@@ -56,14 +56,14 @@ export function rowCheck(tx: Tx, table: string): (row: unknown) => string | unde
       if (value === null || isSound?.(value)) continue;
       for (const schema of schemas) {
         const [issue] = schema.safeParse(value).error?.issues ?? [];
-        if (issue) return told(name, issue.message);
+        if (issue) return faultText(name, issue.message);
       }
     }
   };
 }
 
-/** The library that checks a value's type begins a sentence of its own. */
-function told(column: string, fault: string): string {
+/** The schema library's own messages begin with a capital letter, so they follow a colon. */
+function faultText(column: string, fault: string): string {
   return `${column.replaceAll("_", " ")}${/^[A-Z]/.test(fault) ? ":" : ""} ${fault}`;
 }
 
@@ -75,10 +75,12 @@ function generalChecks(column: string, type: string): z.ZodType[] {
   return column.endsWith("_json") ? [text, json] : [text];
 }
 
-/** What a person finds the row by. */
+/** Returns the name by which the user finds the row. */
 export function nameOfRow(row: unknown): string {
   const { name, title, first_name, last_name, key, id } = Object(row) as Row;
   const person = [first_name, last_name].filter((part) => part && typeof part === "string");
-  const known = [name, title, person.join(" "), key, id].find((it) => it && typeof it === "string");
-  return String(known ?? "a record without a name").slice(0, 60);
+  const label = [name, title, person.join(" "), key, id].find(
+    (value) => value && typeof value === "string",
+  );
+  return String(label ?? "a record without a name").slice(0, 60);
 }

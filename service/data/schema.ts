@@ -6,7 +6,7 @@ export const dataSteps: Step[] = [
     name: "data:1",
     landed: "2026-12-31",
     run: `
-      -- What imports find people by who have no e-mail address, and deals.
+      -- Imports find contacts without an email address by these, and deals by their title.
       CREATE INDEX contacts_phone_end ON contacts (substr(phone_digits, -10)) WHERE deleted_at IS NULL;
       CREATE INDEX contacts_phone_secondary_end ON contacts (substr(phone_secondary_digits, -10))
         WHERE deleted_at IS NULL;
@@ -20,7 +20,8 @@ export const dataSteps: Step[] = [
     landed: "2027-01-01T19:10",
     run: `
       CREATE INDEX done_requests_created ON done_requests (created_at);
-      -- Answers to repeated requests are sealed from now on. Without them nothing is done twice either.
+      -- Replies to repeated requests are encrypted from now on, so the former ones are deleted. Their requests still
+      -- don't run twice.
       DELETE FROM done_requests WHERE id LIKE '/% done';
     `,
   },

@@ -1,4 +1,7 @@
-/** A copy of an account's file from before something that changes much at once; kept for a month, or until the next. */
+/**
+ * Copies an account's file before something changes much of it at once. The copy is kept for 30 days, or until the next
+ * one.
+ */
 
 import { renameSync, rmSync } from "node:fs";
 import { DAY_MS } from "../../domain/durations.ts";
@@ -15,23 +18,26 @@ import { copyDatabase, copyWithin, makeRoomForCopy, SNAPSHOT_END } from "../grou
 import { inMegabytes } from "../ground/store/disk.ts";
 import { writeUnlocked } from "../ground/store/unlocked.ts";
 
-const FORGET = "data.forget-snapshot";
+const DELETE_SNAPSHOT = "data.forget-snapshot";
 const DAYS_KEPT = 30;
 
-/** Copies under way, by path. */
+/** Unfinished copies, by path. */
 const copies = new Map<string, Promise<void>>();
 
-/** Two at a time share one copy. */
+/** If two calls come at the same time, both wait for one copy. */
 export async function keepSnapshot(account: Account): Promise<void> {
   const { path } = account;
-  const copy = copies.get(path) ?? copyOf(path).finally(() => copies.delete(path));
+  const copy = copies.get(path) ?? createSnapshot(path).finally(() => copies.delete(path));
   copies.set(path, copy);
   await copy;
-  // That took its time.
-  await writeUnlocked(account, forgetLater);
+  // Another process may be writing by now.
+  await writeUnlocked(account, scheduleDeletion);
 }
 
-/** The same for one change: whatever comes in meanwhile waits for its end. Where it fails, the copy from before the last stays. */
+/**
+ * Makes the copy within the transaction of `change`, so that nothing is written in between. If `change` fails, the
+ * former copy stays.
+ */
 export function writeWithSnapshot<T>(account: Account, change: (tx: Tx) => T): T {
   const snapshot = account.path + SNAPSHOT_END;
   const next = `${snapshot}-next.new`;
@@ -39,7 +45,7 @@ export function writeWithSnapshot<T>(account: Account, change: (tx: Tx) => T): T
     const result = account.write((tx) => {
       assertRoomForCopy(account.path);
       copyWithin(account.path, next);
-      forgetLater(tx);
+      scheduleDeletion(tx);
       return change(tx);
     });
     renameSync(next, snapshot);
@@ -49,12 +55,12 @@ export function writeWithSnapshot<T>(account: Account, change: (tx: Tx) => T): T
   }
 }
 
-const forgetLater = (tx: Tx): void => lookTomorrow(tx, withToday([], new Date(tx.now), {}));
+const scheduleDeletion = (tx: Tx): void => checkTomorrow(tx, withToday([], new Date(tx.now), {}));
 
-const lookTomorrow = (tx: Tx, passed: CountedDay[]): void =>
-  schedule(tx, { kind: FORGET, key: FORGET, dueAt: DAY_MS, payload: { passed } });
+const checkTomorrow = (tx: Tx, passed: CountedDay[]): void =>
+  schedule(tx, { kind: DELETE_SNAPSHOT, key: DELETE_SNAPSHOT, dueAt: DAY_MS, payload: { passed } });
 
-async function copyOf(path: string): Promise<void> {
+async function createSnapshot(path: string): Promise<void> {
   assertRoomForCopy(path);
   await copyDatabase(path, path + SNAPSHOT_END);
 }
@@ -70,13 +76,13 @@ function assertRoomForCopy(path: string): void {
 }
 
 export const snapshotJobs: JobHandlers = {
-  [FORGET]: {
+  [DELETE_SNAPSHOT]: {
     run({ account, payload: { passed, days: left = 0 } }) {
       const now = account.now();
-      // Older versions kept how many were left.
+      // Older versions stored how many days were left.
       const before = passed ?? [0, DAYS_KEPT - 1 - left].map((days) => countedBefore(now, days));
       const days = withToday(before, now, {});
-      if (passedSince(days, 0) < DAYS_KEPT) return (tx) => lookTomorrow(tx, days);
+      if (passedSince(days, 0) < DAYS_KEPT) return (tx) => checkTomorrow(tx, days);
       rmSync(`${account.path}${SNAPSHOT_END}`, { force: true });
     },
   } satisfies JobHandler<{ passed?: CountedDay[]; days?: number }>,

@@ -1,10 +1,10 @@
-/** An account with a few records, and its way into a backup and back. */
+/** An account with a few records, and functions to back it up and restore it. */
 import { readFileSync, writeFileSync } from "node:fs";
 import { DatabaseSync } from "node:sqlite";
 import type { Backup, RestoreReply } from "../../domain/api/data.ts";
 import { type Client, testService } from "../testing.ts";
 
-/** Of every test account. */
+/** The password of all test accounts. */
 export const password = "correct horse";
 
 export const backupOf = async (client: Client) =>
@@ -29,7 +29,7 @@ export async function accountWithRecords(options = {}) {
   return { tests, client, ada: body.contact.id };
 }
 
-/** Damages the page on which the table has this text. Indexes have it too. */
+/** Damages the page of the table that contains this text. Pages of indexes contain it, too, and stay intact. */
 export function damagePage(
   path: string,
   table: string,
