@@ -12,7 +12,7 @@ import { accountZone } from "../ground/settings/zone.ts";
 import { insert, type Tx } from "../ground/store/account.ts";
 import { withoutEvents } from "../ground/store/acting.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { tellImported, tryOut } from "../import/parts.ts";
+import { publishImported, dryRun } from "../import/shared.ts";
 import { deleteTask } from "../tasks/deletion.ts";
 import type { TaskRow } from "../tasks/rows.ts";
 import { createTask, updateTask } from "../tasks/tasks.ts";
@@ -40,7 +40,7 @@ export function importRoutes(app: App): void {
 
   app.post("/import/calendly/preview", async (c) => {
     const given = await readBody(c, body, LARGE);
-    return c.json(tryOut(c.var.account, (tx) => run(tx, given)));
+    return c.json(dryRun(c.var.account, (tx) => run(tx, given)));
   });
 
   app.post("/import/calendly", async (c) => {
@@ -98,7 +98,7 @@ function importBookings(
   const still = new Set(all.filter(({ isCancelled }) => !isCancelled).map(keyOf));
   const cancelled = all.filter((booking) => booking.isCancelled && !still.has(keyOf(booking)));
   const gone = cancelled.filter((booking) => deleteCancelled(tx, booking)).length;
-  tellImported(withEvents, people.create);
+  publishImported(withEvents, people.create);
   return {
     meeting_types: types.summary(),
     contacts: { create: people.create.size, update: people.update.size },

@@ -1,6 +1,6 @@
 /**
- * Imported companies: found by name, or made. Filled cells replace what is there, but for notes, which are joined, and an
- * address that is there stays.
+ * Imports companies. Filled cells replace the values of a company with the same name, but notes are added, and an
+ * existing address is kept.
  */
 import { COMPANY_FIELDS } from "../../domain/fields/companies.ts";
 import {
@@ -13,17 +13,17 @@ import { addressesOf } from "../ground/records/addresses.ts";
 import { noteFound } from "../ground/records/batches.ts";
 import type { Tx } from "../ground/store/account.ts";
 import { withoutEvents } from "../ground/store/acting.ts";
-import { cellBook, dayFirstIn, fieldBook } from "./cells.ts";
+import { cellReader, customFieldReader, dayFirstColumns } from "./cells.ts";
 import type { CompaniesImport } from "./fields.ts";
 import {
-  addressBook,
-  companyNamed,
-  filled,
-  leftOut,
-  placeOf,
-  tagBook,
-  withNotes,
-} from "./parts.ts";
+  addressKey,
+  addressWriter,
+  appendNotes,
+  findCompany,
+  leftOutWarning,
+  tagWriter,
+  withoutEmpty,
+} from "./shared.ts";
 
 export interface ImportedCompanies {
   created: number;
@@ -38,17 +38,17 @@ export interface ImportedCompanies {
 const NOTES = "SELECT notes FROM companies WHERE id = ?";
 
 export function importCompanies(
-  loud: Tx,
+  txWithEvents: Tx,
   { rows, is_day_first }: CompaniesImport,
 ): ImportedCompanies {
-  const tx = withoutEvents(loud);
-  const dayFirst = dayFirstIn(rows, is_day_first);
-  const cells = cellBook(COMPANY_FIELDS, dayFirst);
-  const fields = fieldBook(tx, "company", dayFirst);
-  const tagged = tagBook(tx, "companies");
-  const placed = addressBook(tx, companyAddresses, companySearch);
-  const touched = new Set<string>();
-  const made = new Set<string>();
+  const tx = withoutEvents(txWithEvents);
+  const dayFirst = dayFirstColumns(rows, is_day_first);
+  const cells = cellReader(COMPANY_FIELDS, dayFirst);
+  const fields = customFieldReader(tx, "company", dayFirst);
+  const tagWrites = tagWriter(tx, "companies");
+  const addressWrites = addressWriter(tx, companyAddresses, companySearch);
+  const importedIds = new Set<string>();
+  const createdIds = new Set<string>();
   const counts = { created: 0, updated: 0, skipped: 0, repeated: 0, addresses: 0 };
 
   for (const row of rows) {
@@ -57,21 +57,21 @@ export function importCompanies(
       counts.skipped++;
       continue;
     }
-    const known = companyNamed(tx, name);
-    counts[known ? (touched.has(known) ? "repeated" : "updated") : "created"]++;
+    const existing = findCompany(tx, name);
+    counts[existing ? (importedIds.has(existing) ? "repeated" : "updated") : "created"]++;
 
-    const { name: _name, ...own } = cells.valuesOf(row);
+    const { name: _name, ...values } = cells.valuesOf(row);
     const patch = {
-      ...filled(own),
-      custom_fields: fields.fitting(custom_fields),
+      ...withoutEmpty(values),
+      custom_fields: fields.validValues(custom_fields),
     };
-    const before = known && tx.get<{ notes: string | null }>(NOTES, known);
+    const before = existing && tx.get<{ notes: string | null }>(NOTES, existing);
     const { id } = before
-      ? updateCompany(tx, known, withNotes(before, patch))
+      ? updateCompany(tx, existing, appendNotes(before, patch))
       : createCompany(tx, { name, ...patch });
-    touched.add(id);
-    if (!known) made.add(id);
-    tagged.add(id, ["imported", ...tags]);
+    importedIds.add(id);
+    if (!existing) createdIds.add(id);
+    tagWrites.add(id, ["imported", ...tags]);
 
     const address = {
       street: row.street,
@@ -80,14 +80,14 @@ export function importCompanies(
       postal_code: row.postal_code,
       country: row.address_country,
     };
-    if (placeOf(address) && addressesOf(tx, companyAddresses, id).length === 0) {
-      placed.add(id, address);
+    if (addressKey(address) && addressesOf(tx, companyAddresses, id).length === 0) {
+      addressWrites.add(id, address);
       counts.addresses++;
     }
   }
-  tagged.apply(made);
-  placed.apply();
-  noteFound(tx, "companies", touched.difference(made));
-  const gone = leftOut("These custom fields no longer exist", fields.gone);
-  return { ...counts, left_out: [...gone, ...cells.misfits(), ...fields.misfits()] };
+  tagWrites.apply(createdIds);
+  addressWrites.apply();
+  noteFound(tx, "companies", importedIds.difference(createdIds));
+  const unknownFields = leftOutWarning("These custom fields no longer exist", fields.unknownKeys);
+  return { ...counts, left_out: [...unknownFields, ...cells.warnings(), ...fields.warnings()] };
 }

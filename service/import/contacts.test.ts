@@ -6,12 +6,12 @@ import { type Client, testService } from "../testing.ts";
 
 type Row = Record<string, unknown>;
 
-async function importRows(client: Client, rows: Row[], more: object = {}) {
+async function importRows(client: Client, rows: Row[], options: object = {}) {
   const { body } = await client.call<ImportContactsReply>("POST", "/import/contacts", {
     rows,
     custom_name: "Fair",
     batch: { last: true },
-    ...more,
+    ...options,
   });
   return body;
 }
@@ -38,7 +38,7 @@ const file: Row[] = [
 ];
 const expected = { bad_emails: 1, named_by_phone: 1 };
 
-test("a preview tells what the import does, and the same file again doubles nothing", async () => {
+test("a preview says what the import will do, and importing the same file again creates nobody twice", async () => {
   const client = await testService().signUp();
   expect(await preview(client, file)).toEqual({
     create: 5,
@@ -71,7 +71,7 @@ test("a preview tells what the import does, and the same file again doubles noth
   expect(people(client).map(({ id }) => id)).toEqual(stored.map(({ id }) => id));
 });
 
-test("people whose numbers change within the file are neither doubled nor counted twice", async () => {
+test("people whose numbers change within the file are created and counted once", async () => {
   const client = await testService().signUp();
   const changing: Row[] = [
     { first_name: "Cy", phone: "415 555 0111" },
@@ -87,7 +87,7 @@ test("people whose numbers change within the file are neither doubled nor counte
   expect(people(client)).toHaveLength(2);
 });
 
-test("a family with one address stays as many people, also when its file comes again", async () => {
+test("the members of a family with one address stay separate, also when the file is imported again", async () => {
   const client = await testService().signUp();
   const at = { last_name: "Olsen", email: "mira@fam.test", phone: "416 555 7001" };
   const family: Row[] = [
@@ -101,13 +101,13 @@ test("a family with one address stays as many people, also when its file comes a
     expect(await importRows(client, family)).toMatchObject({ created });
     expect(people(client).map(({ first_name }) => first_name)).toEqual(["Mira", "Chris", "Kai"]);
   }
-  // A row without a name is about whoever the next one names.
+  // A row without a name counts for the person in the next row.
   await importRows(client, [{ email: at.email }, { ...at, first_name: "Christoph" }]);
   expect(people(client).map(({ first_name }) => first_name)).toEqual(["Mira", "Christoph", "Kai"]);
   expect(await importRows(client, [{ ...at, first_name: "Ida" }])).toMatchObject({ created: 1 });
 });
 
-test("a row without a name never makes two people one, and replaces nothing that they have", async () => {
+test("a row without a name never merges two people, and replaces none of their values", async () => {
   const client = await testService().signUp();
   const email = "info@shop.test";
   const office: Row = { first_name: "info", email, phone: "416 555 7009", city: "Toronto" };
@@ -120,7 +120,7 @@ test("a row without a name never makes two people one, and replaces nothing that
   }
 });
 
-test("who is named by a letter alone is one of the family, and the others stay who they are", async () => {
+test("a person named by an initial is taken for one of the family, and the others stay separate", async () => {
   const client = await testService().signUp();
   const named = (first_name: string) => ({ first_name, last_name: "Olsen", email: "j@fam.test" });
   await importRows(client, ["J.", "Jane", "John"].map(named));
@@ -144,7 +144,7 @@ test("an initial matches a name and never replaces it, and Jane isn't Janet", as
   }
 });
 
-test("who was called by their address or number has no such first name once a file tells the last one", async () => {
+test("a first name made from an address or number is removed when a file brings the last name", async () => {
   const client = await testService().signUp();
   const [email, phone] = ["info@roy.test", "+14165550101"];
   await importRows(client, [{ first_name: "info", email }, { phone }, { phone, last_name: "Lee" }]);
@@ -156,7 +156,7 @@ test("who was called by their address or number has no such first name once a fi
   ]);
 });
 
-test("a row without a name, but with the numbers of two people, makes them no single one", async () => {
+test("a row without a name, but with the numbers of two people, doesn't merge them", async () => {
   const client = await testService().signUp();
   const [a, b] = ["+14165550101", "+14165550102"];
   const [ada, ben] = [
@@ -167,7 +167,7 @@ test("a row without a name, but with the numbers of two people, makes them no si
   expect(people(client)).toMatchObject([ada, ben]);
 });
 
-test("no number is lost where one person has several rows, or a row names nobody", async () => {
+test("no number is lost if a person has several rows, or a row has no name", async () => {
   const client = await testService().signUp();
   const [a, b, c, d] = [1, 2, 3, 4].map((at) => `+1416555010${at}`);
   const ada = { first_name: "Ada", email: "ada@x.test" };
@@ -175,7 +175,7 @@ test("no number is lost where one person has several rows, or a row names nobody
     { ...ada, phone: a },
     { ...ada, phone: b },
     { ...ada, phone: a, phone_secondary: c },
-    // What the desktop puts where the file has no name.
+    // The desktop fills in this name if the file has none.
     { first_name: "ada", email: ada.email, phone: d, notes: "Rings late" },
   ];
   for (let times = 0; times < 2; times++) {
@@ -184,14 +184,14 @@ test("no number is lost where one person has several rows, or a row names nobody
       { phone: a, phone_secondary: b, notes: `${c}\nRings late\n${d}` },
     ]);
   }
-  // A later file brings what is right by now.
+  // A later file replaces the number.
   await importRows(client, [{ ...ada, phone: d }]);
   expect(people(client)).toMatchObject([{ phone: d, phone_secondary: b }]);
-  // Another list may have her second number alone.
+  // Another list may have the second number alone.
   await importRows(client, [{ ...ada, phone: b }]);
   expect(people(client)).toMatchObject([{ phone: d, phone_secondary: b }]);
 
-  // Of a family, the number may be anybody's.
+  // In a family, the number may belong to any of them.
   const family = { last_name: "Olsen", email: "info@fam.test" };
   await importRows(client, [
     { ...family, first_name: "Mira" },
@@ -205,7 +205,7 @@ test("no number is lost where one person has several rows, or a row names nobody
   ]);
 });
 
-test("a number is stored without its extension, which is noted", async () => {
+test("the extension of a number goes into the notes", async () => {
   const client = await testService().signUp();
   const file = [
     { first_name: "Ada", phone: "212-555-0142 x12", notes: "Tall" },
@@ -217,7 +217,7 @@ test("a number is stored without its extension, which is noted", async () => {
     },
     { first_name: "Di", phone: "ask at x12" },
   ];
-  // As former versions stored it.
+  // Former versions stored the number with its extension.
   const former = "phone = '212-555-0142 x12', phone_digits = '212555014212', notes = 'Tall'";
   for (const created of [4, 0, 0]) {
     expect(await importRows(client, file)).toMatchObject({ created });
@@ -234,7 +234,7 @@ test("a number is stored without its extension, which is noted", async () => {
   }
 });
 
-test("people for whom one address was typed in place of none stay apart, also when their file comes again", async () => {
+test("people who share a made-up address stay separate, also when the file is imported again", async () => {
   const client = await testService().signUp();
   const named = (last_name: string) => ({ first_name: "John", last_name, email: "none@none.com" });
   const file = ["Smith", "Doe"].map(named);
@@ -243,7 +243,7 @@ test("people for whom one address was typed in place of none stay apart, also wh
   expect(people(client).map(({ last_name }) => last_name)).toEqual(["Smith", "Doe"]);
 });
 
-test("somebody who has an address alone is found by it under a new first name", async () => {
+test("a person with an address of their own is found by it under a new first name", async () => {
   const client = await testService().signUp();
   const rita = { last_name: "Wolf", email: "rita@wolf.test" };
   await importRows(client, [{ ...rita, first_name: "Margarita" }]);
@@ -256,19 +256,19 @@ test("somebody who has an address alone is found by it under a new first name", 
   expect(await importRows(client, family)).toMatchObject({ created: 1, updated: 1 });
 });
 
-test("who was known by a number alone gets the address that a file brings", async () => {
+test("a contact without an email address gets the one in the file", async () => {
   const client = await testService().signUp();
   const ada = { first_name: "Ada", last_name: "Long", phone: "(416) 555-0111" };
   await importRows(client, [ada]);
   const later = { ...ada, email: "ada@long.test" };
   expect(await preview(client, [later])).toMatchObject({ create: 0, update: 1 });
   await importRows(client, [later]);
-  // Somebody of the same name with another address may be somebody else.
+  // The same name with another address may be somebody else.
   await importRows(client, [{ ...ada, email: "ada@other.test" }]);
   expect(people(client).map(({ email }) => email)).toEqual(["ada@long.test", "ada@other.test"]);
 });
 
-test("who was written down without a country code is found by the number that has one", async () => {
+test("a contact whose number lacks the country code is found by the full number", async () => {
   const client = await testService().signUp();
   const ines = { first_name: "Inès", last_name: "Roy" };
   await client.call("POST", "/contacts", { ...ines, phone: "06 12 34 56 78" });
@@ -277,13 +277,13 @@ test("who was written down without a country code is found by the number that ha
   expect(await importRows(client, [later])).toMatchObject({ created: 0, updated: 1 });
 });
 
-test("an import keeps what the file doesn't say, and never lifts an opt-out", async () => {
+test("an import keeps values that the file lacks, and never removes an opt-out", async () => {
   const client = await testService().signUp();
   await importRows(client, [
     { first_name: "Ada", email: "a@b.co", phone: "5550100", notes: "Old", opted_out: "sms" },
   ]);
   const rows = [
-    // What the desktop puts where the file has no name.
+    // The desktop fills in this name if the file has none.
     { first_name: "a", email: "a@b.co", notes: "New", opted_out: "no" },
     { phone: "5550100", notes: "Newer", city: "Rome" },
   ];
@@ -294,13 +294,13 @@ test("an import keeps what the file doesn't say, and never lifts an opt-out", as
   expect(client.account.all("SELECT channel FROM campaign_unsubscribes")).toEqual([
     { channel: "sms" },
   ]);
-  // Also for when the contact is deleted and added anew.
+  // The number is stored, too, for when the contact is deleted and added again.
   expect((await client.call("GET", "/sms-optouts")).body.optouts).toMatchObject([
     { phone_number: "5550100", source: "imported" },
   ]);
 });
 
-test("tags, statuses, fields and addresses go through the ways that their areas have", async () => {
+test("tags, statuses, custom fields and addresses are stored as if they were entered by hand", async () => {
   const client = await testService().signUp();
   await client.call("POST", "/custom-fields", {
     entity_type: "contact",
@@ -319,7 +319,7 @@ test("tags, statuses, fields and addresses go through the ways that their areas 
     [
       { ...row, custom_fields: { birthday: "3/4/1990", gone: "x" }, status: "warm" },
       { ...row, email: "b@b.co", custom_fields: { birthday: "soon" }, status: "Odd" },
-      // Shows how the column is written.
+      // Shows that the day comes first in this column.
       { first_name: "Cas", custom_fields: { birthday: "28/2/1991" } },
     ],
     { extra_tags: ["Lead"] },
@@ -352,14 +352,14 @@ test("tags, statuses, fields and addresses go through the ways that their areas 
   ).toEqual([]);
 });
 
-test("people found in the mailbox come with little more than an address", async () => {
+test("people found in the mailbox may have no more than an address", async () => {
   const client = await testService().signUp();
   const person = { first_name: null, last_name: null, email: "ada.o@example.com", source: "Email" };
   expect(await importRows(client, [person])).toMatchObject({ created: 1, named_by_phone: 0 });
   expect(people(client)).toMatchObject([{ first_name: "ada.o", source: "Email" }]);
 });
 
-test("a request that is repeated is done once; one that is refused stores nothing", async () => {
+test("a repeated request is done once, and a refused one stores nothing", async () => {
   const client = await testService().signUp();
   const again = { request_id: "r1" };
   const first = await importRows(client, [{ first_name: "Ada" }], again);
@@ -382,7 +382,7 @@ test("two imports can begin at the same moment", async () => {
   expect(replies).toMatchObject([{ created: 1 }, { created: 1 }]);
 });
 
-test("a preview names who gets another name by their address", async () => {
+test("a preview lists the contacts whose name changes", async () => {
   const client = await testService().signUp();
   await importRows(client, [{ first_name: "Ada", last_name: "Long", email: "ada@x.test" }]);
   const rows = [{ first_name: "Ben", last_name: "Short", email: "ada@x.test" }];

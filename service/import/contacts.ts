@@ -1,6 +1,6 @@
 /**
- * Imported contacts: each row finds the person it is about, or makes one. A file that comes a second time finds all of
- * its people again, so that an import that stopped half-way can simply be repeated.
+ * Imports contacts. Each row updates the person it is about, or creates one. The same file finds the same people again,
+ * so an import that stopped half-way can simply be repeated.
  */
 import type { ContactFields } from "../../domain/api/contacts.ts";
 import type { Renamed } from "../../domain/api/import.ts";
@@ -28,18 +28,25 @@ import type { Tx } from "../ground/store/account.ts";
 import { withoutEvents } from "../ground/store/acting.ts";
 import { unsubscribe } from "../sending/unwanted.ts";
 import { optOut } from "../texts/opt-outs.ts";
-import { cellBook, dayFirstIn, fieldBook } from "./cells.ts";
-import { isStandIn, merge } from "./merging.ts";
-import { addressBook, companyBook, filled, statusBook, tagBook, tellImported } from "./parts.ts";
-import { findPerson, hasName, isShared } from "./person.ts";
+import { cellReader, customFieldReader, dayFirstColumns } from "./cells.ts";
+import { isPlaceholderName, mergeRow } from "./merging.ts";
+import { findPerson, hasName, isEmailShared } from "./person.ts";
+import {
+  addressWriter,
+  companyFinder,
+  publishImported,
+  statusFinder,
+  tagWriter,
+  withoutEmpty,
+} from "./shared.ts";
 
 export interface ContactImport {
   rows: ImportContactRow[];
-  /** Folded names of companies in earlier requests, which are not to be counted as new once more. */
+  /** Folded names of new companies in earlier requests, which aren't counted again. */
   seen_companies?: string[];
-  /** For everyone in the file. */
+  /** For all people in the file. */
   tags?: string[];
-  /** The id or name of a status for everyone whose row names none. */
+  /** The id or name of a status for people whose row has none. */
   status?: string;
   day_first?: string[];
 }
@@ -47,33 +54,33 @@ export interface ContactImport {
 export interface ImportedContacts {
   created: number;
   updated: number;
-  /** Rows about a person whom an earlier row of the file was about. */
+  /** Rows about the same person as an earlier row. */
   repeated: number;
   skipped: number;
   bad_emails: number;
   named_by_phone: number;
   new_companies: number;
   gone_fields: string[];
-  /** Who gets another name. */
+  /** Contacts whose name changes. */
   renamed: Renamed[];
-  /** What of the rows could not be stored. */
+  /** Sentences that say what couldn't be stored. */
   left_out: string[];
 }
 
 export function importContacts(
-  loud: Tx,
+  txWithEvents: Tx,
   { rows, seen_companies = [], tags = [], status, day_first }: ContactImport,
 ): ImportedContacts {
-  const tx = withoutEvents(loud);
-  const companies = companyBook(tx);
-  const dayFirst = dayFirstIn(rows).union(new Set(day_first));
-  const cells = cellBook(CONTACT_FIELDS, dayFirst);
-  const fields = fieldBook(tx, "contact", dayFirst);
-  const statuses = statusBook(tx);
-  const tagged = tagBook(tx, "contacts");
-  const addresses = addressBook(tx, contactAddresses, contactSearch);
-  const touched = new Set<string>();
-  const made = new Set<string>();
+  const tx = withoutEvents(txWithEvents);
+  const companies = companyFinder(tx);
+  const dayFirst = dayFirstColumns(rows).union(new Set(day_first));
+  const cells = cellReader(CONTACT_FIELDS, dayFirst);
+  const fields = customFieldReader(tx, "contact", dayFirst);
+  const statuses = statusFinder(tx);
+  const tagWrites = tagWriter(tx, "contacts");
+  const addresses = addressWriter(tx, contactAddresses, contactSearch);
+  const importedIds = new Set<string>();
+  const createdIds = new Set<string>();
   const optedOut = { sms: new Set<string>(), email: new Set<string>() };
   const renamed = new Map<string, Renamed>();
   const people = groupByPerson(rows, accountCountry(tx));
@@ -86,70 +93,70 @@ export function importContacts(
     named_by_phone: 0,
   };
 
-  function importPerson(said: PersonRow[], isFamily: boolean): void {
-    const persons = said.map(({ person }) => person);
+  function importPerson(personRows: PersonRow[], isFamily: boolean): void {
+    const persons = personRows.map(({ person }) => person);
     let id = findPerson(tx, persons, isFamily);
-    for (const { row, person } of said) {
+    for (const { row, person } of personRows) {
       if (row.email && !person.email) counts.bad_emails++;
       if (person.isNameless) counts.named_by_phone++;
-      counts[!id ? "created" : touched.has(id) ? "repeated" : "updated"]++;
+      counts[!id ? "created" : importedIds.has(id) ? "repeated" : "updated"]++;
 
-      const given = {
+      const values = {
         ...cells.valuesOf(row),
         email: person.email,
         company_id: row.company ? companies.idOf(row.company) : null,
         status_id: statuses.idOf(row.status ?? status),
-        custom_fields: fields.fitting(row.custom_fields),
+        custom_fields: fields.validValues(row.custom_fields),
       };
       if (id) {
-        // A row without a name may be about any of those who share the address.
-        const isAnybody = !hasName(person) && (isFamily || isShared(tx, person.email));
-        const isVague = isStandIn(person.email, given.first_name) && !given.last_name;
-        const change = merge(tx, id, given, {
-          onlyFills: person.isNameless || isAnybody,
-          phones: isAnybody ? "noted" : isVague || touched.has(id) ? "added" : "replaced",
+        // Several people have this address, and a row without a name may be about any of them.
+        const isAmbiguous = !hasName(person) && (isFamily || isEmailShared(tx, person.email));
+        const isVague = isPlaceholderName(person.email, values.first_name) && !values.last_name;
+        const change = mergeRow(tx, id, values, {
+          onlyFills: person.isNameless || isAmbiguous,
+          phones: isAmbiguous ? "noted" : isVague || importedIds.has(id) ? "added" : "replaced",
         });
         if (foldText(change.from) !== foldText(change.to)) renamed.set(id, change);
       } else {
-        id = create(tx, person, given);
-        made.add(id);
+        id = createImported(tx, person, values);
+        createdIds.add(id);
       }
-      touched.add(id);
-      tagged.add(id, [...row.tags, ...tags]);
+      importedIds.add(id);
+      tagWrites.add(id, [...row.tags, ...tags]);
       if (row.address) addresses.add(id, row.address);
       for (const channel of optedOutOf(row.opted_out ?? "")) optedOut[channel].add(id);
     }
   }
   for (const family of groupByAddress(people)) {
-    for (const said of family) importPerson(said, family.length > 1);
+    for (const personRows of family) importPerson(personRows, family.length > 1);
   }
-  tagged.apply(made);
+  tagWrites.apply(createdIds);
   addresses.apply();
-  stopMessages(tx, optedOut);
-  noteFound(tx, "contacts", touched.difference(made));
-  tellImported(loud, touched);
+  storeOptOuts(tx, optedOut);
+  noteFound(tx, "contacts", importedIds.difference(createdIds));
+  publishImported(txWithEvents, importedIds);
   return {
     ...counts,
-    new_companies: companies.made.difference(new Set(seen_companies)).size,
-    gone_fields: [...fields.gone],
+    new_companies: companies.createdNames.difference(new Set(seen_companies)).size,
+    gone_fields: [...fields.unknownKeys],
     renamed: [...renamed.values()],
-    left_out: [...cells.misfits(), ...fields.misfits(), ...statuses.unknown()],
+    left_out: [...cells.warnings(), ...fields.warnings(), ...statuses.warnings()],
   };
 }
 
-/** Who has no name is called by the first part of their address, else by their number. */
-function create(tx: Tx, { email, name }: Person, given: ContactFields): string {
+/** Without a name, the contact is called by the first part of the email address, or by the number. */
+function createImported(tx: Tx, { email, name }: Person, given: ContactFields): string {
   const phone = given.phone ?? given.phone_secondary ?? "";
-  const standIn = email?.replace(/@.*/, "") ?? formatPhone(typedPhone(tx, phone) || phone);
-  const first_name = name ? given.first_name : standIn;
-  return createContact(tx, { ...filled(given), first_name }).id;
+  const placeholder = email?.replace(/@.*/, "") ?? formatPhone(typedPhone(tx, phone) || phone);
+  const first_name = name ? given.first_name : placeholder;
+  return createContact(tx, { ...withoutEmpty(given), first_name }).id;
 }
 
 /**
- * An import may stop messages to a person, never allow them again. The lists keep their address and numbers for when the
- * contact is deleted, and added anew.
+ * An import can add opt-outs, but never remove them. The lists also store address and numbers, so that the opt-out
+ * still counts if the contact is deleted and added again.
  */
-function stopMessages(tx: Tx, { sms, email }: Record<"sms" | "email", Set<string>>): void {
+function storeOptOuts(tx: Tx, { sms, email }: Record<"sms" | "email", Set<string>>): void {
   for (const id of email) {
     unsubscribe(tx, id, "email");
     const address = contactById(tx, id).email;

@@ -1,6 +1,6 @@
 /**
- * Imported deals, one a row. Nothing names a deal but what it says, so a row that says the same as a stored deal is
- * taken for that deal, each stored deal once: the same file again adds nothing.
+ * Imports deals, one from each row. Deals have no key, so a row with the same values as a stored deal counts as that
+ * deal. Each stored deal matches one row only, so that the same file adds nothing the second time.
  */
 
 import { DEAL_FIELDS } from "../../domain/fields/deals.ts";
@@ -15,16 +15,16 @@ import { noteFound } from "../ground/records/batches.ts";
 import type { Tx } from "../ground/store/account.ts";
 import { withoutEvents } from "../ground/store/acting.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { cellBook, dayFirstIn, fieldBook } from "./cells.ts";
+import { cellReader, customFieldReader, dayFirstColumns } from "./cells.ts";
 import type { DealRow, DealsImport } from "./fields.ts";
-import { companyBook, leftOut, tagBook } from "./parts.ts";
 import { findCustomer } from "./person.ts";
+import { companyFinder, leftOutWarning, tagWriter } from "./shared.ts";
 
 export interface ImportedDeals {
   created: number;
-  /** Rows whose deal is there already. */
+  /** Rows whose deal exists already. */
   known: number;
-  /** Rows without a name. */
+  /** Rows without a title. */
   skipped: number;
   new_companies: number;
   contacts_not_found: number;
@@ -34,19 +34,19 @@ export interface ImportedDeals {
   left_out: string[];
 }
 
-export function importDeals(loud: Tx, { rows, is_day_first }: DealsImport): ImportedDeals {
-  const tx = withoutEvents(loud);
-  const companies = companyBook(tx);
-  const dayFirst = dayFirstIn(rows, is_day_first);
-  const cells = cellBook(DEAL_FIELDS, dayFirst);
-  const fields = fieldBook(tx, "deal", dayFirst);
+export function importDeals(txWithEvents: Tx, { rows, is_day_first }: DealsImport): ImportedDeals {
+  const tx = withoutEvents(txWithEvents);
+  const companies = companyFinder(tx);
+  const dayFirst = dayFirstColumns(rows, is_day_first);
+  const cells = cellReader(DEAL_FIELDS, dayFirst);
+  const fields = customFieldReader(tx, "deal", dayFirst);
   const currency = ownCurrency(tx);
   const stages = stageIds(tx);
-  const otherwise = firstOpenStage(tx).id;
+  const defaultStage = firstOpenStage(tx).id;
   const unknownStages = new Set<string>();
-  const tagged = tagBook(tx, "deals");
-  const made = new Set<string>();
-  const taken = new Set<string>();
+  const tagWrites = tagWriter(tx, "deals");
+  const createdIds = new Set<string>();
+  const usedIds = new Set<string>();
   const found = { deals: new Set<string>(), contacts: new Set<string>() };
   const counts = {
     skipped: 0,
@@ -62,9 +62,9 @@ export function importDeals(loud: Tx, { rows, is_day_first }: DealsImport): Impo
     }
     const value = centsOf(row, currency);
     if (value === null) counts.bad_values++;
-    const own = cells.valuesOf(row);
-    if (row.close_date && !own.close_date) counts.bad_dates++;
-    // Some write the person's name beside it.
+    const values = cells.valuesOf(row);
+    if (row.close_date && !values.close_date) counts.bad_dates++;
+    // Some files have "Ada Reyes (ada@example.com)" there.
     const [email] = emailsIn(row.contact_email ?? null);
     const contact = findCustomer(tx, email, row.contact);
     if ((row.contact_email || row.contact) && !contact) counts.contacts_not_found++;
@@ -72,46 +72,46 @@ export function importDeals(loud: Tx, { rows, is_day_first }: DealsImport): Impo
     const stage = stages.get(foldText(row.stage));
     if (row.stage && !stage) unknownStages.add(row.stage);
 
-    const says = {
+    const details = {
       title: row.title,
       value_cents: value ?? 0,
       contact_id: contact ?? null,
       company_id: row.company ? companies.idOf(row.company) : null,
-      close_date: own.close_date,
+      close_date: values.close_date,
     };
-    const known = sameDeal(tx, says, taken);
+    const existing = findSameDeal(tx, details, usedIds);
     const id =
-      known ??
+      existing ??
       createDeal(tx, {
-        ...own,
-        ...says,
-        stage_id: stage ?? otherwise,
-        custom_fields: fields.fitting(row.custom_fields),
+        ...values,
+        ...details,
+        stage_id: stage ?? defaultStage,
+        custom_fields: fields.validValues(row.custom_fields),
       }).id;
-    (known ? found.deals : made).add(id);
-    taken.add(id);
-    tagged.add(id, row.tags);
+    (existing ? found.deals : createdIds).add(id);
+    usedIds.add(id);
+    tagWrites.add(id, row.tags);
   }
-  tagged.apply(made);
+  tagWrites.apply(createdIds);
   for (const [table, ids] of Object.entries(found)) noteFound(tx, table, ids);
-  const gone = leftOut("These custom fields no longer exist", fields.gone);
-  const pointed = rows.find(({ value }) => value && isPointed(value, currency))?.value;
+  const unknownFields = leftOutWarning("These custom fields no longer exist", fields.unknownKeys);
+  const ambiguous = rows.find(({ value }) => value && isPointed(value, currency))?.value;
   return {
     ...counts,
-    created: made.size,
+    created: createdIds.size,
     known: found.deals.size,
-    new_companies: companies.made.size,
+    new_companies: companies.createdNames.size,
     unknown_stages: [...unknownStages],
     left_out: [
-      ...(pointed ? [`Values such as "${pointed}" are taken for thousands.`] : []),
-      ...gone,
-      ...cells.misfits({ but: DEAL_FIELDS.close_date.title }),
-      ...fields.misfits(),
+      ...(ambiguous ? [`Values such as "${ambiguous}" are taken for thousands.`] : []),
+      ...unknownFields,
+      ...cells.warnings({ except: DEAL_FIELDS.close_date.title }),
+      ...fields.warnings(),
     ],
   };
 }
 
-/** In cents: 0 when there is none, null when it can't be read. */
+/** Returns 0 for an empty cell, and null if the value can't be read. */
 function centsOf({ value, value_cents }: DealRow, currency: string): number | null {
   const cents = value_cents ? Number(value_cents) : value ? readAmount(value, { currency }) : 0;
   return cents !== null && Number.isInteger(cents) && cents >= 0 && cents <= MOST_CENTS
@@ -119,29 +119,31 @@ function centsOf({ value, value_cents }: DealRow, currency: string): number | nu
     : null;
 }
 
-/** What other programs and languages call the stages in which deals end. */
-const ENDS = {
+/** Names of the final stages in other programs and languages. */
+const FINAL_STAGES = {
   won: "won, closed won, gagne, gagnee, affaire gagnee, signe, signee, gewonnen, ganado, ganada, vinto, vinta, ganho",
   lost: "lost, closed lost, perdu, perdue, affaire perdue, verloren, perdido, perdida, perso, persa",
 };
 
-/** By folded name. Where two pipelines have a stage of the same name, the first pipeline's counts. */
+/**
+ * Returns the stages' ids by folded name. If two pipelines have a stage of the same name, the first pipeline counts.
+ */
 function stageIds(db: Db): Map<string, string> {
   const stages = pipelines(db).flatMap((pipeline) => stagesOf(db, pipeline.id));
-  const ends = [
-    [ENDS.won, stages.find(({ is_won }) => is_won)],
-    [ENDS.lost, stages.find(({ is_lost }) => is_lost)],
+  const finalStages = [
+    [FINAL_STAGES.won, stages.find(({ is_won }) => is_won)],
+    [FINAL_STAGES.lost, stages.find(({ is_lost }) => is_lost)],
   ] as const;
   return new Map([
-    // What has ended elsewhere isn't open again here, whatever the user's own stages are called.
-    ...ends.flatMap(([names, stage]): [string, string][] =>
+    // Won and lost deals stay so, even if the user calls these stages by other names.
+    ...finalStages.flatMap(([names, stage]): [string, string][] =>
       stage ? names.split(", ").map((name) => [name, stage.id]) : [],
     ),
     ...stages.reverse().map((stage): [string, string] => [foldText(stage.name), stage.id]),
   ]);
 }
 
-interface Said {
+interface DealDetails {
   title: string;
   value_cents: number;
   contact_id: string | null;
@@ -149,7 +151,7 @@ interface Said {
   close_date: string | null;
 }
 
-function sameDeal(db: Db, deal: Said, taken: Set<string>): string | undefined {
+function findSameDeal(db: Db, deal: DealDetails, usedIds: Set<string>): string | undefined {
   const same = db.all<{ id: string }>(
     `SELECT id FROM deals WHERE title = ? AND value_cents = ? AND contact_id IS ? AND company_id IS ?
        AND close_date IS ? AND deleted_at IS NULL ORDER BY created_at, id`,
@@ -159,5 +161,5 @@ function sameDeal(db: Db, deal: Said, taken: Set<string>): string | undefined {
     deal.company_id,
     deal.close_date,
   );
-  return same.find(({ id }) => !taken.has(id))?.id;
+  return same.find(({ id }) => !usedIds.has(id))?.id;
 }

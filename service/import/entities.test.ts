@@ -2,18 +2,23 @@ import { expect, test } from "vitest";
 import type { ImportEntityReply, PreviewEntityReply } from "../../domain/api/import.ts";
 import { type Client, testService } from "../testing.ts";
 
-const ask = async <Reply>(client: Client, path: string, rows: object[], more: object = {}) =>
-  (await client.call<Reply>("POST", `/import/${path}`, { rows, custom_name: "File", ...more }))
+const importRows = async <Reply>(
+  client: Client,
+  path: string,
+  rows: object[],
+  options: object = {},
+) =>
+  (await client.call<Reply>("POST", `/import/${path}`, { rows, custom_name: "File", ...options }))
     .body;
 
-test("companies are found by name, keep what the file doesn't say, and keep their address", async () => {
+test("companies are found by name, and keep their address and the values that the file lacks", async () => {
   const client = await testService().signUp();
   const rows = [
     { name: "Acme", industry: "Roofs", street: "1 Main St", tags: ["vip"], notes: "Gate 4411" },
     { name: "ACME ", city: "Leeds", street: "2 Side St", notes: "Pays late" },
     { city: "Nowhere" },
   ];
-  expect(await ask<PreviewEntityReply>(client, "companies/preview", rows)).toEqual({
+  expect(await importRows<PreviewEntityReply>(client, "companies/preview", rows)).toEqual({
     create: 1,
     update: 0,
     skip: 1,
@@ -26,8 +31,8 @@ test("companies are found by name, keep what the file doesn't say, and keep thei
     ],
     left_out: [],
   });
-  await ask(client, "companies", rows);
-  expect(await ask<ImportEntityReply>(client, "companies", rows)).toMatchObject({
+  await importRows(client, "companies", rows);
+  expect(await importRows<ImportEntityReply>(client, "companies", rows)).toMatchObject({
     created: 0,
     updated: 1,
     skipped: 1,
@@ -43,7 +48,7 @@ test("companies are found by name, keep what the file doesn't say, and keep thei
   ]);
 });
 
-test("deals find their stage, person and company; the same file again adds none", async () => {
+test("deals get their stage, person and company, and the same file adds none the second time", async () => {
   const client = await testService().signUp();
   await client.call("POST", "/contacts", { first_name: "Ada", email: "Ada@example.com" });
   const rent = { title: "Rent", value: "$1,200.50", contact_email: "ada@example.com" };
@@ -66,7 +71,7 @@ test("deals find their stage, person and company; the same file again adds none"
     },
     { value: "5" },
   ];
-  expect(await ask<PreviewEntityReply>(client, "deals/preview", rows)).toMatchObject({
+  expect(await importRows<PreviewEntityReply>(client, "deals/preview", rows)).toMatchObject({
     create: 4,
     skip: 1,
     new_companies: 1,
@@ -76,10 +81,12 @@ test("deals find their stage, person and company; the same file again adds none"
     unknown_stages: ["Dreams"],
   });
   expect(
-    await ask<PreviewEntityReply>(client, "deals/preview", [{ title: "Roof", value: "1.200" }]),
+    await importRows<PreviewEntityReply>(client, "deals/preview", [
+      { title: "Roof", value: "1.200" },
+    ]),
   ).toMatchObject({ left_out: ['Values such as "1.200" are taken for thousands.'] });
-  expect(await ask(client, "deals", rows)).toMatchObject({ created: 4, skipped: 1 });
-  expect(await ask(client, "deals", rows)).toMatchObject({ created: 0, updated: 4 });
+  expect(await importRows(client, "deals", rows)).toMatchObject({ created: 4, skipped: 1 });
+  expect(await importRows(client, "deals", rows)).toMatchObject({ created: 0, updated: 4 });
   expect(
     client.account.all(
       `SELECT d.title, d.value_cents AS cents, d.close_date AS day, s.name AS stage, c.first_name AS person
@@ -94,7 +101,7 @@ test("deals find their stage, person and company; the same file again adds none"
   ]);
 });
 
-test("deals find whose they are by name, among those who have the address or else among all", async () => {
+test("a deal's contact is found by name, among those with the email address or among all", async () => {
   const client = await testService().signUp();
   const fam = "info@fam.test";
   for (const [first_name, last_name, email] of [
@@ -123,10 +130,10 @@ test("deals find whose they are by name, among those who have the address or els
     contact,
     contact_email,
   }));
-  expect(await ask<PreviewEntityReply>(client, "deals/preview", rows)).toMatchObject({
+  expect(await importRows<PreviewEntityReply>(client, "deals/preview", rows)).toMatchObject({
     contacts_not_found: 2,
   });
-  await ask(client, "deals", rows);
+  await importRows(client, "deals", rows);
   expect(
     client.account.all(
       `SELECT d.title, trim(concat_ws(' ', c.first_name, c.last_name)) AS name
@@ -135,12 +142,12 @@ test("deals find whose they are by name, among those who have the address or els
   ).toEqual(rows.map(({ title }, at) => ({ title, name: whose[at]?.[0] })));
 });
 
-test("values are read in the account's currency, days in the order of the computer, and what is won in its language", async () => {
+test("values are read in the account's currency, dates in the computer's order, and stages in other languages", async () => {
   const client = await testService().signUp();
   await client.call("PATCH", "/invoice-settings", { default_currency: "KWD" });
   const rows = [{ title: "Rent", value: "12.500", close_date: "05/03/2027", stage: "Gagné" }];
   expect(
-    await ask<PreviewEntityReply>(client, "deals", rows, { is_day_first: true }),
+    await importRows<PreviewEntityReply>(client, "deals", rows, { is_day_first: true }),
   ).toMatchObject({ created: 1, left_out: [] });
   const deals = `SELECT value_cents, close_date, s.name FROM deals
     JOIN deal_stages s ON s.id = stage_id`;

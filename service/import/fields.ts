@@ -1,4 +1,4 @@
-/** What requests of imports may hold. */
+/** The schemas of import requests. */
 import { z } from "zod";
 import { unguardCell } from "../../domain/csv.ts";
 import { COMPANY_FIELDS } from "../../domain/fields/companies.ts";
@@ -12,7 +12,7 @@ import {
 } from "../../domain/import/contacts.ts";
 import { text, unused } from "../ground/http/read.ts";
 
-/** A cell of a file, trimmed; null when there is nothing in it. */
+/** A trimmed cell of the file, or null if it is empty. */
 const cell = (longest: number) =>
   text(longest)
     .nullish()
@@ -73,7 +73,7 @@ const rowsOf = <Row extends z.ZodType>(row: Row) =>
     error: () => `An import takes at most ${IMPORT_MAX_ROWS.toLocaleString("en")} rows.`,
   });
 
-/** All requests of one import have the same, by which it can be taken back. */
+/** All requests of one import have the same id, by which the import can be undone. */
 const batchId = z.uuid().optional();
 
 export const contactsPreview = z.object({
@@ -96,7 +96,7 @@ export const contactsImport = z.object({
 const entity = {
   batch_id: batchId,
   custom_name: text(200).optional(),
-  /** Where its columns don't tell. */
+  /** Used if the column itself doesn't show whether the day comes before the month. */
   is_day_first: z.boolean().default(false),
   request_id: text(100).optional(),
 };

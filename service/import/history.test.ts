@@ -4,7 +4,7 @@ import { createContact } from "../contacts/contacts.ts";
 import { insert } from "../ground/store/account.ts";
 import { callShop, OWN } from "../phone/testing.ts";
 
-test("who wrote and called before they were imported has it all on their page, and nothing else starts", async () => {
+test("earlier messages and calls go to the imported contact, and nothing else starts", async () => {
   const { client, service, pass } = await callShop({ env: { HALVERY_TEST: "1" } });
   const from = "+14165550111";
   const write = (fields: object) =>
@@ -25,19 +25,19 @@ test("who wrote and called before they were imported has it all on their page, a
   await write({ kind: "text", body: "Hello?" });
 
   const [ada] = client.account.all<{ id: string }>("SELECT id FROM contacts");
-  const kept = (table: string) =>
+  const ownersIn = (table: string) =>
     client.account.all<{ contact_id: string }>(`SELECT contact_id FROM ${table}`);
-  expect(kept("sms_messages")).toEqual([{ contact_id: ada?.id }, { contact_id: ada?.id }]);
+  expect(ownersIn("sms_messages")).toEqual([{ contact_id: ada?.id }, { contact_id: ada?.id }]);
   expect(client.account.all("SELECT DISTINCT thread_key FROM sms_messages")).toHaveLength(1);
   for (const table of ["calls", "email_messages"]) {
-    expect(kept(table), table).toEqual([{ contact_id: ada?.id }]);
+    expect(ownersIn(table), table).toEqual([{ contact_id: ada?.id }]);
   }
 });
 
-test("calls, mails and texts stay when an import is undone, and go to who has the number or address next", async () => {
+test("calls, emails and texts stay when an import is undone, and go to the next contact with the number or address", async () => {
   const { client, service, pass } = await callShop({ env: { HALVERY_TEST: "1" } });
   const { account, call } = client;
-  const [from, mail] = ["+14165550111", "ada@far.test"];
+  const [from, email] = ["+14165550111", "ada@far.test"];
   const idOf = (name: string) =>
     account.get<{ id: string }>(
       "SELECT id FROM contacts WHERE first_name = ? AND deleted_at IS NULL",
@@ -49,7 +49,7 @@ test("calls, mails and texts stay when an import is undone, and go to who has th
         `SELECT DISTINCT contact_id AS id FROM ${table} WHERE deleted_at IS NULL`,
       ),
     );
-  const bring = (batch_id: string, rows: object[]) =>
+  const importRows = (batch_id: string, rows: object[]) =>
     call("POST", "/import/contacts", { rows, custom_name: "Spring", batch_id });
   const batch = (at: number) => `0190d5a0-0000-7000-8000-00000000000${at}`;
   const undo = async (at: number) => {
@@ -59,16 +59,16 @@ test("calls, mails and texts stay when an import is undone, and go to who has th
   const zoe = { first_name: "Zoe", phone: "+14165550199" };
   account.write((tx) => createContact(tx, { ...zoe, email: "zoe@far.test" }));
 
-  // Her row has slipped: Ada's number and address went to Zoe as well.
-  await bring(batch(1), [
-    { first_name: "Wrong", email: mail, phone: from },
+  // A mistake in the file: Zoe's row has Ada's number, too.
+  await importRows(batch(1), [
+    { first_name: "Wrong", email, phone: from },
     { first_name: "Zoe", email: "zoe@far.test", phone: from },
   ]);
   for (const kind of ["text", "call"]) {
     await service.call("POST", "/test/inbound", { to: OWN, from, kind, body: "Hello?" });
   }
   account.write((tx) => {
-    const message = { direction: "inbound", from_address: mail, contact_id: idOf("Wrong") };
+    const message = { direction: "inbound", from_address: email, contact_id: idOf("Wrong") };
     insert(tx, "email_messages", { ...message, folder: "inbox", subject: "Roof" });
     const text = { direction: "outbound", to_number: from, thread_key: `c:${idOf("Zoe")}` };
     insert(tx, "sms_messages", { ...text, contact_id: idOf("Zoe"), status: "delivered" });
@@ -88,18 +88,16 @@ test("calls, mails and texts stay when an import is undone, and go to who has th
     { body: "Planned" },
   ]);
 
-  await bring(batch(2), [{ first_name: "Ada", email: mail, phone: from }]);
+  await importRows(batch(2), [{ first_name: "Ada", email, phone: from }]);
   await pass(1_000);
   const ada = { id: idOf("Ada") };
   expect(owners()).toEqual(Array(4).fill([ada]));
-  const told = `SELECT DISTINCT metadata ->> '$.contact_name' AS name FROM activity
+  const loggedNames = `SELECT DISTINCT metadata ->> '$.contact_name' AS name FROM activity
     WHERE entity_type IN ('sms', 'call', 'email')`;
-  expect(account.all(told)).toEqual([{ name: "Ada" }]);
+  expect(account.all(loggedNames)).toEqual([{ name: "Ada" }]);
 
-  // Somebody else has them at once where they have the number and address already.
-  const again = account.write((tx) =>
-    createContact(tx, { first_name: "Eva", email: mail, phone: from }),
-  );
+  // Somebody else who has the number and address already gets the messages at once.
+  const again = account.write((tx) => createContact(tx, { first_name: "Eva", email, phone: from }));
   await undo(2);
   await service.passDays(32);
   expect(owners()).toEqual(Array(4).fill([{ id: again.id }]));

@@ -1,4 +1,4 @@
-/** Records from files, and how an import is taken back. */
+/** Imports records from files, and undoes imports. */
 import { randomUUID } from "node:crypto";
 import type {
   BatchesReply,
@@ -17,11 +17,11 @@ import { importCompanies } from "./companies.ts";
 import { importContacts } from "./contacts.ts";
 import { importDeals } from "./deals.ts";
 import { companiesImport, contactsImport, contactsPreview, dealsImport } from "./fields.ts";
-import { tryOut } from "./parts.ts";
+import { dryRun } from "./shared.ts";
 import { undoBatch } from "./undoing.ts";
 
 const MEGABYTE = 1024 * 1024;
-const LARGE = { limit: 64 * MEGABYTE };
+const LARGE_BODY = { limit: 64 * MEGABYTE };
 
 export const imports: Area = {
   steps: batchSteps,
@@ -50,8 +50,8 @@ const batchOf = ({ batch_id, custom_name }: { batch_id?: string; custom_name?: s
 
 function contactRoutes(app: App): void {
   app.post("/import/contacts/preview", async (c) => {
-    const body = await readBody(c, contactsPreview, LARGE);
-    const done = tryOut(c.var.account, (tx) => importContacts(tx, body));
+    const body = await readBody(c, contactsPreview, LARGE_BODY);
+    const done = dryRun(c.var.account, (tx) => importContacts(tx, body));
     return c.json({
       create: done.created,
       update: done.updated,
@@ -65,7 +65,7 @@ function contactRoutes(app: App): void {
   });
 
   app.post("/import/contacts", async (c) => {
-    const body = await readBody(c, contactsImport, LARGE);
+    const body = await readBody(c, contactsImport, LARGE_BODY);
     const { request_id, batch_id, custom_name, extra_tags, is_first, ...rows } = body;
     if (is_first && !replyTo(c.var.account, request_id)) await keepSnapshot(c.var.account);
     const batch = { id: batch_id ?? randomUUID(), name: `imported · ${custom_name}` };
@@ -91,8 +91,8 @@ function contactRoutes(app: App): void {
 
 function companyRoutes(app: App): void {
   app.post("/import/companies/preview", async (c) => {
-    const body = await readBody(c, companiesImport, LARGE);
-    const done = tryOut(c.var.account, (tx) => importCompanies(tx, body));
+    const body = await readBody(c, companiesImport, LARGE_BODY);
+    const done = dryRun(c.var.account, (tx) => importCompanies(tx, body));
     return c.json({
       create: done.created,
       update: done.updated,
@@ -105,7 +105,7 @@ function companyRoutes(app: App): void {
   });
 
   app.post("/import/companies", async (c) => {
-    const body = await readBody(c, companiesImport, LARGE);
+    const body = await readBody(c, companiesImport, LARGE_BODY);
     const reply = c.var.account.write((tx) =>
       once(tx, body.request_id, (): ImportEntityReply => {
         const { created, updated, skipped, left_out } = recorded(tx, batchOf(body), (tx) =>
@@ -120,21 +120,21 @@ function companyRoutes(app: App): void {
 
 function dealRoutes(app: App): void {
   app.post("/import/deals/preview", async (c) => {
-    const body = await readBody(c, dealsImport, LARGE);
-    const { created, known, skipped, ...told } = tryOut(c.var.account, (tx) =>
+    const body = await readBody(c, dealsImport, LARGE_BODY);
+    const { created, known, skipped, ...counts } = dryRun(c.var.account, (tx) =>
       importDeals(tx, body),
     );
     return c.json({
       create: created,
       ...(known > 0 ? { update: known } : {}),
       skip: skipped,
-      ...told,
+      ...counts,
       sample: sample(body.rows, ["title", "value", "stage", "contact", "contact_email", "company"]),
     } satisfies PreviewEntityReply);
   });
 
   app.post("/import/deals", async (c) => {
-    const body = await readBody(c, dealsImport, LARGE);
+    const body = await readBody(c, dealsImport, LARGE_BODY);
     const reply = c.var.account.write((tx) =>
       once(tx, body.request_id, (): ImportEntityReply => {
         const { created, known, skipped, left_out } = recorded(tx, batchOf(body), (tx) =>
@@ -147,11 +147,11 @@ function dealRoutes(app: App): void {
   });
 }
 
-const SAMPLES = 3;
+const SAMPLE_ROWS = 3;
 
 function sample<Row extends object>(rows: Row[], columns: (keyof Row & string)[]) {
   return rows
-    .slice(0, SAMPLES)
+    .slice(0, SAMPLE_ROWS)
     .map((row) =>
       Object.fromEntries(
         columns.flatMap((name) => (row[name] ? [[name, String(row[name]).slice(0, 200)]] : [])),

@@ -1,4 +1,4 @@
-/** Who in the account a person of an imported file is. */
+/** Finds the contact that a person in an imported file is. */
 import {
   byVagueness,
   calledAt,
@@ -11,33 +11,33 @@ import { foldText } from "../../domain/text.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 
 /**
- * By all that the file's rows say of the person. Who has an e-mail address is found by it, also under a new name, unless
- * file or account know several people who have it: they are told apart by their names. Else whoever has no address yet is
- * found by name and number.
+ * Uses all rows about the person. An email address finds its contact, also under a new name. If several people share
+ * the address, in the file or in the account, their names decide. Without an email match, name and number find a
+ * contact that has no email address yet.
  */
-export function findPerson(db: Db, said: Person[], isFamily = false): string | undefined {
-  const email = said.find((person) => person.email)?.email;
-  // The last numbers are those that an earlier import of the file has left.
-  const latest = said.toReversed().sort(byVagueness);
-  // Who has no name could be anybody of that address or number.
+export function findPerson(db: Db, persons: Person[], isFamily = false): string | undefined {
+  const email = persons.find((person) => person.email)?.email;
+  // The last numbers in the file are those that an earlier import has stored.
+  const latest = persons.toReversed().sort(byVagueness);
+  // Without a name, a row could be about anybody with that address or number.
   const named = latest.filter(hasName);
-  const known = named.length > 0 ? named : latest;
+  const candidates = named.length > 0 ? named : latest;
   if (email) {
-    const family = withEmail(db, email);
+    const family = contactsWithEmail(db, email);
     const isMember = ({ called }: Person) =>
       family.find((one) => mayBeSame(called, calledAt(email, one)))?.id;
     return (
-      firstFound(latest, ({ name }) => name && findByName(db, name, "lower(+email) = ?", email)) ??
-      // The others say less: "J." might be John, where the file means Jane.
-      firstFound(known.slice(0, 1), isMember) ??
-      firstFound(
-        known,
+      firstMatch(latest, ({ name }) => name && findByName(db, name, "lower(+email) = ?", email)) ??
+      // Only the clearest name is compared: "J." might match John, where the file means Jane.
+      firstMatch(candidates.slice(0, 1), isMember) ??
+      firstMatch(
+        candidates,
         (one) => one.name && one.phones.length > 0 && findByNumber(db, one, true),
       ) ??
       (isFamily || family.length > 1 ? undefined : family[0]?.id)
     );
   }
-  return firstFound(known, (person) =>
+  return firstMatch(candidates, (person) =>
     person.phones.length > 0
       ? findByNumber(db, person)
       : findByName(
@@ -48,18 +48,18 @@ export function findPerson(db: Db, said: Person[], isFamily = false): string | u
   );
 }
 
-/** Besides one that was made of the address. */
+/** False for a name that was made from the email address. */
 export const hasName = ({ called }: Person): boolean => Boolean(called.first || called.last);
 
-/** Whether the account knows several people who have the address. */
-export const isShared = (db: Db, email: string | null): boolean =>
-  email !== null && withEmail(db, email).length > 1;
+/** Whether several contacts have this address. */
+export const isEmailShared = (db: Db, email: string | null): boolean =>
+  email !== null && contactsWithEmail(db, email).length > 1;
 
-function firstFound(
-  said: Person[],
+function firstMatch(
+  persons: Person[],
   find: (person: Person) => string | false | undefined,
 ): string | undefined {
-  for (const person of said) {
+  for (const person of persons) {
     const id = find(person);
     if (id) return id;
   }
@@ -67,11 +67,11 @@ function firstFound(
 }
 
 export const findByEmail = (db: Db, email: string): string | undefined =>
-  withEmail(db, email)[0]?.id;
+  contactsWithEmail(db, email)[0]?.id;
 
 /**
- * Whose deal it is. The name decides among people with one address. Without an address it has to be the name of a single
- * contact.
+ * Finds the contact of a deal. If several share the email address, the name decides. Without an address, only one
+ * contact may have that name.
  */
 export function findCustomer(
   db: Db,
@@ -81,10 +81,10 @@ export function findCustomer(
   const { first_name, last_name } = splitFullName(fullName ?? "");
   const name = foldText(first_name, last_name);
   if (!email) {
-    const [only, ...others] = name ? allCalled(db, name) : [];
+    const [only, ...others] = name ? findAllByName(db, name) : [];
     return others.length === 0 ? only?.id : undefined;
   }
-  const family = withEmail(db, email);
+  const family = contactsWithEmail(db, email);
   if (!name || family.length < 2) return family[0]?.id;
   const called = calledAt(email, { first_name: first_name ?? "", last_name });
   return (
@@ -93,13 +93,13 @@ export function findCustomer(
   );
 }
 
-interface Named {
+interface ContactName {
   first_name: string;
   last_name: string | null;
 }
 
-const withEmail = (db: Db, email: string) =>
-  db.all<Named & { id: string }>(
+const contactsWithEmail = (db: Db, email: string) =>
+  db.all<ContactName & { id: string }>(
     `SELECT id, first_name, last_name FROM contacts WHERE lower(email) = ? AND deleted_at IS NULL
      ORDER BY created_at, id LIMIT ${LARGEST_FAMILY}`,
     email.toLowerCase(),
@@ -110,30 +110,30 @@ const findByName = (
   name: string,
   condition: string,
   ...args: string[]
-): string | undefined => allCalled(db, name, condition, ...args)[0]?.id;
+): string | undefined => findAllByName(db, name, condition, ...args)[0]?.id;
 
-/** What is searched begins with the name, so that an index leads to few. */
-function allCalled(db: Db, name: string, condition = "true", ...args: string[]) {
+/** Search texts begin with the name, so that the index finds the few contacts that may match. */
+function findAllByName(db: Db, name: string, condition = "true", ...args: string[]) {
   const sql = `SELECT id, first_name, last_name FROM contacts
     WHERE searchable_text >= ? AND searchable_text < ? AND deleted_at IS NULL AND ${condition}
     ORDER BY created_at, id`;
   return db
-    .all<Named & { id: string }>(sql, name, `${name}\u{10FFFF}`, ...args)
-    .filter(isCalled(name));
+    .all<ContactName & { id: string }>(sql, name, `${name}\u{10FFFF}`, ...args)
+    .filter(hasFullName(name));
 }
 
-const isCalled = (name: string) => (other: Named) =>
+const hasFullName = (name: string) => (other: ContactName) =>
   foldText(other.first_name, other.last_name) === name;
 
-/** Of that name, unless the file doesn't tell it. */
+/** Also compares the name, if the file has one. */
 function findByNumber(db: Db, { name, phones }: Person, hasNoEmail = false): string | undefined {
-  // One search by each index; a single condition with OR would read every contact.
-  const reachedBy = (column: string) =>
+  // Two queries, because each uses an index. One condition with OR would read every contact.
+  const queryBy = (column: string) =>
     `SELECT id, first_name, last_name, created_at FROM contacts
      WHERE deleted_at IS NULL AND substr(${column}, -10) IN (SELECT value FROM json_each(?1)) ${hasNoEmail ? "AND email IS NULL" : ""}`;
-  const reached = db.all<Named & { id: string }>(
-    `${reachedBy("phone_digits")} UNION ${reachedBy("phone_secondary_digits")} ORDER BY created_at, id`,
+  const matches = db.all<ContactName & { id: string }>(
+    `${queryBy("phone_digits")} UNION ${queryBy("phone_secondary_digits")} ORDER BY created_at, id`,
     JSON.stringify(phones),
   );
-  return (name ? reached.find(isCalled(name)) : reached[0])?.id;
+  return (name ? matches.find(hasFullName(name)) : matches[0])?.id;
 }

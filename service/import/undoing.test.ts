@@ -12,7 +12,7 @@ import { heedKeyword } from "../texts/opt-outs.ts";
 
 const batch_id = "0190d5a0-0000-7000-8000-000000000001";
 
-test("an import is taken back, but for what was changed since and what others had written before", async () => {
+test("undoing an import keeps later edits and earlier messages", async () => {
   const { call, account } = await testService().signUp();
   const make = (fields: object) => account.write((tx) => createContact(tx, fields).id);
   await call("POST", "/custom-fields", { entity_type: "contact", name: "Size", type: "text" });
@@ -60,7 +60,7 @@ test("an import is taken back, but for what was changed since and what others ha
     created: 601,
     updated: 2,
   });
-  // As the texts of strangers go to who has the number.
+  // Texts from unknown numbers are linked to the contact with the number.
   account.write((tx) =>
     tx.run(
       "UPDATE sms_messages SET contact_id = c.id, thread_key = 'c:' || c.id FROM contacts c WHERE c.first_name = 'Cleo'",
@@ -76,18 +76,21 @@ test("an import is taken back, but for what was changed since and what others ha
   }
   expect(rounds).toBeGreaterThan(1);
   expect(before()).toEqual([former[0], { ...(former[1] as object), city: "York", found: "york" }]);
-  const living = (table: string) => account.all(`SELECT * FROM ${table} WHERE deleted_at IS NULL`);
-  expect(living("contacts")).toHaveLength(2);
-  expect(living("custom_field_values")).toMatchObject([{ value: "L" }]);
+  const activeRows = (table: string) =>
+    account.all(`SELECT * FROM ${table} WHERE deleted_at IS NULL`);
+  expect(activeRows("contacts")).toHaveLength(2);
+  expect(activeRows("custom_field_values")).toMatchObject([{ value: "L" }]);
   for (const table of ["companies", "tags", "contact_tags", "contact_addresses"]) {
-    expect(living(table), table).toEqual([]);
+    expect(activeRows(table), table).toEqual([]);
   }
-  expect(living("sms_messages")).toMatchObject([{ contact_id: null, thread_key: text.thread_key }]);
+  expect(activeRows("sms_messages")).toMatchObject([
+    { contact_id: null, thread_key: text.thread_key },
+  ]);
   expect((await call<BatchesReply>("GET", "/batches")).body.batches).toEqual([]);
   expect((await call<UndoneReply>("POST", `/batches/${batch_id}/undo`)).body.more).toBe(false);
 });
 
-test("who was there before stays, also where they were merged into somebody whom the import had brought", async () => {
+test("undoing an import keeps a contact that was there before, also if it was merged into an imported one", async () => {
   const { call, account } = await testService().signUp();
   const [old, fresh] = ["Jean", "J."];
   const jean = account.write((tx) => createContact(tx, { first_name: old }).id);
@@ -115,13 +118,13 @@ test("who was there before stays, also where they were merged into somebody whom
   ]);
 });
 
-test("what an import has brought comes back whole when it is restored", async () => {
+test("imported contacts are complete when they are restored after an undo", async () => {
   const { call, account } = await testService().signUp();
   await call("POST", "/custom-fields", { entity_type: "contact", name: "Size", type: "text" });
   await call("POST", "/tags", { name: "Fair" });
   const address = { street: "1 Main St", city: "Bath" };
   const one = { tags: ["Fair"], custom_fields: { size: "L" }, address };
-  // More than is taken back at once.
+  // More rows than are undone at once.
   const rows = Array.from({ length: 300 }, (_, at) => ({ ...one, first_name: `Ada ${at}` }));
   const given = { rows, custom_name: "Spring", batch_id, batch: { last: true } };
   await call("POST", "/import/contacts", given);
@@ -142,7 +145,7 @@ test("what an import has brought comes back whole when it is restored", async ()
   expect(account.all(found)).toHaveLength(300);
 });
 
-test("what somebody had deleted before an import is taken back stays a delete of its own", async () => {
+test("contacts that were deleted before an import is undone can be restored by themselves", async () => {
   const { call, account } = await testService().signUp();
   const rows = Array.from({ length: 400 }, (_, at) => ({ first_name: `${at}` }));
   const given = { rows, custom_name: "Spring", batch_id, batch: { last: true } };
@@ -157,7 +160,7 @@ test("what somebody had deleted before an import is taken back stays a delete of
   expect(back.body).toEqual({ restored: 250 });
 });
 
-test("a tag that was taken from many and given to one again is there once after that is taken back", async () => {
+test("a contact has a tag once if it was removed from many, added to this one again, and the removal is undone", async () => {
   const { call, account } = await testService().signUp();
   const id = account.write((tx) => createContact(tx, { first_name: "Ada" }).id);
   const { tag } = (await call<{ tag: { id: string } }>("POST", "/tags", { name: "VIP" })).body;
@@ -170,7 +173,7 @@ test("a tag that was taken from many and given to one again is there once after 
   expect(contact).toMatchObject({ tags: [{ name: "VIP" }] });
 });
 
-test("companies that came with addresses and tags go with them, but for those that somebody uses", async () => {
+test("imported companies are deleted with their addresses and tags, unless they are used", async () => {
   const { call, account } = await testService().signUp();
   const rows = ["Acme", "Bolt", "Cork"].map((name) => ({ name, street: "1 Main St", tags: ["x"] }));
   await call("POST", "/import/companies", { rows: [...rows, { name: "Dot" }], batch_id });
@@ -209,13 +212,19 @@ test.each([
     const before = all();
 
     const batch = (at: number) => `0190d5a0-0000-7000-8000-00000000000${at}`;
-    const bring = (at: number, fields: object) => {
+    const importRows = (at: number, fields: object) => {
       const rows = ["ada@x.test", "ben@x.test"].map((email) => ({ email, ...fields }));
       return call("POST", "/import/contacts", { rows, custom_name: `${at}`, batch_id: batch(at) });
     };
     const address = { street: "1 Main St", city: "Bath" };
-    await bring(1, { first_name: "Wrong", city: "Bath", company: "Oak", tags: ["VIP"], address });
-    await bring(2, { first_name: "Right", company: "Oak" });
+    await importRows(1, {
+      first_name: "Wrong",
+      city: "Bath",
+      company: "Oak",
+      tags: ["VIP"],
+      address,
+    });
+    await importRows(2, { first_name: "Right", company: "Oak" });
     const ids = account.all<{ id: string }>("SELECT id FROM contacts").map(({ id }) => id);
     const edit = { ids, set: { position: "Owner" }, batch_id: batch(3) };
     await call("POST", "/contacts/bulk-update", edit);
@@ -236,7 +245,7 @@ test.each([
   },
 );
 
-test("undone, an import leaves nobody opted out but who was before, or has asked for it since", async () => {
+test("undoing an import removes its opt-outs, but no earlier or later ones", async () => {
   const { call, account } = await testService().signUp();
   const [ada, ben, cleo, dan] = ["Ada", "Ben", "Cleo", "Dan"].map((first_name, at) => ({
     first_name,
@@ -257,8 +266,8 @@ test("undone, an import leaves nobody opted out but who was before, or has asked
   const undo = async (at: number) => {
     while ((await call<UndoneReply>("POST", `/batches/${batch(at)}/undo`)).body.more);
   };
-  /** By name, for texts and for mails. */
-  const unwanting = async () => {
+  /** Returns the names of opted-out contacts, for texts and for emails. */
+  const optedOutNames = async () => {
     const { optouts } = (await call<OptOutsReply>("GET", "/sms-optouts")).body;
     const { suppressions } = (await call<SuppressionsReply>("GET", "/email-suppressions")).body;
     return [optouts, suppressions].map((list) => list.map((one) => one.contact_name).sort());
@@ -268,7 +277,7 @@ test("undone, an import leaves nobody opted out but who was before, or has asked
   }
   await undo(1);
   const everybody = ["Ada", "Ben", "Cleo", "Dan"];
-  expect(await unwanting()).toEqual([everybody, everybody]);
+  expect(await optedOutNames()).toEqual([everybody, everybody]);
 
   account.write((tx) => {
     heedKeyword(tx, ben.phone, "STOP", tx.now);
@@ -276,7 +285,7 @@ test("undone, an import leaves nobody opted out but who was before, or has asked
     unsubscribe(tx, benId, "email");
   });
   await undo(2);
-  expect(await unwanting()).toEqual([
+  expect(await optedOutNames()).toEqual([
     ["Ada", "Ben"],
     ["Ada", "Ben"],
   ]);
@@ -287,11 +296,11 @@ test("undone, an import leaves nobody opted out but who was before, or has asked
 
   expect(account.all("SELECT status FROM sms_messages")).toEqual([{ status: "scheduled" }]);
 
-  // Who was in the file alone wants no messages where somebody restores them.
+  // Dan was only in the file. His opt-out comes back when he is restored.
   const { id } =
     account.get<{ id: string }>("SELECT id FROM contacts WHERE first_name = 'Dan'") ?? {};
   await call("POST", "/contacts/restore", { ids: [id] });
-  expect(await unwanting()).toEqual([
+  expect(await optedOutNames()).toEqual([
     ["Ada", "Ben", "Dan"],
     ["Ada", "Ben", "Dan"],
   ]);

@@ -1,4 +1,4 @@
-/** Takes back what an import or another change of many records has done. */
+/** Undoes an import or another change of many records. */
 import type { UndoneReply } from "../../domain/api/import.ts";
 import { companyKind, companySearch } from "../companies/companies.ts";
 import { logBulkUndo } from "../contacts/bulk.ts";
@@ -12,42 +12,44 @@ import { dropTwins } from "../ground/records/twins.ts";
 import { softDelete, type Tx } from "../ground/store/account.ts";
 import { withoutEvents } from "../ground/store/acting.ts";
 import { unlist } from "../texts/opt-outs.ts";
-import { letGoOfMessages } from "./messages.ts";
-import { tellImported } from "./parts.ts";
+import { unlinkMessages } from "./messages.ts";
+import { publishImported } from "./shared.ts";
 
 const KINDS = { contacts: contactKind, companies: companyKind, deals: dealKind };
-const SEARCHED = { contacts: contactSearch, companies: companySearch };
+const SEARCHABLE = { contacts: contactSearch, companies: companySearch };
 
-/** Some of it, so that others are served in between. */
-export function undoBatch(loud: Tx, id: string): UndoneReply {
-  const tx = withoutEvents(loud);
-  // All parts have the stamp of the first one, so that they can be restored at one press.
-  const first = stampOf(tx, id);
+/** Undoes a part of the batch, so that other requests can run in between. `more` says that something is left. */
+export function undoBatch(txWithEvents: Tx, id: string): UndoneReply {
+  const tx = withoutEvents(txWithEvents);
+  // All parts get the deletion time of the first one, so that one click restores them all.
+  const stamp = stampOf(tx, id);
   const { made, changed, kept, isLeft } = takeBack(tx, id);
   const changedIn = (table: string) => changed.flatMap((row) => (row.of === table ? [row.id] : []));
   for (const table of new Set(changed.map(({ of }) => of))) dropTwins(tx, table, changedIn(table));
   const values = [...changedIn("custom_field_values"), ...(made.get("custom_field_values") ?? [])];
   logBulkUndo(tx, id, [...changedIn("contacts"), ...ownersOfValues(tx, values)]);
-  const adopt = letGoOfMessages(tx, made.get("contacts") ?? [], changed);
+  const relinkMessages = unlinkMessages(tx, made.get("contacts") ?? [], changed);
   for (const [table, ids] of made) {
     const kind = KINDS[table as keyof typeof KINDS];
-    if (kind) keepStamp(tx, id, deleteLiving(tx, kind, ids, first)?.deleted_at);
+    if (kind) keepStamp(tx, id, deleteLiving(tx, kind, ids, stamp)?.deleted_at);
     else if (table === "comm_optout_contacts") unlist(tx, ids);
-    else for (const one of ids) if (!isWithDeleted(tx, table, one)) softDelete(tx, table, one);
+    else
+      for (const rowId of ids)
+        if (!belongsToDeleted(tx, table, rowId)) softDelete(tx, table, rowId);
   }
   for (const table of ["contacts", "companies"] as const) {
     const owners = ownersOf(tx, table, made);
-    if (owners.length > 0) keepPrimary(tx, SEARCHED[table].addresses, owners);
+    if (owners.length > 0) keepPrimary(tx, SEARCHABLE[table].addresses, owners);
     const ids = new Set([...changedIn(table), ...owners]);
-    if (ids.size > 0) refreshSearch(tx, SEARCHED[table], [...ids]);
+    if (ids.size > 0) refreshSearch(tx, SEARCHABLE[table], [...ids]);
   }
-  // Who has a number is looked up in what was just refreshed.
-  tellImported(loud, adopt());
+  // Contacts are found by number in the search texts that were just refreshed.
+  publishImported(txWithEvents, relinkMessages());
   return { more: isLeft, kept };
 }
 
-/** Who wants no messages still wants none when they are restored. */
-const isWithDeleted = (tx: Tx, table: string, id: string): boolean =>
+/** Opt-outs of deleted contacts stay, so that they still count if the contact is restored. */
+const belongsToDeleted = (tx: Tx, table: string, id: string): boolean =>
   table === "campaign_unsubscribes" &&
   !tx.get(
     `SELECT 1 FROM campaign_unsubscribes u JOIN contacts c ON c.id = u.contact_id
@@ -63,9 +65,9 @@ const ownersOfValues = (tx: Tx, ids: string[]): string[] =>
     )
     .map(({ id }) => id);
 
-/** Searches look at addresses, too. */
-function ownersOf(tx: Tx, table: keyof typeof SEARCHED, made: Map<string, string[]>): string[] {
-  const { addresses } = SEARCHED[table];
+/** Search texts contain addresses, so the owners of new addresses are refreshed, too. */
+function ownersOf(tx: Tx, table: keyof typeof SEARCHABLE, made: Map<string, string[]>): string[] {
+  const { addresses } = SEARCHABLE[table];
   return tx
     .all<{ id: string }>(
       `SELECT DISTINCT ${addresses.column} AS id FROM ${addresses.table}

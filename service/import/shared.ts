@@ -1,4 +1,4 @@
-/** What imports of every kind of record share: companies by name, statuses, addresses, tags. */
+/** Functions that imports of all kinds of records share. */
 import type { AddressFields } from "../../domain/api/records.ts";
 import { foldText } from "../../domain/text.ts";
 import { createCompany } from "../companies/companies.ts";
@@ -11,23 +11,23 @@ import { change } from "../ground/store/change.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { findOrCreateTag, linkTag, type TagOwner } from "../tags/tags.ts";
 
-const TAKEN_BACK = new Error("This was only tried out.");
+const ROLL_BACK = new Error("This was only tried out.");
 
-/** Does the work and takes it back: what a preview tells is what would happen. */
-export function tryOut<T>(account: Account, run: (tx: Tx) => T): T {
+/** Runs an import and rolls it back, so that the preview shows exactly what the import would do. */
+export function dryRun<T>(account: Account, run: (tx: Tx) => T): T {
   const results: T[] = [];
   try {
     account.write((tx) => {
       results.push(run(tx));
-      throw TAKEN_BACK;
+      throw ROLL_BACK;
     });
   } catch (error) {
-    if (error !== TAKEN_BACK) throw error;
+    if (error !== ROLL_BACK) throw error;
   }
   return results[0] as T;
 }
 
-export function companyNamed(db: Db, name: string): string | undefined {
+export function findCompany(db: Db, name: string): string | undefined {
   return db.get<{ id: string }>(
     `SELECT id FROM companies WHERE searchable_text = ? AND deleted_at IS NULL
      ORDER BY created_at, id LIMIT 1`,
@@ -35,22 +35,22 @@ export function companyNamed(db: Db, name: string): string | undefined {
   )?.id;
 }
 
-/** Finds companies by name and makes those that aren't there; `made` holds the folded names of these. */
-export function companyBook(tx: Tx): { idOf(name: string): string; made: Set<string> } {
-  const made = new Set<string>();
+/** Finds companies by name, and creates missing ones. `createdNames` holds the folded names of new ones. */
+export function companyFinder(tx: Tx): { idOf(name: string): string; createdNames: Set<string> } {
+  const createdNames = new Set<string>();
   return {
-    made,
+    createdNames,
     idOf(name) {
-      const known = companyNamed(tx, name);
-      if (known) return known;
-      made.add(foldText(name.trim()));
+      const existing = findCompany(tx, name);
+      if (existing) return existing;
+      createdNames.add(foldText(name.trim()));
       return createCompany(tx, { name: name.trim() }).id;
     },
   };
 }
 
-/** What they wrote before they were contacts comes to their pages; nothing else starts. */
-export function tellImported(tx: Tx, ids: Iterable<string>): void {
+/** Listeners add earlier messages and calls to the pages of imported contacts. Nothing else starts. */
+export function publishImported(tx: Tx, ids: Iterable<string>): void {
   for (const id of ids) {
     const payload = contactById(tx, id);
     change(tx, {
@@ -64,7 +64,7 @@ export function tellImported(tx: Tx, ids: Iterable<string>): void {
   }
 }
 
-/** Those of the values for which the record has none. */
+/** Returns the values for which the record has none yet. */
 export function missingValues(
   db: Db,
   recordId: string,
@@ -79,17 +79,17 @@ export function missingValues(
   return Object.fromEntries(Object.entries(values).filter(([key]) => !keys.has(key)));
 }
 
-/** Without the empty cells, which change nothing. */
-export function filled<Fields extends object>(given: Fields): Partial<Fields> {
+/** Leaves out empty cells, because these don't change anything. */
+export function withoutEmpty<Fields extends object>(given: Fields): Partial<Fields> {
   return Object.fromEntries(Object.entries(given).filter(([, value]) => value)) as Partial<Fields>;
 }
 
-interface Noted {
+interface WithNotes {
   notes?: string | null;
 }
 
-/** Nothing that somebody has noted is written over, and nothing is noted twice. */
-export function withNotes<Patch extends Noted>(before: Noted, patch: Patch): Patch {
+/** Adds to the notes instead of replacing them. Text that is there already isn't added again. */
+export function appendNotes<Patch extends WithNotes>(before: WithNotes, patch: Patch): Patch {
   if (!before.notes || !patch.notes) return patch;
   const lines = (text: string) => `\n${text.replace(/\r\n?/g, "\n")}\n`;
   const [former, added] = [lines(before.notes), lines(patch.notes)];
@@ -99,11 +99,11 @@ export function withNotes<Patch extends Noted>(before: Noted, patch: Patch): Pat
 }
 
 /** Finds statuses by id or name. */
-export function statusBook(db: Db) {
+export function statusFinder(db: Db) {
   const ids = new Map<string, string | null>();
   const unknown = new Set<string>();
   return {
-    unknown: () => leftOut("These contact statuses don't exist and were left out", unknown),
+    warnings: () => leftOutWarning("These contact statuses don't exist and were left out", unknown),
     idOf(status: string | null | undefined): string | null {
       if (!status) return null;
       if (!ids.has(status)) {
@@ -116,23 +116,23 @@ export function statusBook(db: Db) {
   };
 }
 
-const MOST_NAMED = 5;
+const MAX_NAMES = 5;
 
-/** What was not stored, as a sentence for the user; none when nothing was left out. */
-export function leftOut(what: string, names: Set<string>): string[] {
+/** Returns a sentence for the user that says what wasn't imported, or nothing if `names` is empty. */
+export function leftOutWarning(what: string, names: Set<string>): string[] {
   if (names.size === 0) return [];
-  const some = [...names].slice(0, MOST_NAMED).join(", ");
-  const rest = names.size > MOST_NAMED ? ` and ${names.size - MOST_NAMED} more` : "";
-  return [`${what}: ${some}${rest}.`];
+  const shown = [...names].slice(0, MAX_NAMES).join(", ");
+  const rest = names.size > MAX_NAMES ? ` and ${names.size - MAX_NAMES} more` : "";
+  return [`${what}: ${shown}${rest}.`];
 }
 
-/** Adds the addresses that records don't have yet, and at the end lets searches find them. */
-export function addressBook(tx: Tx, owner: AddressOwner, search: Searchable) {
+/** Adds addresses that records don't have yet. `apply` updates the search texts. */
+export function addressWriter(tx: Tx, owner: AddressOwner, search: Searchable) {
   const changed = new Set<string>();
   return {
     add(recordId: string, address: AddressFields) {
       const others = addressesOf(tx, owner, recordId);
-      if (others.some((other) => placeOf(other) === placeOf(address))) return;
+      if (others.some((other) => addressKey(other) === addressKey(address))) return;
       insertAddress(tx, owner, recordId, address, others);
       changed.add(recordId);
     },
@@ -142,13 +142,13 @@ export function addressBook(tx: Tx, owner: AddressOwner, search: Searchable) {
   };
 }
 
-/** What tells addresses apart; empty for one that says nothing. */
-export function placeOf({ street, city, province, postal_code }: AddressFields): string {
+/** Equal for equal addresses, and empty for an address without content. */
+export function addressKey({ street, city, province, postal_code }: AddressFields): string {
   return foldText(street, city, province, postal_code);
 }
 
-/** Which records get which tags, put on at the end in one go for each tag. */
-export function tagBook(tx: Tx, owner: TagOwner) {
+/** Collects the tags of records. `apply` adds each tag to all its records at once. */
+export function tagWriter(tx: Tx, owner: TagOwner) {
   const records = new Map<string, string[]>();
   return {
     add(recordId: string, names: string[]) {
