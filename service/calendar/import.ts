@@ -12,7 +12,7 @@ import { accountZone } from "../ground/settings/zone.ts";
 import { insert, type Tx } from "../ground/store/account.ts";
 import { withoutEvents } from "../ground/store/acting.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { publishImported, dryRun } from "../import/shared.ts";
+import { dryRun, publishImported } from "../import/shared.ts";
 import { deleteTask } from "../tasks/deletion.ts";
 import type { TaskRow } from "../tasks/rows.ts";
 import { createTask, updateTask } from "../tasks/tasks.ts";

@@ -13,7 +13,7 @@ import { companySearch } from "../companies/companies.ts";
 import { contactSearch } from "../contacts/contacts.ts";
 import { readOlderNumbers } from "../contacts/numbers.ts";
 import { placeRestoredDeals } from "../deals/deals.ts";
-import { planRestoredDocuments } from "../documents/days.ts";
+import { planRestoredDocuments } from "../documents/daily-job.ts";
 import { withFormat } from "../email/backup.ts";
 import { refreshSearch } from "../ground/records/search.ts";
 import { refuse } from "../ground/refusal.ts";

@@ -1,11 +1,11 @@
-/** What people fill in, and how it stands on the page. */
+/** Checks the signers' answers, and turns them into marks on the page. */
 import { z } from "zod";
 import type { SigningField } from "../../domain/api/documents.ts";
 import { refuse } from "../ground/refusal.ts";
-import { called, isSignature } from "./fields.ts";
+import { isSignature, quotedLabel } from "./fields.ts";
 import type { Mark } from "./pdf/stamp.ts";
 
-/** Lines drawn by hand, each as x and y in turn. */
+/** Lines drawn by hand. Each is a list of x, y, x, y… */
 const strokes = z.object({
   strokes: z
     .array(z.array(z.number().min(-1_000).max(10_000)).max(20_000))
@@ -18,24 +18,28 @@ type Answer = z.output<typeof answerShape>;
 export type Answers = Record<string, Answer>;
 export const answerList = z.record(z.string(), answerShape);
 
-interface Signing {
-  /** Of whoever fills it in. */
+interface SigningContext {
+  /** The name of the person who fills in the fields. */
   name: string;
   /** The day of signing, `YYYY-MM-DD`. */
   today: string;
 }
 
-const MOST_LETTERS = 300;
-const MOST_IN_LONG = 4_000;
-/** Each is set anew for each size that is tried. */
-const MOST_LINES = 100;
+const MAX_LENGTH = 300;
+const MAX_LONG_LENGTH = 4_000;
+/** A small number, because all lines are typeset again for each font size that is tried. */
+const MAX_LINES = 100;
 
-/** Some of these turn the words around them, so that others are read than were typed. */
-const UNSEEN = /(?!\n)[\p{Cc}\u202a-\u202e\u2066-\u2069]/gu;
-const cleaned = (text: string) => text.replace(UNSEEN, " ").trim();
+/** Some of these characters reverse the text around them, so that it would read differently from what was typed. */
+const CONTROL_CHARACTERS = /(?!\n)[\p{Cc}\u202a-\u202e\u2066-\u2069]/gu;
+const cleanText = (text: string) => text.replace(CONTROL_CHARACTERS, " ").trim();
 
-/** What is right of it, field by field; refuses what is missing or can't be. */
-export function readAnswers(fields: SigningField[], given: Answers, signing: Signing): Answers {
+/** Returns the valid answers. Refuses wrong answers, and missing ones that are required. */
+export function readAnswers(
+  fields: SigningField[],
+  given: Answers,
+  signing: SigningContext,
+): Answers {
   const read = fields.flatMap((field): [string, Answer][] => {
     const answer = readAnswer(
       field,
@@ -44,7 +48,7 @@ export function readAnswers(fields: SigningField[], given: Answers, signing: Sig
     );
     if (answer !== undefined) return [[field.id, answer]];
     if (!field.required) return [];
-    throw refuse("INVALID_BODY", `Fill in ${called(field)} first.`, { field: field.id });
+    throw refuse("INVALID_BODY", `Fill in ${quotedLabel(field)} first.`, { field: field.id });
   });
   return Object.fromEntries(read);
 }
@@ -52,10 +56,10 @@ export function readAnswers(fields: SigningField[], given: Answers, signing: Sig
 function readAnswer(
   field: SigningField,
   given: Answer | undefined,
-  { name, today }: Signing,
+  { name, today }: SigningContext,
 ): Answer | undefined {
   const fail = (why: string) =>
-    refuse("INVALID_BODY", `${called(field)} ${why}.`, { field: field.id });
+    refuse("INVALID_BODY", `${quotedLabel(field)} ${why}.`, { field: field.id });
   const { type, options = [] } = field;
   if (type === "checkbox") return given === true ? true : undefined;
   if (type === "date") return today;
@@ -63,11 +67,12 @@ function readAnswer(
     return given.strokes.some((line) => line.length >= 4) ? given : undefined;
   }
   if (typeof given !== "string") throw fail("can't be read");
-  const text = cleaned(given) || (type === "name" ? name : "");
+  const text = cleanText(given) || (type === "name" ? name : "");
   if (!text) return undefined;
-  if (text.length > (type === "long_text" ? MOST_IN_LONG : MOST_LETTERS)) throw fail("is too long");
-  if (text.split("\n").length > MOST_LINES) throw fail(`has more than ${MOST_LINES} lines`);
-  if (type === "choice" && !options.some((one) => cleaned(one) === text))
+  if (text.length > (type === "long_text" ? MAX_LONG_LENGTH : MAX_LENGTH))
+    throw fail("is too long");
+  if (text.split("\n").length > MAX_LINES) throw fail(`has more than ${MAX_LINES} lines`);
+  if (type === "choice" && !options.some((one) => cleanText(one) === text))
     throw fail("is none of the choices");
   if (type === "answer_date" && !z.iso.date().safeParse(text).success) throw fail("is no date");
   return text;
@@ -92,9 +97,9 @@ const svg = (box: number[], width: number, path: string) =>
   `<svg xmlns="http://www.w3.org/2000/svg" viewBox="${box.join(" ")}"><path d="${path}" fill="none" stroke="#14213d" stroke-width="${width}" stroke-linecap="round" stroke-linejoin="round"/></svg>`;
 
 const TICK = svg([0, 0, 20, 20], 2.4, "M3 10.5L8 15.5L17 4.5");
-const PEN = 2.5;
+const PEN_WIDTH = 2.5;
 
-/** As large as its box allows, wherever on the pad it was drawn. */
+/** Crops the drawing to its lines, so that it fills its box. */
 function drawing(strokes: number[][]): string {
   const points = strokes.flatMap((line) =>
     Array.from({ length: Math.floor(line.length / 2) }, (_, at) => line.slice(2 * at, 2 * at + 2)),
@@ -104,7 +109,12 @@ function drawing(strokes: number[][]): string {
     [left, top] = [Math.min(left, x), Math.min(top, y)];
     [right, bottom] = [Math.max(right, x), Math.max(bottom, y)];
   }
-  const box = [left - PEN, top - PEN, right - left + 2 * PEN, bottom - top + 2 * PEN];
+  const box = [
+    left - PEN_WIDTH,
+    top - PEN_WIDTH,
+    right - left + 2 * PEN_WIDTH,
+    bottom - top + 2 * PEN_WIDTH,
+  ];
   const path = strokes.map((line) => `M${line.slice(0, 2)}L${line.slice(line.length > 3 ? 2 : 0)}`);
-  return svg(box, PEN, path.join(""));
+  return svg(box, PEN_WIDTH, path.join(""));
 }

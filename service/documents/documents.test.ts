@@ -18,7 +18,7 @@ const SIGNED = {
 };
 const kindsOf = (events: { event: string }[]) => events.map(({ event }) => event);
 
-/** Its links open everywhere, and a mail server takes what it sends. */
+/** An account with a public address and a mail server that accepts its emails. */
 async function publicAccount(...line: Parameters<typeof mailSink>) {
   const { url, mails } = await mailSink(...line);
   const shop = await signingAccount({
@@ -29,7 +29,7 @@ async function publicAccount(...line: Parameters<typeof mailSink>) {
   return { ...shop, mails, subjects };
 }
 
-test("signers are asked in their order, each once, and all get the signed copy", async () => {
+test("signers are invited in order, each once, and all get the signed copy", async () => {
   const { halvery, send, detail, links, guest, call, account, mails, subjects } =
     await publicAccount();
   const { id } = await send({ ordered: true, title: "Lease" }, [client, second, me]);
@@ -39,7 +39,7 @@ test("signers are asked in their order, each once, and all get the signed copy",
     const [path = "", ...others] = await links(id);
     expect(others).toEqual([]);
     expect((await guest(`${path}/sign`, SIGNED)).status).toBe(200);
-    // The link is opened a second time.
+    // Signing twice changes nothing.
     expect((await guest(`${path}/sign`, SIGNED)).status).toBe(200);
     expect((await guest(path)).text).toContain("You have signed");
     await halvery.service.tick();
@@ -48,7 +48,7 @@ test("signers are asked in their order, each once, and all get the signed copy",
   await guest(`${(await links(id))[0]}/sign`, SIGNED);
   expect((await guest(`${first}/signed`)).status).toBe(404);
   await halvery.service.tick();
-  // What the mail server has taken is noted after it.
+  // The second run notes that the mail server has taken the emails.
   await halvery.service.tick();
 
   expect((await subjects()).slice(3).map(([, subject]) => subject)).toEqual(
@@ -67,7 +67,7 @@ test("signers are asked in their order, each once, and all get the signed copy",
 
   const digest = await crypto.subtle.digest("SHA-256", copy?.content as ArrayBuffer);
   expect(Buffer.from(digest).toString("hex")).toBe(request.signed_sha256);
-  // Who gets no mail finds it behind their link.
+  // Signers can also download the copy behind their link.
   expect((await guest(first)).text).toContain(`${first}/signed`);
   expect((await guest(`${first}/signed`)).headers.get("content-disposition")).toContain(
     '"Lease (signed).pdf"',
@@ -80,18 +80,18 @@ test("signers are asked in their order, each once, and all get the signed copy",
     ...Array(3).fill("document_signed"),
     "document_completed",
   ]);
-  // Out of the list it is only hidden: what was signed has to be there when somebody asks.
-  const listed = async () =>
+  // Deleting only hides it from the list, because a signed document must stay available.
+  const countListed = async () =>
     (await call<{ total: number }>("GET", "/documents/requests")).body.total;
   expect((await call("DELETE", `/documents/requests/${id}`)).status).toBe(200);
-  expect(await listed()).toBe(0);
+  expect(await countListed()).toBe(0);
   expect((await detail(id)).request.has_signed_file).toBe(true);
   expect((await guest(`${first}/signed`)).status).toBe(200);
   await call("POST", `/documents/requests/${id}/show`);
-  expect(await listed()).toBe(1);
+  expect(await countListed()).toBe(1);
 });
 
-test("two who sign in the same second while the service dies make one signed copy", async () => {
+test("two signatures at the same moment, just before a crash, make one signed copy", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const { halvery, send, detail, links, guest, subjects } = await publicAccount();
   const { id } = await send({}, [client, second]);
@@ -111,7 +111,7 @@ test("two who sign in the same second while the service dies make one signed cop
   expect(await subjects()).toHaveLength(4);
 });
 
-test("a link shows only what is its signer's, and nothing once the document is closed", async () => {
+test("a link shows only the signer's own fields, and nothing after the document is closed", async () => {
   const { halvery, account, call, send, detail, links, guest } = await signingAccount();
   const name = '<script>alert("1")</script>';
   const asked = [
@@ -132,13 +132,15 @@ test("a link shows only what is its signer's, and nothing once the document is c
   expect((await guest(ben)).text).toContain("Your salary");
   expect((await guest(`${ada}/pages/0`)).headers.get("content-type")).toBe("image/jpeg");
   expect((await guest(`${ada}/sign`, { answers: {} })).text).toContain("first");
-  const turned = { answers: { "sign-signer2": "Ben", secret: "\u202E001$", "sign-client": "Ben" } };
+  const reversed = {
+    answers: { "sign-signer2": "Ben", secret: "\u202E001$", "sign-client": "Ben" },
+  };
   const other = await open();
-  await guest(`${other.paths[1]}/sign`, turned);
+  await guest(`${other.paths[1]}/sign`, reversed);
   const stored = account.get("SELECT answers FROM signing_signers WHERE status = 'signed'");
   expect(stored).toEqual({ answers: '{"sign-signer2":"Ben","secret":"001$"}' });
   await call("POST", `/documents/requests/${other.id}/void`, {});
-  // The last letter holds bits that say nothing.
+  // The last character also holds bits without meaning.
   const flipped = ada.slice(0, -2) + (ada.at(-2) === "A" ? "B" : "A") + ada.at(-1);
   expect((await guest(flipped)).status).toBe(404);
   expect((await guest(`${flipped}/sign`, SIGNED)).status).toBe(404);
@@ -170,7 +172,7 @@ test("a link shows only what is its signer's, and nothing once the document is c
   }
 });
 
-test("one signer who asks for many pictures at once leaves the others theirs", async () => {
+test("many requests of one signer at once don't block others", async () => {
   const { halvery, send, links, guest } = await signingAccount();
   const [path] = await links((await send()).id);
   const { workshop } = halvery.service;
@@ -185,7 +187,7 @@ test("one signer who asks for many pictures at once leaves the others theirs", a
   expect(most).toBeLessThan(10);
 });
 
-test("nobody counts as asked until a mail server has taken the mail", async () => {
+test("a signer counts as invited when a mail server has taken the email", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const refusing = await publicAccount("RCPT", "550 No such person");
   const { id } = await refusing.send();
@@ -200,7 +202,7 @@ test("nobody counts as asked until a mail server has taken the mail", async () =
     expect.stringContaining("No such person"),
   ]);
 
-  // Links that open here alone are mailed to nobody: people sign at this computer.
+  // If links open only on this computer, no email is sent, and people sign here.
   const alone = await signingAccount();
   const sent = await alone.detail((await alone.send()).id);
   expect(sent).toMatchObject({
@@ -210,7 +212,7 @@ test("nobody counts as asked until a mail server has taken the mail", async () =
   expect(alone.account.all("SELECT id FROM email_messages")).toEqual([]);
 });
 
-test("a link that is texted counts once the provider has taken it", async () => {
+test("a text with the link counts when the provider has taken it", async () => {
   const twilio = await fakeTwilio(() => new Date());
   const shop = await signingAccount({ env: twilio.env, publicUrl: () => "https://sign.shop.test" });
   const { call, contact, send, detail, links } = shop;
@@ -221,7 +223,7 @@ test("a link that is texted counts once the provider has taken it", async () => 
   expect((await text()).status).toBe(409);
   expect((await detail(id)).request.sent_at).toBeNull();
 
-  // Who has no mail address can be reached in no other way.
+  // A signer without an email address can only be texted.
   const grace = await call<{ contact: { id: string } }>("POST", "/contacts", {
     first_name: "Grace",
     phone: "+14165550122",
@@ -243,7 +245,7 @@ test("a link that is texted counts once the provider has taken it", async () => 
   expect((await detail(id)).signers[0]?.notified_at).not.toBeNull();
 });
 
-test("who takes their time is reminded some mornings, but not for ever", async () => {
+test("a signer who waits gets a few reminders, but not for ever", async () => {
   const { halvery, send, subjects } = await publicAccount();
   await send({ title: "Lease" });
   await halvery.passDays(2);
@@ -254,7 +256,7 @@ test("who takes their time is reminded some mornings, but not for ever", async (
   expect(await subjects()).toHaveLength(5);
 });
 
-test("a reminder goes to where the contact is reached now, and the former link opens nothing", async () => {
+test("a reminder goes to the contact's present address, and the former link stops working", async () => {
   const { call, contact, send, links, guest, subjects } = await publicAccount();
   const { id } = await send({ title: "Lease" });
   const [former = ""] = await links(id);
@@ -265,7 +267,7 @@ test("a reminder goes to where the contact is reached now, and the former link o
   expect((await guest((await links(id))[0] ?? "")).text).toContain("Lease");
 });
 
-test("a mistyped address is put right while others have signed, and the former link opens nothing", async () => {
+test("a wrong address can be corrected after others have signed, and the former link stops working", async () => {
   const { halvery, call, send, detail, links, guest, subjects } = await publicAccount();
   const { id } = await send({ title: "Lease" }, [client, second]);
   const [ada = "", former = ""] = await links(id);
@@ -294,7 +296,7 @@ test("a mistyped address is put right while others have signed, and the former l
   expect((await detail(id)).request.status).toBe("completed");
 });
 
-test("documents that move to another account are sealed there, and expire", async () => {
+test("documents that are restored in another account are completed there, and expire", async () => {
   const shop = await signingAccount();
   const { halvery, send, links, guest } = shop;
   await send({ title: "Open" });
@@ -314,7 +316,7 @@ test("documents that move to another account are sealed there, and expire", asyn
   expect(signed.body.request.has_signed_file).toBe(true);
 });
 
-test("who comes too late reads so, before and after the document was closed for it", async () => {
+test("the page says that it is too late to sign, before and after the document is closed", async () => {
   const { halvery, send, links, guest } = await signingAccount();
   const [path = ""] = await links((await send()).id);
   expect((await guest(path)).text).toContain("to be signed by Friday, April 30, 2027");
@@ -339,7 +341,7 @@ test("documents are found by words of their titles and signers", async () => {
   expect(await found(" ")).toEqual(["Lease", "Löse Türen"]);
 });
 
-test("a template keeps its fields with a new PDF, and what was sent from it stays as it was", async () => {
+test("a template keeps its fields with a new PDF, and documents that were sent before don't change", async () => {
   const { call, contact, detail } = await signingAccount();
   const upload = async (turns: number[]) => ({
     name: "Form.pdf",
@@ -382,7 +384,7 @@ test("a template keeps its fields with a new PDF, and what was sent from it stay
   expect(before.request.title).toBe("Consent");
 });
 
-test("what nobody could sign isn't sent", async () => {
+test("a document that nobody could sign isn't sent", async () => {
   const { send } = await signingAccount();
   const faults: [Record<string, unknown>, SignerRole[], string][] = [
     [{ signers: [] }, [me], "Add somebody other than yourself"],
@@ -426,7 +428,7 @@ test("a small file that unpacks to gigabytes is refused, and the service goes on
   expect((await send()).status).toBe(201);
 });
 
-test("who countersigns sees what was filled in before, also since the page was opened", async () => {
+test("a later signer sees earlier answers, also those since the page was opened", async () => {
   const { send, links, guest, detail } = await signingAccount();
   const price = field({ id: "price", type: "text", label: "Price", y: 0.5 });
   const fields = [
@@ -449,7 +451,7 @@ test("who countersigns sees what was filled in before, also since the page was o
   expect((await guest(`${own}/sign`, { ...SIGNED, filled: 1 })).status).toBe(200);
 });
 
-test("a reminder reaches whom it can, and who gets an address later is invited then", async () => {
+test("reminders go to all signers with an address, and the others are invited when they get one", async () => {
   const { halvery, call, contact, send, detail, subjects } = await publicAccount();
   await call("PATCH", `/contacts/${contact}`, { email: null });
   const { id } = await send({ title: "Lease" }, [client, second]);
@@ -467,7 +469,7 @@ test("a reminder reaches whom it can, and who gets an address later is invited t
   ]);
 });
 
-test("the signed copy goes to an address that was put right since", async () => {
+test("the signed copy goes to the corrected address", async () => {
   const { halvery, call, contact, send, links, guest, detail, subjects } = await publicAccount();
   const { id } = await send({ title: "Lease" });
   const [path] = await links(id);
@@ -478,7 +480,7 @@ test("the signed copy goes to an address that was put right since", async () => 
   expect((await detail(id)).signers[0]?.email).toBe("ada@tessier.test");
 });
 
-test("where the chosen mailbox is gone another one invites the next signer, else the owner is asked to", async () => {
+test("without the chosen mailbox, another one sends the invitation, or the owner gets a task", async () => {
   for (const hasOther of [true, false]) {
     const { halvery, account, send, links, guest, subjects } = await publicAccount();
     const { id } = await send({ ordered: true, title: "Lease" }, [client, second]);
@@ -495,7 +497,7 @@ test("where the chosen mailbox is gone another one invites the next signer, else
   }
 });
 
-test("an invitation that waits for the mail server goes where its signer is reached by then", async () => {
+test("an invitation that waited for the mail server goes to the signer's new address", async () => {
   const { halvery, call, contact, send, links, guest, subjects } = await publicAccount();
   const { env } = halvery.service;
   const signers = [

@@ -1,4 +1,4 @@
-/** Who signs a document, and what is asked of them where. */
+/** The signers of a document and the fields that they fill in. */
 import { z } from "zod";
 import type { PdfPageSize, SignerRole, SigningField } from "../../domain/api/documents.ts";
 import {
@@ -36,21 +36,21 @@ export const fieldShape = z.object({
   options: z.array(text(80)).max(30).optional(),
 });
 
-/** Counted before each is looked at: a request has room for a million. */
-const fewer = (most: number, what: string) =>
-  z.array(z.unknown()).max(most, `holds more than ${most.toLocaleString("en")} ${what}`);
+/** Checks the length before the entries, because a request could hold a million of them. */
+const limitedList = (max: number, what: string) =>
+  z.array(z.unknown()).max(max, `holds more than ${max.toLocaleString("en")} ${what}`);
 
-export const roleList = fewer(20, "people").pipe(z.array(roleShape).min(1));
-export const fieldList = fewer(1_000, "fields").pipe(z.array(fieldShape));
+export const roleList = limitedList(20, "people").pipe(z.array(roleShape).min(1));
+export const fieldList = limitedList(1_000, "fields").pipe(z.array(fieldShape));
 
-export interface Asked {
+export interface SigningForm {
   roles: SignerRole[];
   fields: SigningField[];
   pages: PdfPageSize[];
 }
 
-/** Refuses what could never be signed. */
-export function checkAsked({ roles, fields, pages }: Asked): void {
+/** Refuses a form that nobody could sign. */
+export function checkForm({ roles, fields, pages }: SigningForm): void {
   const fail = (what: string) => refuse("INVALID_BODY", what);
   if (new Set(roles.map(({ key }) => key)).size < roles.length) {
     throw fail("Two signers have the same role.");
@@ -63,22 +63,22 @@ export function checkAsked({ roles, fields, pages }: Asked): void {
   }
   for (const field of fields) {
     const { role, type, page } = field;
-    const isBefore = role === BEFORE_SENDING_ROLE;
-    if (isBefore && !signingFieldKind(type).beforeSending) {
-      throw fail(`${called(field)} can't be filled in before sending.`);
+    const isFilledBefore = role === BEFORE_SENDING_ROLE;
+    if (isFilledBefore && !signingFieldKind(type).beforeSending) {
+      throw fail(`${quotedLabel(field)} can't be filled in before sending.`);
     }
-    if (!isBefore && !roles.some(({ key }) => key === role)) {
-      throw fail(`Nobody fills in ${called(field)}.`);
+    if (!isFilledBefore && !roles.some(({ key }) => key === role)) {
+      throw fail(`Nobody fills in ${quotedLabel(field)}.`);
     }
     if (type === "choice" && !field.options?.some((one) => one.trim())) {
-      throw fail(`${called(field)} has no choices yet.`);
+      throw fail(`${quotedLabel(field)} has no choices yet.`);
     }
-    if (!pages[page]) throw fail(`${called(field)} is on a page that this PDF doesn't have.`);
+    if (!pages[page]) throw fail(`${quotedLabel(field)} is on a page that this PDF doesn't have.`);
   }
 }
 
-/** As messages name it. */
-export const called = ({ label, type }: Pick<SigningField, "label" | "type">): string =>
+/** The field's name in error messages. */
+export const quotedLabel = ({ label, type }: Pick<SigningField, "label" | "type">): string =>
   `“${label?.trim() || SIGNING_FIELDS[type].label}”`;
 
 export const isSignature = ({ type }: Pick<SigningField, "type">): boolean =>

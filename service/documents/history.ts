@@ -1,4 +1,4 @@
-/** The history of a document, in words: for the user's page and for the certificate. */
+/** The history of a document, for the user's page and for the certificate. */
 import type { SigningEvent } from "../../domain/api/documents.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 
@@ -18,12 +18,12 @@ const LABELS: Record<SigningEvent["event"], string> = {
   expired: "Expired",
 };
 
-export const inWords = (event: Omit<SigningEvent, "label">): SigningEvent => ({
+export const withLabel = (event: Omit<SigningEvent, "label">): SigningEvent => ({
   ...event,
   label: LABELS[event.event],
 });
 
-/** The oldest first. */
+/** Returns the oldest event first. */
 export const historyOf = (db: Db, requestId: string): SigningEvent[] =>
   db
     .all<Omit<SigningEvent, "label">>(
@@ -31,4 +31,4 @@ export const historyOf = (db: Db, requestId: string): SigningEvent[] =>
        WHERE request_id = ? AND deleted_at IS NULL ORDER BY created_at, rowid`,
       requestId,
     )
-    .map(inWords);
+    .map(withLabel);

@@ -1,16 +1,16 @@
 /**
  * Documents that people sign online: templates, requests, the signers' pages, and the signed copy.
  *
- * A stranger's PDF is tidied when it is taken in (`pdf/read.ts`), so that forms and notes are part of its pages and all
- * programs agree on their boxes. Fields are fractions of the page as people see it; what is filled in is typeset and
- * laid over it (`pdf/stamp.ts`).
+ * Uploaded PDFs are normalized first (`pdf/read.ts`): forms and notes become part of the pages, so that all programs
+ * show the same. The position of a field is a fraction of the visible page. Answers are typeset and drawn over the page
+ * (`pdf/stamp.ts`).
  */
 import type { Area } from "../ground/area.ts";
 import type { JobHandlers } from "../ground/jobs/jobs.ts";
-import { dayJob } from "./days.ts";
-import { notingMails } from "./mailed.ts";
+import { onContactChange } from "./contact-changes.ts";
+import { remindOrExpireJob } from "./daily-job.ts";
+import { onEmailSent } from "./email-outcomes.ts";
 import { serveSigningPages } from "./pages/pages.ts";
-import { reachingSigners } from "./reaching.ts";
 import { requestRoutes } from "./requests.ts";
 import { documentSteps, documentTables } from "./schema.ts";
 import { sealJob } from "./sealing.ts";
@@ -21,11 +21,11 @@ export const documents: Area = {
   steps: documentSteps,
   tables: documentTables,
   jobs: {
-    "documents.day": dayJob,
+    "documents.day": remindOrExpireJob,
     "documents.invite": inviteJob,
     "documents.seal": sealJob,
   } as JobHandlers,
-  listeners: { "documents.mailed": notingMails, "documents.reach": reachingSigners },
+  listeners: { "documents.mailed": onEmailSent, "documents.reach": onContactChange },
   publicRoutes: serveSigningPages,
   routes(app, service) {
     templateRoutes(app, service);

@@ -1,4 +1,4 @@
-/** By when a document has to be signed, as its signers read it: "Thursday, May 21, 2026". */
+/** The last day to sign a document, in words: "Thursday, May 21, 2026". */
 import { dayInWords } from "../calendar/times.ts";
 import { accountZone } from "../ground/settings/zone.ts";
 import type { Db } from "../ground/store/sqlite.ts";
@@ -6,7 +6,7 @@ import type { RequestRow } from "./rows.ts";
 
 type Ending = Pick<RequestRow, "expires_at" | "status" | "voided_at">;
 
-/** It ends with the midnight after that day. */
+/** A document expires at the midnight after its last day. */
 export const lastDay = (db: Db, { expires_at }: Pick<Ending, "expires_at">): string =>
   dayInWords(new Date(Date.parse(expires_at) - 1).toISOString(), accountZone(db));
 

@@ -1,4 +1,4 @@
-/** The address of each signer's own page. */
+/** The links to the signers' own pages. */
 import { openPrivateToken, privateToken } from "../ground/guests/private-links.ts";
 import { siteAddress } from "../ground/guests/shop.ts";
 import type { Service } from "../ground/service.ts";
@@ -11,14 +11,14 @@ export const signingAddress = (
   { link_key }: Pick<SignerRow, "link_key">,
 ): string => `${siteAddress(service)}/s/${privateToken(service, "signature", accountId, link_key)}`;
 
-export interface Opened {
+export interface OpenedLink {
   account: Account;
   request: RequestRow;
   signer: SignerRow;
   signers: SignerRow[];
 }
 
-export function openedBy(service: Service, token: string): Opened | undefined {
+export function openSigningLink(service: Service, token: string): OpenedLink | undefined {
   const found = openPrivateToken(service, "signature", token);
   if (!found) return undefined;
   const { account, id: key } = found;

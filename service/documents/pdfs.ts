@@ -1,4 +1,4 @@
-/** PDFs that are uploaded and kept. Whatever reads or changes one runs in the workshop. */
+/** Reads uploaded and stored PDFs. Code that parses or changes a PDF runs in a worker process. */
 import { createHash } from "node:crypto";
 import { z } from "zod";
 import { fileName } from "../../domain/file-name.ts";
@@ -14,7 +14,7 @@ import type { ReadPdf } from "./pdf/read.ts";
 export const uploadedPdf = z.object({ name: line(300), b64: fileContent(MAX_PDF_BYTES) });
 export const PDF_BODY = bodyLimit(MAX_PDF_BYTES);
 
-export async function takeInPdf(
+export async function readUploadedPdf(
   service: Service,
   account: Account,
   { b64 }: z.output<typeof uploadedPdf>,
@@ -36,8 +36,8 @@ export const signedName = ({ title }: { title: string }): string =>
 export const sha256 = (content: Uint8Array): string =>
   createHash("sha256").update(content).digest("hex");
 
-/** Answers the file only while it is the very one that was sent or signed. */
-export async function unchangedFile(
+/** Refuses a file that has changed since it was sent or signed. */
+export async function readUnchangedFile(
   account: Account,
   file: string,
   hash: string | null,
@@ -47,10 +47,10 @@ export async function unchangedFile(
   throw refuse("CONFLICT", "This file is damaged: it is no longer the one that was signed.");
 }
 
-/** The same for strangers, who may fetch it as slowly as they like: only a part of it is in memory at a time. */
-export async function unchangedStream(
-  ...[account, file, hash]: Parameters<typeof unchangedFile>
+/** Streams the file to guests. They may download slowly, so only a part of it is in memory at a time. */
+export async function streamUnchangedFile(
+  ...[account, file, hash]: Parameters<typeof readUnchangedFile>
 ): Promise<ReadableStream<Uint8Array>> {
-  await unchangedFile(account, file, hash);
+  await readUnchangedFile(account, file, hash);
   return fileStream(account, file);
 }

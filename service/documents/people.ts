@@ -1,4 +1,4 @@
-/** Who signs a document that is about to be sent. */
+/** Finds the people who sign a new document, and keeps their email addresses up to date. */
 import { randomUUID } from "node:crypto";
 import { z } from "zod";
 import type { SignerRole, SigningField } from "../../domain/api/documents.ts";
@@ -11,7 +11,7 @@ import type { Service } from "../ground/service.ts";
 import { type Account, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { isSignature } from "./fields.ts";
-import { note, type SignerRow } from "./rows.ts";
+import { addEvent, type SignerRow } from "./rows.ts";
 
 export const signerEmail = emailAddress.optional();
 
@@ -42,7 +42,7 @@ export type Signer = Pick<
   | "link_key"
 >;
 
-/** In their order, the sender last. */
+/** Returns the signers in their order, with the sender last. */
 export function signersFor(
   service: Service,
   account: Account,
@@ -61,9 +61,9 @@ export function signersFor(
     if (!fields.some((field) => field.role === key && isSignature(field))) {
       throw fail(`Add a signature field for ${is_sender ? "yourself" : label}.`);
     }
-    const given = people.find(({ role }) => role === key);
-    if (!given && !is_sender) throw fail(`Choose who signs as ${label}.`);
-    const who = is_sender || !given ? sender(service, account) : personOf(account, given, label);
+    const person = people.find(({ role }) => role === key);
+    if (!person && !is_sender) throw fail(`Choose who signs as ${label}.`);
+    const who = is_sender || !person ? sender(service, account) : personOf(account, person, label);
     return {
       id: randomUUID(),
       position: at + 1,
@@ -82,33 +82,33 @@ function sender(service: Service, account: Account) {
 }
 
 /**
- * A contact's address may have been put right since the document was sent. Whoever got the mail to the former one can then
- * no longer sign as them.
+ * Takes over a new address from the contact. The link changes with it, so that whoever got the email at the former
+ * address can't sign.
  */
-export const atPresentAddress = (account: Account, signer: SignerRow): SignerRow =>
-  readdressed(account, signer, presentAddress(account, signer));
+export const withPresentEmail = (account: Account, signer: SignerRow): SignerRow =>
+  changeEmail(account, signer, presentEmail(account, signer));
 
-/** Empty while there is none. */
-export const presentAddress = (db: Db, { contact_id, email }: SignerRow): string =>
+/** Empty if the signer has no address. */
+export const presentEmail = (db: Db, { contact_id, email }: SignerRow): string =>
   findContact(db, contact_id)?.email || email;
 
-function readdressed(account: Account, signer: SignerRow, email: string): SignerRow {
+function changeEmail(account: Account, signer: SignerRow, email: string): SignerRow {
   if (email === signer.email) return signer;
-  // Whoever was reached at another address may have been somebody else.
-  const isStranger = signer.email !== "";
-  const changed = { email, ...(isStranger && { link_key: newKey(), viewed_at: null }) };
+  // The former address may belong to somebody else, so its link stops working.
+  const hadAddress = signer.email !== "";
+  const changed = { email, ...(hadAddress && { link_key: newKey(), viewed_at: null }) };
   account.write((tx) => {
     update(tx, "signing_signers", signer.id, changed);
     const about = { signer_id: signer.id, who: `${signer.name}, ${email}` };
-    note(tx, signer.request_id, "readdressed", about);
+    addEvent(tx, signer.request_id, "readdressed", about);
   });
   return { ...signer, ...changed };
 }
 
-/** For one who was typed in by hand. */
-export function putRight(account: Account, signer: SignerRow, email: string): SignerRow {
+/** Changes the address of a signer who was typed in by hand. */
+export function correctEmail(account: Account, signer: SignerRow, email: string): SignerRow {
   const { name, contact_id, is_sender } = signer;
-  if (!contact_id && !is_sender) return readdressed(account, signer, email);
+  if (!contact_id && !is_sender) return changeEmail(account, signer, email);
   const where = contact_id ? "on the contact's page" : "in your settings";
   throw refuse("CONFLICT", `Change the address of ${name} ${where}.`);
 }
@@ -123,8 +123,8 @@ function personOf(db: Db, { contact_id, name, email }: Person, label: string) {
     return { name: name ?? email, email, contact_id: null };
   }
   const contact = contactById(db, contact_id);
-  const called = fullName(contact) || contact.email;
-  if (!called) throw fail(`The contact who signs as ${label} has no name.`);
-  // Who has no address is texted the link, or signs here.
-  return { name: called, email: contact.email ?? "", contact_id };
+  const displayName = fullName(contact) || contact.email;
+  if (!displayName) throw fail(`The contact who signs as ${label} has no name.`);
+  // Without an email address, the signer gets the link by text, or signs on this computer.
+  return { name: displayName, email: contact.email ?? "", contact_id };
 }

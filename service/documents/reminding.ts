@@ -1,4 +1,4 @@
-/** When the user reminds signers, or texts one the link. */
+/** Sends reminders, or a text with the link, when the user asks for it. */
 import { smsPhoneOf } from "../../domain/phone.ts";
 import { shopOf } from "../billing/shop.ts";
 import { contactById } from "../contacts/contacts.ts";
@@ -9,58 +9,58 @@ import type { Account } from "../ground/store/account.ts";
 import { writeText } from "../texts/composing.ts";
 import { sendNow } from "../texts/sending.ts";
 import { textById } from "../texts/texts.ts";
+import { cancelEmails, markNotified, waitForEmail } from "./email-outcomes.ts";
+import { prepareEmails } from "./emails.ts";
 import { lastDay } from "./last-day.ts";
-import { lettersTo } from "./letters.ts";
 import { signingAddress } from "./links.ts";
-import { mailed, reached, takeBackMails } from "./mailed.ts";
-import { putRight } from "./people.ts";
-import { inTurn, note, requestById, signerById, signersOf } from "./rows.ts";
+import { correctEmail } from "./people.ts";
+import { addEvent, requestById, signerById, signersInTurn, signersOf } from "./rows.ts";
 import { assertTurn } from "./signing.ts";
 
-const NOT_REACHED =
+const NO_PUBLIC_ADDRESS =
   "Links to this program open only on this computer, so nobody can be invited from here. Let them sign here, or have it run under a public address.";
 
-interface Reminding {
+interface ReminderInput {
   id: string;
-  /** Left out, all whose turn it is. */
+  /** Without an id, all signers whose turn it is. */
   signer_id?: string;
-  /** Where this signer is reached instead. */
+  /** Replaces the signer's address. */
   email?: string;
 }
 
-/** Refuses when no mail is taken. Of several, the document's page says whom none has reached. */
+/** Refuses if no email could be sent. If only some have failed, the document's page shows them. */
 export async function remind(
   service: Service,
   account: Account,
-  { id, signer_id, email }: Reminding,
+  { id, signer_id, email }: ReminderInput,
 ): Promise<void> {
-  if (!publicAddress(service)) throw refuse("CONFLICT", NOT_REACHED);
+  if (!publicAddress(service)) throw refuse("CONFLICT", NO_PUBLIC_ADDRESS);
   const request = requestById(account, id);
-  const turns = inTurn(request, signersOf(account, id), account.now().toISOString());
+  const turns = signersInTurn(request, signersOf(account, id), account.now().toISOString());
   const due = turns.filter((one) => !signer_id || one.id === signer_id);
   if (due.length === 0) throw refuse("CONFLICT", "Nobody has to be reminded at the moment.");
-  const there = signer_id && email ? due.map((one) => putRight(account, one, email)) : due;
-  const letters = await lettersTo(service, account, "reminder", request, there);
-  const mails = account.write((tx) =>
-    letters.map(({ signer, write }) => {
+  const signers = signer_id && email ? due.map((one) => correctEmail(account, one, email)) : due;
+  const emails = await prepareEmails(service, account, "reminder", request, signers);
+  const messageIds = account.write((tx) =>
+    emails.map(({ signer, write }) => {
       assertTurn(tx, signer);
-      // What is still tried would else reach them beside the new one.
-      if (!takeBackMails(tx, "signer_id", signer.id)) {
+      // Otherwise the signer would also get the earlier email, which is still being tried.
+      if (!cancelEmails(tx, "signer_id", signer.id)) {
         throw refuse("CONFLICT", `An email to ${signer.name} is being sent just now.`);
       }
       return write(tx);
     }),
   );
   const refusals = await Promise.all(
-    mails.map((mail) =>
-      mail ? mailed(service, account, mail) : refuse("MAIL_NOT_SENT", "The email was not sent."),
+    messageIds.map((id) =>
+      id ? waitForEmail(service, account, id) : refuse("MAIL_NOT_SENT", "The email was not sent."),
     ),
   );
   const [refusal] = refusals;
   if (refusal && refusals.every(Boolean)) throw refusal;
 }
 
-interface Texting {
+interface TextInput {
   id: string;
   signer_id: string;
   phone?: string;
@@ -69,9 +69,9 @@ interface Texting {
 export async function textLink(
   service: Service,
   account: Account,
-  { id, signer_id, phone }: Texting,
+  { id, signer_id, phone }: TextInput,
 ): Promise<void> {
-  if (!publicAddress(service)) throw refuse("CONFLICT", NOT_REACHED);
+  if (!publicAddress(service)) throw refuse("CONFLICT", NO_PUBLIC_ADDRESS);
   const signer = signerById(account, id, signer_id);
   const { contact_id } = signer;
   const to = phone ?? (contact_id && smsPhoneOf(contactById(account, contact_id)));
@@ -90,7 +90,7 @@ export async function textLink(
     throw refuse(problem_code ?? "CONFLICT", error_message ?? "The text was not sent.");
   }
   account.write((tx) => {
-    note(tx, id, "texted", { signer_id, who: signer.name });
-    reached(tx, id, signer_id);
+    addEvent(tx, id, "texted", { signer_id, who: signer.name });
+    markNotified(tx, id, signer_id);
   });
 }

@@ -1,4 +1,4 @@
-/** What the user sees and does of documents that were sent. */
+/** The user's endpoints for documents that were sent. */
 import { z } from "zod";
 import type { PublicLink } from "../../domain/api/billing/documents.ts";
 import type { CheckedPdfReply, SigningSite } from "../../domain/api/documents.ts";
@@ -10,16 +10,21 @@ import { senderAddress, withoutMailServer } from "../ground/mail/mail.ts";
 import { refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import { update } from "../ground/store/account.ts";
+import { cancelEmails } from "./email-outcomes.ts";
+import { recordDocumentEvent } from "./events.ts";
 import { signingAddress } from "./links.ts";
-import { takeBackMails } from "./mailed.ts";
-import { PDF_BODY, takeInPdf, unchangedFile, uploadedPdf } from "./pdfs.ts";
+import { PDF_BODY, readUnchangedFile, readUploadedPdf, uploadedPdf } from "./pdfs.ts";
 import { signerEmail } from "./people.ts";
 import { remind, textLink } from "./reminding.ts";
-import { findRequest, note, requestById, signerById } from "./rows.ts";
+import {
+  listRequests,
+  requestDetails,
+  requestFilter,
+  signingRequestById,
+} from "./request-replies.ts";
+import { addEvent, findRequest, requestById, signerById } from "./rows.ts";
 import { requestBody, sendForSigning } from "./sending.ts";
-import { listedById, listRequests, requestFilter, shownRequest } from "./shown.ts";
 import { assertTurn } from "./signing.ts";
-import { tellDocument } from "./told.ts";
 
 const signer = z.object({ signer_id: text(100) });
 const reminded = signer.partial().extend({ email: signerEmail });
@@ -30,10 +35,10 @@ export function requestRoutes(app: App, service: Service): void {
     return c.json({ reach: reachOf(service), own_sender } satisfies SigningSite);
   });
 
-  /** Tells before anybody places fields on it whether it can be signed. Nothing is stored. */
+  /** Checks a PDF before the user places fields on it. Stores nothing. */
   app.post("/documents/check", async (c) => {
     const { file } = await readBody(c, z.object({ file: uploadedPdf }), PDF_BODY);
-    const { pages } = await takeInPdf(service, c.var.account, file);
+    const { pages } = await readUploadedPdf(service, c.var.account, file);
     return c.json({ pages } satisfies CheckedPdfReply);
   });
 
@@ -44,11 +49,11 @@ export function requestRoutes(app: App, service: Service): void {
   app.post("/documents/requests", async (c) => {
     const { account } = c.var;
     const id = await sendForSigning(service, account, await readBody(c, requestBody, PDF_BODY));
-    return c.json({ request: listedById(account, id) }, 201);
+    return c.json({ request: signingRequestById(account, id) }, 201);
   });
 
   app.get("/documents/requests/:id", (c) =>
-    c.json(shownRequest(service, c.var.account, c.req.param("id"))),
+    c.json(requestDetails(service, c.var.account, c.req.param("id"))),
   );
 
   app.delete("/documents/requests/:id", (c) => {
@@ -84,9 +89,9 @@ export function requestRoutes(app: App, service: Service): void {
       if (status !== "sent") throw refuse("CONFLICT", "This document is closed already.");
       const voided = { status: "voided", voided_at: tx.now, void_reason: reason ?? null };
       update(tx, "signing_requests", id, voided);
-      note(tx, id, "voided", { detail: reason ?? null });
-      takeBackMails(tx, "request_id", id);
-      tellDocument(tx, "document.voided", id);
+      addEvent(tx, id, "voided", { detail: reason ?? null });
+      cancelEmails(tx, "request_id", id);
+      recordDocumentEvent(tx, "document.voided", id);
     });
     return c.json({ ok: true });
   });
@@ -120,7 +125,7 @@ export function requestRoutes(app: App, service: Service): void {
       const request = requestById(c.var.account, c.req.param("id"));
       const stored = request[file];
       if (!stored) throw refuse("NOT_FOUND", "Not everybody has signed yet.");
-      return pdfReply(await unchangedFile(c.var.account, stored, hash && request[hash]));
+      return pdfReply(await readUnchangedFile(c.var.account, stored, hash && request[hash]));
     });
   }
 }

@@ -3,7 +3,7 @@ import { backupOf, password, restore } from "../data/testing.ts";
 import { mailSink } from "../ground/mail/testing.ts";
 import { signingAccount } from "./testing.ts";
 
-test("who has signed since the backup isn't reminded by itself after it was put back", async () => {
+test("after a restore, signers get no automatic reminder, because they may have signed since the backup", async () => {
   const { url, mails } = await mailSink();
   const shop = await signingAccount({
     env: { HALVERY_SMTP_URL: url },
@@ -15,7 +15,7 @@ test("who has signed since the backup isn't reminded by itself after it was put 
   const [path] = await shop.links(id);
   const signed = await shop.guest(`${path}/sign`, { answers: { "sign-client": "Ada Tessier" } });
   expect(signed.status).toBe(200);
-  // The signed copy goes out.
+  // Sends the signed copy.
   await shop.halvery.passDays(1);
   const before = (await mails()).length;
   await restore(shop, { data, mode: "replace", password });

@@ -1,4 +1,4 @@
-/** Requests and their signers as they are stored, and what the history says of them. */
+/** Reads requests and signers, and adds events to a document's history. */
 import type {
   PdfPageSize,
   RequestSigner,
@@ -52,7 +52,7 @@ export interface SignerRow
 
 export type SignerKey = Pick<SignerRow, "id" | "request_id">;
 
-const GONE = "This document is no longer there.";
+const DOCUMENT_DELETED = "This document is no longer there.";
 
 export function findRequest(db: Db, id: string): RequestRow | undefined {
   const row = db.get<Record<string, string>>(
@@ -66,11 +66,11 @@ export function findRequest(db: Db, id: string): RequestRow | undefined {
 
 export function requestById(db: Db, id: string): RequestRow {
   const request = findRequest(db, id);
-  if (!request) throw refuse("NOT_FOUND", GONE);
+  if (!request) throw refuse("NOT_FOUND", DOCUMENT_DELETED);
   return request;
 }
 
-/** In the order in which they sign. */
+/** Returns the signers in the order in which they sign. */
 export const signersOf = (db: Db, requestId: string): SignerRow[] =>
   db
     .all<Omit<SignerRow, "answers"> & { answers: string | null }>(
@@ -85,24 +85,29 @@ export function signerById(db: Db, requestId: string, id: string): SignerRow {
   return signer;
 }
 
-/** Whose turn it is: the next one, or all who haven't signed yet. Nobody's, once the document is closed. */
-export function inTurn(request: RequestRow, signers: SignerRow[], now: string): SignerRow[] {
+/**
+ * Returns the next signer if they sign in order, otherwise all who haven't signed yet. Empty when the document is
+ * closed.
+ */
+export function signersInTurn(request: RequestRow, signers: SignerRow[], now: string): SignerRow[] {
   if (!isOpen(request, now)) return [];
-  const left = signers.filter(({ status }) => status === "pending");
-  return request.ordered ? left.slice(0, 1) : left;
+  const pending = signers.filter(({ status }) => status === "pending");
+  return request.ordered ? pending.slice(0, 1) : pending;
 }
 
 export const isInTurn = (db: Db, { request_id, id }: SignerKey, now: string): boolean =>
-  inTurn(requestById(db, request_id), signersOf(db, request_id), now).some((one) => one.id === id);
+  signersInTurn(requestById(db, request_id), signersOf(db, request_id), now).some(
+    (one) => one.id === id,
+  );
 
 export const isOpen = ({ status, expires_at }: RequestRow, now: string): boolean =>
   status === "sent" && now < expires_at;
 
-type Noted = Partial<Pick<SigningEvent, "who" | "ip" | "detail" | "signer_id">>;
+type EventDetails = Partial<Pick<SigningEvent, "who" | "ip" | "detail" | "signer_id">>;
 
-export const note = (
+export const addEvent = (
   tx: Tx,
   request_id: string,
   event: SigningEvent["event"],
-  about: Noted = {},
+  about: EventDetails = {},
 ): void => void insert(tx, "signing_events", { request_id, event, ...about });

@@ -85,7 +85,7 @@ export const documentSteps: Step[] = [
       )}
       CREATE INDEX signing_events_request ON signing_events (request_id);
 
-      -- Which mail brings whom what. It counts once a server has taken it.
+      -- The emails to signers. They count as sent when a server has taken them.
       ${recordTable(
         "signing_mails",
         `request_id TEXT NOT NULL,
@@ -101,7 +101,7 @@ export const documentSteps: Step[] = [
   {
     name: "documents:hidden",
     landed: "2027-01-01T10:09",
-    // Taken out of the list. What was signed stays, with how it came about.
+    // Only removed from the list. The signed document and its history stay.
     run: "ALTER TABLE signing_requests ADD COLUMN is_hidden INTEGER NOT NULL DEFAULT 0",
   },
 ];

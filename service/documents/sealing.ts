@@ -1,6 +1,6 @@
 /**
- * Makes the signed copy and the certificate once everybody has signed, and mails the copy to them. It is a job: should the
- * service end in the middle, it begins anew, and only what is finished counts.
+ * Makes the signed copy and the certificate when everybody has signed, and emails the copy. If the service ends in
+ * between, the job starts again, and nothing is stored twice.
  */
 import { paperSizeAt } from "../../domain/paper.ts";
 import { shopOf } from "../billing/shop.ts";
@@ -11,24 +11,24 @@ import type { Service } from "../ground/service.ts";
 import { accountZone } from "../ground/settings/zone.ts";
 import { type Account, type Tx, update } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { marksSoFar } from "./filled.ts";
+import { prepareEmail } from "./emails.ts";
+import { recordDocumentEvent } from "./events.ts";
+import { marksSoFar } from "./filled-in.ts";
 import { historyOf } from "./history.ts";
-import { letterTo } from "./letters.ts";
 import type { Certificate } from "./pdf/certificate.ts";
-import { sha256, signedName, unchangedFile } from "./pdfs.ts";
-import { presentAddress } from "./people.ts";
-import { findRequest, note, type RequestRow, type SignerRow, signersOf } from "./rows.ts";
-import { tellDocument } from "./told.ts";
+import { readUnchangedFile, sha256, signedName } from "./pdfs.ts";
+import { presentEmail } from "./people.ts";
+import { addEvent, findRequest, type RequestRow, type SignerRow, signersOf } from "./rows.ts";
 
 const KIND = "documents.seal";
 
 export const planSealing = (tx: Tx, id: string): void =>
   schedule(tx, { kind: KIND, key: id, dueAt: tx.now, payload: { id } });
 
-/** Why there is no signed copy yet. It is tried again by itself. */
+/** Returns why there is no signed copy yet. The job tries again by itself. */
 export const sealingProblem = (db: Db, id: string): string | null =>
   db.get<{ why: string | null }>(
-    // A job keeps the error with its name.
+    // Jobs store errors with their name in front.
     "SELECT replace(last_error, 'Error: ', '') AS why FROM jobs WHERE kind = ? AND key = ?",
     KIND,
     id,
@@ -39,24 +39,24 @@ export const sealJob: JobHandler<{ id: string }> = {
     const request = findRequest(account, id);
     if (request?.status !== "completed" || request.signed_file) return;
     const signers = signersOf(account, id);
-    const pdf = await unchangedFile(account, request.file, request.original_sha256);
+    const pdf = await readUnchangedFile(account, request.file, request.original_sha256);
     const marks = marksSoFar(request, signers);
     const certificate = certificateOf(service, account, request, signers);
     const signed = await service.workshop.run(account, "pdf.stamp", { pdf, marks, certificate });
     const hash = sha256(signed);
-    const alone = await service.workshop.run(account, "pdf.certificate", {
+    const certificatePdf = await service.workshop.run(account, "pdf.certificate", {
       ...certificate,
       facts: [...certificate.facts, { label: "Signed copy (SHA-256)", value: hash }],
     });
     const about = { filename: signedName(request), content_type: "application/pdf" };
     const copy = await keepFile(account, { ...about, content: signed });
-    const certificate_file = await saveFile(account, alone);
-    // The certificate says where each was asked; the copy goes to where they are reached by now.
-    const letters = await Promise.all(
+    const certificate_file = await saveFile(account, certificatePdf);
+    // The certificate has the former addresses, to which the invitations went. The copy goes to the present ones.
+    const emails = await Promise.all(
       signers
-        .map((signer) => ({ ...signer, email: presentAddress(account, signer) }))
+        .map((signer) => ({ ...signer, email: presentEmail(account, signer) }))
         .filter(({ email }) => email)
-        .map((signer) => letterTo(service, account, "copy", request, signer)),
+        .map((signer) => prepareEmail(service, account, "copy", request, signer)),
     );
     return (tx) => {
       const present = findRequest(tx, id);
@@ -65,11 +65,11 @@ export const sealJob: JobHandler<{ id: string }> = {
         signed_file: copy.file,
         signed_sha256: hash,
         certificate_file,
-        size_bytes: present.size_bytes + signed.length + alone.length,
+        size_bytes: present.size_bytes + signed.length + certificatePdf.length,
       });
-      note(tx, id, "completed");
-      tellDocument(tx, "document.completed", id);
-      for (const write of letters) write(tx, [copy]);
+      addEvent(tx, id, "completed");
+      recordDocumentEvent(tx, "document.completed", id);
+      for (const write of emails) write(tx, [copy]);
     };
   },
 };
@@ -84,7 +84,7 @@ function certificateOf(
   const time = (at: string) =>
     new Date(at).toLocaleString("en", { dateStyle: "medium", timeStyle: "long", timeZone });
   const history = historyOf(account, request.id);
-  const fromWhere = (signer: SignerRow) =>
+  const ipOf = (signer: SignerRow) =>
     history.find(({ event, signer_id }) => event === "signed" && signer_id === signer.id)?.ip;
   return {
     size: paperSizeAt(timeZone),
@@ -100,10 +100,7 @@ function certificateOf(
       about: [signer.email, signer.is_sender ? "Sender" : signer.role_label]
         .filter(Boolean)
         .join(" · "),
-      did: [
-        `Signed ${time(signer.signed_at ?? "")}`,
-        `From ${fromWhere(signer) || "this computer"}`,
-      ],
+      did: [`Signed ${time(signer.signed_at ?? "")}`, `From ${ipOf(signer) || "this computer"}`],
     })),
     history: history.map(({ at, label, who, ip }) => ({
       at: time(at),

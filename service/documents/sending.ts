@@ -1,4 +1,4 @@
-/** Sends a document to its signers: from a template, or a PDF for this once. What is sent never changes any more. */
+/** Sends a document to its signers, from a template or from an uploaded PDF. A sent document never changes. */
 
 import { randomUUID } from "node:crypto";
 import { z } from "zod";
@@ -20,13 +20,13 @@ import { type Account, insert } from "../ground/store/account.ts";
 import { once, replyTo } from "../ground/store/once.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { type Answers, answerList, marksOf, readAnswers } from "./answers.ts";
-import { planNextDay } from "./days.ts";
-import { checkAsked, fieldList, roleList } from "./fields.ts";
-import { canInvite, letterTo } from "./letters.ts";
-import { mailed } from "./mailed.ts";
-import { sha256, takeInPdf, uploadedPdf } from "./pdfs.ts";
+import { planNextDay } from "./daily-job.ts";
+import { waitForEmail } from "./email-outcomes.ts";
+import { canInvite, prepareEmail } from "./emails.ts";
+import { checkForm, fieldList, roleList } from "./fields.ts";
+import { readUploadedPdf, sha256, uploadedPdf } from "./pdfs.ts";
 import { ownName, person, type Signer, signersFor } from "./people.ts";
-import { note } from "./rows.ts";
+import { addEvent } from "./rows.ts";
 import { templateById } from "./templates.ts";
 
 export const requestBody = z.object({
@@ -47,20 +47,20 @@ type Body = z.output<typeof requestBody>;
 
 const DAYS_TO_SIGN = 60;
 
-/** Answers its id, once it is known what became of the first invitations. */
+/** Returns the request's id, once the first invitations were sent or have failed. */
 export async function sendForSigning(
   service: Service,
   account: Account,
   body: Body,
 ): Promise<string> {
-  const repeated = body.request_id && `signing ${body.request_id}`;
-  const done = replyTo(account, repeated || undefined);
+  const requestKey = body.request_id && `signing ${body.request_id}`;
+  const done = replyTo(account, requestKey || undefined);
   if (done) return JSON.parse(done).id;
 
-  const source = await sourceOf(service, account, body);
-  checkAsked(source);
+  const source = await loadSource(service, account, body);
+  checkForm(source);
   const signers = signersFor(service, account, source, body.signers);
-  const sent = await filledIn(service, account, source, body.prefill ?? {}, signers);
+  const sent = await printPrefilled(service, account, source, body.prefill ?? {}, signers);
   const now = account.now().getTime();
   const zone = accountZone(account);
   const request = {
@@ -76,12 +76,16 @@ export async function sendForSigning(
       nextTime({ zone, time: "00:00" }, now + DAYS_TO_SIGN * DAY_MS) as number,
     ).toISOString(),
   };
-  const first = canInvite(service) ? (request.ordered ? signers.slice(0, 1) : signers) : [];
-  const letters = await Promise.all(
-    first.map((signer) => letterTo(service, account, "invitation", request, signer)),
+  const signersToInvite = canInvite(service)
+    ? request.ordered
+      ? signers.slice(0, 1)
+      : signers
+    : [];
+  const emails = await Promise.all(
+    signersToInvite.map((signer) => prepareEmail(service, account, "invitation", request, signer)),
   );
   const { id, mails } = account.write((tx) =>
-    once(tx, repeated || undefined, () => {
+    once(tx, requestKey || undefined, () => {
       assertRoom(tx, sent.size_bytes);
       insert(tx, "signing_requests", {
         ...request,
@@ -91,12 +95,12 @@ export async function sendForSigning(
       });
       for (const signer of signers)
         insert(tx, "signing_signers", { ...signer, request_id: request.id });
-      note(tx, request.id, "created");
+      addEvent(tx, request.id, "created");
       planNextDay(tx, request);
-      return { id: request.id, mails: letters.flatMap((write) => write(tx) ?? []) };
+      return { id: request.id, mails: emails.flatMap((write) => write(tx) ?? []) };
     }),
   );
-  await Promise.all(mails.map((mail) => mailed(service, account, mail)));
+  await Promise.all(mails.map((mail) => waitForEmail(service, account, mail)));
   return id;
 }
 
@@ -106,11 +110,11 @@ interface Source {
   roles: SignerRole[];
   fields: SigningField[];
   pdf: Uint8Array;
-  /** Where it is stored already. */
+  /** The stored file, if the PDF is from a template. */
   file?: string;
 }
 
-async function sourceOf(service: Service, account: Account, body: Body): Promise<Source> {
+async function loadSource(service: Service, account: Account, body: Body): Promise<Source> {
   const { template_id, file, roles, fields } = body;
   if (template_id) {
     const template = templateById(account, template_id);
@@ -118,25 +122,28 @@ async function sourceOf(service: Service, account: Account, body: Body): Promise
   }
   if (!file || !roles || !fields) throw refuse("INVALID_BODY", "Choose a template or a PDF.");
   const title = (file.name ?? "Document").replace(/\.pdf$/i, "");
-  return { name: title, roles, fields, ...(await takeInPdf(service, account, file)) };
+  return { name: title, roles, fields, ...(await readUploadedPdf(service, account, file)) };
 }
 
-/** Prints what the sender has filled in. Without anything, the template's own file is the one that is sent. */
-async function filledIn(
+/** Prints the sender's answers onto the PDF. Without any, the request uses the template's own file. */
+async function printPrefilled(
   service: Service,
   account: Account,
   { fields, pdf, file }: Source,
   prefill: Answers,
   signers: Signer[],
 ) {
-  const before = fields.filter(({ role }) => role === BEFORE_SENDING_ROLE);
+  const prefillFields = fields.filter(({ role }) => role === BEFORE_SENDING_ROLE);
   const today = accountDay(account);
-  const asked = before.map((field) => ({
+  const asked = prefillFields.map((field) => ({
     ...field,
     required: field.required && field.type !== "checkbox",
   }));
-  const answers = readAnswers(asked, filledFor(account, prefill, signers[0]), { name: "", today });
-  const marks = marksOf(before, answers);
+  const answers = readAnswers(asked, fillPlaceholders(account, prefill, signers[0]), {
+    name: "",
+    today,
+  });
+  const marks = marksOf(prefillFields, answers);
   if (marks.length === 0 && file) return { file, size_bytes: 0, original_sha256: sha256(pdf) };
   const content =
     marks.length === 0 ? pdf : await service.workshop.run(account, "pdf.stamp", { pdf, marks });
@@ -148,8 +155,8 @@ async function filledIn(
   };
 }
 
-/** Placeholders stand for the first signer. */
-function filledFor(db: Db, answers: Answers, first: Signer | undefined): Answers {
+/** Fills placeholders with the details of the first signer. */
+function fillPlaceholders(db: Db, answers: Answers, first: Signer | undefined): Answers {
   const contact = first?.contact_id
     ? templateContactOf(shownContact(db, first.contact_id))
     : { ...splitFullName(first?.name ?? ""), email: first?.email };

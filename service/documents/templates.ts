@@ -1,4 +1,4 @@
-/** Forms that are sent again and again: a PDF, who signs it, and where. */
+/** Templates: a PDF with its signers and fields, for documents that are sent again and again. */
 import { z } from "zod";
 import type {
   ReplacedPdfReply,
@@ -16,8 +16,8 @@ import type { Service } from "../ground/service.ts";
 import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
 import { once } from "../ground/store/once.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { checkAsked, fieldList, roleList } from "./fields.ts";
-import { PDF_BODY, takeInPdf, uploadedPdf } from "./pdfs.ts";
+import { checkForm, fieldList, roleList } from "./fields.ts";
+import { PDF_BODY, readUploadedPdf, uploadedPdf } from "./pdfs.ts";
 
 const changes = z.object({
   name: name(200).optional(),
@@ -47,15 +47,15 @@ export function templateRoutes(app: App, service: Service): void {
 
   app.get("/documents/templates/:id", (c) =>
     c.json({
-      template: shown(templateById(c.var.account, c.req.param("id"))),
+      template: toTemplate(templateById(c.var.account, c.req.param("id"))),
     } satisfies SigningTemplateReply),
   );
 
   app.post("/documents/templates", async (c) => {
     const { account } = c.var;
     const { request_id, file: uploaded, ...fields } = await readBody(c, upload, PDF_BODY);
-    const { pdf, pages } = await takeInPdf(service, account, uploaded);
-    checkAsked({ ...fields, pages });
+    const { pdf, pages } = await readUploadedPdf(service, account, uploaded);
+    checkForm({ ...fields, pages });
     assertRoom(account, pdf.length);
     const file = await saveFile(account, pdf);
     const { id } = account.write((tx) =>
@@ -65,7 +65,7 @@ export function templateRoutes(app: App, service: Service): void {
         return { id: insert(tx, "signing_templates", { ...row, file, size_bytes: pdf.length }) };
       }),
     );
-    const template = shown(templateById(account, id));
+    const template = toTemplate(templateById(account, id));
     return c.json({ template } satisfies SigningTemplateReply, 201);
   });
 
@@ -76,28 +76,28 @@ export function templateRoutes(app: App, service: Service): void {
       const before = templateById(tx, id);
       if (updated_at && updated_at !== before.updated_at) {
         throw refuse("CHANGED", "Somebody else has changed this template in the meantime.", {
-          present: shown(before),
+          present: toTemplate(before),
         });
       }
-      checkAsked({ ...before, ...given(patch) });
+      checkForm({ ...before, ...withoutUndefined(patch) });
       update(tx, "signing_templates", id, columns(patch));
       return templateById(tx, id);
     });
-    return c.json({ template: shown(template) } satisfies SigningTemplateReply);
+    return c.json({ template: toTemplate(template) } satisfies SigningTemplateReply);
   });
 
-  /** What was sent from it keeps the file that it was sent with. */
+  /** Replaces the PDF. Documents that were sent before keep the former one. */
   app.post("/documents/templates/:id/file", async (c) => {
     const { account } = c.var;
     const id = c.req.param("id");
     const body = await readBody(c, z.object({ file: uploadedPdf }), PDF_BODY);
     templateById(account, id);
-    const { pdf, pages } = await takeInPdf(service, account, body.file);
+    const { pdf, pages } = await readUploadedPdf(service, account, body.file);
     const file = await saveFile(account, pdf);
     const { former, dropped } = account.write((tx) => {
       const before = templateById(tx, id);
       const { fields, file: former } = before;
-      letGo(tx, before);
+      countFileWithRequest(tx, before);
       assertRoom(tx, pdf.length - before.size_bytes);
       const kept = fields.filter(({ page }) => page < pages.length);
       const row = columns({ pages, fields: kept });
@@ -105,7 +105,7 @@ export function templateRoutes(app: App, service: Service): void {
       return { former, dropped: fields.filter((field) => !kept.includes(field)) };
     });
     dropFiles(account, [former]);
-    const template = shown(templateById(account, id));
+    const template = toTemplate(templateById(account, id));
     return c.json({
       template,
       dropped_fields: dropped.length,
@@ -122,15 +122,15 @@ export function templateRoutes(app: App, service: Service): void {
     c.var.account.write((tx) => {
       const id = c.req.param("id");
       const template = findTemplate(tx, id);
-      if (template) letGo(tx, template);
+      if (template) countFileWithRequest(tx, template);
       softDelete(tx, "signing_templates", id);
     });
     return c.json({ ok: true });
   });
 }
 
-/** Where documents were sent with its file, the room that it takes is counted with one of them. */
-const letGo = (tx: Tx, { file, size_bytes }: StoredTemplate) =>
+/** The template's file may still belong to sent documents. One of these then counts its size. */
+const countFileWithRequest = (tx: Tx, { file, size_bytes }: StoredTemplate) =>
   tx.run(
     `UPDATE signing_requests SET size_bytes = size_bytes + ?
      WHERE id = (SELECT id FROM signing_requests WHERE file = ? AND deleted_at IS NULL LIMIT 1)`,
@@ -138,17 +138,17 @@ const letGo = (tx: Tx, { file, size_bytes }: StoredTemplate) =>
     file,
   );
 
-type Stored = Record<string, string>;
+type TemplateRow = Record<string, string>;
 
 export const listTemplates = (db: Db): SigningTemplate[] =>
   db
-    .all<Stored>(
+    .all<TemplateRow>(
       "SELECT * FROM signing_templates WHERE deleted_at IS NULL ORDER BY folded(name), id",
     )
-    .map((row) => shown(readRow(row)));
+    .map((row) => toTemplate(readRow(row)));
 
 function findTemplate(db: Db, id: string): StoredTemplate | undefined {
-  const row = db.get<Stored>(
+  const row = db.get<TemplateRow>(
     "SELECT * FROM signing_templates WHERE id = ? AND deleted_at IS NULL",
     id,
   );
@@ -161,24 +161,24 @@ export function templateById(db: Db, id: string): StoredTemplate {
   return template;
 }
 
-const LISTS = ["pages", "roles", "fields"] as const;
+const JSON_COLUMNS = ["pages", "roles", "fields"] as const;
 
-function readRow(row: Stored): StoredTemplate {
-  const lists = LISTS.map((name) => [name, JSON.parse(row[name] ?? "[]")]);
+function readRow(row: TemplateRow): StoredTemplate {
+  const lists = JSON_COLUMNS.map((name) => [name, JSON.parse(row[name] ?? "[]")]);
   return { ...row, ...Object.fromEntries(lists) } as unknown as StoredTemplate;
 }
 
-/** Without what wasn't given. */
-const given = <Fields extends object>(fields: Fields): Fields =>
+/** Removes undefined fields. */
+const withoutUndefined = <Fields extends object>(fields: Fields): Fields =>
   Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as Fields;
 
 const columns = (fields: Partial<SigningTemplate>): Record<string, string | null> =>
   Object.fromEntries(
-    Object.entries(given(fields)).map(([name, value]) => [
+    Object.entries(withoutUndefined(fields)).map(([name, value]) => [
       name,
       typeof value === "object" && value ? JSON.stringify(value) : (value as string | null),
     ]),
   );
 
-const shown = ({ id, name, message, pages, roles, fields, updated_at }: StoredTemplate) =>
+const toTemplate = ({ id, name, message, pages, roles, fields, updated_at }: StoredTemplate) =>
   ({ id, name, message, pages, roles, fields, updated_at }) satisfies SigningTemplate;

@@ -1,4 +1,4 @@
-/** An account with a customer, and a document of one page to sign. */
+/** An account with a contact, and a PDF of one page to sign. */
 import { degrees, PDFDocument, StandardFonts } from "@cantoo/pdf-lib";
 import type { SignerRole, SigningField, SigningRequestReply } from "../../domain/api/documents.ts";
 import type { ServiceOptions } from "../create-service.ts";
@@ -57,7 +57,7 @@ export async function signingAccount(options: Partial<ServiceOptions> = {}) {
     contact,
     file,
     detail,
-    /** One field for each role, unless others are given. */
+    /** Adds one signature field for each role, unless `fields` are given. */
     async send(fields: Record<string, unknown> = {}, roles = [client]) {
       const asked = roles.map(({ key }) => field({ id: `sign-${key}`, role: key }));
       const people = [
@@ -81,7 +81,7 @@ export async function signingAccount(options: Partial<ServiceOptions> = {}) {
       );
       return { ...reply, id: reply.body.request?.id };
     },
-    /** Below the service's own address, for each signer whose turn it is. */
+    /** Returns the paths of the links for all signers whose turn it is. */
     async links(id: string): Promise<string[]> {
       const { signers } = await detail(id);
       const all = await Promise.all(
@@ -91,7 +91,7 @@ export async function signingAccount(options: Partial<ServiceOptions> = {}) {
       );
       return all.flatMap(({ body }) => (body.url ? [new URL(body.url).pathname] : []));
     },
-    /** What a guest gets there; with a body, for pressing a button. */
+    /** Requests a page as a guest. With a body, it is a POST. */
     async guest(path: string, body?: object) {
       const answer = await halvery.service.fetch(
         new Request(new URL(path, "http://localhost"), {

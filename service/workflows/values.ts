@@ -11,7 +11,7 @@ import { shownCompany } from "../companies/companies.ts";
 import { shownContact } from "../contacts/contacts.ts";
 import { shownDeal } from "../deals/deals.ts";
 import { ownReading } from "../deals/typed-value.ts";
-import { toldDocument } from "../documents/told.ts";
+import { documentPayload } from "../documents/events.ts";
 import { Refusal } from "../ground/refusal.ts";
 import { typedPhone } from "../ground/settings/country.ts";
 import type { Account, Tx } from "../ground/store/account.ts";
@@ -137,7 +137,7 @@ const READERS: Record<string, (db: Source, id: string, told: Values) => Values> 
   invoice: (db, id, told) => ({ ...told, ...shownInvoice(db, id) }),
   quote: (db, id, told) => ({ ...told, ...shownQuote(db, id) }),
   document: (db, id, { contact_id, ...told }) => {
-    const document = toldDocument(db, id);
+    const document = documentPayload(db, id);
     return { ...told, ...document, contact_id: contact_id ?? document.contact_id };
   },
   note: (db, id) =>

@@ -5,8 +5,8 @@ import { meetingTypes } from "../../calendar/meeting-types.ts";
 import { bookForGuest, bookingBody, daysQuery, openSlots } from "../../calendar/own-bookings.ts";
 import { sendTest } from "../../campaigns/sending/test-message.ts";
 import { remind, textLink } from "../../documents/reminding.ts";
+import { listRequests, requestDetails, requestFilter } from "../../documents/request-replies.ts";
 import { requestBody, sendForSigning } from "../../documents/sending.ts";
-import { listRequests, requestFilter, shownRequest } from "../../documents/shown.ts";
 import { listTemplates } from "../../documents/templates.ts";
 import { dropByCall, leaveDrop } from "../../phone/drops/leaving.ts";
 import { storedDrops } from "../../phone/drops/sounds.ts";
@@ -128,6 +128,6 @@ export const REACHING: Record<string, Tool> = {
 
 /** Without the links, by which an assistant could sign as somebody. */
 function signingOf({ service, account }: Work, { id }: { id: string }) {
-  const { signers, ...about } = shownRequest(service, account, id);
+  const { signers, ...about } = requestDetails(service, account, id);
   return { ...about, signers: signers.map(({ sign_url: _, ...signer }) => signer) };
 }

@@ -1,4 +1,4 @@
-/** What stands behind a signer's link while there is nothing to sign for them: nothing of the document but its signed copy. */
+/** The signer's page while there is nothing to sign. It shows nothing of the document but the signed copy. */
 
 import { html } from "hono/html";
 import { DAY_MS } from "../../../domain/durations.ts";
@@ -10,35 +10,37 @@ import type { Shop } from "../../ground/guests/shop.ts";
 import { publicAddress } from "../../ground/http/public-address.ts";
 import type { Service } from "../../ground/service.ts";
 import { isTooLate, lastDay } from "../last-day.ts";
-import type { Opened } from "../links.ts";
+import type { OpenedLink } from "../links.ts";
 
 const DAYS_WITH_COPY = 60;
 
-/** For whoever gets no mail: all who signed can take it from behind their links. Later on the links open nothing. */
-export function copyFor({ account, request, signer }: Opened): string | null {
+/**
+ * Signers can download the signed copy for 60 days, because some don't get it by email. Later, the link shows no copy.
+ */
+export function signedCopyFor({ account, request, signer }: OpenedLink): string | null {
   const { status, completed_at, signed_file } = request;
   const isSigned = status === "completed" && signer.status === "signed";
   const age = account.now().getTime() - Date.parse(completed_at ?? "");
   return isSigned && age < DAYS_WITH_COPY * DAY_MS ? signed_file : null;
 }
 
-export function showClosed(service: Service, opened: Opened, path: string): Promise<Response> {
+export function showClosed(service: Service, opened: OpenedLink, path: string): Promise<Response> {
   const shop = shopOf(service, opened.account);
-  const [title, text, more] = words(service, opened, shop, path);
+  const [title, text, more] = pageText(service, opened, shop, path);
   return showGuestPage({ title, shop, body: message(title, text, more) });
 }
 
-function words(
+function pageText(
   service: Service,
-  opened: Opened,
+  opened: OpenedLink,
   shop: Shop,
   path: string,
 ): [title: string, text: unknown, more?: unknown] {
   const { account, request, signer } = opened;
   const question = ask(shop, "if you have a question");
   const isMailed = signer.email !== "" && canWriteToCustomers(service, account);
-  const isReached = publicAddress(service) !== null;
-  const gives = `${shop.name} gives you the signed copy`;
+  const hasPublicAddress = publicAddress(service) !== null;
+  const copyByHand = `${shop.name} gives you the signed copy`;
   if (signer.status === "pending" && isTooLate(request, account.now().toISOString())) {
     return [
       "Too late to sign",
@@ -51,25 +53,25 @@ function words(
   if (request.status === "declined") {
     return ["Nothing to sign", html`It was declined, so nobody has to sign any more. ${question}`];
   }
-  if (copyFor(opened)) {
+  if (signedCopyFor(opened)) {
     const copy = html`<p class="actions"><a class="plain" href="${path}/signed" download>Download the signed copy</a></p>`;
     const also = isMailed ? "You get the signed copy by email, too." : "Keep the signed copy.";
     return ["Everybody has signed", `Thank you. ${also}`, copy];
   }
   if (request.status === "completed") {
-    if (request.signed_file) return ["Everybody has signed", `Thank you. ${gives}.`];
-    // It takes a few seconds.
+    if (request.signed_file) return ["Everybody has signed", `Thank you. ${copyByHand}.`];
+    // The copy takes a few seconds, so the page reloads.
     const again = html`<meta http-equiv="refresh" content="5">`;
     return ["You have signed", "Thank you. The signed copy is being made.", again];
   }
   if (signer.status === "signed") {
-    const where = [isMailed && "by email", isReached && "behind this link"].filter(Boolean);
-    const copy = where.length > 0 ? `you find the signed copy ${where.join(" and ")}` : gives;
+    const where = [isMailed && "by email", hasPublicAddress && "behind this link"].filter(Boolean);
+    const copy = where.length > 0 ? `you find the signed copy ${where.join(" and ")}` : copyByHand;
     return ["You have signed", `Thank you. Once everybody has, ${copy}.`];
   }
   return [
     "Not yet",
-    isMailed && isReached
+    isMailed && hasPublicAddress
       ? "Others sign first. You get an email when it is your turn."
       : "Others sign first. Open this link again after them.",
   ];

@@ -1,4 +1,4 @@
-/** What a signer sees behind their link (`/s/<token>`): the document with their own fields, as long as it is their turn. */
+/** The signer's page (`/s/<token>`): shows the document and the signer's own fields while it is their turn. */
 import { readFile } from "node:fs/promises";
 import type { Context, Hono } from "hono";
 import { html } from "hono/html";
@@ -21,13 +21,13 @@ import { accountDay } from "../../ground/settings/zone.ts";
 import type { Tx } from "../../ground/store/account.ts";
 import { unlocked } from "../../ground/store/unlocked.ts";
 import { answerList } from "../answers.ts";
-import { countFilledIn, marksSoFar } from "../filled.ts";
+import { countFilledIn, marksSoFar } from "../filled-in.ts";
 import { lastDay } from "../last-day.ts";
-import { type Opened, openedBy } from "../links.ts";
-import { signedName, unchangedFile, unchangedStream } from "../pdfs.ts";
-import { inTurn, type SignerRow } from "../rows.ts";
-import { assertSeen, decline, noteSeen, sign } from "../signing.ts";
-import { copyFor, showClosed } from "./closed.ts";
+import { type OpenedLink, openSigningLink } from "../links.ts";
+import { readUnchangedFile, signedName, streamUnchangedFile } from "../pdfs.ts";
+import { type SignerRow, signersInTurn } from "../rows.ts";
+import { assertNothingNew, decline, markViewed, sign } from "../signing.ts";
+import { showClosed, signedCopyFor } from "./closed.ts";
 
 const FILES = [
   "signing.css",
@@ -39,58 +39,61 @@ const FILES = [
   "signing.js",
 ].map((name) => pageFile(new URL(name, import.meta.url)));
 
-/** Typed signatures look the same here and on the signed copy. */
-const HANDWRITING = new URL(
+/** Typed signatures use this font, here and on the signed copy. */
+const HANDWRITING_FONT = new URL(
   import.meta.resolve("@expo-google-fonts/caveat/500Medium/Caveat_500Medium.ttf"),
 );
 
-/** In a quarter of an hour, from one address. */
-const MOST_PRESSES = 60;
-const MOST_PICTURES = 2_000;
-/** With drawn signatures. */
-const ANSWERS = { limit: 1024 * 1024 };
+/** Requests from one address in 15 minutes. */
+const MAX_REQUESTS = 60;
+const MAX_PICTURES = 2_000;
+/** Bytes. Drawn signatures are large. */
+const ANSWERS_BODY = { limit: 1024 * 1024 };
 
 export function serveSigningPages(app: Hono, service: Service): void {
-  /** Nothing is shown to whom it isn't the turn of. */
-  const open = (c: Context): Opened | undefined => {
-    const opened = openedBy(service, c.req.param("token") ?? "");
+  /** Returns nothing if it isn't this signer's turn. */
+  const openInTurn = (c: Context): OpenedLink | undefined => {
+    const opened = openSigningLink(service, c.req.param("token") ?? "");
     return opened && isInTurn(opened) ? opened : undefined;
   };
 
   app.get("/assets/caveat.ttf", async (c) =>
-    c.body(new Uint8Array(await readFile(HANDWRITING)), 200, {
+    c.body(new Uint8Array(await readFile(HANDWRITING_FONT)), 200, {
       "content-type": "font/ttf",
       "cache-control": "public, max-age=31536000, immutable",
     }),
   );
 
   app.get("/s/:token", (c) => {
-    const opened = openedBy(service, c.req.param("token"));
+    const opened = openSigningLink(service, c.req.param("token"));
     if (!opened) return notHere();
-    const page = isInTurn(opened) ? show : showClosed;
+    const page = isInTurn(opened) ? showDocument : showClosed;
     return page(service, opened, c.req.path);
   });
 
   app.get("/s/:token/signed", async (c) => {
-    const opened = openedBy(service, c.req.param("token"));
-    const copy = opened && copyFor(opened);
+    const opened = openSigningLink(service, c.req.param("token"));
+    const copy = opened && signedCopyFor(opened);
     if (!copy) return notHere();
-    countTry(service, `pdf:${callerOf(c)}`, MOST_PRESSES);
+    countTry(service, `pdf:${callerOf(c)}`, MAX_REQUESTS);
     return pdfReply(
-      await unchangedStream(opened.account, copy, opened.request.signed_sha256),
+      await streamUnchangedFile(opened.account, copy, opened.request.signed_sha256),
       signedName(opened.request),
     );
   });
 
   app.get("/s/:token/pdf", async (c) => {
-    const opened = open(c);
+    const opened = openInTurn(c);
     if (!opened) return notHere();
-    countTry(service, `pdf:${callerOf(c)}`, MOST_PRESSES);
+    countTry(service, `pdf:${callerOf(c)}`, MAX_REQUESTS);
     const { account, request, signers } = opened;
     const name = fileName(request.title, ".pdf");
     const marks = marksSoFar(request, signers);
     if (marks.length === 0) {
-      return pdfReply(await unchangedStream(account, request.file, request.original_sha256), name);
+      return pdfReply(
+        await streamUnchangedFile(account, request.file, request.original_sha256),
+        name,
+      );
     }
     const filled = await inGuestsTurn(account, callerOf(c), async () =>
       service.workshop.run(account, "pdf.stamp", { pdf: await contentOf(opened), marks }),
@@ -99,10 +102,10 @@ export function serveSigningPages(app: Hono, service: Service): void {
   });
 
   app.get("/s/:token/pages/:page", async (c) => {
-    const opened = open(c);
+    const opened = openInTurn(c);
     const page = Number(c.req.param("page"));
     if (!opened?.request.pages[page]) return notHere();
-    countTry(service, `page:${callerOf(c)}`, MOST_PICTURES);
+    countTry(service, `page:${callerOf(c)}`, MAX_PICTURES);
     const { signal } = c.req.raw;
     const picture = await inGuestsTurn(opened.account, callerOf(c), async () => {
       const marks = marksSoFar(opened.request, opened.signers).filter((one) => one.page === page);
@@ -114,75 +117,79 @@ export function serveSigningPages(app: Hono, service: Service): void {
     });
   });
 
-  const press = <Body extends z.ZodType>(
+  const addAction = <Body extends z.ZodType>(
     what: string,
     schema: Body,
     run: (tx: Tx, signer: SignerRow, body: z.output<Body>, ip: string) => void,
   ) =>
     app.post(`/s/:token/${what}`, async (c) => {
-      const begun = stillOpen(service, c);
-      countTry(service, `press:${callerOf(c)}`, MOST_PRESSES);
-      const body = await readBody(c, schema, ANSWERS);
+      const begun = openLinkOrFail(service, c);
+      countTry(service, `press:${callerOf(c)}`, MAX_REQUESTS);
+      const body = await readBody(c, schema, ANSWERS_BODY);
       await unlocked(begun.account);
-      // Whoever sends slowly may have lost their link meanwhile.
-      const { account, signer } = stillOpen(service, c);
-      account.write((tx) => run(tx, signer, body, addressOf(c)));
+      // The link may have been replaced while a slow request came in.
+      const { account, signer } = openLinkOrFail(service, c);
+      account.write((tx) => run(tx, signer, body, networkOf(c)));
       await service.startJobs(account);
       return c.json({ ok: true });
     });
-  press("seen", z.object({}), (tx, signer, _, ip) => noteSeen(tx, signer, ip));
+  addAction("seen", z.object({}), (tx, signer, _, ip) => markViewed(tx, signer, ip));
   const signing = z.object({ answers: answerList, filled: z.number().optional() });
-  press("sign", signing, (tx, signer, { answers, filled }, ip) => {
-    if (filled !== undefined) assertSeen(tx, signer, filled);
+  addAction("sign", signing, (tx, signer, { answers, filled }, ip) => {
+    if (filled !== undefined) assertNothingNew(tx, signer, filled);
     sign(tx, signer, answers, ip);
   });
-  press("decline", z.object({ reason: prose(1_000) }), (tx, signer, { reason = null }, ip) =>
+  addAction("decline", z.object({ reason: prose(1_000) }), (tx, signer, { reason = null }, ip) =>
     decline(tx, signer, reason, ip),
   );
 }
 
-/** In words for the page's script, which would else take a lost link for a lost connection. */
-function stillOpen(service: Service, c: Context): Opened {
-  const opened = openedBy(service, c.req.param("token") ?? "");
+/** Replies with a message, because the page's script would take a 404 without one for a lost connection. */
+function openLinkOrFail(service: Service, c: Context): OpenedLink {
+  const opened = openSigningLink(service, c.req.param("token") ?? "");
   if (opened) return opened;
   const message = "This link was taken back. Look for a newer one in your mail, or ask for it.";
   throw refuse("NOT_FOUND", message);
 }
 
-const isInTurn = ({ account, request, signers, signer }: Opened): boolean =>
-  inTurn(request, signers, account.now().toISOString()).includes(signer);
+const isInTurn = ({ account, request, signers, signer }: OpenedLink): boolean =>
+  signersInTurn(request, signers, account.now().toISOString()).includes(signer);
 
-const contentOf = ({ account, request }: Opened) =>
-  unchangedFile(account, request.file, request.original_sha256);
+const contentOf = ({ account, request }: OpenedLink) =>
+  readUnchangedFile(account, request.file, request.original_sha256);
 
-/** Of the newer addresses everybody has a whole network. */
-function addressOf(c: Context): string {
+/** With IPv6, everybody has a whole network of addresses. */
+function networkOf(c: Context): string {
   const caller = callerOf(c);
   return caller.includes(":") ? `${caller}::/64` : caller;
 }
 
-/** They are asked in the order in which they stand, whenever each was placed. */
-const asRead = (a: SigningField, b: SigningField): number =>
+/** Sorts the fields by their position on the pages, so that they are filled in from top to bottom. */
+const byPosition = (a: SigningField, b: SigningField): number =>
   a.page - b.page || lineOf(a) - lineOf(b) || a.x - b.x;
 
-/** What stands beside each other differs by a little. */
+/** Fields on the same line may differ a little in height. */
 const lineOf = ({ y, h }: SigningField): number => Math.round((y + h / 2) * 50);
 
-function show(service: Service, { account, request, signer, signers }: Opened, path: string) {
+function showDocument(
+  service: Service,
+  { account, request, signer, signers }: OpenedLink,
+  path: string,
+) {
   const { pages, fields, title } = request;
   const shop = shopOf(service, account);
-  const open = signers.flatMap((one) =>
+  const unsignedRoles = signers.flatMap((one) =>
     one === signer || one.status === "signed" ? [] : [one.role],
   );
   const signing = {
     color: SIGNER_COLORS[(signer.position - 1) % SIGNER_COLORS.length],
     name: signer.name,
     today: accountDay(account),
-    fields: fields.filter(({ role }) => role === signer.role).sort(asRead),
+    fields: fields.filter(({ role }) => role === signer.role).sort(byPosition),
     filled: countFilledIn(request, signers),
-    // Only where they are. What they hold stands on the pages once it is signed.
+    // Shows where others still have to fill in something.
     others: fields
-      .filter(({ role }) => open.includes(role))
+      .filter(({ role }) => unsignedRoles.includes(role))
       .map(({ page, x, y, w, h }) => ({ page, x, y, w, h })),
   };
   return showPaperPage({

@@ -1,25 +1,25 @@
-// <signature-input>: a signature, typed or drawn. `value` is a text or holds `strokes`; `usual` is what most would type.
+// <signature-input>: a typed or drawn signature. `value` is a text or has `strokes`; `usual` is the suggested text.
 
 import { element } from "./signing-fields.js";
 
 class SignatureInput extends HTMLElement {
   connectedCallback() {
     if (this.firstChild) return;
-    const { strokes } = this.given;
+    const { strokes } = this.initialValue;
     this.isDrawn = Boolean(strokes);
     this.pad = element("signature-pad", { strokes: strokes ? strokes.slice() : [] });
     this.typed = element("input", { className: "written", maxLength: 100, autocomplete: "off" });
-    this.typed.value = strokes ? this.usual : this.given;
+    this.typed.value = strokes ? this.usual : this.initialValue;
     this.typed.setAttribute("aria-label", this.label);
-    this.tabs = ["Type", "Draw"].map((words, at) => choice(words, () => this.choose(at === 1)));
-    this.wipe = choice("Clear", () => this.pad.clear());
-    const ways = element("div", { className: "ways" });
-    ways.append(...this.tabs, this.wipe);
-    this.append(ways, this.typed, this.pad);
+    this.tabs = ["Type", "Draw"].map((words, at) => button(words, () => this.choose(at === 1)));
+    this.clearButton = button("Clear", () => this.pad.clear());
+    const toolbar = element("div", { className: "ways" });
+    toolbar.append(...this.tabs, this.clearButton);
+    this.append(toolbar, this.typed, this.pad);
   }
 
   set value(value) {
-    this.given = value;
+    this.initialValue = value;
   }
 
   get value() {
@@ -35,7 +35,7 @@ class SignatureInput extends HTMLElement {
     this.isDrawn = isDrawn;
     this.typed.hidden = isDrawn;
     this.pad.hidden = !isDrawn;
-    this.wipe.hidden = !isDrawn;
+    this.clearButton.hidden = !isDrawn;
     for (const [at, tab] of this.tabs.entries()) {
       tab.setAttribute("aria-pressed", isDrawn === (at === 1));
     }
@@ -44,7 +44,7 @@ class SignatureInput extends HTMLElement {
   }
 }
 
-function choice(textContent, onclick) {
+function button(textContent, onclick) {
   return element("button", { type: "button", className: "plain", textContent, onclick });
 }
 

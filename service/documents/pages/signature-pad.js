@@ -1,5 +1,5 @@
-// <signature-pad>: a place to draw on with a finger, a pen or the mouse. `strokes` holds the lines, each as x and y in turn;
-// an "input" event tells of each new one.
+// <signature-pad>: an area to draw on. `strokes` holds the lines, each as x, y, x, y… Each new line fires an "input"
+// event.
 
 const PEN = { lineWidth: 2.5, lineCap: "round", lineJoin: "round", strokeStyle: "#14213d" };
 
@@ -17,7 +17,7 @@ class SignaturePad extends HTMLElement {
     this.onpointermove = (event) => this.line && this.add(event);
     this.onpointerup = this.onpointercancel = () => {
       this.line = undefined;
-      this.tell();
+      this.dispatchInput();
     };
   }
 
@@ -31,10 +31,10 @@ class SignaturePad extends HTMLElement {
   clear() {
     this.strokes = [];
     this.draw();
-    this.tell();
+    this.dispatchInput();
   }
 
-  tell() {
+  dispatchInput() {
     this.dispatchEvent(new Event("input", { bubbles: true }));
   }
 
@@ -49,7 +49,7 @@ class SignaturePad extends HTMLElement {
     for (const line of this.strokes) {
       pen.beginPath();
       for (let at = 0; at < line.length; at += 2) pen.lineTo(line[at], line[at + 1]);
-      // A dot has no other end.
+      // A dot is a line with one point, which wouldn't be visible.
       if (line.length === 2) pen.lineTo(line[0] + 0.1, line[1]);
       pen.stroke();
     }

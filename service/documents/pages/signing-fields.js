@@ -1,4 +1,4 @@
-// How a signer's fields stand on the pages.
+// Draws a signer's fields on the pages.
 
 const NAMES = {
   signature: "Signature",
@@ -14,7 +14,7 @@ const NAMES = {
 const SVG = "http://www.w3.org/2000/svg";
 const TICK = [[3, 10.5, 8, 15.5, 17, 4.5]];
 
-export function isSigned({ type }) {
+export function isSignature({ type }) {
   return type === "signature" || type === "initials";
 }
 
@@ -26,33 +26,38 @@ export function element(tag, properties) {
   return Object.assign(document.createElement(tag), properties);
 }
 
-export function place(part, { x, y, w, h }) {
-  Object.assign(part.style, { left: per(x), top: per(y), width: per(w), height: per(h) });
+export function placeOnPage(part, { x, y, w, h }) {
+  Object.assign(part.style, {
+    left: percent(x),
+    top: percent(y),
+    width: percent(w),
+    height: percent(h),
+  });
   return part;
 }
 
-export function draw(button, field, value) {
+export function drawField(button, field, value) {
   button.textContent = "";
-  button.classList.toggle("written", isSigned(field) && typeof value === "string");
+  button.classList.toggle("written", isSignature(field) && typeof value === "string");
   if (value === undefined) delete button.dataset.done;
   else button.dataset.done = "";
-  const said = value === undefined ? "" : typeof value === "string" ? `: ${value}` : ": done";
-  button.setAttribute("aria-label", labelOf(field) + said);
-  if (value === true) button.append(drawing(TICK, 20, 20, 2.4));
+  const state = value === undefined ? "" : typeof value === "string" ? `: ${value}` : ": done";
+  button.setAttribute("aria-label", labelOf(field) + state);
+  if (value === true) button.append(toSvg(TICK, 20, 20, 2.4));
   else if (value?.strokes) button.append(cropped(value.strokes));
   else if (field.type !== "checkbox") {
     button.append(element("span", { textContent: value || labelOf(field) }));
   }
 }
 
-/** Writing is as large as it will stand on the paper: it shrinks until its box holds it. */
-export function fit(buttons, answers) {
+/** Shrinks the text until it fits its box, as on the signed copy. */
+export function fitText(buttons, answers) {
   let open = Array.from(buttons, ([field, button]) => {
     const figure = button.parentElement;
     const point = figure.clientWidth / figure.querySelector("img").getAttribute("width");
-    const most = isSigned(field) && answers[field.id] ? 26 : 10.5;
+    const maxSize = isSignature(field) && answers[field.id] ? 26 : 10.5;
     const share = field.type === "long_text" ? 1 : 0.72;
-    return { button, size: Math.min(most * point, button.clientHeight * share) };
+    return { button, size: Math.min(maxSize * point, button.clientHeight * share) };
   });
   for (let tries = 0; tries < 5; tries++) {
     for (const { button, size } of open) button.style.fontSize = `${size}px`;
@@ -60,8 +65,8 @@ export function fit(buttons, answers) {
       const words = button.querySelector("span");
       if (!words || button.dataset.done === undefined) return [];
       const width = words.clientWidth / words.scrollWidth;
-      const part = Math.min(width, Math.sqrt(button.clientHeight / words.offsetHeight));
-      return part < 1 ? [{ button, size: size * part }] : [];
+      const scale = Math.min(width, Math.sqrt(button.clientHeight / words.offsetHeight));
+      return scale < 1 ? [{ button, size: size * scale }] : [];
     });
   }
 }
@@ -71,10 +76,10 @@ function cropped(strokes) {
   const ys = strokes.flatMap((line) => line.filter((_, at) => at % 2 === 1));
   const [x, y] = [Math.min(...xs) - 2.5, Math.min(...ys) - 2.5];
   const moved = strokes.map((line) => line.map((one, at) => one - (at % 2 ? y : x)));
-  return drawing(moved, Math.max(...xs) - x + 2.5, Math.max(...ys) - y + 2.5, 2.5);
+  return toSvg(moved, Math.max(...xs) - x + 2.5, Math.max(...ys) - y + 2.5, 2.5);
 }
 
-function drawing(strokes, width, height, pen) {
+function toSvg(strokes, width, height, pen) {
   const svg = document.createElementNS(SVG, "svg");
   svg.setAttribute("viewBox", `0 0 ${width} ${height}`);
   for (const points of strokes) {
@@ -92,6 +97,6 @@ function drawing(strokes, width, height, pen) {
   return svg;
 }
 
-function per(part) {
+function percent(part) {
   return `${part * 100}%`;
 }

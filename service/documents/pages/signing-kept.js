@@ -1,24 +1,23 @@
-// What a signer has written stays on their device until they have signed or declined: they may look something up, or come by
-// the mail's link again.
+// Stores answers in the browser until the document is signed or declined, so that the signer can leave and come back.
 
-const KEPT = `signing ${location.pathname}`;
+const STORAGE_KEY = `signing ${location.pathname}`;
 
-export function kept() {
+export function readAnswers() {
   try {
-    return JSON.parse(localStorage.getItem(KEPT)) || {};
+    return JSON.parse(localStorage.getItem(STORAGE_KEY)) || {};
   } catch {
     return {};
   }
 }
 
-export function keep(answers) {
+export function storeAnswers(answers) {
   try {
-    localStorage.setItem(KEPT, JSON.stringify(answers));
+    localStorage.setItem(STORAGE_KEY, JSON.stringify(answers));
   } catch {}
 }
 
-export function forget() {
+export function deleteAnswers() {
   try {
-    localStorage.removeItem(KEPT);
+    localStorage.removeItem(STORAGE_KEY);
   } catch {}
 }

@@ -1,11 +1,11 @@
-// The document's pages as pictures. Nobody signs what they can't see, so one that doesn't come is asked for again until it
-// does, ever more slowly.
+// Loads the pictures of the document's pages. Nobody may sign a page that they can't see, so a picture that fails is
+// requested again and again, with longer and longer pauses.
 
-/** Pages that didn't come, each with what asks for it at once. */
-export const broken = new Map();
+/** Pages whose picture failed, each with a function that loads it now. */
+export const failedPages = new Map();
 
-/** `changed` is called whenever one has come, or hasn't. */
-export function watch(picture, page, changed) {
+/** Calls `changed` whenever a picture has loaded or failed. */
+export function retryOnError(picture, page, changed) {
   let wait = 1000;
   let timer;
   function load() {
@@ -16,20 +16,20 @@ export function watch(picture, page, changed) {
   function failed() {
     wait = Math.min(wait * 2, 60_000);
     timer = setTimeout(load, wait);
-    broken.set(page, load);
+    failedPages.set(page, load);
     changed();
-    showIfClosed();
+    reloadIfClosed();
   }
   picture.addEventListener("error", failed);
   picture.addEventListener("load", () => {
-    broken.delete(page);
+    failedPages.delete(page);
     changed();
   });
   if (picture.complete && picture.naturalWidth === 0) failed();
 }
 
-/** The shop may have closed the document meanwhile, or taken the link back: then its page says so. */
-async function showIfClosed() {
+/** Pictures also fail if the document was closed or the link replaced. Then the page reloads to say so. */
+async function reloadIfClosed() {
   try {
     const reply = await fetch(location.pathname);
     const isAnswered = reply.ok || reply.status === 404;
@@ -39,15 +39,15 @@ async function showIfClosed() {
   }
 }
 
-export function loadBroken() {
-  for (const load of broken.values()) load();
+export function loadFailedPages() {
+  for (const load of failedPages.values()) load();
 }
 
-/** Those further down come when somebody comes to them, and hold nobody up. */
-export function isOnItsWay(picture) {
+/** Pictures further down load when they are scrolled to, so these don't count. */
+export function isLoadingInView(picture) {
   const { top, bottom } = picture.getBoundingClientRect();
   const isThere = picture.complete && picture.naturalWidth > 0;
   return top < innerHeight && bottom > 0 && !isThere;
 }
 
-addEventListener("online", loadBroken);
+addEventListener("online", loadFailedPages);

@@ -1,9 +1,16 @@
-// Lays a signer's fields over the pages, asks for what goes into each, and hands it in. Signers come with phones that are a
-// few years old, so it keeps to what these know.
+// Puts a signer's fields on the pages, asks for the answers, and sends them. Uses only what phones of a few years ago
+// support.
 
-import { draw, element, fit, isSigned, labelOf, place } from "./signing-fields.js";
-import { forget, keep, kept } from "./signing-kept.js";
-import { broken, isOnItsWay, loadBroken, watch } from "./signing-pictures.js";
+import {
+  drawField,
+  element,
+  fitText,
+  isSignature,
+  labelOf,
+  placeOnPage,
+} from "./signing-fields.js";
+import { deleteAnswers, readAnswers, storeAnswers } from "./signing-kept.js";
+import { failedPages, isLoadingInView, loadFailedPages, retryOnError } from "./signing-pictures.js";
 
 const find = (name) => document.querySelector(`[data-part="${name}"]`);
 const pages = document.querySelector("[data-signing]");
@@ -12,7 +19,7 @@ const figures = Array.from(pages.querySelectorAll("figure"));
 const pictures = figures.map((figure) => figure.querySelector("img"));
 const path = location.pathname;
 
-const answers = kept();
+const answers = readAnswers();
 for (const field of fields) {
   if (field.type === "name" && !answers[field.id]) answers[field.id] = name;
   if (field.type === "date") answers[field.id] = today;
@@ -21,116 +28,117 @@ for (const field of fields) {
 pages.style.setProperty("--signer", color);
 pages.style.setProperty("--signer-soft", `${color}22`);
 for (const box of others) {
-  figures[box.page].append(place(element("span", { className: "other" }), box));
+  figures[box.page].append(placeOnPage(element("span", { className: "other" }), box));
 }
 const buttons = new Map(fields.map((field) => [field, buttonFor(field)]));
 const sheet = element("form", { className: "answer", hidden: true, noValidate: true });
-/** What the sheet is open for: `finish` takes over what it shows, `leave` what was written. */
-let asked;
+/** The open field. `finish` stores its answer and closes it, `leave` only closes it. */
+let openField;
 let isReady = false;
 let isSending = false;
-let seen = filled;
-const ON_ITS_WAY = "This page is still on its way. Sign once you see it.";
+let filledCount = filled;
+const STILL_LOADING = "This page is still on its way. Sign once you see it.";
 
-for (const [field, button] of buttons) draw(button, field, answers[field.id]);
-show();
-addEventListener("resize", show);
-for (const [page, picture] of pictures.entries()) watch(picture, page, show);
+for (const [field, button] of buttons) drawField(button, field, answers[field.id]);
+update();
+addEventListener("resize", update);
+for (const [page, picture] of pictures.entries()) retryOnError(picture, page, update);
 find("next").hidden = false;
-find("next").onclick = press;
+find("next").onclick = goOn;
 find("decline").onsubmit = (event) => {
   event.preventDefault();
   const { reason } = event.target;
-  hand("decline", { reason: reason.value }, event.target.querySelector("button"), "Declining…");
+  send("decline", { reason: reason.value }, event.target.querySelector("button"), "Declining…");
 };
 document.addEventListener("keydown", (event) => {
-  if (event.key === "Escape" && asked) asked.leave();
+  if (event.key === "Escape" && openField) openField.leave();
 });
-fetch(`${path}/seen`, posted({}));
+fetch(`${path}/seen`, jsonRequest({}));
 
 function buttonFor(field) {
   const button = element("button", { type: "button", className: "field" });
   button.dataset.type = field.type;
   button.disabled = field.type === "date";
   button.onclick = () => {
-    if (field.type !== "checkbox") return ask(field);
-    answer(field, answers[field.id] ? undefined : true);
+    if (field.type !== "checkbox") return openSheet(field);
+    setAnswer(field, answers[field.id] ? undefined : true);
   };
-  figures[field.page].append(place(button, field));
+  figures[field.page].append(placeOnPage(button, field));
   return button;
 }
 
-function answer(field, value) {
-  write(field, value);
-  draw(buttons.get(field), field, answers[field.id]);
-  show();
+function setAnswer(field, value) {
+  storeAnswer(field, value);
+  drawField(buttons.get(field), field, answers[field.id]);
+  update();
 }
 
-function write({ id }, value) {
+function storeAnswer({ id }, value) {
   if (value === undefined || value === "") delete answers[id];
   else answers[id] = value;
-  keep(answers);
+  storeAnswers(answers);
 }
 
-function left() {
+function missingFields() {
   return fields.filter(({ id, required }) => required && answers[id] === undefined);
 }
 
-function show() {
-  fit(buttons, answers);
-  if (find("problem").textContent === ON_ITS_WAY && !pictures.some(isOnItsWay)) say("");
+function update() {
+  fitText(buttons, answers);
+  if (find("problem").textContent === STILL_LOADING && !pictures.some(isLoadingInView))
+    showProblem("");
   if (isSending) return;
-  const open = left().length;
-  const [page] = broken.keys();
+  const open = missingFields().length;
+  const [page] = failedPages.keys();
   isReady = open === 0 && page === undefined;
-  const [told, label] =
+  const [status, label] =
     page !== undefined
       ? [`Page ${page + 1} didn't come. It is asked for again until it does.`, "Load it now"]
       : open > 0
         ? [`${open} ${open === 1 ? "field" : "fields"} left`, "Next"]
         : [`By pressing Sign you sign this as ${name}.`, "Sign"];
-  find("left").textContent = told;
+  find("left").textContent = status;
   find("next").textContent = label;
 }
 
-/** It does what it says, and first takes over what stands in the open field. */
-function press() {
+/** Stores the open field's answer first. Signs only if the button said "Sign" before. */
+function goOn() {
   const isSigning = isReady;
-  say("");
-  if (asked) asked.finish();
-  if (broken.size > 0) return loadBroken();
-  const [field] = left();
+  showProblem("");
+  if (openField) openField.finish();
+  if (failedPages.size > 0) return loadFailedPages();
+  const [field] = missingFields();
   if (field) {
     buttons.get(field).scrollIntoView({ block: "center" });
-    return ask(field);
+    return openSheet(field);
   }
   if (!isSigning) return;
-  if (pictures.some(isOnItsWay)) return say(ON_ITS_WAY);
-  hand("sign", { answers, filled: seen }, find("next"), "Signing…");
+  if (pictures.some(isLoadingInView)) return showProblem(STILL_LOADING);
+  send("sign", { answers, filled: filledCount }, find("next"), "Signing…");
 }
 
-/** On a phone it comes from below, elsewhere it stands under the field. */
-function ask(field) {
-  if (asked) asked.leave();
+/** On phones, the sheet opens at the bottom of the screen, otherwise below the field. */
+function openSheet(field) {
+  if (openField) openField.leave();
   const before = answers[field.id];
-  const body = isSigned(field) ? signature(field) : question(field);
+  const body = isSignature(field) ? signatureInput(field) : answerInput(field);
   const button = buttons.get(field);
   const leave = () => {
-    asked = undefined;
+    openField = undefined;
     sheet.hidden = true;
     delete button.dataset.asked;
-    answer(field, answers[field.id]);
+    setAnswer(field, answers[field.id]);
     button.focus();
   };
   const finish = () => {
-    write(field, body.read());
+    storeAnswer(field, body.read());
     leave();
   };
   const cancel = () => {
-    write(field, before);
+    storeAnswer(field, before);
     leave();
   };
-  asked = { leave, finish };
+  openField = { leave, finish };
   const ends = element("div", { className: "ends" });
   ends.append(
     element("button", {
@@ -143,8 +151,8 @@ function ask(field) {
   );
   sheet.textContent = "";
   sheet.append(body.part, ends);
-  // What the page merely proposes is nobody's signature yet.
-  sheet.oninput = () => write(field, body.read());
+  // A suggested signature counts only after the signer has typed or pressed Done.
+  sheet.oninput = () => storeAnswer(field, body.read());
   sheet.onsubmit = (event) => {
     event.preventDefault();
     finish();
@@ -163,7 +171,7 @@ function ask(field) {
   body.begin();
 }
 
-function question(field) {
+function answerInput(field) {
   const { type, options = [] } = field;
   const isTick = type === "checkbox";
   const tag = { long_text: "textarea", choice: "select" }[type] || "input";
@@ -185,23 +193,23 @@ function question(field) {
   };
 }
 
-/** What was signed with before is there again. */
-function signature(field) {
-  const value = answers[field.id] || lastOf(field.type) || usual(field.type);
+/** Suggests the signature that was used in another field. */
+function signatureInput(field) {
+  const value = answers[field.id] || lastAnswer(field.type) || suggestedText(field.type);
   const input = element("signature-input", {
     value,
     label: labelOf(field),
-    usual: usual(field.type),
+    usual: suggestedText(field.type),
   });
   return { part: input, read: () => input.value, begin: () => input.begin() };
 }
 
-function lastOf(type) {
+function lastAnswer(type) {
   const alike = fields.filter((one) => one.type === type);
   return alike.map(({ id }) => answers[id]).find(Boolean);
 }
 
-function usual(type) {
+function suggestedText(type) {
   if (type === "signature") return name;
   return name
     .split(/\s+/)
@@ -209,50 +217,50 @@ function usual(type) {
     .join("");
 }
 
-async function hand(what, body, button, doing) {
+async function send(what, body, button, doing) {
   const label = button.textContent;
-  hold(true);
+  setSending(true);
   button.textContent = doing;
   button.classList.add("busy");
   try {
-    const reply = await fetch(`${path}/${what}`, posted(body));
+    const reply = await fetch(`${path}/${what}`, jsonRequest(body));
     if (reply.ok) {
-      forget();
+      deleteAnswers();
       return location.reload();
     }
     const told = await reply.json();
-    say(told.message);
-    if (told.filled !== undefined) showFilled(told.filled);
+    showProblem(told.message);
+    if (told.filled !== undefined) reloadPictures(told.filled);
     const wrong = fields.find(({ id }) => id === told.field);
     if (wrong) buttons.get(wrong).scrollIntoView({ block: "center" });
   } catch {
-    say("That didn't get through. Check your connection and press the button again.");
+    showProblem("That didn't get through. Check your connection and press the button again.");
   }
   button.classList.remove("busy");
   button.textContent = label;
-  hold(false);
+  setSending(false);
 }
 
-/** Nothing is changed while it is being sent. */
-function hold(isHeld) {
+/** Disables all inputs while the answers are being sent. */
+function setSending(isHeld) {
   isSending = isHeld;
   for (const [{ type }, button] of buttons) button.disabled = isHeld || type === "date";
   for (const button of document.querySelectorAll(".counter button")) button.disabled = isHeld;
-  show();
+  update();
 }
 
-/** What others have filled in since stands on the pages. */
-function showFilled(count) {
-  seen = count;
+/** Loads the pictures again, which now show the answers of others. */
+function reloadPictures(count) {
+  filledCount = count;
   for (const [page, picture] of pictures.entries()) picture.src = `${path}/pages/${page}?${count}`;
 }
 
-function say(text) {
+function showProblem(text) {
   find("problem").textContent = text;
   find("problem").hidden = !text;
 }
 
-function posted(body) {
+function jsonRequest(body) {
   const headers = { "content-type": "application/json" };
   return { method: "POST", headers, body: JSON.stringify(body) };
 }

@@ -1,4 +1,4 @@
-/** The page that tells who signed, when and from where: words as they are read. */
+/** Typesets the certificate, which lists who signed, when and from where. */
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Paper } from "../../../domain/paper.ts";

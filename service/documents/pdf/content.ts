@@ -1,6 +1,6 @@
 /**
- * Makes sure that what a page draws leaves nothing behind for what is drawn over it. Sloppy programs shrink or turn their
- * whole page and never set that back.
+ * Keeps the drawing state of a page's content from affecting marks that are drawn over it. Some programs scale or
+ * rotate the whole page and never reset that.
  */
 import {
   decodePDFRawStream,
@@ -15,33 +15,36 @@ import {
   PDFPageLeaf,
   PDFRawStream,
 } from "@cantoo/pdf-lib";
-import type { Matrix } from "./shown.ts";
+import type { Matrix } from "./page-geometry.ts";
 
-/** How documents are saved: packed together, the objects of slightly damaged ones can't be read by others. */
-export const PLAINLY = { useObjectStreams: false };
+/** Without object streams, because other programs can't read these in slightly damaged documents. */
+export const SAVE_OPTIONS = { useObjectStreams: false };
 
-/** Some programs list a page twice, or let pages share a list of what they draw: a mark on one would stand on all. */
-export function partPages({ catalog, context }: PDFDocument): void {
+/**
+ * In some files a page is listed twice, or pages share their content, so a mark on one page would appear on both.
+ * Copies such pages.
+ */
+export function separatePages({ catalog, context }: PDFDocument): void {
   const pages: PDFPageLeaf[] = [];
   catalog.Pages().traverse((node) => node instanceof PDFPageLeaf && pages.push(node));
-  const parted = new Set<PDFPageLeaf>();
+  const seen = new Set<PDFPageLeaf>();
   for (const [at, page] of pages.entries()) {
-    const own = parted.has(page) ? page.clone() : page;
+    const own = seen.has(page) ? page.clone() : page;
     if (own !== page) {
       catalog.removeLeafNode(at);
       own.setParent(catalog.insertLeafNode(context.register(own), at));
     }
-    parted.add(page);
+    seen.add(page);
     const contents = own.Contents();
     if (contents instanceof PDFArray) own.set(PDFName.Contents, contents.clone());
   }
 }
 
-export function closeContent(document: PDFDocument, page: PDFPage): void {
+export function isolateContent(document: PDFDocument, page: PDFPage): void {
   const { Contents, Resources } = page.node.normalizedEntries();
   if (!Contents) return;
   const content = Buffer.concat(streamsOf(Contents).flatMap((part) => [part, Buffer.from("\n")]));
-  if (isClosed(content.toString("latin1"))) return;
+  if (isBalanced(content.toString("latin1"))) return;
   const { context } = document;
   const { x, y, width, height } = page.getMediaBox();
   const form = context.flateStream(content, {
@@ -55,8 +58,8 @@ export function closeContent(document: PDFDocument, page: PDFPage): void {
   page.node.set(PDFName.Resources, context.obj({ XObject: { Page: context.register(form) } }));
 }
 
-/** Draws one of the page's forms where it belongs, and leaves nothing behind either. */
-export const drawnAt = (place: Matrix, form: PDFName): PDFOperator[] => [
+/** Draws a form at its place, without affecting later drawing. */
+export const drawForm = (place: Matrix, form: PDFName): PDFOperator[] => [
   PDFOperator.of(Op.PushGraphicsState),
   PDFOperator.of(
     Op.ConcatTransformationMatrix,
@@ -75,13 +78,13 @@ function streamsOf(contents: PDFArray): Uint8Array[] {
   });
 }
 
-/** Texts may hold any letters. */
-const TEXTS = /\((?:\\.|[^\\()]|\((?:\\.|[^\\()])*\))*\)|<[0-9a-f\s]*>/gis;
+/** Removes texts, because they could contain the letters that are counted. */
+const STRINGS = /\((?:\\.|[^\\()]|\((?:\\.|[^\\()])*\))*\)|<[0-9a-f\s]*>/gis;
 
-/** Where a picture among its lines makes it look open, no harm is done. */
-function isClosed(content: string): boolean {
+/** An image in the content may look unbalanced. Then the page is only wrapped without need. */
+function isBalanced(content: string): boolean {
   let depth = 0;
-  for (const [letter] of content.replace(TEXTS, " ").matchAll(/(?<![^\s\])>])q(?![^\s[(</])/gi)) {
+  for (const [letter] of content.replace(STRINGS, " ").matchAll(/(?<![^\s\])>])q(?![^\s[(</])/gi)) {
     depth += letter === "q" ? 1 : -1;
     if (depth < 0) return false;
   }

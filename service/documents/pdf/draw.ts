@@ -1,15 +1,15 @@
 /**
- * Draws a page as a picture, in the workshop: whoever signs needs no PDF program, and phones that are years old show it
- * too. Nothing that a file holds reaches their browser.
+ * Draws a page as a picture, in a worker process. So signers need no PDF program, old phones can show the page, and
+ * nothing in the file can harm the browser.
  */
 import { fileURLToPath } from "node:url";
 import { getDocument, type PDFDocumentProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { type Mark, stampPdf } from "./stamp.ts";
 
-/** Sharp on screens with twice the pixels. */
+/** Pixels. Sharp on high-resolution screens. */
 const WIDTH = 1_640;
-const MOST_PIXELS = 12_000_000;
-const LONGEST_SIDE = 16_000;
+const MAX_PIXELS = 12_000_000;
+const MAX_SIDE = 16_000;
 const QUALITY = 80;
 
 const folder = (name: string) => fileURLToPath(import.meta.resolve(`pdfjs-dist/${name}/`));
@@ -17,24 +17,24 @@ const folder = (name: string) => fileURLToPath(import.meta.resolve(`pdfjs-dist/$
 interface Drawing {
   pdf: Uint8Array;
   page: number;
-  /** What has been filled in on it. */
+  /** The answers that have been filled in. */
   marks: Mark[];
 }
 
 export async function drawPage({ pdf, page, marks }: Drawing): Promise<Uint8Array> {
   const shown = marks.length > 0 ? await stampPdf({ pdf, marks }) : pdf;
-  return opened(shown, async (document) => {
-    const one = await document.getPage(page + 1);
-    const { width, height } = one.getViewport({ scale: 1 });
+  return withPdf(shown, async (document) => {
+    const pdfPage = await document.getPage(page + 1);
+    const { width, height } = pdfPage.getViewport({ scale: 1 });
     const scale = Math.min(
       WIDTH / width,
-      Math.sqrt(MOST_PIXELS / (width * height)),
-      LONGEST_SIDE / Math.max(width, height),
+      Math.sqrt(MAX_PIXELS / (width * height)),
+      MAX_SIDE / Math.max(width, height),
     );
-    const viewport = one.getViewport({ scale });
+    const viewport = pdfPage.getViewport({ scale });
     const factory = document.canvasFactory as CanvasFactory;
     const { canvas } = factory.create(Math.ceil(viewport.width), Math.ceil(viewport.height));
-    await one.render({ canvas: canvas as never, viewport }).promise;
+    await pdfPage.render({ canvas: canvas as never, viewport }).promise;
     return canvas.toBuffer("image/jpeg", QUALITY);
   });
 }
@@ -46,9 +46,9 @@ interface CanvasFactory {
   ): { canvas: { toBuffer(type: string, quality: number): Buffer } };
 }
 
-/** Each page's box as it is seen, and how it is turned. */
-export const drawnPages = (pdf: Uint8Array) =>
-  opened(pdf, async (document) => {
+/** Returns the visible box and the rotation of each page. */
+export const readPageBoxes = (pdf: Uint8Array) =>
+  withPdf(pdf, async (document) => {
     const pages: { view: [number, number, number, number]; rotate: 0 | 90 | 180 | 270 }[] = [];
     for (let at = 1; at <= document.numPages; at++) {
       const { view, rotate } = await document.getPage(at);
@@ -57,12 +57,12 @@ export const drawnPages = (pdf: Uint8Array) =>
     return pages;
   });
 
-async function opened<T>(
+async function withPdf<T>(
   pdf: Uint8Array,
   use: (document: PDFDocumentProxy) => Promise<T>,
 ): Promise<T> {
   const task = getDocument({
-    // A copy, since it is taken away from whoever hands it over, and no Buffer.
+    // A copy, because pdf.js takes the array away. It doesn't accept a Buffer.
     data: new Uint8Array(pdf),
     isEvalSupported: false,
     standardFontDataUrl: folder("standard_fonts"),

@@ -1,6 +1,6 @@
 /**
- * Draws what lies on a page (filled in forms, notes, stamps) into the page itself. It would else lie over what is signed,
- * and could be moved away afterwards.
+ * Draws annotations (form fields, notes, stamps) into the page itself. Otherwise they would cover the signatures, and
+ * could be moved later.
  */
 import {
   PDFBool,
@@ -18,34 +18,35 @@ import {
   PDFTextField,
 } from "@cantoo/pdf-lib";
 import type { SigningField } from "../../../domain/api/documents.ts";
-import { drawnAt } from "./content.ts";
+import { drawForm } from "./content.ts";
 import { drawMarkup } from "./markup.ts";
 import { boundsOf, numbersOf } from "./numbers.ts";
-import { type Matrix, shownPage } from "./shown.ts";
+import { type Matrix, pageGeometry } from "./page-geometry.ts";
 
 const name = PDFName.of;
 const HIDDEN = 2;
-const NOT_SHOWN = 32;
+const NO_VIEW = 32;
 
-/** By the boxes that they are to be typeset in. */
+/** Texts that still have to be typeset, by the form field or note that holds them. */
 export type Texts = Map<PDFDict, string>;
 
-/** What the usual typeface has letters for, in one line. */
+/** The characters of the standard font, on one line. */
 const PLAIN = /^[\x20-\x7e\xa0-\xff]*$/;
 
 /**
- * Some programs only store what was filled in, and leave it to others to draw that. Answers what can't be drawn here.
+ * Draws the values of form fields, because some programs only store them. Returns the texts that the standard font
+ * can't show.
  */
-export function withAppearances(document: PDFDocument): Texts {
+export function drawFormFields(document: PDFDocument): Texts {
   const texts: Texts = new Map();
   const form = document.catalog.lookupMaybe(name("AcroForm"), PDFDict);
   if (!form) return texts;
-  const isLeftToOthers = form.lookup(name("NeedAppearances")) === PDFBool.True;
+  const needsAppearances = form.lookup(name("NeedAppearances")) === PDFBool.True;
   for (const field of document.getForm().getFields()) {
     try {
       const text = field instanceof PDFTextField ? field.getText() : undefined;
       const hasText = field instanceof PDFTextField || field instanceof PDFDropdown;
-      if (field.needsAppearancesUpdate() || (isLeftToOthers && hasText)) {
+      if (field.needsAppearancesUpdate() || (needsAppearances && hasText)) {
         if (text && !PLAIN.test(text)) {
           for (const { dict } of field.acroField.getWidgets()) texts.set(dict, text);
           (field as PDFTextField).setText("");
@@ -55,42 +56,42 @@ export function withAppearances(document: PDFDocument): Texts {
         ).defaultUpdateAppearances(document.getForm().getDefaultFont());
       }
     } catch {
-      // It stands there as far as its own program has drawn it.
+      // The field keeps the appearance from its own program.
     }
   }
   return texts;
 }
 
-/** Answers those of the texts that are on this page, as fractions of it. */
-export function flatten(page: PDFPage, texts: Texts): Filled[] {
+/** Returns the texts on this page that still have to be typeset. */
+export function flatten(page: PDFPage, texts: Texts): FilledBox[] {
   const notes = page.node.Annots();
   if (!notes) return [];
-  const filled: Filled[] = [];
+  const filled: FilledBox[] = [];
   const operators: PDFOperator[] = [];
   for (let at = 0; at < notes.size(); at++) {
     const note = notes.lookup(at);
     if (!(note instanceof PDFDict) || !isShown(note)) continue;
     const drawn = appearanceOf(note);
-    const text = drawn ? texts.get(note) : wordsOf(note);
+    const text = drawn ? texts.get(note) : freeTextOf(note);
     if (text) filled.push({ text, ...boxOf(page, note) });
     if (!drawn) {
       drawMarkup(page, note);
       continue;
     }
-    operators.push(...drawnAt(drawn.place, page.node.newXObject("Note", drawn.form)));
+    operators.push(...drawForm(drawn.place, page.node.newXObject("Note", drawn.form)));
   }
   page.node.delete(name("Annots"));
   if (operators.length > 0) page.pushOperators(...operators);
   return filled;
 }
 
-type Filled = Pick<SigningField, "x" | "y" | "w" | "h"> & { text: string };
+type FilledBox = Pick<SigningField, "x" | "y" | "w" | "h"> & { text: string };
 
-/** Off the edge that most of them have. */
+/** Points, for the border that most text boxes have. */
 const INSET = 2;
 
-function boxOf(page: PDFPage, note: PDFDict): Omit<Filled, "text"> {
-  const { width, height, toContent } = shownPage(page);
+function boxOf(page: PDFPage, note: PDFDict): Omit<FilledBox, "text"> {
+  const { width, height, toContent } = pageGeometry(page);
   const [a, b, c, d, e, f] = toContent;
   const [x0 = 0, y0 = 0, x1 = 0, y1 = 0] = numbersOf(note.lookup(name("Rect")), 4) ?? [];
   const box = boundsOf([x0, x1], [y0, y1]);
@@ -109,11 +110,11 @@ function boxOf(page: PDFPage, note: PDFDict): Omit<Filled, "text"> {
 
 function isShown(note: PDFDict): boolean {
   const flags = note.lookupMaybe(name("F"), PDFNumber)?.asNumber() ?? 0;
-  return note.get(name("Subtype")) !== name("Popup") && !(flags & (HIDDEN | NOT_SHOWN));
+  return note.get(name("Subtype")) !== name("Popup") && !(flags & (HIDDEN | NO_VIEW));
 }
 
-/** Of a text that was written onto the page, and which others are to draw. */
-function wordsOf(note: PDFDict): string | undefined {
+/** Returns the text of a free text note that has no appearance of its own. */
+function freeTextOf(note: PDFDict): string | undefined {
   const words = note.lookup(name("Contents"));
   const isOnPage = note.get(name("Subtype")) === name("FreeText");
   const isText = words instanceof PDFString || words instanceof PDFHexString;
@@ -121,10 +122,10 @@ function wordsOf(note: PDFDict): string | undefined {
 }
 
 function appearanceOf(note: PDFDict): { form: PDFRef; place: Matrix } | undefined {
-  const looks = note.lookup(name("AP"));
-  if (!(looks instanceof PDFDict)) return undefined;
-  let form = looks.get(name("N"));
-  const states = looks.lookup(name("N"));
+  const appearances = note.lookup(name("AP"));
+  if (!(appearances instanceof PDFDict)) return undefined;
+  let form = appearances.get(name("N"));
+  const states = appearances.lookup(name("N"));
   if (states instanceof PDFDict) {
     const state = note.lookup(name("AS"));
     form = state instanceof PDFName ? states.get(state) : undefined;
@@ -136,12 +137,12 @@ function appearanceOf(note: PDFDict): { form: PDFRef; place: Matrix } | undefine
   if (!box || !target) return undefined;
   stream.dict.set(name("Subtype"), name("Form"));
   const matrix = numbersOf(stream.dict.lookup(name("Matrix")), 6) ?? [1, 0, 0, 1, 0, 0];
-  const place = placing(box, matrix as Matrix, target);
+  const place = placementOf(box, matrix as Matrix, target);
   return place && { form, place };
 }
 
-/** Brings the appearance, as its own matrix turns it, to where the note lies. */
-function placing(box: number[], matrix: Matrix, target: number[]): Matrix | undefined {
+/** Returns the matrix that moves the appearance, transformed by its own matrix, into the note's rectangle. */
+function placementOf(box: number[], matrix: Matrix, target: number[]): Matrix | undefined {
   const [a, b, c, d, e, f] = matrix;
   const [x0 = 0, y0 = 0, x1 = 0, y1 = 0] = box;
   const corners = [x0, x1].flatMap((x) =>

@@ -1,6 +1,6 @@
 /**
- * Layers let one file show one text on the screen and print another. What is signed has none: either all of them are shown
- * everywhere, and they are no layers any more, or the file isn't taken. Pictures that are for printers alone go.
+ * With layers, a file can show one text on the screen and print another. So files with hidden layers are refused, and
+ * visible layers become normal content. Pictures that only printers use are removed.
  */
 import {
   PDFArray,
@@ -14,51 +14,52 @@ import {
 } from "@cantoo/pdf-lib";
 
 const name = PDFName.of;
-/** Where a layer is shown or not by itself, whatever the file says of all. */
-const PLACES = ["View", "Print", "Export"];
-/** Where it depends on who reads, and how closely. */
-const READERS = ["Zoom", "User", "Language"];
+/** Each layer can be hidden for these uses. */
+const USAGES = ["View", "Print", "Export"];
+/** Conditions that depend on the reader or the zoom. */
+const READER_CONDITIONS = ["Zoom", "User", "Language"];
 
 const FOR_PRINTERS = ["Alternates", "OPI", "Subtype2"].map(name);
 
-/** Answers whether all of them were shown. */
+/** Returns false if a layer is hidden anywhere. */
 export function mergeLayers(document: PDFDocument): boolean {
   const all = document.catalog.lookup(name("OCProperties"));
-  if (all instanceof PDFDict && hidesSome(all)) return false;
-  // Programs differ in what they take for a layer, so it goes by what could hide one.
+  if (all instanceof PDFDict && hasHiddenLayer(all)) return false;
+  // Programs differ in what they treat as a layer, so every object that could hide one is checked.
   for (const [, object] of document.context.enumerateIndirectObjects()) {
-    if (!eachDict(object, isShown)) return false;
+    if (!everyDict(object, isAlwaysShown)) return false;
   }
   document.catalog.delete(name("OCProperties"));
   return true;
 }
 
-function hidesSome(all: PDFDict): boolean {
-  const usual = all.lookup(name("D"));
-  if (!(usual instanceof PDFDict)) return false;
+function hasHiddenLayer(all: PDFDict): boolean {
+  const defaults = all.lookup(name("D"));
+  if (!(defaults instanceof PDFDict)) return false;
   const listed = (of: PDFDict, key: string) => {
     const list = of.lookup(name(key));
     return list instanceof PDFArray ? list.asArray() : [];
   };
-  const shown = new Set(listed(usual, "ON"));
-  const isOff = wordAt(usual, "BaseState") === "OFF";
+  const shown = new Set(listed(defaults, "ON"));
+  const isOff = wordAt(defaults, "BaseState") === "OFF";
   return (
-    listed(usual, "OFF").length > 0 || (isOff && listed(all, "OCGs").some((one) => !shown.has(one)))
+    listed(defaults, "OFF").length > 0 ||
+    (isOff && listed(all, "OCGs").some((one) => !shown.has(one)))
   );
 }
 
-function isShown(dict: PDFDict): boolean {
+function isAlwaysShown(dict: PDFDict): boolean {
   for (const key of FOR_PRINTERS) dict.delete(key);
   if (wordAt(dict, "Subtype") === "PS") dict.delete(name("Subtype"));
   const usage = dict.lookup(name("Usage"));
   if (usage instanceof PDFDict) {
-    if (READERS.some((one) => usage.has(name(one)))) return false;
-    for (const place of PLACES) {
+    if (READER_CONDITIONS.some((one) => usage.has(name(one)))) return false;
+    for (const place of USAGES) {
       const state = usage.lookup(name(place));
       if (state instanceof PDFDict && wordAt(state, `${place}State`) === "OFF") return false;
     }
   }
-  // It is shown only while others aren't.
+  // A condition that may show the layer only while others are hidden.
   const isCondition = dict.has(name("OCGs")) && !dict.has(name("D"));
   return !isCondition || !(dict.has(name("VE")) || /Off$/.test(wordAt(dict, "P")));
 }
@@ -68,11 +69,11 @@ function wordAt(dict: PDFDict, key: string): string {
   return word instanceof PDFName || word instanceof PDFString ? word.decodeText() : "";
 }
 
-/** Also those within others, but for what has a number of its own. */
-function eachDict(object: PDFObject, isFine: (dict: PDFDict) => boolean): boolean {
+/** Checks nested objects, too. References are skipped, because the caller visits all indirect objects. */
+function everyDict(object: PDFObject, isFine: (dict: PDFDict) => boolean): boolean {
   if (object instanceof PDFRef) return true;
-  if (object instanceof PDFStream) return eachDict(object.dict, isFine);
-  if (object instanceof PDFArray) return object.asArray().every((one) => eachDict(one, isFine));
+  if (object instanceof PDFStream) return everyDict(object.dict, isFine);
+  if (object instanceof PDFArray) return object.asArray().every((one) => everyDict(one, isFine));
   if (!(object instanceof PDFDict)) return true;
-  return isFine(object) && object.values().every((one) => eachDict(one, isFine));
+  return isFine(object) && object.values().every((one) => everyDict(one, isFine));
 }

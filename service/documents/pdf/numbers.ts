@@ -1,7 +1,7 @@
-/** Lists of numbers in a PDF, and the boxes around points. */
+/** Reads lists of numbers from a PDF, and computes boxes around points. */
 import { PDFArray, PDFNumber } from "@cantoo/pdf-lib";
 
-/** As many as `count`, unless any number of them will do. */
+/** Returns nothing unless the list has `count` numbers. */
 export function numbersOf(list: unknown, count?: number): number[] | undefined {
   if (!(list instanceof PDFArray) || list.size() !== (count ?? list.size())) return undefined;
   const numbers = list.asArray().map((_, at) => list.lookup(at));

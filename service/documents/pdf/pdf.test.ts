@@ -21,7 +21,7 @@ interface Sheet {
   turn?: number;
   crop?: Box;
   unit?: number;
-  /** What the page draws first. */
+  /** The first content of the page. */
   content?: string;
 }
 
@@ -35,16 +35,16 @@ const SHEETS: Sheet[] = [
   { crop: CROP, turn: 90 },
   { crop: CROP, turn: 180 },
   { crop: CROP, turn: 270 },
-  // Beyond the sheet there is nothing to be seen.
+  // The crop box is larger than the page.
   { crop: [-50, 100, 2_000, 400], turn: 90 },
   { unit: 2 },
-  // Left shrunk, with too many and too few ends.
+  // Leaves the page scaled down, with too many or too few "Q" operators.
   { content: "q .1 0 0 .1 9 9 cm q" },
   { content: "Q Q .1 0 0 .1 9 9 cm (q) Tj", turn: 90 },
 ];
 const MARK = { x: 0.4, y: 0.3, w: 0.28, h: 0.05, kind: "line", text: "Tessier" } as const;
 
-async function drawn(sheets: Sheet[]): Promise<Uint8Array> {
+async function pdfWith(sheets: Sheet[]): Promise<Uint8Array> {
   const document = await PDFDocument.create();
   for (const { turn = 0, crop, unit, content = "" } of sheets) {
     const page = document.addPage([595, 842]);
@@ -57,19 +57,22 @@ async function drawn(sheets: Sheet[]): Promise<Uint8Array> {
   return document.save();
 }
 
-const signed = await readPdf(await drawn(SHEETS)).then(async ({ pdf, pages }) => {
+const signed = await readPdf(await pdfWith(SHEETS)).then(async ({ pdf, pages }) => {
   const marks = pages.map((_, page): Mark => ({ ...MARK, page }));
   return { pages, pdf: await stampPdf({ pdf, marks }) };
 });
 
-/** The left end of a word, and the height of its middle, from the upper left corner of the page as it is seen. */
+/**
+ * `x` is the left end of the word and `middle` the middle of its height, from the upper left corner of the visible
+ * page.
+ */
 function expectInPlace(at: number, x: number, middle: number): void {
   const { width, height } = signed.pages[at] ?? { width: 0, height: 0 };
   expect(Math.abs(x - MARK.x * width)).toBeLessThan(1);
   expect(Math.abs(middle - (MARK.y + MARK.h / 2) * height)).toBeLessThan(1);
 }
 
-test("a mark lands where the editor showed it, whatever its page is like", async () => {
+test("a mark is where the editor showed it, on all kinds of pages", async () => {
   const document = await getDocument({ data: new Uint8Array(signed.pdf), verbosity: 0 }).promise;
   for (const at of SHEETS.keys()) {
     const page = await document.getPage(at + 1);
@@ -86,7 +89,7 @@ test("a mark lands where the editor showed it, whatever its page is like", async
 
 const hasPoppler = !spawnSync("pdftotext", ["-v"]).error;
 
-test.runIf(hasPoppler)("another reader finds it in the same place", () => {
+test.runIf(hasPoppler)("another PDF program finds the marks at the same place", () => {
   const path = join(tmpdir(), `halvery-marks-${process.pid}.pdf`);
   writeFileSync(path, signed.pdf);
   const words = [
@@ -101,13 +104,13 @@ test.runIf(hasPoppler)("another reader finds it in the same place", () => {
   }
 });
 
-test("what was filled in becomes part of the page, and nothing in the file acts any more", async () => {
+test("form values become part of the page, and scripts are removed", async () => {
   const document = await PDFDocument.create();
   const page = document.addPage();
   const field = document.getForm().createTextField("name");
   field.setText("Filled");
   field.addToPage(page, { x: 50, y: 50, width: 100, height: 20 });
-  // Some programs leave it to others to draw what was filled in.
+  // Some programs don't draw the values themselves.
   const left = document.getForm().createTextField("left");
   left.addToPage(page, { x: 50, y: 90, width: 100, height: 20 });
   left.acroField.dict.set(PDFName.of("V"), PDFHexString.fromText("Łukasz"));
@@ -122,7 +125,7 @@ test("what was filled in becomes part of the page, and nothing in the file acts 
   expect(await read.getJSActions()).toBeNull();
 });
 
-test("what is signed on a page stands on that page alone, and the certificate is upright", async () => {
+test("a mark is on its own page only, and the certificate is upright", async () => {
   const document = await PDFDocument.create();
   const page = document.addPage([400, 600]);
   const all = document.catalog.Pages();
@@ -149,8 +152,8 @@ test("what is signed on a page stands on that page alone, and the certificate is
   expect(last.view.map(Math.round)).toEqual([0, 0, 595, 842]);
 });
 
-test("notes stay where their program left it to others to draw them", async () => {
-  const noted = async (note: object) => {
+test("notes without an appearance of their own are drawn", async () => {
+  const drawNote = async (note: object) => {
     const document = await PDFDocument.create();
     const page = document.addPage();
     const about = { Type: "Annot", Rect: [50, 50, 250, 80], F: 4, ...note };
@@ -158,7 +161,7 @@ test("notes stay where their program left it to others to draw them", async () =
     const { pdf } = await readPdf(await document.save());
     return drawPage({ pdf, page: 0, marks: [] });
   };
-  const blank = await noted({ Subtype: "Popup" });
+  const blank = await drawNote({ Subtype: "Popup" });
   const area = { QuadPoints: [50, 80, 250, 80, 50, 50, 250, 50] };
   for (const note of [
     { Subtype: "StrikeOut", ...area },
@@ -167,17 +170,20 @@ test("notes stay where their program left it to others to draw them", async () =
     { Subtype: "Circle" },
     { Subtype: "FreeText", Contents: PDFHexString.fromText("900 a month") },
   ]) {
-    expect(Buffer.compare(blank, await noted(note)), note.Subtype).not.toBe(0);
+    expect(Buffer.compare(blank, await drawNote(note)), note.Subtype).not.toBe(0);
   }
 });
 
-/** A page with a layer, and what the file says of it. */
-async function layered(layer: object, all = {}, condition = {}): Promise<Uint8Array> {
+/** Builds a page with a layer. `all` are the settings of the file, `condition` those of the page. */
+async function pdfWithLayer(layer: object, all = {}, condition = {}): Promise<Uint8Array> {
   const document = await PDFDocument.create();
   const { context } = document;
   const group = context.register(context.obj({ Type: "OCG", Name: "Amount", ...layer }));
-  const told = { OCGs: [group], D: context.obj({ ...all, ...("OFF" in all && { OFF: [group] }) }) };
-  document.catalog.set(PDFName.of("OCProperties"), context.obj(told));
+  const properties = {
+    OCGs: [group],
+    D: context.obj({ ...all, ...("OFF" in all && { OFF: [group] }) }),
+  };
+  document.catalog.set(PDFName.of("OCProperties"), context.obj(properties));
   const member = context.obj({ Type: "OCMD", OCGs: [group], ...condition });
   document
     .addPage()
@@ -185,36 +191,40 @@ async function layered(layer: object, all = {}, condition = {}): Promise<Uint8Ar
   return document.save();
 }
 
-test("a file whose layers are all shown is taken, and they are none any more", async () => {
+test("a file with visible layers is accepted, and the layers are removed", async () => {
   const usage = { View: { ViewState: "ON" }, Print: { PrintState: "ON" } };
-  const { pdf } = await readPdf(await layered({ Usage: usage }, {}, { P: "AnyOn" }));
+  const { pdf } = await readPdf(await pdfWithLayer({ Usage: usage }, {}, { P: "AnyOn" }));
   const read = await PDFDocument.load(pdf);
   expect(read.catalog.has(PDFName.of("OCProperties"))).toBe(false);
 });
 
-async function locked(userPassword: string): Promise<Uint8Array> {
+async function protectedPdf(userPassword: string): Promise<Uint8Array> {
   const document = await PDFDocument.create();
   const font = await document.embedFont(StandardFonts.Helvetica);
   document.addPage().drawText("Secret", { font });
   document.encrypt({ userPassword, ownerPassword: "5678" });
   return document.save({ useObjectStreams: false });
 }
-const whole = await drawn([{}]);
+const whole = await pdfWith([{}]);
 
 test.each([
   ["no PDF", Buffer.from("PK\u0003\u0004 a Word document"), "This is no PDF"],
   ["half of one", whole.subarray(0, whole.length / 2), "damaged"],
-  ["one with a password", await locked("1234"), "protected with a password"],
-  ["one that opens, but may not be changed", await locked(""), "protected against changes"],
-  ["one that hides a layer", await layered({}, { OFF: true }), "hides a layer"],
-  ["one that shows none at first", await layered({}, { BaseState: "OFF" }), "hides a layer"],
+  ["one with a password", await protectedPdf("1234"), "protected with a password"],
+  ["one that opens, but may not be changed", await protectedPdf(""), "protected against changes"],
+  ["one that hides a layer", await pdfWithLayer({}, { OFF: true }), "hides a layer"],
+  ["one that shows none at first", await pdfWithLayer({}, { BaseState: "OFF" }), "hides a layer"],
   [
     "one that prints another text",
-    await layered({ Usage: { Print: { PrintState: "OFF" } } }),
+    await pdfWithLayer({ Usage: { Print: { PrintState: "OFF" } } }),
     "hides a layer",
   ],
-  ["one that shows a text instead of a layer", await layered({}, {}, { P: "AllOff" }), "hides"],
-  ["a book", await drawn(Array(501).fill({})), "501 pages"],
-])("%s is refused in words", async (_, content, words) => {
+  [
+    "one that shows a text instead of a layer",
+    await pdfWithLayer({}, {}, { P: "AllOff" }),
+    "hides",
+  ],
+  ["a book", await pdfWith(Array(501).fill({})), "501 pages"],
+])("%s is refused with a message", async (_, content, words) => {
   await expect(readPdf(content)).rejects.toThrow(words);
 });

@@ -1,16 +1,16 @@
 /**
- * Takes in a stranger's PDF, in the workshop. What comes out can be drawn and stamped: it holds its pages as they are
- * seen, with forms and notes as part of them, and nothing in it acts. What couldn't be stamped later is refused now.
+ * Reads an uploaded PDF, in a worker process, and normalizes it: forms and notes become part of the pages, and scripts
+ * are removed. A file that couldn't be stamped later is refused now.
  */
 import { EncryptedPDFError, PDFBool, PDFDocument, PDFName } from "@cantoo/pdf-lib";
 import type { PdfPageSize } from "../../../domain/api/documents.ts";
 import { MAX_PDF_PAGES } from "../../../domain/signing.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
-import { closeContent, PLAINLY, partPages } from "./content.ts";
-import { drawnPages } from "./draw.ts";
-import { flatten, withAppearances } from "./flatten.ts";
+import { isolateContent, SAVE_OPTIONS, separatePages } from "./content.ts";
+import { readPageBoxes } from "./draw.ts";
+import { drawFormFields, flatten } from "./flatten.ts";
 import { mergeLayers } from "./layers.ts";
-import { shownPage } from "./shown.ts";
+import { pageGeometry } from "./page-geometry.ts";
 import type { Mark } from "./stamp.ts";
 
 export interface ReadPdf {
@@ -18,55 +18,55 @@ export interface ReadPdf {
   pages: PdfPageSize[];
 }
 
-const unreadable = (why: string) => refuse("INVALID_BODY", why);
+const refusePdf = (why: string) => refuse("INVALID_BODY", why);
 
 export async function readPdf(content: Uint8Array): Promise<ReadPdf> {
   if (!Buffer.from(content.subarray(0, 1_024)).includes("%PDF-")) {
-    throw unreadable("This is no PDF. Save the document as a PDF first.");
+    throw refusePdf("This is no PDF. Save the document as a PDF first.");
   }
   try {
-    return await tidied(content);
+    return await normalizePdf(content);
   } catch (error) {
     if (error instanceof Refusal) throw error;
     if (error instanceof EncryptedPDFError) {
-      const opens = await drawnPages(content).then(
+      const opens = await readPageBoxes(content).then(
         () => true,
         () => false,
       );
-      throw unreadable(
+      throw refusePdf(
         opens
           ? "This PDF is protected against changes. Print it into a new PDF, and upload that."
           : "This PDF is protected with a password. Save a copy without one, and upload that.",
       );
     }
-    throw unreadable(
+    throw refusePdf(
       "This PDF is damaged and can't be read. Open it, print it into a new PDF, and upload that.",
     );
   }
 }
 
-async function tidied(content: Uint8Array): Promise<ReadPdf> {
+async function normalizePdf(content: Uint8Array): Promise<ReadPdf> {
   const document = await PDFDocument.load(content, { updateMetadata: false });
   if (document.catalog.lookupMaybe(PDFName.of("NeedsRendering"), PDFBool)?.asBoolean()) {
-    throw unreadable(
+    throw refusePdf(
       "Only Adobe Reader shows this kind of form. Print it into a new PDF there, and upload that.",
     );
   }
-  partPages(document);
+  separatePages(document);
   const pages = document.getPages();
-  if (pages.length === 0) throw unreadable("This PDF has no pages.");
+  if (pages.length === 0) throw refusePdf("This PDF has no pages.");
   if (pages.length > MAX_PDF_PAGES) {
-    throw unreadable(`This PDF has ${pages.length} pages. At most ${MAX_PDF_PAGES} can be signed.`);
+    throw refusePdf(`This PDF has ${pages.length} pages. At most ${MAX_PDF_PAGES} can be signed.`);
   }
   if (!mergeLayers(document)) {
-    throw unreadable(
+    throw refusePdf(
       "This PDF hides a layer, on the screen or on paper, so not everybody would read the same. Print it into a new PDF, and upload that.",
     );
   }
-  const texts = withAppearances(document);
+  const texts = drawFormFields(document);
   const marks: Mark[] = [];
-  // Programs differ in what they make of odd boxes. From here on there is nothing odd about them.
-  const drawn = await drawnPages(content);
+  // Programs treat odd page boxes differently. Each page gets the box that people see.
+  const drawn = await readPageBoxes(content);
   if (drawn.length !== pages.length) throw new Error("Two programs find different pages.");
   for (const [at, page] of pages.entries()) {
     const { view, rotate } = drawn[at] as (typeof drawn)[number];
@@ -75,16 +75,16 @@ async function tidied(content: Uint8Array): Promise<ReadPdf> {
     page.setCropBox(left, bottom, right - left, top - bottom);
     page.node.set(PDFName.of("Rotate"), document.context.obj(rotate));
     page.node.delete(PDFName.of("AA"));
-    closeContent(document, page);
+    isolateContent(document, page);
     for (const filled of flatten(page, texts)) marks.push({ ...filled, page: at, kind: "lines" });
   }
-  for (const acting of ["AcroForm", "OpenAction", "AA", "Names", "Perms", "Collection"]) {
-    document.catalog.delete(PDFName.of(acting));
+  for (const key of ["AcroForm", "OpenAction", "AA", "Names", "Perms", "Collection"]) {
+    document.catalog.delete(PDFName.of(key));
   }
-  // Loading the typesetter takes longer than reading most files.
-  if (marks.length > 0) await (await import("./stamp.ts")).layOver(document, marks);
-  const pdf = await document.save(PLAINLY);
-  // Of some damaged files one program makes what the other can't read.
-  await drawnPages(pdf);
-  return { pdf, pages: pages.map(shownPage).map(({ width, height }) => ({ width, height })) };
+  // Loaded only if needed, because loading the typesetter takes longer than reading most files.
+  if (marks.length > 0) await (await import("./stamp.ts")).addMarks(document, marks);
+  const pdf = await document.save(SAVE_OPTIONS);
+  // In some damaged files, pdf-lib writes what pdf.js can't read.
+  await readPageBoxes(pdf);
+  return { pdf, pages: pages.map(pageGeometry).map(({ width, height }) => ({ width, height })) };
 }

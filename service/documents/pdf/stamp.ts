@@ -1,48 +1,45 @@
-/**
- * Lays what people have filled in over the pages of a PDF, in the workshop. Boxes are those of the editor: fractions of the
- * page as it is seen.
- */
+/** Draws answers over the pages of a PDF, in a worker process. Positions are fractions of the visible page. */
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { degrees, PDFDocument } from "@cantoo/pdf-lib";
 import type { SigningField } from "../../../domain/api/documents.ts";
 import { typeset } from "../../ground/paper/typeset.ts";
 import { type Certificate, setCertificate } from "./certificate.ts";
-import { drawnAt, PLAINLY } from "./content.ts";
-import { shownPage } from "./shown.ts";
+import { drawForm, SAVE_OPTIONS } from "./content.ts";
+import { pageGeometry } from "./page-geometry.ts";
 
 export type Mark = Pick<SigningField, "page" | "x" | "y" | "w" | "h"> &
   ({ kind: "line" | "lines" | "written"; text: string } | { kind: "drawn"; svg: string });
 
-export interface Stamping {
+export interface StampInput {
   pdf: Uint8Array;
   marks: Mark[];
-  /** Goes behind the last page. */
+  /** Added after the last page. */
   certificate?: Certificate;
 }
 
-const MARKS = readFileSync(join(import.meta.dirname, "marks.typ"), "utf8");
+const MARKS_TEMPLATE = readFileSync(join(import.meta.dirname, "marks.typ"), "utf8");
 
-export async function stampPdf({ pdf, marks, certificate }: Stamping): Promise<Uint8Array> {
+export async function stampPdf({ pdf, marks, certificate }: StampInput): Promise<Uint8Array> {
   const document = await PDFDocument.load(pdf, { updateMetadata: false });
-  await layOver(document, marks);
+  await addMarks(document, marks);
   if (certificate) {
     const last = await PDFDocument.load(setCertificate(certificate));
     const pages = await document.copyPages(last, last.getPageIndices());
     for (const page of pages) {
       const { width, height } = document.addPage(page).getMediaBox();
-      // Else it is turned and cropped as the document says for all of its pages.
+      // Otherwise the page inherits the rotation and crop box of the document.
       page.setRotation(degrees(0));
       page.setCropBox(0, 0, width, height);
     }
   }
-  return document.save(PLAINLY);
+  return document.save(SAVE_OPTIONS);
 }
 
-export async function layOver(document: PDFDocument, marks: Mark[]): Promise<void> {
-  const pages = [...Map.groupBy(marks, ({ page }) => page)].map(([at, held]) => {
+export async function addMarks(document: PDFDocument, marks: Mark[]): Promise<void> {
+  const pages = [...Map.groupBy(marks, ({ page }) => page)].map(([at, pageMarks]) => {
     const page = document.getPage(at);
-    return { page, held, shown: shownPage(page) };
+    return { page, held: pageMarks, shown: pageGeometry(page) };
   });
   if (pages.length === 0) return;
   const sheets = pages.map(({ held, shown: { width, height } }) => ({
@@ -51,12 +48,12 @@ export async function layOver(document: PDFDocument, marks: Mark[]): Promise<voi
     marks: held,
   }));
   const overlays = await document.embedPdf(
-    typeset(MARKS, { sheets }),
+    typeset(MARKS_TEMPLATE, { sheets }),
     pages.map((_, at) => at),
   );
   for (const [at, { page, shown }] of pages.entries()) {
     const overlay = overlays[at];
     if (!overlay) throw new Error("A page has lost its marks.");
-    page.pushOperators(...drawnAt(shown.toContent, page.node.newXObject("Signed", overlay.ref)));
+    page.pushOperators(...drawForm(shown.toContent, page.node.newXObject("Signed", overlay.ref)));
   }
 }

@@ -1,6 +1,6 @@
 /**
- * What is mailed to signers: the invitation, reminders, and the signed copy. The text is made first, since that takes its
- * time; `write` then puts the mail down in the transaction that makes it necessary. What became of it is in `mailed.ts`.
+ * Emails to signers: the invitation, reminders, and the signed copy. Building the text takes time, so it is done first.
+ * `write` then queues the email within a transaction. `email-outcomes.ts` follows what becomes of it.
  */
 import { MOST_HOSTED } from "../../domain/api/billing/documents.ts";
 import { shopOf } from "../billing/shop.ts";
@@ -13,31 +13,31 @@ import type { Service } from "../ground/service.ts";
 import { type Account, insert, type Tx } from "../ground/store/account.ts";
 import { lastDay } from "./last-day.ts";
 import { signingAddress } from "./links.ts";
-import { atPresentAddress } from "./people.ts";
-import { note, type RequestRow, type SignerRow } from "./rows.ts";
+import { withPresentEmail } from "./people.ts";
+import { addEvent, type RequestRow, type SignerRow } from "./rows.ts";
 
-export type LetterKind = "invitation" | "reminder" | "copy";
-type To = Pick<SignerRow, "id" | "name" | "email" | "is_sender" | "contact_id" | "link_key">;
-type About = Pick<
+export type EmailKind = "invitation" | "reminder" | "copy";
+type Recipient = Pick<SignerRow, "id" | "name" | "email" | "is_sender" | "contact_id" | "link_key">;
+type EmailedRequest = Pick<
   RequestRow,
   "id" | "title" | "message" | "send_via" | "from_email" | "expires_at"
 >;
 
-/** Puts the mail down; answers its id, or nothing where nobody would take it. The history then says why. */
-export type Write = (tx: Tx, files?: KeptFile[]) => string | undefined;
+/** Queues the email and returns its id. Returns nothing if it can't be sent; the document's history then says why. */
+export type WriteEmail = (tx: Tx, files?: KeptFile[]) => string | undefined;
 
-/** Nobody gets a link that opens nothing where they are. */
+/** False if links to this service open only on its own computer or network. */
 export const canInvite = (service: Service): boolean => publicAddress(service) !== null;
 
-export async function letterTo(
+export async function prepareEmail(
   service: Service,
   account: Account,
-  kind: LetterKind,
-  request: About,
-  to: To,
-): Promise<Write> {
+  kind: EmailKind,
+  request: EmailedRequest,
+  to: Recipient,
+): Promise<WriteEmail> {
   const shop = shopOf(service, account).name;
-  const { subject, text, hasLink } = wordsFor(kind, request, to, shop, lastDay(account, request));
+  const { subject, text, hasLink } = emailText(kind, request, to, shop, lastDay(account, request));
   const url = signingAddress(service, account.id, to);
   const body = await bodyOf({ text, ...(hasLink && { link: { label: "Read and sign", url } }) });
   return (tx, files) => {
@@ -57,7 +57,7 @@ export async function letterTo(
       return message_id;
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
-      note(tx, request.id, "email_failed", {
+      addEvent(tx, request.id, "email_failed", {
         signer_id: to.id,
         who: to.name,
         detail: error.message,
@@ -67,41 +67,41 @@ export async function letterTo(
   };
 }
 
-/** To where they are reached by now. */
-export const lettersTo = (
+/** Uses the signers' present addresses. */
+export const prepareEmails = (
   service: Service,
   account: Account,
-  kind: LetterKind,
-  request: About,
+  kind: EmailKind,
+  request: EmailedRequest,
   signers: SignerRow[],
-): Promise<{ signer: SignerRow; write: Write }[]> =>
+): Promise<{ signer: SignerRow; write: WriteEmail }[]> =>
   Promise.all(
     signers.map(async (one) => {
-      const signer = atPresentAddress(account, one);
-      return { signer, write: await letterTo(service, account, kind, request, signer) };
+      const signer = withPresentEmail(account, one);
+      return { signer, write: await prepareEmail(service, account, kind, request, signer) };
     }),
   );
 
-function wordsFor(
-  kind: LetterKind,
-  { title, message }: About,
-  to: To,
+function emailText(
+  kind: EmailKind,
+  { title, message }: EmailedRequest,
+  to: Recipient,
   shop: string,
   until: string,
 ) {
-  const hello = `Hi ${to.name},`;
+  const greeting = `Hi ${to.name},`;
   if (kind === "copy") {
-    const text = [hello, `Everybody has signed “${title}”. The signed copy is attached.`, shop];
+    const text = [greeting, `Everybody has signed “${title}”. The signed copy is attached.`, shop];
     return { subject: `Signed: ${title}`, text, hasLink: false };
   }
-  const asks = to.is_sender
+  const request = to.is_sender
     ? `It is your turn to sign “${title}”.`
     : `${shop} asks you to read and sign “${title}”.`;
-  const own = to.is_sender ? [] : (message?.split(/\n+/) ?? []);
-  const foot = `It can be signed until ${until}. The link signs as you, so keep it to yourself.`;
+  const messageLines = to.is_sender ? [] : (message?.split(/\n+/) ?? []);
+  const footer = `It can be signed until ${until}. The link signs as you, so keep it to yourself.`;
   return {
     subject: `${kind === "reminder" ? "Reminder: please" : "Please"} sign ${title}`,
-    text: [hello, asks, ...own, foot],
+    text: [greeting, request, ...messageLines, footer],
     hasLink: true,
   };
 }

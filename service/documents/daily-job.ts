@@ -1,4 +1,4 @@
-/** What happens by itself while a document waits: each morning its signers may be reminded, and one day it expires. */
+/** Reminds signers in the morning, and closes documents that have expired. */
 
 import { nextTime } from "../../domain/due-times.ts";
 import { DAY_MS } from "../../domain/durations.ts";
@@ -9,20 +9,27 @@ import { type Tx, update } from "../ground/store/account.ts";
 import { actingAs } from "../ground/store/acting.ts";
 import { restoredAt } from "../ground/store/restored.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { canInvite, lettersTo } from "./letters.ts";
-import { takeBackMails } from "./mailed.ts";
-import { presentAddress } from "./people.ts";
-import { findRequest, inTurn, note, type RequestRow, type SignerRow, signersOf } from "./rows.ts";
+import { cancelEmails } from "./email-outcomes.ts";
+import { canInvite, prepareEmails } from "./emails.ts";
+import { recordDocumentEvent } from "./events.ts";
+import { presentEmail } from "./people.ts";
+import {
+  addEvent,
+  findRequest,
+  type RequestRow,
+  type SignerRow,
+  signersInTurn,
+  signersOf,
+} from "./rows.ts";
 import { planSealing } from "./sealing.ts";
-import { tellDocument } from "./told.ts";
 
 const MORNING = "09:00";
 const DAYS_BETWEEN = 3;
-const MOST_REMINDERS = 4;
+const MAX_REMINDERS = 4;
 
-const BY = { kind: "schedule", id: "signing", name: "Signing reminders" } as const;
+const REMINDER_ACTOR = { kind: "schedule", id: "signing", name: "Signing reminders" } as const;
 
-interface Waiting {
+interface DayPayload {
   id: string;
 }
 
@@ -32,10 +39,10 @@ export function planNextDay(
 ): void {
   const morning = nextTime({ zone: accountZone(tx), time: MORNING }, Date.parse(tx.now)) as number;
   const dueAt = new Date(Math.min(morning, Date.parse(expires_at))).toISOString();
-  schedule(tx, { kind: "documents.day", key: id, dueAt, payload: { id } satisfies Waiting });
+  schedule(tx, { kind: "documents.day", key: id, dueAt, payload: { id } satisfies DayPayload });
 }
 
-/** For documents that came back with a backup: what was planned for them stayed where it was made. */
+/** Jobs aren't part of a backup, so restored documents get new ones. */
 export function planRestoredDocuments(tx: Tx): void {
   const waiting = tx.all<Pick<RequestRow, "id" | "expires_at">>(
     "SELECT id, expires_at FROM signing_requests WHERE status = 'sent' AND deleted_at IS NULL",
@@ -48,27 +55,27 @@ export function planRestoredDocuments(tx: Tx): void {
   for (const { id } of unsealed) planSealing(tx, id);
 }
 
-export const dayJob: JobHandler<Waiting> = {
+export const remindOrExpireJob: JobHandler<DayPayload> = {
   async run({ service, account, payload: { id } }) {
     const request = findRequest(account, id);
     if (request?.status !== "sent") return;
     const now = account.now().toISOString();
     if (now >= request.expires_at) return (tx) => expire(tx, id);
-    const turns = canInvite(service) ? inTurn(request, signersOf(account, id), now) : [];
-    const late = turns.filter((one) => isDue(account, one, now));
-    const unasked = canWriteToCustomers(service, account)
-      ? turns.filter((one) => isUnasked(account, request, one))
+    const turns = canInvite(service) ? signersInTurn(request, signersOf(account, id), now) : [];
+    const signersToRemind = turns.filter((one) => needsReminder(account, one, now));
+    const signersToInvite = canWriteToCustomers(service, account)
+      ? turns.filter((one) => needsInvitation(account, request, one))
       : [];
-    const letters = [
-      ...(await lettersTo(service, account, "reminder", request, late)),
-      ...(await lettersTo(service, account, "invitation", request, unasked)),
+    const emails = [
+      ...(await prepareEmails(service, account, "reminder", request, signersToRemind)),
+      ...(await prepareEmails(service, account, "invitation", request, signersToInvite)),
     ];
     return (tx) => {
       const present = findRequest(tx, id);
       if (present?.status !== "sent") return;
-      const waiting = inTurn(present, signersOf(tx, id), tx.now).map((one) => one.id);
-      for (const { signer, write } of letters) {
-        if (waiting.includes(signer.id)) write(actingAs(tx, BY));
+      const waiting = signersInTurn(present, signersOf(tx, id), tx.now).map((one) => one.id);
+      for (const { signer, write } of emails) {
+        if (waiting.includes(signer.id)) write(actingAs(tx, REMINDER_ACTOR));
       }
       planNextDay(tx, present);
     };
@@ -79,11 +86,11 @@ export const dayJob: JobHandler<Waiting> = {
   },
 };
 
-/** Some days after the last mail that reached them. */
-function isDue(db: Db, { id, email, notified_at }: SignerRow, now: string): boolean {
+/** Whether the last email to the signer was some days ago. */
+function needsReminder(db: Db, { id, email, notified_at }: SignerRow, now: string): boolean {
   if (!email || !notified_at || Date.parse(now) - Date.parse(notified_at) < DAYS_BETWEEN * DAY_MS)
     return false;
-  // They may have signed since the backup that was put back.
+  // The signer may have signed after the backup was made.
   if (notified_at < (restoredAt(db) ?? "")) return false;
   const mails = db.get<{ reminders: number; waiting: number }>(
     `SELECT count(*) FILTER (WHERE kind = 'reminder') AS reminders,
@@ -91,28 +98,28 @@ function isDue(db: Db, { id, email, notified_at }: SignerRow, now: string): bool
      FROM signing_mails WHERE signer_id = ? AND deleted_at IS NULL`,
     id,
   );
-  return mails?.waiting === 0 && mails.reminders < MOST_REMINDERS;
+  return mails?.waiting === 0 && mails.reminders < MAX_REMINDERS;
 }
 
-/** Nobody could write to them before, or only to an address that was put right since. */
-function isUnasked(db: Db, { created_at }: RequestRow, signer: SignerRow): boolean {
-  const email = presentAddress(db, signer);
+/** Whether the signer couldn't be invited before, and now has another address. */
+function needsInvitation(db: Db, { created_at }: RequestRow, signer: SignerRow): boolean {
+  const email = presentEmail(db, signer);
   if (!email || signer.notified_at || created_at < (restoredAt(db) ?? "")) return false;
   const of = "WHERE signer_id = ? AND deleted_at IS NULL";
-  // Where links opened on this computer only, it wasn't even tried, and they sign there.
+  // Without a public address, no invitation was tried, because people sign on this computer.
   const hasFailed = db.get(
     `SELECT 1 FROM signing_events ${of} AND event = 'email_failed'`,
     signer.id,
   );
-  const isWritten = db.get(`SELECT 1 FROM signing_mails ${of}`, signer.id);
-  return hasFailed !== undefined && (email !== signer.email || !isWritten);
+  const wasEmailed = db.get(`SELECT 1 FROM signing_mails ${of}`, signer.id);
+  return hasFailed !== undefined && (email !== signer.email || !wasEmailed);
 }
 
 function expire(tx: Tx, id: string): void {
   if (findRequest(tx, id)?.status !== "sent") return;
   const void_reason = "It expired before everybody had signed.";
   update(tx, "signing_requests", id, { status: "voided", voided_at: tx.now, void_reason });
-  note(tx, id, "expired");
-  takeBackMails(tx, "request_id", id);
-  tellDocument(tx, "document.voided", id);
+  addEvent(tx, id, "expired");
+  cancelEmails(tx, "request_id", id);
+  recordDocumentEvent(tx, "document.voided", id);
 }

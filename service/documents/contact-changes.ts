@@ -1,36 +1,36 @@
-/** A signer's contact has another address by now: the mail that asks them goes there, and with it the link that signs as them. */
+/** When a contact's email address changes, sends the waiting invitation to the new one, with a new link. */
 import { listen } from "../ground/jobs/events.ts";
 import { schedule } from "../ground/jobs/jobs.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { takeBackMails } from "./mailed.ts";
+import { cancelEmails } from "./email-outcomes.ts";
 import type { SignerKey } from "./rows.ts";
 
-interface Pending extends SignerKey {
+interface PendingSigner extends SignerKey {
   isNotified: 0 | 1;
-  /** A mail to their former address hasn't left yet. */
+  /** An email to the former address hasn't left yet. */
   isMisdirected: 0 | 1;
 }
 
-export const reachingSigners = listen(
+export const onContactChange = listen(
   ["contact.updated", "contact.imported"],
   (tx, { entity_id }) => {
-    for (const { isMisdirected, id, request_id } of concerned(tx, entity_id)) {
-      if (isMisdirected && takeBackMails(tx, "signer_id", id)) {
+    for (const { isMisdirected, id, request_id } of signersToContact(tx, entity_id)) {
+      if (isMisdirected && cancelEmails(tx, "signer_id", id)) {
         const payload = { id, request_id } satisfies SignerKey;
         schedule(tx, { kind: "documents.invite", key: id, dueAt: tx.now, payload });
       } else {
-        // Who can be reached only now doesn't have to wait for the morning.
+        // A signer who has only now got an address is invited at once instead of in the morning.
         const payload = { id: request_id };
         schedule(tx, { kind: "documents.day", key: request_id, dueAt: tx.now, payload });
       }
     }
   },
-  { wants: ({ entity_id }, db) => concerned(db, entity_id).length > 0 },
+  { wants: ({ entity_id }, db) => signersToContact(db, entity_id).length > 0 },
 );
 
-const concerned = (db: Db, contactId: string): Pending[] =>
+const signersToContact = (db: Db, contactId: string): PendingSigner[] =>
   db
-    .all<Pending>(
+    .all<PendingSigner>(
       `SELECT s.id, s.request_id, s.notified_at IS NOT NULL AS isNotified,
          s.email <> '' AND c.email <> '' AND c.email <> s.email AND EXISTS (
            SELECT 1 FROM signing_mails m

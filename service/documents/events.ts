@@ -1,4 +1,4 @@
-/** What others learn of a document: its line in the activity log, and its event. */
+/** Publishes what happens to a document, in the activity log and as an event. */
 import type { SigningRequest } from "../../domain/api/documents.ts";
 import type { DocumentTold } from "../../domain/events.ts";
 import type { Tx } from "../ground/store/account.ts";
@@ -7,7 +7,7 @@ import { change } from "../ground/store/change.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 import { type RequestRow, requestById, type SignerRow, signersOf } from "./rows.ts";
 
-export function listed(request: RequestRow, signers: SignerRow[]): SigningRequest {
+export function toSigningRequest(request: RequestRow, signers: SignerRow[]): SigningRequest {
   const { id, title, status, sent_at, completed_at } = request;
   return {
     id,
@@ -21,19 +21,19 @@ export function listed(request: RequestRow, signers: SignerRow[]): SigningReques
   };
 }
 
-export function tellDocument(
+export function recordDocumentEvent(
   tx: Tx,
   event: "document.sent" | "document.completed" | "document.voided",
   id: string,
 ): void {
-  const payload = toldDocument(tx, id);
+  const payload = documentPayload(tx, id);
   const { title, contact_id, signer_names } = payload;
   const metadata = { title, contact_id, signer_name: signer_names };
   change(tx, { entity: "document", id, action: event.replace(".", "_"), metadata, event, payload });
 }
 
-/** What one signer did. */
-export function tellSigner(
+/** Records what a signer did. */
+export function recordSignerEvent(
   tx: Tx,
   event: "document.viewed" | "document.signed" | "document.declined",
   signer: SignerRow,
@@ -41,20 +41,20 @@ export function tellSigner(
   const { id, name, email, role_label, contact_id, request_id } = signer;
   const { decline_reason } = signersOf(tx, request_id).find((one) => one.id === id) ?? signer;
   const payload = {
-    ...toldDocument(tx, request_id),
+    ...documentPayload(tx, request_id),
     contact_id,
     signer: { id, name, email, role_label, decline_reason },
   };
   const metadata = { title: payload.title, contact_id, signer_name: name };
   const by = { kind: "guest", id, name } as const;
   const action = event.replace(".", "_");
-  const what = { entity: "document", id: request_id, action, metadata, event, payload };
-  change(actingAs(tx, by), what);
+  const activity = { entity: "document", id: request_id, action, metadata, event, payload };
+  change(actingAs(tx, by), activity);
 }
 
-export function toldDocument(db: Db, id: string): DocumentTold {
+export function documentPayload(db: Db, id: string): DocumentTold {
   const request = requestById(db, id);
   const signers = signersOf(db, id);
   const contact_id = signers.find((one) => one.contact_id)?.contact_id ?? null;
-  return { ...listed(request, signers), template_id: request.template_id, contact_id };
+  return { ...toSigningRequest(request, signers), template_id: request.template_id, contact_id };
 }

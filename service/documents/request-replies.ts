@@ -1,4 +1,4 @@
-/** Documents that were sent, as their list and their pages show them. */
+/** Sent documents, as the list and the document's page show them. */
 import { z } from "zod";
 import type {
   SigningRequest,
@@ -11,13 +11,13 @@ import { count, text } from "../ground/http/read.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
-import { filledInBy } from "./filled.ts";
-import { historyOf, inWords } from "./history.ts";
+import { failingEmails } from "./email-outcomes.ts";
+import { toSigningRequest } from "./events.ts";
+import { filledInBy } from "./filled-in.ts";
+import { historyOf, withLabel } from "./history.ts";
 import { signingAddress } from "./links.ts";
-import { failingMails } from "./mailed.ts";
-import { inTurn, requestById, type SignerRow, signersOf } from "./rows.ts";
+import { requestById, type SignerRow, signersInTurn, signersOf } from "./rows.ts";
 import { sealingProblem } from "./sealing.ts";
-import { listed } from "./told.ts";
 
 export const requestFilter = z.object({
   q: text(200).optional(),
@@ -26,48 +26,58 @@ export const requestFilter = z.object({
   limit: count(200, 50),
   offset: count(1_000_000, 0),
 });
-type Filter = z.output<typeof requestFilter>;
+type RequestFilter = z.output<typeof requestFilter>;
 
-export function listRequests(db: Db, { limit, offset, ...wanted }: Filter): SigningRequestsReply {
-  const ids = idsOf(db, wanted);
-  const requests = ids.slice(offset, offset + limit).map((id) => listedById(db, id));
+export function listRequests(
+  db: Db,
+  { limit, offset, ...conditions }: RequestFilter,
+): SigningRequestsReply {
+  const ids = findRequestIds(db, conditions);
+  const requests = ids.slice(offset, offset + limit).map((id) => signingRequestById(db, id));
   return { requests, has_more: ids.length > offset + limit, total: ids.length };
 }
 
-/** The newest first. */
-function idsOf(db: Db, { q, status, contact_id }: Omit<Filter, "limit" | "offset">): string[] {
-  const typed = foldText(q).split(/\s+/).filter(Boolean);
+/** Returns the newest first. */
+function findRequestIds(
+  db: Db,
+  { q, status, contact_id }: Omit<RequestFilter, "limit" | "offset">,
+): string[] {
+  const searchWords = foldText(q).split(/\s+/).filter(Boolean);
   const found = db.all<{ id: string; words: string | null }>(
     `SELECT id, iif(?3, title || ' ' || (SELECT group_concat(name || ' ' || email, ' ')
          FROM signing_signers s WHERE s.request_id = r.id), NULL) AS words
      FROM signing_requests r WHERE deleted_at IS NULL AND is_hidden = 0 AND (?1 IS NULL OR status = ?1)
-       AND ${contact_id ? OF_CONTACT : "?2 IS NULL"}
+       AND ${contact_id ? HAS_CONTACT : "?2 IS NULL"}
      ORDER BY created_at DESC, rowid DESC`,
     status ?? null,
     contact_id ?? null,
-    typed.length,
+    searchWords.length,
   );
-  const holds = (words: string) => typed.every((word) => words.includes(word));
+  const holds = (words: string) => searchWords.every((word) => words.includes(word));
   return found.filter(({ words }) => holds(foldText(words))).map(({ id }) => id);
 }
 
-const OF_CONTACT =
+const HAS_CONTACT =
   "id IN (SELECT request_id FROM signing_signers WHERE contact_id = ?2 AND deleted_at IS NULL)";
 
-export const listedById = (db: Db, id: string): SigningRequest =>
-  listed(requestById(db, id), signersOf(db, id));
+export const signingRequestById = (db: Db, id: string): SigningRequest =>
+  toSigningRequest(requestById(db, id), signersOf(db, id));
 
-export function shownRequest(service: Service, account: Account, id: string): SigningRequestReply {
+export function requestDetails(
+  service: Service,
+  account: Account,
+  id: string,
+): SigningRequestReply {
   const request = requestById(account, id);
   const signers = signersOf(account, id);
   const reach = reachOf(service);
-  const turns = inTurn(request, signers, account.now().toISOString()).map((one) => one.id);
-  const isHere = ({ is_sender }: SignerRow) => Boolean(is_sender) || reach !== "everybody";
+  const turns = signersInTurn(request, signers, account.now().toISOString()).map((one) => one.id);
+  const signsHere = ({ is_sender }: SignerRow) => Boolean(is_sender) || reach !== "everybody";
   const { message, pages, expires_at, voided_at, void_reason, original_sha256, signed_sha256 } =
     request;
   return {
     request: {
-      ...listed(request, signers),
+      ...toSigningRequest(request, signers),
       message,
       pages,
       ordered: request.ordered === 1,
@@ -95,9 +105,9 @@ export function shownRequest(service: Service, account: Account, id: string): Si
       decline_reason: one.decline_reason,
       filled_in: filledInBy(request, one),
       sign_url:
-        turns.includes(one.id) && isHere(one) ? signingAddress(service, account.id, one) : null,
+        turns.includes(one.id) && signsHere(one) ? signingAddress(service, account.id, one) : null,
     })),
-    events: [...historyOf(account, id), ...failingMails(account, id).map(inWords)],
+    events: [...historyOf(account, id), ...failingEmails(account, id).map(withLabel)],
     reach,
   };
 }

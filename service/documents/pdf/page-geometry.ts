@@ -1,19 +1,19 @@
-/** Where a point of a page as people see it, turned and cropped, lies in the coordinates of its content. */
+/** Converts positions on the visible page, which may be rotated and cropped, into coordinates of its content. */
 import type { PDFPage } from "@cantoo/pdf-lib";
 import { PDFName, PDFNumber } from "@cantoo/pdf-lib";
 import type { PdfPageSize } from "../../../domain/api/documents.ts";
 
 export type Matrix = [number, number, number, number, number, number];
 
-export interface Shown extends PdfPageSize {
-  /** From points, counted from the lower left corner as it is seen. */
+export interface PageGeometry extends PdfPageSize {
+  /** Converts from points, counted from the lower left corner of the visible page. */
   toContent: Matrix;
 }
 
-export function shownPage(page: PDFPage): Shown {
+export function pageGeometry(page: PDFPage): PageGeometry {
   const { x, y, width, height } = page.getCropBox();
   const given = page.node.lookup(PDFName.of("UserUnit"));
-  // Others take one that can't be for none.
+  // Other programs ignore an invalid unit.
   const unit = given instanceof PDFNumber && given.asNumber() > 0 ? given.asNumber() : 1;
   const turn = page.getRotation().angle;
   const s = 1 / unit;

@@ -1,4 +1,4 @@
-/** What signers have filled in so far. Who signs after them signs that, too, and so sees it before. */
+/** The answers that signers have given so far. Later signers agree to these, too, so they see them before signing. */
 import type { FilledIn } from "../../domain/api/documents.ts";
 import { SIGNING_FIELDS } from "../../domain/signing.ts";
 import { type Answers, marksOf } from "./answers.ts";
@@ -9,7 +9,7 @@ import type { RequestRow, SignerRow } from "./rows.ts";
 export const marksSoFar = (request: RequestRow, signers: SignerRow[]): Mark[] =>
   signers.flatMap((signer) => marksOf(fieldsOf(request, signer), answersOf(signer)));
 
-/** In words, without what everybody gives: the signature, its day, and the name as it was known. */
+/** Returns the answers in words. Leaves out signatures, dates of signing, and the signer's own name. */
 export const filledInBy = (request: RequestRow, signer: SignerRow): FilledIn[] =>
   fieldsOf(request, signer).flatMap((field) => {
     const answer = answersOf(signer)[field.id];
@@ -19,7 +19,7 @@ export const filledInBy = (request: RequestRow, signer: SignerRow): FilledIn[] =
     return [{ label, answer: answer === true ? "Yes" : answer }];
   });
 
-/** How many have added something that others should know of: it only grows. */
+/** Counts the signers with such answers. The number only grows. */
 export const countFilledIn = (request: RequestRow, signers: SignerRow[]): number =>
   signers.filter((signer) => filledInBy(request, signer).length > 0).length;
 
