@@ -72,7 +72,7 @@ function readAnswer(
   if (text.length > (type === "long_text" ? MAX_LONG_LENGTH : MAX_LENGTH))
     throw fail("is too long");
   if (text.split("\n").length > MAX_LINES) throw fail(`has more than ${MAX_LINES} lines`);
-  if (type === "choice" && !options.some((one) => cleanText(one) === text))
+  if (type === "choice" && !options.some((option) => cleanText(option) === text))
     throw fail("is none of the choices");
   if (type === "answer_date" && !z.iso.date().safeParse(text).success) throw fail("is no date");
   return text;

@@ -62,9 +62,9 @@ export const remindOrExpireJob: JobHandler<DayPayload> = {
     const now = account.now().toISOString();
     if (now >= request.expires_at) return (tx) => expire(tx, id);
     const turns = canInvite(service) ? signersInTurn(request, signersOf(account, id), now) : [];
-    const signersToRemind = turns.filter((one) => needsReminder(account, one, now));
+    const signersToRemind = turns.filter((signer) => needsReminder(account, signer, now));
     const signersToInvite = canWriteToCustomers(service, account)
-      ? turns.filter((one) => needsInvitation(account, request, one))
+      ? turns.filter((signer) => needsInvitation(account, request, signer))
       : [];
     const emails = [
       ...(await prepareEmails(service, account, "reminder", request, signersToRemind)),
@@ -73,7 +73,7 @@ export const remindOrExpireJob: JobHandler<DayPayload> = {
     return (tx) => {
       const present = findRequest(tx, id);
       if (present?.status !== "sent") return;
-      const waiting = signersInTurn(present, signersOf(tx, id), tx.now).map((one) => one.id);
+      const waiting = signersInTurn(present, signersOf(tx, id), tx.now).map((signer) => signer.id);
       for (const { signer, write } of emails) {
         if (waiting.includes(signer.id)) write(actingAs(tx, REMINDER_ACTOR));
       }

@@ -16,7 +16,7 @@ export function toSigningRequest(request: RequestRow, signers: SignerRow[]): Sig
     signer_names: signers.map(({ name }) => name).join(", "),
     sent_at,
     completed_at,
-    signed_count: signers.filter((one) => one.status === "signed").length,
+    signed_count: signers.filter((signer) => signer.status === "signed").length,
     signer_count: signers.length,
   };
 }
@@ -39,7 +39,7 @@ export function recordSignerEvent(
   signer: SignerRow,
 ): void {
   const { id, name, email, role_label, contact_id, request_id } = signer;
-  const { decline_reason } = signersOf(tx, request_id).find((one) => one.id === id) ?? signer;
+  const { decline_reason } = signersOf(tx, request_id).find((signer) => signer.id === id) ?? signer;
   const payload = {
     ...documentPayload(tx, request_id),
     contact_id,
@@ -55,6 +55,6 @@ export function recordSignerEvent(
 export function documentPayload(db: Db, id: string): DocumentTold {
   const request = requestById(db, id);
   const signers = signersOf(db, id);
-  const contact_id = signers.find((one) => one.contact_id)?.contact_id ?? null;
+  const contact_id = signers.find((signer) => signer.contact_id)?.contact_id ?? null;
   return { ...toSigningRequest(request, signers), template_id: request.template_id, contact_id };
 }

@@ -70,7 +70,7 @@ export function checkForm({ roles, fields, pages }: SigningForm): void {
     if (!isFilledBefore && !roles.some(({ key }) => key === role)) {
       throw fail(`Nobody fills in ${quotedLabel(field)}.`);
     }
-    if (type === "choice" && !field.options?.some((one) => one.trim())) {
+    if (type === "choice" && !field.options?.some((option) => option.trim())) {
       throw fail(`${quotedLabel(field)} has no choices yet.`);
     }
     if (!pages[page]) throw fail(`${quotedLabel(field)} is on a page that this PDF doesn't have.`);

@@ -37,9 +37,10 @@ export async function remind(
   if (!publicAddress(service)) throw refuse("CONFLICT", NO_PUBLIC_ADDRESS);
   const request = requestById(account, id);
   const turns = signersInTurn(request, signersOf(account, id), account.now().toISOString());
-  const due = turns.filter((one) => !signer_id || one.id === signer_id);
+  const due = turns.filter((signer) => !signer_id || signer.id === signer_id);
   if (due.length === 0) throw refuse("CONFLICT", "Nobody has to be reminded at the moment.");
-  const signers = signer_id && email ? due.map((one) => correctEmail(account, one, email)) : due;
+  const signers =
+    signer_id && email ? due.map((signer) => correctEmail(account, signer, email)) : due;
   const emails = await prepareEmails(service, account, "reminder", request, signers);
   const messageIds = account.write((tx) =>
     emails.map(({ signer, write }) => {

@@ -71,7 +71,9 @@ export function requestDetails(
   const request = requestById(account, id);
   const signers = signersOf(account, id);
   const reach = reachOf(service);
-  const turns = signersInTurn(request, signers, account.now().toISOString()).map((one) => one.id);
+  const turns = signersInTurn(request, signers, account.now().toISOString()).map(
+    (signer) => signer.id,
+  );
   const signsHere = ({ is_sender }: SignerRow) => Boolean(is_sender) || reach !== "everybody";
   const { message, pages, expires_at, voided_at, void_reason, original_sha256, signed_sha256 } =
     request;
@@ -89,23 +91,25 @@ export function requestDetails(
       original_sha256,
       signed_sha256,
     },
-    signers: signers.map((one) => ({
-      id: one.id,
-      name: one.name,
-      email: one.email,
-      role: one.role,
-      role_label: one.role_label,
-      is_sender: one.is_sender === 1,
-      contact_id: one.contact_id,
-      status: one.status,
-      notified_at: one.notified_at,
-      viewed_at: one.viewed_at,
-      signed_at: one.signed_at,
-      declined_at: one.declined_at,
-      decline_reason: one.decline_reason,
-      filled_in: filledInBy(request, one),
+    signers: signers.map((signer) => ({
+      id: signer.id,
+      name: signer.name,
+      email: signer.email,
+      role: signer.role,
+      role_label: signer.role_label,
+      is_sender: signer.is_sender === 1,
+      contact_id: signer.contact_id,
+      status: signer.status,
+      notified_at: signer.notified_at,
+      viewed_at: signer.viewed_at,
+      signed_at: signer.signed_at,
+      declined_at: signer.declined_at,
+      decline_reason: signer.decline_reason,
+      filled_in: filledInBy(request, signer),
       sign_url:
-        turns.includes(one.id) && signsHere(one) ? signingAddress(service, account.id, one) : null,
+        turns.includes(signer.id) && signsHere(signer)
+          ? signingAddress(service, account.id, signer)
+          : null,
     })),
     events: [...historyOf(account, id), ...failingEmails(account, id).map(withLabel)],
     reach,

@@ -80,7 +80,7 @@ export const signersOf = (db: Db, requestId: string): SignerRow[] =>
     .map((row) => ({ ...row, answers: row.answers && JSON.parse(row.answers) }));
 
 export function signerById(db: Db, requestId: string, id: string): SignerRow {
-  const signer = signersOf(db, requestId).find((one) => one.id === id);
+  const signer = signersOf(db, requestId).find((signer) => signer.id === id);
   if (!signer) throw refuse("NOT_FOUND", "This signer is no longer there.");
   return signer;
 }
@@ -97,7 +97,7 @@ export function signersInTurn(request: RequestRow, signers: SignerRow[], now: st
 
 export const isInTurn = (db: Db, { request_id, id }: SignerKey, now: string): boolean =>
   signersInTurn(requestById(db, request_id), signersOf(db, request_id), now).some(
-    (one) => one.id === id,
+    (signer) => signer.id === id,
   );
 
 export const isOpen = ({ status, expires_at }: RequestRow, now: string): boolean =>

@@ -85,8 +85,10 @@ export async function signingAccount(options: Partial<ServiceOptions> = {}) {
     async links(id: string): Promise<string[]> {
       const { signers } = await detail(id);
       const all = await Promise.all(
-        signers.map((one) =>
-          call<{ url?: string }>("POST", `/documents/requests/${id}/link`, { signer_id: one.id }),
+        signers.map((signer) =>
+          call<{ url?: string }>("POST", `/documents/requests/${id}/link`, {
+            signer_id: signer.id,
+          }),
         ),
       );
       return all.flatMap(({ body }) => (body.url ? [new URL(body.url).pathname] : []));

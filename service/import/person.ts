@@ -25,7 +25,7 @@ export function findPerson(db: Db, persons: Person[], isFamily = false): string 
   if (email) {
     const family = contactsWithEmail(db, email);
     const isMember = ({ called }: Person) =>
-      family.find((one) => mayBeSame(called, calledAt(email, one)))?.id;
+      family.find((contact) => mayBeSame(called, calledAt(email, contact)))?.id;
     return (
       firstMatch(latest, ({ name }) => name && findByName(db, name, "lower(+email) = ?", email)) ??
       // Only the clearest name is compared: "J." might match John, where the file means Jane.
@@ -89,7 +89,7 @@ export function findCustomer(
   const called = calledAt(email, { first_name: first_name ?? "", last_name });
   return (
     findByName(db, name, "lower(+email) = ?", email.toLowerCase()) ??
-    family.find((one) => mayBeSame(called, calledAt(email, one)))?.id
+    family.find((contact) => mayBeSame(called, calledAt(email, contact)))?.id
   );
 }
 

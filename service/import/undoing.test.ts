@@ -253,8 +253,8 @@ test("undoing an import removes its opt-outs, but no earlier or later ones", asy
     phone: `+1416555010${at}`,
   })) as [Person, Person, Person, Person];
   type Person = Record<"first_name" | "email" | "phone", string>;
-  const [, benId = ""] = [ada, ben, cleo].map((one) =>
-    account.write((tx) => createContact(tx, one).id),
+  const [, benId = ""] = [ada, ben, cleo].map((person) =>
+    account.write((tx) => createContact(tx, person).id),
   );
   const planned = { direction: "outbound", status: "scheduled", to_number: cleo.phone };
   account.write((tx) => insert(tx, "sms_messages", { ...planned, thread_key: "" }));
@@ -262,7 +262,7 @@ test("undoing an import removes its opt-outs, but no earlier or later ones", asy
   await call("POST", "/email-suppressions", { emails: [ada.email], source: "imported" });
 
   const batch = (at: number) => `0190d5a0-0000-7000-8000-00000000000${at}`;
-  const rows = [ada, ben, cleo, dan].map((one) => ({ ...one, opted_out: "yes" }));
+  const rows = [ada, ben, cleo, dan].map((person) => ({ ...person, opted_out: "yes" }));
   const undo = async (at: number) => {
     while ((await call<UndoneReply>("POST", `/batches/${batch(at)}/undo`)).body.more);
   };
@@ -270,7 +270,7 @@ test("undoing an import removes its opt-outs, but no earlier or later ones", asy
   const optedOutNames = async () => {
     const { optouts } = (await call<OptOutsReply>("GET", "/sms-optouts")).body;
     const { suppressions } = (await call<SuppressionsReply>("GET", "/email-suppressions")).body;
-    return [optouts, suppressions].map((list) => list.map((one) => one.contact_name).sort());
+    return [optouts, suppressions].map((list) => list.map((entry) => entry.contact_name).sort());
   };
   for (const at of [1, 2]) {
     await call("POST", "/import/contacts", { rows, custom_name: `${at}`, batch_id: batch(at) });

@@ -108,7 +108,7 @@ export function serveSigningPages(app: Hono, service: Service): void {
     countTry(service, `page:${callerOf(c)}`, MAX_PICTURES);
     const { signal } = c.req.raw;
     const picture = await inGuestsTurn(opened.account, callerOf(c), async () => {
-      const marks = marksSoFar(opened.request, opened.signers).filter((one) => one.page === page);
+      const marks = marksSoFar(opened.request, opened.signers).filter((mark) => mark.page === page);
       const order = { pdf: await contentOf(opened), page, marks };
       return service.workshop.run(opened.account, "pdf.draw", order, signal);
     });

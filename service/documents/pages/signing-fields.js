@@ -75,7 +75,7 @@ function cropped(strokes) {
   const xs = strokes.flatMap((line) => line.filter((_, at) => at % 2 === 0));
   const ys = strokes.flatMap((line) => line.filter((_, at) => at % 2 === 1));
   const [x, y] = [Math.min(...xs) - 2.5, Math.min(...ys) - 2.5];
-  const moved = strokes.map((line) => line.map((one, at) => one - (at % 2 ? y : x)));
+  const moved = strokes.map((line) => line.map((coordinate, at) => coordinate - (at % 2 ? y : x)));
   return toSvg(moved, Math.max(...xs) - x + 2.5, Math.max(...ys) - y + 2.5, 2.5);
 }
 

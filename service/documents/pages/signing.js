@@ -178,7 +178,8 @@ function answerInput(field) {
   const input = element(tag, {});
   if (type === "choice") {
     input.append(element("option", { value: "", textContent: "Choose…" }));
-    for (const one of options) input.append(element("option", { value: one, textContent: one }));
+    for (const option of options)
+      input.append(element("option", { value: option, textContent: option }));
   } else if (tag === "input")
     input.type = isTick ? "checkbox" : type === "answer_date" ? "date" : "text";
   if (tag !== "select") input.maxLength = type === "long_text" ? 4000 : 300;
@@ -205,7 +206,7 @@ function signatureInput(field) {
 }
 
 function lastAnswer(type) {
-  const alike = fields.filter((one) => one.type === type);
+  const alike = fields.filter((field) => field.type === type);
   return alike.map(({ id }) => answers[id]).find(Boolean);
 }
 

@@ -63,7 +63,7 @@ export const drawForm = (place: Matrix, form: PDFName): PDFOperator[] => [
   PDFOperator.of(Op.PushGraphicsState),
   PDFOperator.of(
     Op.ConcatTransformationMatrix,
-    place.map((one) => PDFNumber.of(one)),
+    place.map((number) => PDFNumber.of(number)),
   ),
   PDFOperator.of(Op.DrawObject, [form]),
   PDFOperator.of(Op.PopGraphicsState),

@@ -44,7 +44,7 @@ function hasHiddenLayer(all: PDFDict): boolean {
   const isOff = wordAt(defaults, "BaseState") === "OFF";
   return (
     listed(defaults, "OFF").length > 0 ||
-    (isOff && listed(all, "OCGs").some((one) => !shown.has(one)))
+    (isOff && listed(all, "OCGs").some((layer) => !shown.has(layer)))
   );
 }
 
@@ -53,7 +53,7 @@ function isAlwaysShown(dict: PDFDict): boolean {
   if (wordAt(dict, "Subtype") === "PS") dict.delete(name("Subtype"));
   const usage = dict.lookup(name("Usage"));
   if (usage instanceof PDFDict) {
-    if (READER_CONDITIONS.some((one) => usage.has(name(one)))) return false;
+    if (READER_CONDITIONS.some((condition) => usage.has(name(condition)))) return false;
     for (const place of USAGES) {
       const state = usage.lookup(name(place));
       if (state instanceof PDFDict && wordAt(state, `${place}State`) === "OFF") return false;
@@ -73,7 +73,8 @@ function wordAt(dict: PDFDict, key: string): string {
 function everyDict(object: PDFObject, isFine: (dict: PDFDict) => boolean): boolean {
   if (object instanceof PDFRef) return true;
   if (object instanceof PDFStream) return everyDict(object.dict, isFine);
-  if (object instanceof PDFArray) return object.asArray().every((one) => everyDict(one, isFine));
+  if (object instanceof PDFArray)
+    return object.asArray().every((value) => everyDict(value, isFine));
   if (!(object instanceof PDFDict)) return true;
-  return isFine(object) && object.values().every((one) => everyDict(one, isFine));
+  return isFine(object) && object.values().every((value) => everyDict(value, isFine));
 }

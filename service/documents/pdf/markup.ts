@@ -32,7 +32,7 @@ export function drawMarkup(page: PDFPage, note: PDFDict): void {
   const border = { borderColor: color, borderWidth: thickness, borderOpacity: opacity };
   const line = (points: number[]) => {
     // SVG counts y downwards.
-    const path = points.map((one, at) => (at % 2 ? -one : one).toFixed(2)).join(" ");
+    const path = points.map((point, at) => (at % 2 ? -point : point).toFixed(2)).join(" ");
     page.drawSvgPath(`M${path}`, { x: 0, y: 0, ...border, borderLineCap: LineCapStyle.Round });
   };
 
@@ -40,7 +40,7 @@ export function drawMarkup(page: PDFPage, note: PDFDict): void {
     const list = entry(LINES[kind as keyof typeof LINES]);
     const isNested = kind === "Ink" && list instanceof PDFArray;
     const all = isNested ? list.asArray().map((_, at) => list.lookup(at)) : [list];
-    for (const points of all.map((one) => numbersOf(one) ?? [])) {
+    for (const points of all.map((list) => numbersOf(list) ?? [])) {
       if (points.length > 0) line(kind === "Polygon" ? [...points, ...points.slice(0, 2)] : points);
     }
   } else if (kind === "Square" || kind === "Circle") {

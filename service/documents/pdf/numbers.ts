@@ -5,8 +5,8 @@ import { PDFArray, PDFNumber } from "@cantoo/pdf-lib";
 export function numbersOf(list: unknown, count?: number): number[] | undefined {
   if (!(list instanceof PDFArray) || list.size() !== (count ?? list.size())) return undefined;
   const numbers = list.asArray().map((_, at) => list.lookup(at));
-  return numbers.every((one) => one instanceof PDFNumber)
-    ? numbers.map((one) => one.asNumber())
+  return numbers.every((number) => number instanceof PDFNumber)
+    ? numbers.map((number) => number.asNumber())
     : undefined;
 }
 
