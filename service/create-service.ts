@@ -11,7 +11,6 @@ import { openAccounts } from "./ground/accounts.ts";
 import type { App, Area } from "./ground/area.ts";
 import { prepareFolder } from "./ground/data-folder.ts";
 import { openNamed } from "./ground/guests/private-links.ts";
-import { askAgainWhenBusy, untilSaved } from "./ground/http/again.ts";
 import { replyToFailure } from "./ground/http/failure.ts";
 import { isHeavy, startHelpers } from "./ground/http/helpers.ts";
 import { answerRepeated } from "./ground/http/repeated.ts";
@@ -105,7 +104,7 @@ export function createService(options: ServiceOptions): Service {
         console.error(`[service] Account ${id} is closed, but its file is still there:`, error);
       }
     },
-    fetch: (request, caller) => untilSaved(request, caller, app.fetch),
+    fetch: async (request, caller) => app.fetch(request, { caller }),
     get lastTick() {
       return lastTick;
     },
@@ -183,10 +182,13 @@ function serveAreas(app: Hono, service: Service, areas: Area[]): void {
     }
     await opened(account, service.updates);
     const mayWrite = c.req.method !== "GET" && c.req.path !== SQL_PATH;
-    if (mayWrite) await unlocked(account);
+    const untilFree = async () => {
+      if (mayWrite) await unlocked(account);
+    };
+    c.set("untilFree", untilFree);
+    await untilFree();
     await next();
   });
-  askAgainWhenBusy(signedIn);
   answerRepeated(signedIn, service);
   for (const area of areas) area.routes?.(signedIn, service);
   app.route("/", signedIn);

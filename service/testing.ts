@@ -4,6 +4,7 @@ import { mkdtempSync, readdirSync, readlinkSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
+import { setImmediate } from "node:timers/promises";
 import { expect, onTestFinished } from "vitest";
 import type { Arrival, ArrivalsReply } from "../domain/api/identity.ts";
 import { DAY_MS } from "../domain/durations.ts";
@@ -45,6 +46,15 @@ export function writeBeside({ path }: Account): void {
   const other = new DatabaseSync(path);
   other.exec("BEGIN IMMEDIATE");
   setTimeout(() => other.close(), 400);
+}
+
+/** The same until it is closed. */
+export async function lockBeside({ path }: Account): Promise<DatabaseSync> {
+  // Until then this process may keep others from writing.
+  await setImmediate();
+  const other = new DatabaseSync(path);
+  other.exec("BEGIN IMMEDIATE");
+  return other;
 }
 
 /** A request whose end comes only after something else has happened. */

@@ -9,6 +9,7 @@ import type { Service } from "../ground/service.ts";
 import { accountZone } from "../ground/settings/zone.ts";
 import type { Account } from "../ground/store/account.ts";
 import type { Db } from "../ground/store/sqlite.ts";
+import { canNote } from "../ground/store/unlocked.ts";
 import { creditNoteById, type StoredCreditNote } from "./credit-notes.ts";
 import { customerOf } from "./customers.ts";
 import { invoiceById, invoiceOf } from "./invoices.ts";
@@ -145,7 +146,7 @@ export async function documentPdf(
   );
   // It says nothing new about the document, so whoever edits it just now isn't disturbed: `updated_at` stays.
   const sql = `UPDATE ${TABLES[kind]} SET pdf_problem = ?1 WHERE id = ?2 AND pdf_problem IS NOT ?1`;
-  account.write((tx) => tx.run(sql, made.problem, id));
+  if (canNote(account)) account.write((tx) => tx.run(sql, made.problem, id));
   return made;
 }
 

@@ -1,8 +1,8 @@
-import { DatabaseSync } from "node:sqlite";
 import { setTimeout as pause, setImmediate } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
 import { fakeTwilio } from "../ground/providers/twilio-testing.ts";
 import { purge } from "../ground/records/purge.ts";
+import { lockBeside } from "../testing.ts";
 import { addEvent, type Booked, HOURS, mailServer, shop, silentMailbox, visit } from "./testing.ts";
 
 test("a stranger books an open time, nobody else gets it, and a repeated request books nothing more", async () => {
@@ -83,11 +83,9 @@ test("the contact of a guest is found by the address, or by name and number", as
 
 test("a stranger's booking waits for a running import", async () => {
   const { book, maya } = await shop();
-  const other = new DatabaseSync(maya.account.path);
-  other.exec("BEGIN IMMEDIATE");
+  const other = await lockBeside(maya.account);
   const booked = book("2027-03-02T15:00:00.000Z");
   await pause(300);
-  other.exec("COMMIT");
   other.close();
   expect((await booked).status).toBe(201);
 });

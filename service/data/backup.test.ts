@@ -78,8 +78,8 @@ test("a restore of thousands of records keeps the indexes, and other requests wa
   const before = indexes();
   const data = await backupOf(client);
   const restored = restore(client, { data, mode: "replace", password });
-  const isLocked = () => account.connection.isLocked();
-  await expect.poll(isLocked, SOON).toBe(true);
+  const files = () => readdirSync(dirname(account.path)).join();
+  await expect.poll(files, SOON).toContain("-snapshot-next");
   expect((await client.call("POST", "/contacts", { first_name: "Ben" })).status).toBe(201);
   expect((await restored).body).toMatchObject({ failed: 0, errors: [] });
   expect(names(client)).toEqual(["Ada", "Ben"]);

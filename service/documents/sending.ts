@@ -19,6 +19,7 @@ import { accountDay, accountZone } from "../ground/settings/zone.ts";
 import { type Account, insert } from "../ground/store/account.ts";
 import { once, replyTo } from "../ground/store/once.ts";
 import type { Db } from "../ground/store/sqlite.ts";
+import { writeUnlocked } from "../ground/store/unlocked.ts";
 import { type Answers, answerList, marksOf, readAnswers } from "./answers.ts";
 import { planNextDay } from "./daily-job.ts";
 import { waitForEmail } from "./email-outcomes.ts";
@@ -84,7 +85,7 @@ export async function sendForSigning(
   const emails = await Promise.all(
     signersToInvite.map((signer) => prepareEmail(service, account, "invitation", request, signer)),
   );
-  const { id, mails } = account.write((tx) =>
+  const { id, mails } = await writeUnlocked(account, (tx) =>
     once(tx, requestKey || undefined, () => {
       assertRoom(tx, sent.size_bytes);
       insert(tx, "signing_requests", {

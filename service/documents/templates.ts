@@ -16,6 +16,7 @@ import type { Service } from "../ground/service.ts";
 import { insert, softDelete, type Tx, update } from "../ground/store/account.ts";
 import { once } from "../ground/store/once.ts";
 import type { Db } from "../ground/store/sqlite.ts";
+import { writeUnlocked } from "../ground/store/unlocked.ts";
 import { checkForm, fieldList, roleList } from "./fields.ts";
 import { PDF_BODY, readUploadedPdf, uploadedPdf } from "./pdfs.ts";
 
@@ -58,7 +59,7 @@ export function templateRoutes(app: App, service: Service): void {
     checkForm({ ...fields, pages });
     assertRoom(account, pdf.length);
     const file = await saveFile(account, pdf);
-    const { id } = account.write((tx) =>
+    const { id } = await writeUnlocked(account, (tx) =>
       once(tx, request_id && `template ${request_id}`, () => {
         assertRoom(tx, pdf.length);
         const row = columns({ ...fields, message: fields.message ?? null, pages });
@@ -94,7 +95,7 @@ export function templateRoutes(app: App, service: Service): void {
     templateById(account, id);
     const { pdf, pages } = await readUploadedPdf(service, account, body.file);
     const file = await saveFile(account, pdf);
-    const { former, dropped } = account.write((tx) => {
+    const { former, dropped } = await writeUnlocked(account, (tx) => {
       const before = templateById(tx, id);
       const { fields, file: former } = before;
       countFileWithRequest(tx, before);

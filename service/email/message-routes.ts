@@ -7,6 +7,7 @@ import { refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
 import { once, replyTo } from "../ground/store/once.ts";
+import { writeUnlocked } from "../ground/store/unlocked.ts";
 import { admitEmail } from "../sending/gate.ts";
 import { bulk, draftPatch, message } from "./bodies.ts";
 import { sendBulk } from "./bulk.ts";
@@ -136,7 +137,7 @@ async function send(
       keepFile(account, { ...about, content: Buffer.from(content_b64, "base64") }),
     ),
   );
-  const { id } = account.write((tx) =>
+  const { id } = await writeUnlocked(account, (tx) =>
     once(tx, request_id, () => {
       admitEmail(tx, written, scheduled_send_at ?? tx.now);
       if (draft) takeDraft(tx, draft);

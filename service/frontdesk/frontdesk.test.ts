@@ -587,10 +587,9 @@ test("after a backup is back, so are the talks, calls and texts since it was mad
   twilio.receive(ADA, "Are you open?");
   const there = async () => ({
     talks: (await log()).map(({ summary_next_steps }) => summary_next_steps),
-    calls: (await calls()).calls.map(({ answered_by, transcription_text: text }) => [
-      answered_by,
-      text?.slice(0, 12),
-    ]),
+    calls: (await calls()).calls
+      .map(({ answered_by, transcription_text: text }) => [answered_by, text?.slice(0, 12)])
+      .toSorted(),
     texts: client.account.all("SELECT body FROM sms_messages WHERE direction = 'inbound'"),
     tasks: client.account.all("SELECT title FROM tasks WHERE deleted_at IS NULL"),
   });
@@ -601,7 +600,7 @@ test("after a backup is back, so are the talks, calls and texts since it was mad
     texts: [{ body: "Are you open?" }],
     tasks: [{ title: expect.stringContaining("Urgent: call back") }],
   });
-  expect(before.calls.toSorted()).toEqual([
+  expect(before.calls).toEqual([
     [null, undefined],
     ["receptionist", "Ilvy: Hello,"],
   ]);

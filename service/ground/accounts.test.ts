@@ -16,12 +16,11 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { DatabaseSync } from "node:sqlite";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { areas } from "../areas.ts";
 import { createContact } from "../contacts/contacts.ts";
 import { damagePage } from "../data/testing.ts";
-import { type Client, testService } from "../testing.ts";
+import { type Client, lockBeside, testService } from "../testing.ts";
 import { type AccountsOptions, openAccounts } from "./accounts.ts";
 import { openDirectory } from "./identity/directory.ts";
 import { schedule } from "./jobs/jobs.ts";
@@ -257,8 +256,7 @@ test("what falls due while another process writes in the account begins right af
   await tests.service.tick();
   account.write((tx) => schedule(tx, { kind: "test", key: "test", dueAt: 0 }));
   const tries = () => account.get("SELECT tries FROM jobs WHERE key = 'test'");
-  const other = new DatabaseSync(account.path);
-  other.exec("BEGIN IMMEDIATE");
+  const other = await lockBeside(account);
   await tests.service.tick();
   expect(tries()).toEqual({ tries: 0 });
   other.close();

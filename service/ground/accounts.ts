@@ -65,6 +65,11 @@ interface Known extends Working {
   usedAt: number;
 }
 
+/**
+ * On the user's own computer, a write may wait for an import even if that stops all other requests. It may hold what a provider
+ * has just answered.
+ */
+const OWN_PATIENCE = 2_000;
 const CLOSED_UNUSED = 10 * 60_000;
 const LOOK_AGAIN = 50;
 
@@ -83,7 +88,7 @@ export function openAccounts(options: AccountsOptions): Accounts {
     folder,
     steps,
     connecting: {
-      patience: options.patience,
+      patience: options.patience ?? (ownComputer ? OWN_PATIENCE : undefined),
       // Of a thousand files; what reads much on a shared service does so in other processes.
       ...(!ownComputer && mostOpen > 1 && { cacheMegabytes: 4 }),
     },

@@ -14,8 +14,8 @@ export type App = Hono<{
     account: Account;
     session: Session;
     assertSignedIn: () => void;
-    /** The body of the request, once it was read. */
-    arrived?: Uint8Array;
+    /** Waits while another process writes in the account, such as an import. Requests that only read don't wait. */
+    untilFree: () => Promise<void>;
   };
 }>;
 

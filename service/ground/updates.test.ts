@@ -4,7 +4,7 @@ import { DatabaseSync } from "node:sqlite";
 import { gunzipSync } from "node:zlib";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { areas } from "../areas.ts";
-import { testService } from "../testing.ts";
+import { type Client, testService } from "../testing.ts";
 import { schedule } from "./jobs/jobs.ts";
 import type { Account } from "./store/account.ts";
 import { openSqlite } from "./store/sqlite.ts";
@@ -25,7 +25,9 @@ async function oldAccounts(count: number) {
   return { tests, clients, paths };
 }
 
-const PATH = "/record-files?entity_type=contact&entity_id=x";
+/** On a busy machine an update may take longer than a request waits for it. */
+const answerFor = (client: Client | undefined) =>
+  expect.poll(() => client?.call("GET", "/record-files?entity_type=contact&entity_id=x"));
 const FIRST = "SELECT title FROM deals";
 const DEALS = [{ title: "Bakery counter" }];
 
@@ -34,8 +36,8 @@ test("accounts get their tables before they are asked for, and whoever comes fir
   const [ana, ben] = clients;
   expect(paths.map((path) => isUpToDate(path, steps))).toEqual([false, false, false]);
   const all = tests.service.startAllJobs();
-  expect((await ana?.call("GET", PATH))?.status).toBe(200);
-  expect((await ben?.call("GET", PATH))?.status).toBe(200);
+  await answerFor(ana).toMatchObject({ status: 200 });
+  await answerFor(ben).toMatchObject({ status: 200 });
   await all;
   // Nobody has it open but the service itself, once it is up to date.
   expect(isUpToDate(paths[2] ?? "", steps)).toBe(true);
@@ -121,5 +123,5 @@ test("an update that was cut off leaves the account whole, and one that fails is
 
   tests.restart();
   const told = { error: "RECORDS_UNAVAILABLE", message: expect.stringContaining("as they were") };
-  expect((await ben?.call("GET", PATH))?.body).toMatchObject(told);
+  await answerFor(ben).toMatchObject({ body: told });
 });

@@ -22,6 +22,7 @@ import {
 import { Refusal } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
+import { writeUnlocked } from "../ground/store/unlocked.ts";
 import { connectedTwilio, mainAccount, storeConnection } from "./connection.ts";
 import { clearAway, disconnect } from "./disconnecting.ts";
 import { letGo, lookAgain, numbersOf, otherOwner, takeNumber } from "./numbers.ts";
@@ -135,7 +136,7 @@ async function connect(
   const { main, under, numbers } = await inventory(twilio);
   const former = mainAccount(account)?.account_sid;
   const left = former && former !== main.sid ? await clearAway(service, account) : null;
-  account.write((tx) => {
+  await writeUnlocked(account, (tx) => {
     storeConnection(tx, service, login, main, under);
     schedule(tx, { kind: "texts.ask", key: "account", dueAt: tx.now });
   });

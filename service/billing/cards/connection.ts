@@ -8,6 +8,7 @@ import { Refusal, refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, insert, type Tx, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
+import { writeUnlocked } from "../../ground/store/unlocked.ts";
 
 export interface StripeAccount {
   id: string;
@@ -87,7 +88,7 @@ export async function connect(service: Service, account: Account, key: string): 
   await stopListening(service, account);
   const { secrets } = service;
   const listening = await listen(service, account, cards);
-  account.write((tx) => {
+  await writeUnlocked(account, (tx) => {
     // What was paid before may have been given back while nobody listened. The two clocks may differ.
     const hasPaid = tx.get("SELECT 1 FROM card_checkouts WHERE state = 'paid'");
     const since = hasPaid ? REMEMBERED : DAY_SECONDS;
@@ -126,7 +127,7 @@ async function stopListening(service: Service, account: Account): Promise<void> 
 export async function disconnect(service: Service, account: Account): Promise<void> {
   if (!stripeOf(account)) return;
   await stopListening(service, account).catch(() => {});
-  account.write((tx) => tx.run("DELETE FROM stripe_accounts"));
+  await writeUnlocked(account, (tx) => tx.run("DELETE FROM stripe_accounts"));
 }
 
 /** What Stripe wanted to know of the business may have been filled in since. */

@@ -11,6 +11,7 @@ import type { Service } from "../../ground/service.ts";
 import { type Account, insert, type Tx, update } from "../../ground/store/account.ts";
 import { once } from "../../ground/store/once.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
+import { writeUnlocked } from "../../ground/store/unlocked.ts";
 import { minorOf } from "../documents.ts";
 import { invoiceById } from "../invoices.ts";
 import { type PaymentRow, paymentById, refundable } from "../payments.ts";
@@ -133,7 +134,7 @@ export async function carryOut(service: Service, account: Account, id: string): 
     // Stripe remembers names for a day. What it did longer ago stands among its refunds.
     const known = (await cards.refundsOf(intent)).find(({ ours }) => ours === id);
     const refund = known ?? (await cards.refund(id, intent, amount ?? 0));
-    account.write((tx) => noteRefund(tx, payment, refund));
+    await writeUnlocked(account, (tx) => noteRefund(tx, payment, refund));
   } catch (error) {
     if (error instanceof Refusal && error.code === "STRIPE_REFUSED") {
       account.write((tx) => update(tx, "card_refunds", id, { state: "refused" }));

@@ -14,6 +14,7 @@ import type { Service } from "../../ground/service.ts";
 import type { Account, Tx } from "../../ground/store/account.ts";
 import type { About } from "../../ground/store/messages.ts";
 import { once } from "../../ground/store/once.ts";
+import { writeUnlocked } from "../../ground/store/unlocked.ts";
 import { customerOf } from "../customers.ts";
 import { linkInMail } from "../links.ts";
 import { billedBy, documentPdf, type Kind, paperOf } from "../papers.ts";
@@ -51,7 +52,7 @@ export async function sendDocument(
     from,
     attach_pdf,
   });
-  const mail = account.write((tx) => {
+  const mail = await writeUnlocked(account, (tx) => {
     assertSendable(tx, document, id);
     return once(tx, request_id && `send ${request_id}`, () => {
       takeBackAutomatic(tx, document, id);
@@ -109,7 +110,7 @@ export async function prepare(
   const url =
     document === "credit_note" || brought.kind === "receipt"
       ? null
-      : account.write((tx) => linkInMail(service, tx, document, id));
+      : await writeUnlocked(account, (tx) => linkInMail(service, tx, document, id));
   const label = `View the ${document}`;
   const body = await letterOf({ message, paper, link: url ? { label, url } : null });
 

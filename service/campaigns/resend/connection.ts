@@ -9,6 +9,7 @@ import { Refusal, refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { type Account, insert, type Tx, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
+import { writeUnlocked } from "../../ground/store/unlocked.ts";
 
 export interface ResendAccount {
   id: string;
@@ -73,7 +74,7 @@ export async function connect(
 ): Promise<ResendDomain[]> {
   const domains = await resendOf(service, key).domains();
   await stopListening(service, account);
-  account.write((tx) => {
+  await writeUnlocked(account, (tx) => {
     tx.run("DELETE FROM resend_accounts");
     insert(tx, "resend_accounts", {
       ...sender,
@@ -88,7 +89,7 @@ export async function connect(
 
 export async function disconnect(service: Service, account: Account): Promise<void> {
   await stopListening(service, account);
-  account.write((tx) => tx.run("DELETE FROM resend_accounts"));
+  await writeUnlocked(account, (tx) => tx.run("DELETE FROM resend_accounts"));
 }
 
 export const leavingResend: Leave = {
@@ -149,7 +150,9 @@ export async function enableTracking(service: Service, account: Account): Promis
     const token = privateToken(service, "mail events", account.id, account.id);
     const { id, secret } = await resend.listenAt(`${base}/resend/events/${token}`);
     const webhook_secret = service.secrets.seal(secret, account.id);
-    account.write((tx) => keep(tx, { webhook: id, webhook_secret, webhook_base: base }));
+    await writeUnlocked(account, (tx) =>
+      keep(tx, { webhook: id, webhook_secret, webhook_base: base }),
+    );
   }
   const { domains } = await currentDomains(service, account);
   const domain = domainNamed(domains, own.from_email);

@@ -9,6 +9,7 @@ import type { Service } from "../../ground/service.ts";
 import { accountZone } from "../../ground/settings/zone.ts";
 import { type Account, insert, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
+import { writeUnlocked } from "../../ground/store/unlocked.ts";
 import { answerAnew } from "../../phone/answering/renewal.ts";
 import { numbersOf } from "../../phone/numbers.ts";
 import { savedBrief } from "../brief/brief.ts";
@@ -77,7 +78,7 @@ export async function connectAgent(service: Service, account: Account, key: stri
   const setup = setupOf(service, account);
   const agent_id = await findOrAdd(agents, account, setup);
   if (storedAgent(account)?.agent_id !== agent_id) await removeAgent(service, account);
-  account.write((tx) => {
+  await writeUnlocked(account, (tx) => {
     tx.run("DELETE FROM agent_accounts");
     const api_key = service.secrets.seal(key, tx.userId);
     insert(tx, "agent_accounts", { api_key, agent_id, told: inShort(setup) });
@@ -88,7 +89,7 @@ export async function connectAgent(service: Service, account: Account, key: stri
 /** Takes her out of the user's ElevenLabs account. */
 export async function removeAgent(service: Service, account: Account): Promise<void> {
   await silence(service, account);
-  account.write((tx) => tx.run("DELETE FROM agent_accounts"));
+  await writeUnlocked(account, (tx) => tx.run("DELETE FROM agent_accounts"));
 }
 
 export const leavingElevenLabs: Leave = {
@@ -107,7 +108,7 @@ export const leavingElevenLabs: Leave = {
 export async function replaceAgent(service: Service, account: Account): Promise<boolean> {
   if (storedAgent(account) && !connectedElevenLabs(service, account)) return false;
   await silence(service, account);
-  account.write((tx) => {
+  await writeUnlocked(account, (tx) => {
     tx.run("UPDATE agent_accounts SET told = NULL");
     tellAgent(tx);
   });
@@ -152,7 +153,7 @@ async function bringBack(service: Service, account: Account): Promise<void> {
   await hasAskedForConversations(service, account);
   const setup = setupOf(service, account);
   const agent_id = await findOrAdd(agentsOf(elevenLabsFor(service, account)), account, setup);
-  account.write((tx) => {
+  await writeUnlocked(account, (tx) => {
     tx.run("UPDATE agent_accounts SET agent_id = ?, told = ?", agent_id, inShort(setup));
     answerAnew(tx);
   });

@@ -8,6 +8,7 @@ import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import { insert, update } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
+import { writeUnlocked } from "../../ground/store/unlocked.ts";
 import { configOf, playbookBody, savePlaybook } from "./routes.ts";
 import { scriptSchema } from "./stored.ts";
 
@@ -63,7 +64,7 @@ export function draftRoutes(app: App, { env }: Service): void {
       messages: JSON.stringify([...messages, { role: "agent", text: reply }]),
       playbook: JSON.stringify(playbook),
     };
-    const id = account.write((tx) => {
+    const id = await writeUnlocked(account, (tx) => {
       if (known) update(tx, "playbook_drafts", known.id, fields);
       return known?.id ?? insert(tx, "playbook_drafts", fields);
     });

@@ -4,7 +4,7 @@ import { expect, onTestFinished, test } from "vitest";
 import type { IlvyPlaybook, ScheduledCall, SetupDraft } from "../../../domain/api/frontdesk.ts";
 import { MINUTE_MS } from "../../../domain/durations.ts";
 import { ADA } from "../../phone/testing.ts";
-import { testService } from "../../testing.ts";
+import { testService, writeBeside } from "../../testing.ts";
 import { deskShop } from "../testing.ts";
 
 test("a planned call follows its script at its time, and none is made long after", async () => {
@@ -45,6 +45,8 @@ test("a language model, where there is one, helps to write a script", async () =
   const asked: string[] = [];
   const server = createServer(async (request, response) => {
     asked.push(Buffer.concat(await request.toArray()).toString());
+    // Each answer costs money, so an import that begins meanwhile must not lead to another question.
+    writeBeside(account);
     const message = { content: JSON.stringify(replies.shift()) };
     response.end(JSON.stringify({ choices: [{ message }] }));
   }).listen(0, "127.0.0.1");
@@ -52,14 +54,14 @@ test("a language model, where there is one, helps to write a script", async () =
   await new Promise((there) => server.once("listening", there));
   const LANGUAGE_MODEL_URL = `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`;
   const service = testService({ env: { LANGUAGE_MODEL_URL, LANGUAGE_MODEL_KEY: "k" } });
-  const { call } = await service.signUp();
+  const { call, account } = await service.signUp();
   const chat = async (user_message: string, draft_id?: string) =>
     (await call<{ draft: SetupDraft }>("POST", "/ilvy-setup/chat", { user_message, draft_id })).body
       .draft;
   const { id } = await chat("A script, please");
   const draft = await chat("To say hello", id);
   expect(draft.messages.map(({ text }) => text)).toContain("What for?");
-  expect(asked[1]).toContain("What for?");
+  expect(asked).toEqual([expect.anything(), expect.stringContaining("What for?")]);
   const path = `/ilvy-setup/drafts/${id}/commit`;
   const { playbook } = (await call<{ playbook: IlvyPlaybook }>("POST", path, {})).body;
   expect(playbook).toMatchObject({ key: "hello", call_goal: "Say hello", enabled: true });

@@ -41,9 +41,9 @@ export async function readArriving(c: Context, limit: number): Promise<Buffer> {
     };
     const longest = user ? LONGEST_REQUEST : LONGEST_OF_STRANGER;
     const bytes = await readBytes(c.req.raw, limit, { onMore, longest });
-    // Whoever sends slowly may have been signed out meanwhile.
+    // Meanwhile an import may have begun, and the sender may have been signed out.
+    await c.get("untilFree")?.();
     c.get("assertSignedIn")?.();
-    c.set("arrived", bytes);
     return bytes;
   } finally {
     keep(-size);

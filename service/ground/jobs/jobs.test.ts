@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { expect, test, vi } from "vitest";
 import { MINUTE_MS } from "../../../domain/durations.ts";
-import { testService } from "../../testing.ts";
+import { lockBeside, testService } from "../../testing.ts";
 import { refuse } from "../refusal.ts";
 import { change } from "../store/change.ts";
 import { type JobHandlers, type JobToDo, nextDue, schedule, unschedule } from "./jobs.ts";
@@ -71,8 +71,6 @@ test("what was taken while another process writes in the account is told as sent
         const other = new DatabaseSync(own.path);
         await handOver(async () => other.exec("BEGIN IMMEDIATE"));
         setTimeout(() => other.close(), 500);
-        // Another one begins right after it has looked.
-        vi.spyOn(own.connection, "isLocked").mockReturnValueOnce(false);
         return () => told.push("sent");
       },
       uncertain: () => told.push("may not have been sent"),
@@ -91,8 +89,7 @@ test("while another process writes, what is due waits without keeping anybody wa
   });
   await own.run();
   own.add("send");
-  const other = new DatabaseSync(own.account.path);
-  other.exec("BEGIN IMMEDIATE");
+  const other = await lockBeside(own.account);
   // It would wait for the other process.
   const write = vi.spyOn(own.account, "write");
   own.start();

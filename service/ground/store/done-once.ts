@@ -6,7 +6,7 @@ import { Refusal, refuse } from "../refusal.ts";
 import { type Account, type Tx, withWrite } from "./account.ts";
 import { once, replyTo } from "./once.ts";
 import { hashToken } from "./secrets.ts";
-import { writeUnlocked } from "./unlocked.ts";
+import { unlocked } from "./unlocked.ts";
 
 interface Work<Reply> {
   /** What is asked for: the same id can't ask for anything else. */
@@ -48,7 +48,11 @@ export async function doneOnce<Reply extends object>(
     hasWritten = true;
     return result;
   });
-  const note = (body: (tx: Tx) => unknown) => writeUnlocked(unhurried(account), body);
+  const note = async (body: (tx: Tx) => unknown) => {
+    await unlocked(account);
+    // To wait for the disk once more would take each save twice as long.
+    return account.connection.unhurried(() => account.write(body));
+  };
   // Whoever only asks leaves no trace.
   const forget = async () => {
     if (hasWritten) await note((tx) => tx.run("DELETE FROM done_requests WHERE id = ?", id));
@@ -81,21 +85,6 @@ export async function doneOnce<Reply extends object>(
   underWay.set(key, running);
   return running;
 }
-
-/**
- * The same account, but its writes don't wait for the disk, because each save would take twice as long. After a power cut
- * the last of them may be missing, and then nobody knows whether the request was done.
- */
-const unhurried = (account: Account): Account =>
-  withWrite(account, (body) => {
-    const { raw } = account.connection;
-    raw.exec("PRAGMA synchronous = NORMAL");
-    try {
-      return account.write(body);
-    } finally {
-      if (raw.isOpen) raw.exec("PRAGMA synchronous = FULL");
-    }
-  });
 
 const OTHER =
   "This request_id was already used for another call. Look whether that did what you want, and take a new one only for something new.";

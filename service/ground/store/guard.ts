@@ -76,7 +76,11 @@ export function guardSql(path: string, connection: Connection, access: TableAcce
     return { prepare: guarded(raw, readOnly(access)), close: () => raw.close() };
   });
 
-  function execute(request: Statement): Result {
+  /** Also for a single statement that writes, because the journal is shortened after a transaction. */
+  const inTransaction = (run: () => void) => connection.transaction(run, PATIENCE);
+
+  /** `write` runs what changes rows. */
+  function execute(request: Statement, write: (run: () => void) => void): Result {
     const { statement, writes } = prepare(request.sql);
     const columns = statement.columns().map((column) => column.name);
     const rows: Result["rows"] = [];
@@ -95,10 +99,7 @@ export function guardSql(path: string, connection: Connection, access: TableAcce
         found.return?.();
       }
     };
-    answered(`${path}: ${request.sql}`, seconds, () =>
-      // In a transaction also when it is a single statement, because that has the journal shortened afterwards.
-      writes && !raw.isTransaction ? connection.transaction(collect, PATIENCE) : collect(),
-    );
+    answered(`${path}: ${request.sql}`, seconds, () => (writes ? write(collect) : collect()));
     return { columns, rows };
   }
 
@@ -114,11 +115,11 @@ export function guardSql(path: string, connection: Connection, access: TableAcce
   }
 
   return {
-    run: (request) => bounded(() => execute(request)),
+    run: (request) => bounded(() => execute(request, inTransaction)),
     runBatch: (statements) =>
       bounded(() =>
         answered(`${path}: a batch`, LONGEST_WRITING, () =>
-          connection.transaction(() => statements.map(execute)),
+          connection.transaction(() => statements.map((one) => execute(one, (run) => run()))),
         ),
       ),
     *runJson(request) {

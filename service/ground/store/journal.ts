@@ -19,8 +19,11 @@ const MOST_KEPT = 16 * 1024 * 1024;
 const PATIENCE = 5_000;
 
 export interface Journal {
-  /** Call it before each write. Refuses where the journal alone would fill the disk. */
-  assertRoom(): void;
+  /**
+   * Call it before each write. Refuses where the journal alone would fill the disk. `endTransaction` is called before pages are
+   * moved, which SQLite doesn't do within a transaction.
+   */
+  assertRoom(endTransaction: () => void): void;
   /** To be called after each write. It never fails: what was saved is saved. */
   grown(): void;
   /** Whether its file is longer than it may stay, as after a write for which the disk had no room. */
@@ -41,8 +44,9 @@ export function openJournal(db: DatabaseSync): Journal {
     return log;
   };
   return {
-    assertRoom() {
+    assertRoom(endTransaction) {
       if (unmoved <= MOST_STUCK || freeBytes(path) >= FLOOR) return;
+      endTransaction();
       look(move);
       if (unmoved <= MOST_STUCK) return;
       throw Object.assign(new Error(`${path}-wal can't be shortened.`), { code: "ENOSPC" });

@@ -17,10 +17,15 @@ export interface Db {
 
 export interface Connection extends Db {
   readonly raw: DatabaseSync;
-  /** Whether another process is writing. */
+  /**
+   * Whether another process is writing. If not, none can begin before the next transaction here has ended, or this turn of the
+   * event loop: whoever has waited for others can save.
+   */
   isLocked(): boolean;
   /** Runs the function between BEGIN and COMMIT; it must not await. `wait` is for one of another process. */
   transaction<T>(body: () => T, wait?: number): T;
+  /** Transactions within the function don't wait for the disk. After a power cut, the last of them may be missing. */
+  unhurried<T>(run: () => T): T;
   close(): void;
 }
 
@@ -79,6 +84,14 @@ export function openSqlite(
   }
   const begin = (wait: number) => patiently(wait, "BEGIN IMMEDIATE");
 
+  let hasTurn = false;
+  /** Whether an empty transaction is open that keeps other processes from writing. SQLite ends it when the disk fails. */
+  const keepsTurn = () => hasTurn && raw.isOpen && raw.isTransaction;
+  function endTurn(): void {
+    if (keepsTurn()) raw.exec("COMMIT");
+    hasTurn = false;
+  }
+
   return {
     raw,
     all: <T>(sql: string, ...args: Value[]) => prepared(sql).all(...args.map(bindable)) as T[],
@@ -90,23 +103,26 @@ export function openSqlite(
       return Number(changes);
     },
     isLocked() {
+      if (keepsTurn()) return false;
       try {
         begin(0);
-        raw.exec("ROLLBACK");
-        return false;
       } catch (error) {
         if (isBusy(error)) return true;
         throw error;
       }
+      hasTurn = true;
+      setImmediate(endTurn);
+      return false;
     },
     transaction(body, wait = performance.now() < impatientUntil ? 0 : patience) {
-      journal.assertRoom();
+      journal.assertRoom(endTurn);
       try {
-        begin(wait);
+        if (!keepsTurn()) begin(wait);
       } catch (error) {
         impatientUntil = performance.now() + IMPATIENT;
         throw error;
       }
+      hasTurn = false;
       let result: ReturnType<typeof body>;
       try {
         result = body();
@@ -118,6 +134,15 @@ export function openSqlite(
       }
       journal.grown();
       return result;
+    },
+    unhurried(run) {
+      endTurn();
+      raw.exec("PRAGMA synchronous = NORMAL");
+      try {
+        return run();
+      } finally {
+        if (raw.isOpen) raw.exec("PRAGMA synchronous = FULL");
+      }
     },
     close() {
       if (!raw.isOpen) return;

@@ -1,6 +1,8 @@
+import { DatabaseSync } from "node:sqlite";
+import { setTimeout as pause, setImmediate } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
 import { HOUR_MS } from "../../../domain/durations.ts";
-import { testService, writeBeside } from "../../testing.ts";
+import { slowRequest, testService, writeBeside } from "../../testing.ts";
 import { insert } from "./account.ts";
 import { unlocked, whileAtWork } from "./unlocked.ts";
 
@@ -14,6 +16,36 @@ test("a helper of the service is waited for to its end, and nobody else for good
   await whileAtWork(account.id, unlocked(account));
   expect(account.connection.isLocked()).toBe(false);
   vi.restoreAllMocks();
+});
+
+test("nobody else begins to write between the wait and the save", async () => {
+  const { account } = await testService().signUp();
+  const other = new DatabaseSync(account.path);
+  const begin = () => other.exec("BEGIN IMMEDIATE");
+  await unlocked(account);
+  expect(begin).toThrow("locked");
+  account.write((tx) => insert(tx, "notes", { body: "Saved" }));
+  begin();
+  other.exec("COMMIT");
+  // Whoever saves nothing after the wait keeps others waiting for a moment only.
+  await unlocked(account);
+  await setImmediate();
+  begin();
+  other.close();
+});
+
+test("a save waits for an import that began while it came in", async () => {
+  const { service, signUp } = testService();
+  const { account, token } = await signUp();
+  const saving = slowRequest("http://service/contacts", "application/json", '{"first_name":"Ana"}');
+  saving.request.headers.set("authorization", `Bearer ${token}`);
+  const reply = service.fetch(saving.request);
+  // It has waited for its turn by then.
+  await pause(100);
+  writeBeside(account);
+  saving.end();
+  expect((await reply).status).toBe(201);
+  expect(account.all("SELECT first_name FROM contacts")).toEqual([{ first_name: "Ana" }]);
 });
 
 test("conversations are read while another process writes", async () => {

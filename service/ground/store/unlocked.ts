@@ -1,16 +1,19 @@
 /**
- * Another process may be writing in the account; to wait for it in SQLite would keep everybody waiting. Requests begin once
- * it has ended. Whoever has had something done outside since waits again before they write it down: a call that rings, or a
- * number that is paid for, must not be told as failed.
+ * An import or a backup may be writing in the account, in another process. To wait for it within SQLite would keep everybody
+ * waiting, so this waits beside the work:
+ *
+ *   await unlocked(account);
+ *   account.write((tx) => …);
+ *
+ * What is written right after the wait is saved, because nobody else can begin in between (`isLocked` in `sqlite.ts`). After
+ * another `await`, such as for a provider or a file, others may have begun: then use `writeUnlocked`.
  */
 import { setTimeout as pause } from "node:timers/promises";
-import { isBusy } from "../../../domain/storage-faults.ts";
 import type { Account, Tx } from "./account.ts";
 
 /** An import leaves only short pauses between its parts. */
 const LOOK_AGAIN = 10;
 const LONGEST_WAIT = 60_000;
-const MOST_TRIES = 50;
 
 /** The accounts in which other processes of this service are at work, each as often as there are such works. */
 const atWork: string[] = [];
@@ -27,16 +30,9 @@ export async function unlocked(account: Account): Promise<void> {
   }
 }
 
-/** Another one may begin right after the wait, and then this begins anew. */
 export async function writeUnlocked<T>(account: Account, body: (tx: Tx) => T): Promise<T> {
-  for (let tries = 1; ; tries++) {
-    await unlocked(account);
-    try {
-      return account.write(body);
-    } catch (error) {
-      if (!isBusy(error) || tries === MOST_TRIES) throw error;
-    }
-  }
+  await unlocked(account);
+  return account.write(body);
 }
 
 /** Who only reads gets an answer also while it can't be noted that they did. */

@@ -26,7 +26,7 @@ export function leavingRoutes(app: App, service: Service): void {
     const { account } = c.var;
     const instructions = playing(service, account, drop_id);
     const { twilio, party } = await otherParty(service, account, parent_call_sid);
-    account.write((tx) => forgetHeld(tx, party.sid));
+    await writeUnlocked(account, (tx) => forgetHeld(tx, party.sid));
     await callsOf(twilio).redirect(party.sid, instructions);
     return c.json({ child_sid: party.sid, drop_id }, 201);
   });

@@ -8,6 +8,7 @@ import { callsOf, type Leg } from "../../ground/providers/twilio-calls.ts";
 import { Refusal, refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
 import type { Account } from "../../ground/store/account.ts";
+import { writeUnlocked } from "../../ground/store/unlocked.ts";
 import { LONGEST_HOLD } from "../answering/function.ts";
 import { addressOf, type Hosted, hostedFor } from "../answering/hosted.ts";
 import { clientName } from "../answering/rules.ts";
@@ -24,7 +25,9 @@ export function partyRoutes(app: App, service: Service): void {
     const { call_sid } = await readBody(c, z.object({ call_sid: callSid }));
     const { account } = c.var;
     const { twilio, party, own, address } = await otherParty(service, account, call_sid);
-    account.write((tx) => noteHeld(tx, party.sid, party.from === own ? party.to : party.from));
+    await writeUnlocked(account, (tx) =>
+      noteHeld(tx, party.sid, party.from === own ? party.to : party.from),
+    );
     const [waitUrl, action] = ["waiting", "waited"].map((step) => address(`/calls?step=${step}`));
     // It waits under its own name.
     await callsOf(twilio).redirect(
@@ -56,7 +59,7 @@ export function partyRoutes(app: App, service: Service): void {
     const { twilio, party, own, address } = await otherParty(service, account, wanted.call_sid);
     if (isOn(party, to)) throw refuse("CONFLICT", "This is the number that you are talking with.");
     const action = address("/calls?step=transferred");
-    account.write((tx) => forgetHeld(tx, party.sid));
+    await writeUnlocked(account, (tx) => forgetHeld(tx, party.sid));
     await callsOf(twilio).redirect(
       party.sid,
       `<Response><Dial callerId="${own}" action="${action}"><Number>${to}</Number></Dial></Response>`,
