@@ -227,3 +227,20 @@ test("a text that could not go before the night goes in the morning", async () =
   expect(new Set(twilio.texts.map(({ to }) => to)).size).toBe(2);
   expect(await shop.read(id)).toMatchObject({ status: "sent", totals: { sent: 2 } });
 });
+
+test.each([
+  { isThere: true, status: "sent", problem_code: null },
+  { isThere: false, status: "failed", problem_code: "MAYBE_SENT" },
+])("a text whose answer was lost is $status if Twilio has it: $isThere", async (expected) => {
+  const { isThere, ...outcome } = expected;
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const shop = await runningShop({ Ada: "+14165550111" });
+  shop.on.setTime(NOON);
+  shop.twilio.next = "break";
+  const id = await shop.sending({ channel: "sms", content: { body: "Hi" } });
+  await shop.pass(20);
+  if (!isThere) shop.twilio.texts.length = 0;
+  await shop.pass(10, 60_000);
+  const { body } = await shop.call("GET", `/campaigns/${id}/recipients`);
+  expect(body).toMatchObject({ recipients: [outcome] });
+});

@@ -21,10 +21,13 @@ interface OpenText {
   error_message: string | null;
   problem_code: SmsMessage["problem_code"];
   deleted_at: string | null;
+  /** 1 while its answer is lost and Twilio is still to be asked whether it has the text. */
+  is_traced: 0 | 1;
 }
 
 const TEXTS = `SELECT m.id, m.campaign_id, m.recipient_id, m.step_id, m.sent_at, t.status, t.twilio_sid, t.error_message,
-    t.problem_code, t.deleted_at
+    t.problem_code, t.deleted_at,
+    EXISTS (SELECT 1 FROM jobs WHERE kind = 'texts.trace' AND key = t.id) AS is_traced
   FROM campaign_messages m JOIN sms_messages t ON t.id = m.text_id`;
 
 /** Answers whether any are still on their way. */
@@ -50,6 +53,7 @@ function settle(tx: Tx, text: OpenText): boolean {
   const recipient = recipientById(tx, recipient_id);
   const campaign = findCampaign(tx, campaign_id);
   if (!recipient || !campaign) return true;
+  if (text.is_traced) return false;
   if (status === "canceled" && text.deleted_at === null) {
     // They wait with the others, and it is looked at once more who wants it.
     tx.run("DELETE FROM campaign_messages WHERE id = ?", id);
