@@ -30,7 +30,7 @@ import { phone } from "./phone/index.ts";
 import { tags } from "./tags/index.ts";
 import { tasks } from "./tasks/index.ts";
 import { texts } from "./texts/index.ts";
-import { takeInText } from "./texts/receiving.ts";
+import { receiveTestText } from "./texts/receiving.ts";
 import { timeTracking } from "./time/index.ts";
 import { workflows } from "./workflows/index.ts";
 
@@ -64,5 +64,5 @@ export const areas: Area[] = [
   purging,
   deletions,
   admin,
-  testDoor({ text: takeInText, email: takeInEmail, call: takeInCall }),
+  testDoor({ text: receiveTestText, email: takeInEmail, call: takeInCall }),
 ];

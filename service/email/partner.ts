@@ -189,7 +189,7 @@ export const adopting = listenAsync(
   },
 );
 
-/** As texts are let go (`letGoOfTexts`). */
+/** As texts are let go (`unlinkTexts`). */
 export function letGoOfMails(tx: Tx, contactIds: string[], email?: string): void {
   const theirs = `contact_id IN (SELECT value FROM json_each(?1)) AND ${EXCHANGED}
     AND (?2 IS NULL OR lower(?2) IS ${PARTNER} OR lower(?2) IS ${REPLY_TO})`;

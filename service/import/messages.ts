@@ -5,7 +5,7 @@ import { contactWith, letGoOfMails } from "../email/partner.ts";
 import type { TakenBack } from "../ground/records/batches.ts";
 import type { Tx } from "../ground/store/account.ts";
 import { letGoOfCalls } from "../phone/calls/adopting.ts";
-import { contactsByPhone, letGoOfTexts } from "../texts/texts.ts";
+import { contactsByPhone, unlinkTexts } from "../texts/texts.ts";
 
 const PHONES = ["phone", "phone_secondary"] as const;
 
@@ -25,7 +25,7 @@ export function unlinkMessages(
     for (const name of PHONES) phones.add(contact[name]);
     emails.add(contact.email);
   }
-  letGoOfTexts(tx, deletedIds);
+  unlinkTexts(tx, deletedIds);
   letGoOfCalls(tx, deletedIds);
   letGoOfMails(tx, deletedIds);
 
@@ -37,7 +37,7 @@ export function unlinkMessages(
         .flatMap((name) => (was[name]?.[1] as string) || [])
         .filter((value) => !names.some((name) => contact[name] === value));
     for (const phone of wrongValues(PHONES)) {
-      letGoOfTexts(tx, [id], phone);
+      unlinkTexts(tx, [id], phone);
       letGoOfCalls(tx, [id], phone);
       phones.add(phone);
     }

@@ -8,7 +8,7 @@ import { suppress } from "../email/suppressions.ts";
 import { insert } from "../ground/store/account.ts";
 import { unsubscribe } from "../sending/unwanted.ts";
 import { testService } from "../testing.ts";
-import { heedKeyword } from "../texts/opt-outs.ts";
+import { applyKeyword } from "../texts/opt-outs.ts";
 
 const batch_id = "0190d5a0-0000-7000-8000-000000000001";
 
@@ -280,7 +280,7 @@ test("undoing an import removes its opt-outs, but no earlier or later ones", asy
   expect(await optedOutNames()).toEqual([everybody, everybody]);
 
   account.write((tx) => {
-    heedKeyword(tx, ben.phone, "STOP", tx.now);
+    applyKeyword(tx, ben.phone, "STOP", tx.now);
     suppress(tx, ben.email, "unsubscribed");
     unsubscribe(tx, benId, "email");
   });

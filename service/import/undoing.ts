@@ -11,7 +11,7 @@ import { refreshSearch } from "../ground/records/search.ts";
 import { dropTwins } from "../ground/records/twins.ts";
 import { softDelete, type Tx } from "../ground/store/account.ts";
 import { withoutEvents } from "../ground/store/acting.ts";
-import { unlist } from "../texts/opt-outs.ts";
+import { removeOptOuts } from "../texts/opt-outs.ts";
 import { unlinkMessages } from "./messages.ts";
 import { publishImported } from "./shared.ts";
 
@@ -32,7 +32,7 @@ export function undoBatch(txWithEvents: Tx, id: string): UndoneReply {
   for (const [table, ids] of made) {
     const kind = KINDS[table as keyof typeof KINDS];
     if (kind) keepStamp(tx, id, deleteLiving(tx, kind, ids, stamp)?.deleted_at);
-    else if (table === "comm_optout_contacts") unlist(tx, ids);
+    else if (table === "comm_optout_contacts") removeOptOuts(tx, ids);
     else
       for (const rowId of ids)
         if (!belongsToDeleted(tx, table, rowId)) softDelete(tx, table, rowId);

@@ -10,7 +10,7 @@ import { unschedule } from "../ground/jobs/jobs.ts";
 import { Refusal, refuse } from "../ground/refusal.ts";
 import type { Service } from "../ground/service.ts";
 import type { Account } from "../ground/store/account.ts";
-import { askForTexts } from "../texts/receiving.ts";
+import { fetchTexts } from "../texts/receiving.ts";
 import { forgetHosted, hostedFor, serviceName } from "./answering/hosted.ts";
 import { removeAnswering } from "./answering/hosting.ts";
 import { askForCalls } from "./calls/asking.ts";
@@ -24,7 +24,7 @@ const LATER = 15 * 60_000;
 /** Answers what the user has to delete at Twilio by hand; null where nothing is left. */
 export async function disconnect(service: Service, account: Account): Promise<string | null> {
   // What has just come in would else never be heard of.
-  await Promise.allSettled([askForTexts(service, account), askForCalls(service, account)]);
+  await Promise.allSettled([fetchTexts(service, account), askForCalls(service, account)]);
   let left: string | null;
   try {
     left = await clearAway(service, account);

@@ -1,4 +1,4 @@
-/** One text to each of many, filled in for them, by daylight. */
+/** Sends a text to many contacts, during the day and with its placeholders filled in for each. */
 import { z } from "zod";
 import type { BulkSmsResult } from "../../domain/api/texts.ts";
 import { phoneKey, smsPhoneOf } from "../../domain/phone.ts";
@@ -19,29 +19,29 @@ import { examplePeople } from "../onboarding/example-people.ts";
 import { senderFor } from "../phone/numbers.ts";
 import { admitBulk } from "../sending/gate.ts";
 import { wantsNoTexts } from "../sending/unwanted.ts";
-import { idIfAny, ownMoment, senderProblem, textBody, timeIfAny } from "./composing.ts";
+import { idIfAny, senderProblem, textBody, timeIfAny, uniqueTime } from "./composing.ts";
 import { addText } from "./texts.ts";
-import { filled } from "./wording.ts";
+import { fillTemplate } from "./wording.ts";
 
-const MOST_RECIPIENTS = 500;
-const toMany = z.object({
-  contact_ids: idList.max(MOST_RECIPIENTS, `takes at most ${MOST_RECIPIENTS} contacts`),
+const MAX_RECIPIENTS = 500;
+const bulkRequest = z.object({
+  contact_ids: idList.max(MAX_RECIPIENTS, `takes at most ${MAX_RECIPIENTS} contacts`),
   body: textBody.refine((typed) => typed.trim(), "is missing"),
   from_number_id: idIfAny,
   scheduled_send_at: timeIfAny,
   request_id: text(100).optional(),
 });
-type ToMany = z.output<typeof toMany>;
+type BulkRequest = z.output<typeof bulkRequest>;
 
 export function bulkRoutes(app: App): void {
   app.post("/sms-messages/bulk", async (c) => {
-    const reply = await textMany(c.var.account, await readBody(c, toMany));
+    const reply = await sendBulk(c.var.account, await readBody(c, bulkRequest));
     return c.json(reply satisfies BulkSmsResult, 201);
   });
 }
 
-/** Filling them in takes the time; putting all of them down at once doesn't. */
-async function textMany(account: Account, request: ToMany): Promise<BulkSmsResult> {
+/** Filling in the placeholders takes long, so it is done with pauses, before the transaction. */
+async function sendBulk(account: Account, request: BulkRequest): Promise<BulkSmsResult> {
   const examples = examplePeople(account);
   const drafts = await lookThrough(new Set(request.contact_ids), (id) =>
     draftFor(account, request, id, examples),
@@ -51,53 +51,56 @@ async function textMany(account: Account, request: ToMany): Promise<BulkSmsResul
   );
 }
 
-interface Draft {
+interface BulkText {
   contact_id: string;
   to: string;
   body: string;
   from_number: string | null;
-  /** Why they get none. */
+  /** Why the contact gets no text. */
   reason?: string;
 }
 
 function draftFor(
   db: Db,
-  { body, from_number_id }: ToMany,
+  { body, from_number_id }: BulkRequest,
   contact_id: string,
   examples: ReadonlySet<string>,
-): Draft {
-  const none = (reason: string) => ({ contact_id, to: "", body: "", from_number: null, reason });
+): BulkText {
+  const skipped = (reason: string) => ({ contact_id, to: "", body: "", from_number: null, reason });
   const contact = findContact(db, contact_id);
-  if (!contact) return none("No longer there");
+  if (!contact) return skipped("No longer there");
   const to = typedPhone(db, smsPhoneOf(contact) ?? "");
-  if (!to) return none("No phone number that can get texts");
-  if (examples.has(contact_id)) return none("An example, and no real person");
-  if (wantsNoTexts(db, contact_id)) return none("Asked to get no texts");
+  if (!to) return skipped("No phone number that can get texts");
+  if (examples.has(contact_id)) return skipped("An example, and no real person");
+  if (wantsNoTexts(db, contact_id)) return skipped("Asked to get no texts");
   const sender = senderFor(db, from_number_id, contact.preferred_twilio_number_id);
   const from_number = sender?.phone_number ?? null;
-  return { contact_id, to, body: filled(db, body, contact_id), from_number };
+  return { contact_id, to, body: fillTemplate(db, body, contact_id), from_number };
 }
 
-function queueAll(tx: Tx, { body, scheduled_send_at }: ToMany, drafts: Draft[]): BulkSmsResult {
+function queueAll(
+  tx: Tx,
+  { body, scheduled_send_at }: BulkRequest,
+  drafts: BulkText[],
+): BulkSmsResult {
   const problem = senderProblem(tx);
   if (problem) throw refuse("NO_PHONE_NUMBER", problem);
   admitBulk(tx, "text");
   const zone = accountZone(tx);
-  // By this one moment they are known to belong together.
-  const created_at = ownMoment(tx);
+  // Texts of a bulk send are found by their common `created_at`.
+  const created_at = uniqueTime(tx);
   const wanted = scheduled_send_at ?? tx.now;
   const result: BulkSmsResult = { queued: 0, skipped: [], waiting_for_morning: 0 };
-  const taken = new Set<string>();
+  const usedNumbers = new Set<string>();
 
   for (const { reason, ...draft } of drafts) {
-    const skip = (why: string) =>
-      result.skipped.push({ contact_id: draft.contact_id, reason: why });
+    const skip = (reason: string) => result.skipped.push({ contact_id: draft.contact_id, reason });
     const key = phoneKey(draft.to);
     if (reason) skip(reason);
-    else if (taken.has(key)) skip("Same number as another recipient");
+    else if (usedNumbers.has(key)) skip("Same number as another recipient");
     else if (!draft.body.trim()) skip("Nothing to say once it is filled in");
     else {
-      taken.add(key);
+      usedNumbers.add(key);
       const dueAt = daytimeFor(draft.to, wanted, zone);
       const waits = dueAt !== wanted;
       const isLater = waits || Boolean(scheduled_send_at);

@@ -1,4 +1,4 @@
-/** What the user writes: a text to one person, now or later, and one to many. */
+/** Texts to one person, now or later. */
 import { z } from "zod";
 import type { SentTextReply } from "../../domain/api/texts.ts";
 import { contactById } from "../contacts/contacts.ts";
@@ -13,14 +13,14 @@ import type { Db } from "../ground/store/sqlite.ts";
 import { mainAccount } from "../phone/connection.ts";
 import { NO_NUMBER, numbersOf, senderFor } from "../phone/numbers.ts";
 import { admit } from "../sending/gate.ts";
-import { watchOver } from "./outcome.ts";
+import { traceLater } from "./outcome.ts";
 import { attachPictures, uploadedPictures } from "./pictures.ts";
 import { sendNow } from "./sending.ts";
 import { addText, contactByPhone, markRead, textById } from "./texts.ts";
 import { sendAtTime } from "./waiting.ts";
 import { withOptOutWords } from "./wording.ts";
 
-/** The most that the provider takes, less the words by which to opt out. */
+/** The provider's limit, less room for the opt-out words. */
 export const textBody = text(1_530);
 export const idIfAny = text(100).nullish();
 export const timeIfAny = z.iso
@@ -28,8 +28,8 @@ export const timeIfAny = z.iso
   .transform((value) => new Date(value).toISOString())
   .nullish();
 
-const toOne = z.object({
-  // Chosen by who sends it, to look for the text when no reply comes.
+const textRequest = z.object({
+  // Chosen by the desktop, which looks for the text by this id if the reply is lost.
   id: z.uuid().optional(),
   to: text(100),
   body: textBody.default(""),
@@ -38,26 +38,26 @@ const toOne = z.object({
   scheduled_send_at: timeIfAny,
   media_ids: z.array(text(100)).max(20).default([]),
 });
-type ToOne = z.output<typeof toOne>;
+type TextRequest = z.output<typeof textRequest>;
 
 export function composingRoutes(app: App, service: Service): void {
   app.post("/sms-messages", async (c) => {
-    const reply = await textOne(service, c.var.account, await readBody(c, toOne));
+    const reply = await sendText(service, c.var.account, await readBody(c, textRequest));
     return c.json(reply satisfies SentTextReply, 201);
   });
 }
 
-async function textOne(
+async function sendText(
   service: Service,
   account: Account,
-  { scheduled_send_at: sendAt, media_ids, ...draft }: ToOne,
+  { scheduled_send_at: sendAt, media_ids, ...draft }: TextRequest,
 ): Promise<SentTextReply> {
   const media = uploadedPictures(account, media_ids);
   const id = account.write((tx) => writeText(tx, { ...draft, media, isPlanned: true }, sendAt));
   if (textById(account, id).status === "sending") await sendNow(service, account, id);
   const message = textById(account, id);
   const scheduled = message.status === "scheduled";
-  // Whoever answers, from whichever page, has read what they answer.
+  // A reply marks the conversation as read, from whichever page it was written.
   if (message.twilio_sid) account.write((tx) => markRead(tx, message.thread_key));
   return {
     message,
@@ -67,29 +67,28 @@ async function textOne(
   };
 }
 
-interface Draft {
+interface OutgoingText {
   id?: string;
   to: string;
   body: string;
   contact_id?: string | null;
   from_number_id?: string | null;
   media?: ReturnType<typeof uploadedPictures>;
-  /** A person chose its time, if it has one (`sending/late.ts`). */
+  /** A person chose the time (`sending/late.ts`). */
   isPlanned?: boolean;
-  /** For what goes out by itself (`sending/again.ts`). */
+  /** The record that an automatic text is about (`sending/again.ts`). */
   about?: About;
 }
 
 /**
- * Puts down a text to one person, in the transaction that makes it necessary, and answers its id. With a time, such as
- * `tx.now`, it goes out then, however often the service ends in between; without one the caller sends it at once. Where
- * there is nothing to send it with, it stays as "local".
+ * Writes a text to one person, and returns its id. With a time, such as `tx.now`, a job sends it then. Without one, the
+ * caller sends it at once. If there is no number to send it from, its status is "local".
  */
-export function writeText(tx: Tx, draft: Draft, at?: string | null): string {
+export function writeText(tx: Tx, draft: OutgoingText, at?: string | null): string {
   const to = typedPhone(tx, draft.to);
   if (!to) throw faulty("to", "is no phone number that can be read");
-  const from = admit(tx, { channel: "text", to, at, about: draft.about });
-  const sendAt = at && from;
+  const allowedAt = admit(tx, { channel: "text", to, at, about: draft.about });
+  const sendAt = at && allowedAt;
   const { media = [] } = draft;
   if (!draft.body.trim() && media.length === 0) throw faulty("body", "is missing");
 
@@ -100,7 +99,7 @@ export function writeText(tx: Tx, draft: Draft, at?: string | null): string {
     tx,
     draft.from_number_id,
     contact?.preferred_twilio_number_id,
-    writtenTo(tx, thread),
+    replyNumber(tx, thread),
   );
   const problem = senderProblem(tx);
   const id = addText(tx, {
@@ -113,7 +112,7 @@ export function writeText(tx: Tx, draft: Draft, at?: string | null): string {
     status: problem ? "local" : sendAt ? "scheduled" : "sending",
     error_message: problem,
     scheduled_send_at: problem ? null : sendAt,
-    created_at: ownMoment(tx),
+    created_at: uniqueTime(tx),
     about: draft.about ? JSON.stringify(draft.about) : null,
     media,
   });
@@ -124,12 +123,12 @@ export function writeText(tx: Tx, draft: Draft, at?: string | null): string {
   const { isForStranger } = tx;
   const { isPlanned } = draft;
   if (sendAt) sendAtTime(tx, { id, isPlanned, isByWorkflow, isForStranger }, sendAt);
-  else watchOver(tx, id);
+  else traceLater(tx, id);
   return id;
 }
 
-/** The number to which they wrote last: the answer comes from there. */
-function writtenTo(tx: Tx, thread: string): string | undefined {
+/** Returns the user's number to which this person wrote last, so that the reply comes from there. */
+function replyNumber(tx: Tx, thread: string): string | undefined {
   const last = tx.get<{ to_number: string }>(
     `SELECT to_number FROM sms_messages WHERE thread_key = ? AND direction = 'inbound' AND deleted_at IS NULL
      ORDER BY sent_at DESC LIMIT 1`,
@@ -138,15 +137,15 @@ function writtenTo(tx: Tx, thread: string): string | undefined {
   return numbersOf(tx).find(({ phone_number }) => phone_number === last?.to_number)?.id;
 }
 
-/** Why no text could go out; null when one can. */
+/** Returns why no text can be sent, or null if texts can be sent. */
 export function senderProblem(db: Db): string | null {
   if (!senderFor(db)) return NO_NUMBER;
   if (mainAccount(db)) return null;
   return "Connect your Twilio account in Settings → Phone numbers first.";
 }
 
-/** A moment that no other conversation's text has: equal ones mean a bulk send. */
-export function ownMoment(tx: Tx): string {
+/** Returns a time that no other outgoing text has, because texts with equal times are a bulk send. */
+export function uniqueTime(tx: Tx): string {
   const isTaken = (time: string) =>
     tx.get("SELECT id FROM sms_messages WHERE created_at = ? AND direction = 'outbound'", time);
   let moment = Date.parse(tx.now);

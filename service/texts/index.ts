@@ -1,4 +1,4 @@
-/** Texts: sending, receiving, who wants none, and the templates of all messages. */
+/** Text messages and who wants none, and the templates for texts and emails. */
 import { z } from "zod";
 import type { CancelledTexts, PollReply, TextsReply } from "../../domain/api/texts.ts";
 import type { App, Area } from "../ground/area.ts";
@@ -8,19 +8,19 @@ import { canNote } from "../ground/store/unlocked.ts";
 import { bulkRoutes } from "./bulk.ts";
 import { composingRoutes } from "./composing.ts";
 import { optOutRoutes } from "./opt-outs.ts";
-import { fetching, pictureRoutes, publicPictureRoutes } from "./pictures.ts";
-import { askForTexts, asking, webhookRoutes } from "./receiving.ts";
+import { fetchMediaJob, pictureRoutes, publicPictureRoutes } from "./pictures.ts";
+import { fetchTexts, fetchTextsJob, webhookRoutes } from "./receiving.ts";
 import { textSteps, textTables } from "./schema.ts";
 import { sendingJobs } from "./sending.ts";
 import { seedTemplates, templateRoutes } from "./templates.ts";
-import { adopting, deleteConversation, markRead, textsWhere, WAITING } from "./texts.ts";
+import { deleteConversation, markRead, onContactSaved, textsWhere, WAITING } from "./texts.ts";
 import { cancelSend, cancelText, sendLate } from "./waiting.ts";
 
 export const texts: Area = {
   steps: textSteps,
   tables: textTables,
-  jobs: { ...sendingJobs, "texts.ask": asking, "texts.fetch": fetching },
-  listeners: { "texts.adopt": adopting },
+  jobs: { ...sendingJobs, "texts.ask": fetchTextsJob, "texts.fetch": fetchMediaJob },
+  listeners: { "texts.adopt": onContactSaved },
   seed: (account) => account.write(seedTemplates),
   routes(app, service) {
     conversationRoutes(app, service);
@@ -62,7 +62,7 @@ function conversationRoutes(app: App, service: Service): void {
   });
 
   app.post("/sms-messages/poll-inbound", async (c) =>
-    c.json({ inserted: await askForTexts(service, c.var.account) } satisfies PollReply),
+    c.json({ inserted: await fetchTexts(service, c.var.account) } satisfies PollReply),
   );
 
   app.get("/sms-threads/:key/messages", (c) => {

@@ -1,6 +1,6 @@
 /**
- * Who wants no texts: numbers on the do-not-text list, and contacts who left it to the user's campaigns. One check holds
- * for everything that sends.
+ * Stores who wants no texts: numbers on the do-not-text list, and contacts who unsubscribed from the user's campaigns.
+ * Everything that sends checks both.
  */
 import { z } from "zod";
 import type { OptOutsAddedReply, OptOutsReply, SmsOptOut } from "../../domain/api/texts.ts";
@@ -18,30 +18,33 @@ import type { Db } from "../ground/store/sqlite.ts";
 import { STOPPED, UNSUBSCRIBED } from "../sending/unwanted.ts";
 import { contactByPhone, WAITING } from "./texts.ts";
 
-/** Carriers know these, too. With other words, as in "Quit now", they may mean an appointment or answer a question. */
+/**
+ * Carriers accept these words too. With other words, as in "Quit now", they may be about an appointment or answer a
+ * question.
+ */
 const ALONE = ["cancel", "end", "quit", "revoke"];
 const STOPS = /^((stop|stopall|unsubscribe|opt ?out)( |$))+$/;
-/** The same in other words. "Remove it" may answer a question. */
+/** Other ways to say STOP. "Remove it" isn't one, because it may answer a question. */
 const OFF_THE_LIST =
   /\b(remove (me|my number)|take (me|my number)(?= off (the|this|your) list))\b/g;
-/** Words that change nothing beside a STOP. */
+/** Words that don't change the meaning of a STOP. */
 const POLITE =
   /\b(please|pls|plz|thanks|thank you|now|ok|all|it|me|this|quit|my number|((from|off) )?(the|this|your) list|(texting|messaging|sending|contacting)|(the |your |these |any )?(more )?(texts?|messages?))\b/g;
 const STARTS = ["start", "unstop"];
 
-/** What a text asks for that says nothing else. */
+/** Returns what a text asks for if it says nothing else. */
 function keywordIn(body: string): "stop" | "start" | undefined {
   const words = (text: string) => text.replace(/[^\p{L}\p{N}]+/gu, " ").trim();
   const said = words(foldText(body));
   if (STARTS.includes(said)) return "start";
   const wish = words(said.replace(OFF_THE_LIST, "unsubscribe").replace(POLITE, ""));
   const isStop = ALONE.includes(said) || STOPS.test(wish);
-  return isStop && said.length < LONGEST_STOP ? "stop" : undefined;
+  return isStop && said.length < MAX_STOP_LENGTH ? "stop" : undefined;
 }
 
-const LONGEST_STOP = 100;
+const MAX_STOP_LENGTH = 100;
 
-/** Nobody waits for an answer to it. Who writes "Cancel" may mean their appointment. */
+/** Such a text needs no reply, except for "Cancel", which may be about an appointment. */
 export const isKeyword = (body: string): boolean =>
   keywordIn(body) !== undefined && !/cancel/i.test(body);
 
@@ -61,7 +64,7 @@ export function optOutRoutes(app: App): void {
     const read = await lookThrough(phones, (phone) => typedPhone(account, phone));
     const invalid = phones.filter((_, index) => !read[index]);
     const numbers = new Set(read.filter(Boolean));
-    await inParts(account, [...numbers], (tx, some) => optOut(tx, some, source));
+    await inParts(account, [...numbers], (tx, batch) => optOut(tx, batch, source));
     const recorded =
       numbers.size === 1 ? "1 number recorded." : `${numbers.size} numbers recorded.`;
     const faulty = invalid.length > 0 ? ` ${invalid.length} could not be read.` : "";
@@ -74,8 +77,8 @@ export function optOutRoutes(app: App): void {
   });
 }
 
-/** Does at once what a text asks for that came in, unless they have said otherwise since: some are told late. */
-export function heedKeyword(tx: Tx, from: string, body: string, sentAt: string): void {
+/** Does what a text asks for, unless the same person wrote otherwise later. Texts may arrive out of order. */
+export function applyKeyword(tx: Tx, from: string, body: string, sentAt: string): void {
   const wish = keywordIn(body);
   if (!wish) return;
   const later = tx.all<{ body: string }>(
@@ -92,71 +95,71 @@ export function heedKeyword(tx: Tx, from: string, body: string, sentAt: string):
 }
 
 /**
- * Texts that still wait for these numbers go nowhere any more. Whoever says STOP is noted also where the user had listed
- * them before.
+ * Lists the numbers, and cancels texts that wait for them. A STOP is stored also for a number that the user has listed.
  */
 export function optOut(tx: Tx, phones: readonly string[], source: string): void {
-  const there = entriesOf(tx, phones).filter(
+  const entries = entriesOf(tx, phones).filter(
     (entry) => source !== "stop_keyword" || entry.source === source,
   );
-  const known = new Set(reliable(tx, "comm_optout_contacts", there).map(({ key }) => key));
+  const listedKeys = new Set(reliable(tx, "comm_optout_contacts", entries).map(({ key }) => key));
   for (const phone_number of phones) {
-    if (known.has(phoneKey(phone_number))) continue;
-    known.add(phoneKey(phone_number));
+    if (listedKeys.has(phoneKey(phone_number))) continue;
+    listedKeys.add(phoneKey(phone_number));
     insert(tx, "comm_optout_contacts", { phone_number, source });
-    tellContact(tx, phone_number, "sms_opted_out", source);
+    logForContact(tx, phone_number, "sms_opted_out", source);
   }
-  // Before they leave, waiting texts ask for this list. Until then an import can be taken back.
+  // An import may be undone, so it cancels no texts. Each text is checked again before it is sent.
   if (tx.batch) return;
-  const stopped = new Set(phones.map(phoneKey));
+  const optedOut = new Set(phones.map(phoneKey));
   const waiting = tx.all<{ id: string; to_number: string }>(
     `SELECT id, to_number FROM sms_messages INDEXED BY sms_messages_waiting
      WHERE ${WAITING} AND deleted_at IS NULL`,
   );
   for (const { id, to_number } of waiting) {
-    if (!stopped.has(phoneKey(to_number))) continue;
+    if (!optedOut.has(phoneKey(to_number))) continue;
     update(tx, "sms_messages", id, { status: "canceled", error_message: STOPPED });
   }
 }
 
-/** Takes back what an import has listed. */
-export function unlist(tx: Tx, ids: string[]): void {
-  const gone = tx.all<{ phone_number: string }>(
+/** Removes entries that an import has added. */
+export function removeOptOuts(tx: Tx, ids: string[]): void {
+  const removed = tx.all<{ phone_number: string }>(
     `DELETE FROM comm_optout_contacts WHERE id IN (SELECT value FROM json_each(?)) AND deleted_at IS NULL
      RETURNING phone_number`,
     JSON.stringify(ids),
   );
-  const phones = gone.map(({ phone_number }) => phone_number);
-  const still = new Set(entriesOf(tx, phones).map(({ key }) => key));
+  const phones = removed.map(({ phone_number }) => phone_number);
+  const stillListed = new Set(entriesOf(tx, phones).map(({ key }) => key));
   for (const phone_number of phones) {
-    if (!still.has(phoneKey(phone_number))) tellContact(tx, phone_number, "sms_opted_in", "undone");
+    if (!stillListed.has(phoneKey(phone_number)))
+      logForContact(tx, phone_number, "sms_opted_in", "undone");
   }
 }
 
-/** Whoever writes START takes back their STOP. If the user has listed them, too, they stay on the list. */
+/** START only takes back a STOP. A number that the user has listed stays on the list. */
 function optIn(tx: Tx, phone: string, source: "manual" | "start_keyword"): void {
   const key = phoneKey(phone);
-  const rows = listed(tx).filter(({ phone_number }) => phoneKey(phone_number) === key);
+  const rows = listEntries(tx).filter(({ phone_number }) => phoneKey(phone_number) === key);
   const isByUser = source === "manual";
-  const gone = rows.filter((row) => isByUser || row.source === "stop_keyword");
-  if (gone.length === 0 && !isByUser) return;
-  for (const { id } of gone) tx.run("DELETE FROM comm_optout_contacts WHERE id = ?", id);
-  if (gone.length < rows.length) return;
+  const removed = rows.filter((row) => isByUser || row.source === "stop_keyword");
+  if (removed.length === 0 && !isByUser) return;
+  for (const { id } of removed) tx.run("DELETE FROM comm_optout_contacts WHERE id = ?", id);
+  if (removed.length < rows.length) return;
   const unsubscribed = tx.run(
     `DELETE FROM campaign_unsubscribes WHERE channel = 'sms' AND contact_id IN (
        SELECT id FROM contacts WHERE substr(phone_digits, -10) = ?1 OR substr(phone_secondary_digits, -10) = ?1)`,
     key,
   );
-  if (gone.length + unsubscribed > 0) tellContact(tx, phone, "sms_opted_in", source);
+  if (removed.length + unsubscribed > 0) logForContact(tx, phone, "sms_opted_in", source);
 }
 
-function tellContact(tx: Tx, phone: string, action: string, source: string): void {
+function logForContact(tx: Tx, phone: string, action: string, source: string): void {
   const contact = contactByPhone(tx, phone);
   if (contact)
     change(tx, { entity: "contact", id: contact.id, action, metadata: { phone, source } });
 }
 
-/** Finds the entries of the list that have one of these numbers, by an index. */
+/** Finds the entries for these numbers by an index. */
 function entriesOf(db: Db, phones: readonly string[]) {
   const end = phoneEnd("phone_number");
   return db.all<{ id: string; source: string; key: string }>(
@@ -166,7 +169,7 @@ function entriesOf(db: Db, phones: readonly string[]) {
   );
 }
 
-function listed(db: Db) {
+function listEntries(db: Db) {
   return db.all<{ id: string; phone_number: string; source: string; created_at: string }>(
     `SELECT id, phone_number, source, created_at FROM comm_optout_contacts
      WHERE deleted_at IS NULL ORDER BY created_at DESC, id DESC`,
@@ -178,12 +181,15 @@ async function optOuts(db: Db): Promise<SmsOptOut[]> {
     `SELECT p.value AS phone_number, u.created_at ${UNSUBSCRIBED}`,
   );
   const seen = new Set<string>();
-  const rows = [...listed(db), ...unsubscribed.map((row) => ({ ...row, source: "unsubscribed" }))];
-  const each = rows.filter(({ phone_number }) => {
+  const rows = [
+    ...listEntries(db),
+    ...unsubscribed.map((row) => ({ ...row, source: "unsubscribed" })),
+  ];
+  const unique = rows.filter(({ phone_number }) => {
     const key = phoneKey(phone_number);
     return !seen.has(key) && seen.add(key);
   });
-  return lookThrough(each, ({ phone_number, source, created_at }) => {
+  return lookThrough(unique, ({ phone_number, source, created_at }) => {
     const contact = contactByPhone(db, phone_number);
     return {
       phone_number,

@@ -1,6 +1,7 @@
 /**
- * What becomes of a text once it was handed over: the provider tells it, or is asked, ever more rarely. Where nobody
- * knows whether a text was taken, it says so, and the provider's own list is looked at a little later.
+ * Follows what becomes of texts after they are sent. The provider reports it, or is asked for it less and less often.
+ * If nobody knows whether the provider has taken a text, the text says so, and a job looks for it in the provider's
+ * list.
  */
 
 import { MAYBE_SENT, type SmsMessage, type TextStatus } from "../../domain/api/texts.ts";
@@ -14,19 +15,18 @@ import { type Account, type Tx, update } from "../ground/store/account.ts";
 import { tellingOf } from "../ground/store/restored.ts";
 import { awaitLogin, isLoginRefused, twilioIfAny } from "../phone/connection.ts";
 import { lineOf } from "../phone/lines.ts";
-import { findText, tellText, textById } from "./texts.ts";
+import { findText, logText, textById } from "./texts.ts";
 
 const SECOND_MS = 1_000;
-/** What may be otherwise in a minute. */
-export const PASSING = ["RATE_LIMITED", "TWILIO_UNREACHABLE"];
-export const MOST_TRIES = 8;
+/** Errors that may be over in a minute. */
+export const TEMPORARY_ERRORS = ["RATE_LIMITED", "TWILIO_UNREACHABLE"];
+export const MAX_TRIES = 8;
 
-interface One {
+interface TextPayload {
   id: string;
 }
 
-/** The provider has it. */
-export function taken(tx: Tx, id: string, message: TwilioMessage, body: string): void {
+export function markTaken(tx: Tx, id: string, message: TwilioMessage, body: string): void {
   const isThere = update(tx, "sms_messages", id, {
     body,
     twilio_sid: message.sid,
@@ -41,8 +41,8 @@ export function taken(tx: Tx, id: string, message: TwilioMessage, body: string):
   if (!isThere) return;
   const { contact_id } = textById(tx, id);
   if (contact_id) update(tx, "contacts", contact_id, { last_contacted_at: tx.now });
-  tellText(tx, id, "sms.sent");
-  if (settle(tx, id, message)) follow(tx, id, 0);
+  logText(tx, id, "sms.sent");
+  if (updateStatus(tx, id, message)) fetchStatusLater(tx, id, 0);
 }
 
 export function markUnknown(tx: Tx, id: string): void {
@@ -51,8 +51,8 @@ export function markUnknown(tx: Tx, id: string): void {
 }
 
 /**
- * What came back with a backup waits for nobody. It may have been sent since the backup was made, or be sent by the
- * computer that it was made on, so the user decides.
+ * Texts from a backup aren't sent by themselves. They may have been sent since the backup was made, or another computer
+ * may still send them, so the user decides.
  */
 export function giveUpLostTexts(tx: Tx): void {
   tx.run(
@@ -65,71 +65,71 @@ export function giveUpLostTexts(tx: Tx): void {
   );
 }
 
-/** Asks what became of a text that is still being sent after this time. */
-export function watchOver(tx: Tx, id: string): void {
+/** Looks for the text at the provider if it is still being sent after two minutes. */
+export function traceLater(tx: Tx, id: string): void {
   schedule(tx, { kind: "texts.trace", key: id, dueAt: 2 * MINUTE_MS, payload: { id } });
 }
 
-export const followingJobs: JobHandlers = {
-  /** Asks what became of a text, ever more rarely. */
+export const statusJobs: JobHandlers = {
+  /** Asks the provider for the status of a text, less and less often. */
   "texts.follow": {
     async run({ service, account, payload: { id, step }, job }) {
       const text = findText(account, id);
-      const place = placeOf(service, account, text);
-      if (!text?.twilio_sid || !place || !isOpen(text.status)) return;
-      const message = await place.twilio
-        .message(place.accountSid, text.twilio_sid)
-        .catch(nothingUnlessPassing(account, job));
+      const sender = senderAccount(service, account, text);
+      if (!text?.twilio_sid || !sender || !isInTransit(text.status)) return;
+      const message = await sender.twilio
+        .message(sender.accountSid, text.twilio_sid)
+        .catch(ignoreLastingErrors(account, job));
       return (tx) => {
-        if (message && settle(tx, id, message)) follow(tx, id, step + 1);
+        if (message && updateStatus(tx, id, message)) fetchStatusLater(tx, id, step + 1);
       };
     },
-  } satisfies JobHandler<One & { step: number }>,
+  } satisfies JobHandler<TextPayload & { step: number }>,
 
-  /** Looks for a text of unknown fate in the provider's list. */
+  /** Looks in the provider's list for a text that may have been sent. */
   "texts.trace": {
     async run({ service, account, payload: { id }, job }) {
       const text = findText(account, id);
       if (!text || text.twilio_sid) return;
       if (text.status !== "sending" && text.problem_code !== "MAYBE_SENT") return;
-      const place = placeOf(service, account, text);
+      const sender = senderAccount(service, account, text);
       const since = new Date(text.sent_at);
       const between = { from: text.from_number ?? "", to: text.to_number ?? "" };
-      const sent = await place?.twilio
-        .messages(place.accountSid, between, since)
-        .catch(nothingUnlessPassing(account, job));
-      // Trial accounts put a sentence before it.
-      const isIt = ({ sid, body, direction, date_created }: TwilioMessage) =>
+      const sent = await sender?.twilio
+        .messages(sender.accountSid, between, since)
+        .catch(ignoreLastingErrors(account, job));
+      // Trial accounts add a sentence before the text.
+      const isThisText = ({ sid, body, direction, date_created }: TwilioMessage) =>
         direction !== "inbound" &&
         body.endsWith(text.body) &&
         Date.parse(date_created) > since.getTime() - MINUTE_MS &&
         !account.get("SELECT id FROM sms_messages WHERE twilio_sid = ?", sid);
-      const found = sent?.find(isIt);
+      const found = sent?.find(isThisText);
       return (tx) => {
         if (!found) return markUnknown(tx, id);
-        // It may have gone out before an older copy was brought back, and been told of then.
+        // If it was sent before an older copy was restored, its event was published then.
         const then = new Date(found.date_created).toISOString();
-        taken(tellingOf(tx, then), id, found, text.body);
+        markTaken(tellingOf(tx, then), id, found, text.body);
       };
     },
-  } satisfies JobHandler<One>,
+  } satisfies JobHandler<TextPayload>,
 };
 
-/** The account at the provider that holds the sender's number; nothing while none is connected. */
-function placeOf(service: Service, account: Account, text?: Pick<SmsMessage, "from_number">) {
+/** Returns the Twilio account that has the sender's number, or undefined if none is connected. */
+function senderAccount(service: Service, account: Account, text?: Pick<SmsMessage, "from_number">) {
   const twilio = twilioIfAny(service, account);
   const line = lineOf(account, text?.from_number ?? "");
   return twilio && { twilio, accountSid: line?.account_sid ?? twilio.login.accountSid };
 }
 
-const nothingUnlessPassing =
+const ignoreLastingErrors =
   (account: Account, { tries }: Job) =>
   (error: unknown): undefined => {
-    if (!(error instanceof Refusal) || PASSING.includes(error.code)) throw error;
-    if (isLoginRefused(error) && tries < MOST_TRIES) throw awaitLogin(account, error);
+    if (!(error instanceof Refusal) || TEMPORARY_ERRORS.includes(error.code)) throw error;
+    if (isLoginRefused(error) && tries < MAX_TRIES) throw awaitLogin(account, error);
   };
 
-const STEPS = [
+const STATUS_DELAYS_MS = [
   5 * SECOND_MS,
   15 * SECOND_MS,
   MINUTE_MS,
@@ -139,34 +139,34 @@ const STEPS = [
   1440 * MINUTE_MS,
 ];
 
-function follow(tx: Tx, id: string, step: number): void {
-  const wait = STEPS[step];
+function fetchStatusLater(tx: Tx, id: string, step: number): void {
+  const wait = STATUS_DELAYS_MS[step];
   if (wait) schedule(tx, { kind: "texts.follow", key: id, dueAt: wait, payload: { id, step } });
 }
 
 const STAGES: (string | null)[] = ["queued", "sending", "sent"];
-const isOpen = (status: string | null) => STAGES.includes(status);
+const isInTransit = (status: string | null) => STAGES.includes(status);
 
-/** Writes down what the provider says of a text. Answers whether more may come. */
-export function settle(
+/** Stores the status from the provider. Returns whether another one may follow. */
+export function updateStatus(
   tx: Tx,
   id: string,
   message: Pick<TwilioMessage, "status" | "error_code" | "error_message">,
 ): boolean {
   const before = findText(tx, id)?.status ?? null;
   const status = statusOf(message.status);
-  // Reports may overtake each other.
-  if (!isOpen(before) || !status) return isOpen(before);
-  if (isOpen(status) && STAGES.indexOf(status) <= STAGES.indexOf(before)) return true;
+  // Reports may arrive out of order.
+  if (!isInTransit(before) || !status) return isInTransit(before);
+  if (isInTransit(status) && STAGES.indexOf(status) <= STAGES.indexOf(before)) return true;
   const code = String(message.error_code ?? "");
   update(tx, "sms_messages", id, {
     status,
     error_code: code || null,
     error_message: message.error_message || DELIVERY_FAULTS[code] || null,
   });
-  if (status === "delivered") tellText(tx, id, "sms.delivered");
-  if (status === "failed" || status === "undelivered") tellText(tx, id, "sms.failed");
-  return isOpen(status);
+  if (status === "delivered") logText(tx, id, "sms.delivered");
+  if (status === "failed" || status === "undelivered") logText(tx, id, "sms.failed");
+  return isInTransit(status);
 }
 
 const STATUSES: Record<string, TextStatus> = {
@@ -181,4 +181,5 @@ const STATUSES: Record<string, TextStatus> = {
   failed: "failed",
   canceled: "canceled",
 };
-const statusOf = (told: string) => (Object.hasOwn(STATUSES, told) ? STATUSES[told] : undefined);
+const statusOf = (reported: string) =>
+  Object.hasOwn(STATUSES, reported) ? STATUSES[reported] : undefined;

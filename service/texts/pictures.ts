@@ -1,4 +1,7 @@
-/** Pictures and files of texts: those that go out lie where the provider can fetch them, those that come in are kept. */
+/**
+ * Pictures and files of texts. Outgoing ones are stored where the provider can fetch them, incoming ones are
+ * downloaded.
+ */
 
 import type { Hono } from "hono";
 import { z } from "zod";
@@ -19,9 +22,9 @@ import type { Db } from "../ground/store/sqlite.ts";
 import { timeAfter } from "../ground/store/times.ts";
 import { connectedTwilio, twilioFor } from "../phone/connection.ts";
 
-const LARGEST = 5 * 1024 * 1024;
-const MOST_PICTURES = 3;
-const ENDINGS: Readonly<Record<string, string | undefined>> = {
+const MAX_BYTES = 5 * 1024 * 1024;
+const MAX_PICTURES = 3;
+const EXTENSIONS: Readonly<Record<string, string | undefined>> = {
   "image/jpeg": "jpg",
   "image/png": "png",
   "image/gif": "gif",
@@ -31,38 +34,38 @@ interface Medium {
   id: string;
   content_type: string;
   size_bytes: number | null;
-  /** Null for one that came in and is still to be fetched. */
+  /** Null until an incoming file is downloaded. */
   file: string | null;
-  /** Where it lies at the provider. */
+  /** Its address at the provider. */
   remote: string | null;
   updated_at: string;
 }
 
 const upload = z.object({
-  data_b64: fileContent(LARGEST),
+  data_b64: fileContent(MAX_BYTES),
   mime: text(100).optional(),
   original_filename: text(1_000).nullish(),
 });
 
 export function pictureRoutes(app: App, service: Service): void {
   app.post("/sms-messages/media", async (c) => {
-    const { data_b64: content } = await readBody(c, upload, bodyLimit(LARGEST));
+    const { data_b64: content } = await readBody(c, upload, bodyLimit(MAX_BYTES));
     const type = contentType(content);
-    const ending = ENDINGS[type];
-    if (!ending) throw faulty("data_b64", "is no JPG, PNG or GIF");
+    const extension = EXTENSIONS[type];
+    if (!extension) throw faulty("data_b64", "is no JPG, PNG or GIF");
     const { account } = c.var;
-    // Without either, nobody could fetch it: screens say that pictures can't be sent yet.
+    // Otherwise the provider couldn't fetch the picture. Screens tell the user then that pictures can't be sent yet.
     if (!publicAddress(service) && !connectedTwilio(service, account)) {
       throw refuse("NOT_FOUND", "Connect your Twilio account to send pictures.");
     }
-    dropLeftOver(account);
+    deleteUnusedPictures(account);
     const fields = { content_type: type, size_bytes: content.length };
     const id = await storeFile(account, content, (tx, file) =>
       insert(tx, "sms_media", { ...fields, file }),
     );
-    // While the user is still writing, since it takes a while.
+    // Uploading takes a while, so it begins while the user is still writing.
     await addressOf(service, account, mediumById(account, id));
-    const reply = { media_id: `${id}.${ending}`, content_type: type, size: content.length };
+    const reply = { media_id: `${id}.${extension}`, content_type: type, size: content.length };
     return c.json(reply satisfies PictureReply, 201);
   });
 
@@ -75,11 +78,13 @@ export function pictureRoutes(app: App, service: Service): void {
     );
     if (!medium) throw refuse("NOT_FOUND", "This picture is no longer there.");
     if (!medium.file) await fetchMedium(service, account, medium);
-    return sent(account, mediumById(account, medium.id));
+    return toResponse(account, mediumById(account, medium.id));
   });
 }
 
-/** For the provider, which has no sign-in here: only what is on its way, by a name that nobody can guess. */
+/**
+ * The provider can't sign in here. So this serves only pictures that are being sent, under names that nobody can guess.
+ */
 export function publicPictureRoutes(app: Hono, service: Service): void {
   app.get("/twilio/:account/pictures/:name", (c) => {
     const id = c.req.param("name").split(".")[0] ?? "";
@@ -92,20 +97,20 @@ export function publicPictureRoutes(app: Hono, service: Service): void {
       since,
     );
     if (!account || !medium) throw refuse("NOT_FOUND", "There is no such picture.");
-    return sent(account, medium);
+    return toResponse(account, medium);
   });
 }
 
-/** What the user has put to a text, in that order. */
+/** Returns the pictures that the user has added to a text, in their order. */
 export function uploadedPictures(db: Db, mediaIds: readonly string[]): Medium[] {
   const ids = [...new Set(mediaIds)];
-  if (ids.length > MOST_PICTURES) {
-    throw faulty("media_ids", `holds more than ${MOST_PICTURES} pictures`);
+  if (ids.length > MAX_PICTURES) {
+    throw faulty("media_ids", `holds more than ${MAX_PICTURES} pictures`);
   }
   return ids.map((id) => mediumById(db, id.split(".")[0] ?? ""));
 }
 
-/** Each text has its own rows: after a failure the same pictures go out with the next. */
+/** Each text has rows of its own, so that the same pictures can be sent again after a failure. */
 export function attachPictures(tx: Tx, textId: string, pictures: readonly Medium[]): void {
   for (const [position, { content_type, size_bytes, file, remote }] of pictures.entries()) {
     const fields = { message_id: textId, position, content_type, size_bytes, file, remote };
@@ -113,7 +118,7 @@ export function attachPictures(tx: Tx, textId: string, pictures: readonly Medium
   }
 }
 
-/** Where the provider fetches the pictures of a text that is about to go out. */
+/** Returns the addresses from which the provider fetches the pictures of a text. */
 export async function addressesOfPictures(
   service: Service,
   account: Account,
@@ -128,9 +133,10 @@ export async function addressesOfPictures(
 
 async function addressOf(service: Service, account: Account, medium: Medium): Promise<string> {
   const { id, content_type: type, file, remote, updated_at } = medium;
-  const name = `${id}.${ENDINGS[type] ?? "bin"}`;
+  const name = `${id}.${EXTENSIONS[type] ?? "bin"}`;
   const base = publicAddress(service);
   if (base) {
+    // The public route only serves pictures whose row was updated lately.
     account.write((tx) => update(tx, "sms_media", id, {}));
     return `${base}/twilio/${account.id}/pictures/${name}`;
   }
@@ -143,7 +149,7 @@ async function addressOf(service: Service, account: Account, medium: Medium): Pr
   return address;
 }
 
-/** Notes what came with a text; it is fetched in a moment, and kept also when it goes at the provider. */
+/** Stores which files came with a text. They are downloaded soon, because the provider may delete them. */
 export function expectMedia(
   tx: Tx,
   textId: string,
@@ -155,13 +161,13 @@ export function expectMedia(
   }
 }
 
-export const fetching: JobHandler<{ id: string }> = {
+export const fetchMediaJob: JobHandler<{ id: string }> = {
   async run({ service, account, payload: { id } }) {
     try {
       const medium = mediumById(account, id);
       if (!medium.file) await fetchMedium(service, account, medium);
     } catch (error) {
-      // It is gone, or the account is no longer connected: who looks at it is told.
+      // The file was deleted, or the account is no longer connected. The user gets this error when opening the picture.
       const isOver = error instanceof Refusal && error.code !== "TWILIO_UNREACHABLE";
       if (!isOver) throw error;
     }
@@ -188,9 +194,9 @@ function mediumById(db: Db, id: string): Medium {
   return medium;
 }
 
-/** Pictures that were put to a text which was never sent. */
-function dropLeftOver(account: Account): void {
-  const gone = account.write((tx) =>
+/** Deletes pictures of texts that were never sent. */
+function deleteUnusedPictures(account: Account): void {
+  const deleted = account.write((tx) =>
     tx.all<{ file: string }>(
       "DELETE FROM sms_media WHERE message_id IS NULL AND created_at < ? RETURNING file",
       timeAfter(tx.now, -DAY_MS),
@@ -198,14 +204,14 @@ function dropLeftOver(account: Account): void {
   );
   dropFiles(
     account,
-    gone.map(({ file }) => file),
+    deleted.map(({ file }) => file),
   );
 }
 
-async function sent(account: Account, { file, content_type }: Medium): Promise<Response> {
+async function toResponse(account: Account, { file, content_type }: Medium): Promise<Response> {
   const headers = {
     "content-type": content_type,
-    // Should a browser ever open it by itself, it runs nothing.
+    // Keeps a browser from running the file.
     "content-disposition": "attachment",
     "x-content-type-options": "nosniff",
   };

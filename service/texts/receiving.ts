@@ -1,6 +1,6 @@
 /**
- * Texts that come in. Where strangers reach the service, Twilio hands them over at once; elsewhere it is asked for them.
- * Each is taken once, however often it is told, also when its conversation was deleted meanwhile.
+ * Receives texts. If the service has a public address, Twilio delivers them at once. Otherwise the service fetches
+ * them. Each is stored only once, also if its conversation was deleted meanwhile.
  */
 
 import { randomUUID } from "node:crypto";
@@ -22,10 +22,10 @@ import { incomingPath, type Line, lineOf } from "../phone/lines.ts";
 import { numbersOf } from "../phone/numbers.ts";
 import { fromTwilio, nothingToSay } from "../phone/webhooks.ts";
 import { noteAsked } from "../sending/heard.ts";
-import { heedKeyword } from "./opt-outs.ts";
-import { PASSING, settle } from "./outcome.ts";
+import { applyKeyword } from "./opt-outs.ts";
+import { TEMPORARY_ERRORS, updateStatus } from "./outcome.ts";
 import { expectMedia } from "./pictures.ts";
-import { addText, contactByPhone, tellText } from "./texts.ts";
+import { addText, contactByPhone, logText } from "./texts.ts";
 
 interface Incoming {
   /** The provider's id of the text. */
@@ -37,7 +37,7 @@ interface Incoming {
   media?: { content_type: string; address: string }[];
 }
 
-/** Answers whether it is new. */
+/** Returns whether the text is new. */
 function receiveText(tx: Tx, { sid, from, to, body, sent_at, media = [] }: Incoming): boolean {
   if (tx.get("SELECT id FROM sms_messages WHERE twilio_sid = ?", sid)) return false;
   const at = sent_at ?? tx.now;
@@ -52,8 +52,8 @@ function receiveText(tx: Tx, { sid, from, to, body, sent_at, media = [] }: Incom
     media,
   });
   expectMedia(tx, id, media);
-  heedKeyword(tx, from, body, at);
-  tellText(tellingOf(tx, at), id, "sms.received");
+  applyKeyword(tx, from, body, at);
+  logText(tellingOf(tx, at), id, "sms.received");
   return true;
 }
 
@@ -61,12 +61,12 @@ const testText = z.object({
   from: z.string(),
   to: z.string(),
   body: z.string(),
-  /** The login of whom it is for, where no account has the number. */
+  /** The user's login, if no account has the number. */
   account: z.string().optional(),
 });
 
 /** For `http/test-door.ts`. */
-export function takeInText(service: Service, request: Record<string, unknown>): object {
+export function receiveTestText(service: Service, request: Record<string, unknown>): object {
   const { account: login, ...text } = check(testText, request, "INVALID_BODY");
   const owner = service.directory.get<{ id: string }>(
     `SELECT user_id AS id FROM phone_numbers WHERE phone_number = ?
@@ -80,8 +80,8 @@ export function takeInText(service: Service, request: Record<string, unknown>): 
   return { inserted: Number(inserted) };
 }
 
-/** Answers how many are new. */
-export async function askForTexts(service: Service, account: Account): Promise<number> {
+/** Returns how many texts are new. */
+export async function fetchTexts(service: Service, account: Account): Promise<number> {
   const twilio = connectedTwilio(service, account);
   if (!twilio) return 0;
   const lines = numbersOf(account).flatMap(
@@ -91,10 +91,10 @@ export async function askForTexts(service: Service, account: Account): Promise<n
   let inserted = 0;
   for (const line of lines) {
     try {
-      inserted += await askFor(account, twilio, line);
+      inserted += await fetchTextsOf(account, twilio, line);
     } catch (error) {
-      if (!(error instanceof Refusal) || PASSING.includes(error.code)) throw error;
-      // Its subaccount may be closed. The others still get texts.
+      if (!(error instanceof Refusal) || TEMPORARY_ERRORS.includes(error.code)) throw error;
+      // The subaccount of this number may be closed. The other numbers still get texts.
       faults.push(error);
     }
   }
@@ -102,27 +102,28 @@ export async function askForTexts(service: Service, account: Account): Promise<n
   return inserted;
 }
 
-async function askFor(account: Account, twilio: Twilio, line: Line): Promise<number> {
+async function fetchTextsOf(account: Account, twilio: Twilio, line: Line): Promise<number> {
   const { phone_number: to, account_sid, created_at, asked_at } = line;
   const now = account.now();
-  // Some are listed late.
+  // Twilio lists some texts late.
   const since = new Date(askedSince(asked_at, created_at, now) - HOUR_MS);
   const messages = await twilio.messages(account_sid, { to }, since);
   let inserted = 0;
-  // The newest are listed first, but a STOP holds only until the START after it.
+  // Twilio lists the newest first, but a STOP only counts until the next START.
   for (const message of messages.reverse()) {
     const { sid, direction, from, body, date_sent, date_created, num_media } = message;
     const at = new Date(Date.parse(date_sent) || Date.parse(date_created));
-    // What came before the number was brought in belongs to whatever used it then. Twilio counts in seconds.
+    // Texts from before the number was connected belong to the program that used it then. Twilio's times are whole
+    // seconds.
     const isOurs = direction === "inbound" && at.getTime() >= Date.parse(created_at) - 1_000;
     if (!isOurs || account.get("SELECT id FROM sms_messages WHERE twilio_sid = ?", sid)) continue;
     const media = await mediaOf(twilio, account_sid, sid, Number(num_media) || 0);
     const text = { sid, from, to, body, media, sent_at: at.toISOString() };
     if (account.write((tx) => receiveText(tx, text))) inserted++;
-    // There may be hundreds after a holiday.
+    // Lets other requests in between, because there may be hundreds of texts after a holiday.
     await setImmediate();
   }
-  // Lists go by the day: nothing is gained by writing it down each time.
+  // Twilio filters by whole days, so there is no need to store the time more often.
   if (Math.abs(now.getTime() - Date.parse(asked_at ?? "1970")) > HOUR_MS) {
     account.write((tx) =>
       tx.run("UPDATE twilio_lines SET asked_at = ? WHERE phone_number = ?", tx.now, to),
@@ -131,32 +132,32 @@ async function askFor(account: Account, twilio: Twilio, line: Line): Promise<num
   return inserted;
 }
 
-/** Pictures that Twilio doesn't give away keep no text from coming in, this one included. */
+/** If Twilio refuses the pictures, the text comes in without them. */
 async function mediaOf(twilio: Twilio, accountSid: string, sid: string, count: number) {
   if (count === 0) return [];
   return twilio.media(accountSid, sid).catch((error) => {
-    if (!(error instanceof Refusal) || PASSING.includes(error.code)) throw error;
+    if (!(error instanceof Refusal) || TEMPORARY_ERRORS.includes(error.code)) throw error;
     return Array.from({ length: count }, () => ({ content_type: "", address: "" }));
   });
 }
 
-const OFTEN = 60_000;
-/** For what was told while the service wasn't there. */
-const NOW_AND_THEN = 15 * 60_000;
+const POLL_MS = 60_000;
+/** With a public address, this only finds texts that came while the service was closed. */
+const SLOW_POLL_MS = 15 * 60_000;
 
-export const asking: JobHandler = {
+export const fetchTextsJob: JobHandler = {
   async run({ service, account, job }) {
-    let dueAt = publicAddress(service) ? NOW_AND_THEN : OFTEN;
+    let dueAt = publicAddress(service) ? SLOW_POLL_MS : POLL_MS;
     try {
-      await askForTexts(service, account);
+      await fetchTexts(service, account);
       noteAnswer(account);
       noteAsked(account, job, true);
     } catch (error) {
       noteAnswer(account, error);
       noteAsked(account, job, false);
       console.debug("[texts] New texts could not be asked for:", (error as Error).message);
-      // Automatic texts wait for the next look. A login that was changed at Twilio is not to be tried every minute.
-      dueAt = isLoginRefused(error) ? NOW_AND_THEN : OFTEN;
+      // Automatic texts wait for the next try, so it comes soon. A login that Twilio refuses isn't tried every minute.
+      dueAt = isLoginRefused(error) ? SLOW_POLL_MS : POLL_MS;
     }
     return (tx) => {
       const isConnected = tx.get("SELECT id FROM twilio_accounts WHERE is_main = 1");
@@ -165,7 +166,7 @@ export const asking: JobHandler = {
   },
 };
 
-/** What Twilio calls. */
+/** Twilio calls these routes. */
 export function webhookRoutes(app: Hono, service: Service): void {
   app.post(incomingPath(":account"), async (c) => {
     const { account, form } = await fromTwilio(c, service);
@@ -186,7 +187,7 @@ export function webhookRoutes(app: Hono, service: Service): void {
         "SELECT id FROM sms_messages WHERE twilio_sid = ? AND deleted_at IS NULL",
         sid,
       );
-      if (text) settle(tx, text.id, { status, error_code, error_message: null });
+      if (text) updateStatus(tx, text.id, { status, error_code, error_message: null });
     });
     return nothingToSay();
   });

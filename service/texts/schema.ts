@@ -44,17 +44,17 @@ export const textSteps: Step[] = [
     name: "texts:2",
     landed: "2026-12-31T12:42",
     run: `
-      -- What a text of a bulk send is filled in from when it goes out.
+      -- The text of a bulk send with its placeholders, which are filled in when it is sent.
       ALTER TABLE sms_messages ADD COLUMN template TEXT;
       CREATE INDEX sms_messages_waiting ON sms_messages (scheduled_send_at) WHERE status = 'scheduled';
       CREATE INDEX sms_messages_written ON sms_messages (created_at, thread_key) WHERE direction = 'outbound';
-      -- The list of conversations is counted from these alone.
+      -- These contain all columns that the list of conversations needs.
       CREATE INDEX sms_messages_conversations ON sms_messages
         (thread_key, sent_at, direction, status, created_at, twilio_sid, deleted_at) WHERE deleted_at IS NULL;
       CREATE INDEX sms_messages_unread ON sms_messages (thread_key, direction, status, deleted_at)
         WHERE direction = 'inbound' AND status IS NOT 'read' AND deleted_at IS NULL;
 
-      -- The pictures and files of a text; of one that came in until it is fetched only where it lies.
+      -- The pictures and files of a text. Incoming ones have only an address until they are downloaded.
       ${recordTable(
         "sms_media",
         `message_id TEXT,
@@ -66,13 +66,13 @@ export const textSteps: Step[] = [
       )}
       CREATE INDEX sms_media_message ON sms_media (message_id, position);
       CREATE INDEX sms_media_file ON sms_media (file);
-      -- However a text goes for good, its pictures go with it, and then their files.
+      -- Whenever a text is deleted for good, its pictures are deleted too, and then their files.
       CREATE TRIGGER sms_media_gone AFTER DELETE ON sms_messages BEGIN
         DELETE FROM sms_media WHERE message_id = old.id;
       END;
 
       ALTER TABLE comm_optout_contacts ADD COLUMN source TEXT NOT NULL DEFAULT 'manual';
-      -- Whether a contact is on the list is asked for each one that is read.
+      -- Each contact that is read is looked up in the list.
       CREATE INDEX comm_optout_contacts_end ON comm_optout_contacts (substr(
         replace(replace(replace(replace(phone_number, ' ', ''), '-', ''), '(', ''), ')', ''), -10))
         WHERE deleted_at IS NULL;
@@ -86,7 +86,7 @@ export const textSteps: Step[] = [
   {
     name: "texts:about",
     landed: "2027-01-01T09:50",
-    // As those of e-mails.
+    // The same as for emails.
     run: "ALTER TABLE sms_messages ADD COLUMN about TEXT",
   },
   {
@@ -122,7 +122,7 @@ export const textTables: Tables = {
       media_json: jsonOf(z.array(z.object({ content_type: z.string() })), "a list of pictures"),
     },
   },
-  // Who asked not to be written to stays on these lists, also when a backup from before is put back.
+  // Opt-outs stay on these lists, also if an older backup is restored.
   campaign_unsubscribes: {
     clients: {},
     reset: "kept",

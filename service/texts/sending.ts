@@ -1,6 +1,6 @@
 /**
- * Handing texts to the provider, each at most once. A text that the user waits for goes out at once; scheduled ones and
- * those of a bulk send are jobs. What becomes of them stands in `outcome.ts`.
+ * Hands texts to the provider, each at most once. A text that the user waits for is sent at once. Jobs send scheduled
+ * texts and bulk sends. What becomes of them is in `outcome.ts`.
  */
 import { MAYBE_SENT, type SmsMessage, TOO_LATE } from "../../domain/api/texts.ts";
 import { smsPhoneOf } from "../../domain/phone.ts";
@@ -26,13 +26,20 @@ import { nextHours } from "../sending/placing.ts";
 import { heldBack } from "../sending/suspended.ts";
 import { isStopped, STOPPED, wantsNoTexts } from "../sending/unwanted.ts";
 import { optOut } from "./opt-outs.ts";
-import { followingJobs, MOST_TRIES, markUnknown, PASSING, taken, watchOver } from "./outcome.ts";
+import {
+  MAX_TRIES,
+  markTaken,
+  markUnknown,
+  statusJobs,
+  TEMPORARY_ERRORS,
+  traceLater,
+} from "./outcome.ts";
 import { addressesOfPictures } from "./pictures.ts";
-import { tellText, textById, WAITING } from "./texts.ts";
-import type { Waits } from "./waiting.ts";
-import { filledFor } from "./wording.ts";
+import { logText, textById, WAITING } from "./texts.ts";
+import type { SendPayload } from "./waiting.ts";
+import { fillText } from "./wording.ts";
 
-/** The text is in the database as "sending", so that an end of the service in between is noticed. */
+/** The text must have the status "sending" already, so that it is noticed if the service ends meanwhile. */
 export async function sendNow(service: Service, account: Account, id: string): Promise<void> {
   let refusal: Refusal | undefined;
   let finish: (tx: Tx) => void;
@@ -41,44 +48,46 @@ export async function sendNow(service: Service, account: Account, id: string): P
   } catch (error) {
     refusal = error instanceof Refusal ? error : refuse("MAYBE_SENT", MAYBE_SENT);
     if (refusal !== error) console.error("[texts]", error);
-    finish = (tx) => notTaken(tx, id, refusal as Refusal);
+    finish = (tx) => storeFailure(tx, id, refusal as Refusal);
   }
   try {
     await writeUnlocked(account, finish);
   } catch (error) {
     if (refusal) throw error;
-    // The disk may be full. It has gone out all the same, and stands as being sent until the provider is asked.
+    // The disk may be full. The text was sent all the same, and keeps the status "sending" until the provider is asked.
     console.error("[texts]", error);
   }
-  // The desktop tells these by their codes.
-  const told = ["INSUFFICIENT_CREDIT", "CONTACT_OPTED_OUT", "INTERNATIONAL_NOT_SUPPORTED"];
-  if (refusal && told.includes(refusal.code)) throw refusal;
+  // The desktop recognizes these errors by their codes.
+  const codes = ["INSUFFICIENT_CREDIT", "CONTACT_OPTED_OUT", "INTERNATIONAL_NOT_SUPPORTED"];
+  if (refusal && codes.includes(refusal.code)) throw refusal;
 }
 
 const NO_NUMBER_LEFT = "This contact has no phone number any more that can get texts.";
 
-const sending: JobHandler<Waits> = {
+const sendJob: JobHandler<SendPayload> = {
   async run({ service, account, payload, job, handOver }) {
     const { id } = payload;
     const text = waitingText(account, id);
-    if (!text) return (tx) => leaveOut(tx, id);
+    if (!text) return (tx) => cancelWaiting(tx, id);
     const held = heldBack({ account, job, payload }, "text");
     if (held) return held;
-    // Somebody may have said STOP while the program was closed. While Twilio is away, no text could go anyway.
+    // The recipient may have written STOP while the program was closed. Waiting costs nothing, because without Twilio
+    // no text can be sent.
     await hasHeard(account, "half an hour", ["text"]);
     const isBulk = job.kind === "texts.bulk";
-    // The last of a bulk send goes minutes after the first.
+    // The last text of a bulk send is sent minutes after the first.
     const planned = text.scheduled_send_at ?? (isBulk ? text.created_at : null);
     if (payload.isPlanned && isTooLate(account, planned)) {
       const late = { status: "scheduled", scheduled_send_at: planned, error_message: TOO_LATE };
       return (tx) => update(tx, "sms_messages", id, late);
     }
-    const now = isBulk || payload.isToContact ? numberNow(account, text, isBulk) : text.to_number;
-    if (!now) return (tx) => notTaken(tx, id, refuse("NOT_FOUND", NO_NUMBER_LEFT));
+    const number =
+      isBulk || payload.isToContact ? presentNumber(account, text, isBulk) : text.to_number;
+    if (!number) return (tx) => storeFailure(tx, id, refuse("NOT_FOUND", NO_NUMBER_LEFT));
     const { about } = text;
-    const asked = account.write((tx) => askAgain(tx, { channel: "text", to: [now], about }));
-    if (typeof asked === "string") return (tx) => leaveOut(tx, id, asked);
-    const to = asked[0] ?? now;
+    const checked = account.write((tx) => askAgain(tx, { channel: "text", to: [number], about }));
+    if (typeof checked === "string") return (tx) => cancelWaiting(tx, id, checked);
+    const to = checked[0] ?? number;
     if (to !== text.to_number) {
       account.write((tx) => update(tx, "sms_messages", id, { to_number: to }));
     }
@@ -88,33 +97,33 @@ const sending: JobHandler<Waits> = {
       if (!isFirst) {
         return (tx) => schedule(tx, { kind, key, dueAt: UNTIL_FIRST_IS_DONE, payload });
       }
-      const unwanted = whyNotAmongMany(account, text, to);
-      if (unwanted) return (tx) => leaveOut(tx, id, unwanted);
+      const reason = reasonToSkip(account, text, to);
+      if (reason) return (tx) => cancelWaiting(tx, id, reason);
       const time = account.now().toISOString();
       const morning = daytimeFor(to, time, accountZone(account));
-      if (morning !== time) return (tx) => holdUntil(tx, job, payload, morning);
+      if (morning !== time) return (tx) => postpone(tx, job, payload, morning);
     }
     const later = account.write((tx) => nextHours(tx, "text", to, { ...text, ...payload }));
-    if (later) return (tx) => holdUntil(tx, job, payload, later);
+    if (later) return (tx) => postpone(tx, job, payload, later);
     try {
       return await deliver(service, account, id, handOver);
     } catch (error) {
       if (!(error instanceof Refusal) || error.code === "MAYBE_SENT") throw error;
-      if (PASSING.includes(error.code) && job.tries < MOST_TRIES) throw error;
-      if (isLoginRefused(error) && job.tries < MOST_TRIES) throw awaitLogin(account, error);
-      return (tx) => notTaken(tx, id, error);
+      if (TEMPORARY_ERRORS.includes(error.code) && job.tries < MAX_TRIES) throw error;
+      if (isLoginRefused(error) && job.tries < MAX_TRIES) throw awaitLogin(account, error);
+      return (tx) => storeFailure(tx, id, error);
     }
   },
-  uncertain: (tx, { id }) => notTaken(tx, id, refuse("MAYBE_SENT", MAYBE_SENT)),
+  uncertain: (tx, { id }) => storeFailure(tx, id, refuse("MAYBE_SENT", MAYBE_SENT)),
 };
 
 export const sendingJobs: JobHandlers = {
-  "texts.send": sending,
-  "texts.bulk": { ...sending, perMinute: 60 },
-  ...followingJobs,
+  "texts.send": sendJob,
+  "texts.bulk": { ...sendJob, perMinute: 60 },
+  ...statusJobs,
 };
 
-/** Answers what is to be written once the provider has taken it. */
+/** Returns what to write once the provider has taken the text. */
 async function deliver(
   service: Service,
   account: Account,
@@ -131,26 +140,26 @@ async function deliver(
   const twilio = twilioFor(service, account);
   const accountSid = lineOf(account, from)?.account_sid ?? twilio.login.accountSid;
   const pictures = await addressesOfPictures(service, account, id);
-  const body = filledFor(account, text);
+  const body = fillText(account, text);
   const base = publicAddress(service);
   const statusCallback = base ? `${base}/twilio/${account.id}/states` : undefined;
   account.write((tx) => {
-    // As late as can be: the pictures may have taken a while.
+    // Checked again here, because the pictures may have taken a while.
     if (isStopped(tx, to)) throw refuse("CONTACT_OPTED_OUT", STOPPED);
-    // What is looked for in case of doubt.
+    // If nobody knows whether the text was sent, it is looked for by these.
     const fields = { body, from_number: from, sent_at: tx.now };
     if (!update(tx, "sms_messages", id, fields)) throw refuse("NOT_FOUND", "This text is gone.");
   });
   const message = await handOver(() =>
     twilio.send({ accountSid, from, to, body, pictures, statusCallback }),
   );
-  return (tx) => taken(tx, id, message, body);
+  return (tx) => markTaken(tx, id, message, body);
 }
 
-function notTaken(tx: Tx, id: string, { code, message, details }: Refusal): void {
+function storeFailure(tx: Tx, id: string, { code, message, details }: Refusal): void {
   if (code === "MAYBE_SENT") {
     markUnknown(tx, id);
-    watchOver(tx, id);
+    traceLater(tx, id);
     return;
   }
   const twilioCode = (details as { twilio_code?: number }).twilio_code;
@@ -158,28 +167,28 @@ function notTaken(tx: Tx, id: string, { code, message, details }: Refusal): void
   if (!update(tx, "sms_messages", id, { status: "failed", error_code, error_message: message })) {
     return;
   }
-  tellText(tx, id, "sms.failed");
+  logText(tx, id, "sms.failed");
   const { to_number } = textById(tx, id);
-  // Somebody said STOP to a number or a program that we didn't hear of.
+  // The recipient wrote STOP to another number or program, which only Twilio knows.
   if (code === "CONTACT_OPTED_OUT" && to_number) optOut(tx, [to_number], "stop_keyword");
 }
 
-type Waiting = Pick<
+type WaitingText = Pick<
   SmsMessage,
   "id" | "contact_id" | "to_number" | "scheduled_send_at" | "created_at"
 > & {
   about: string | null;
 };
 
-function waitingText(account: Account, id: string): Waiting | undefined {
-  return account.get<Waiting>(
+function waitingText(account: Account, id: string): WaitingText | undefined {
+  return account.get<WaitingText>(
     `SELECT id, contact_id, to_number, scheduled_send_at, created_at, about FROM sms_messages WHERE id = ? AND deleted_at IS NULL AND ${WAITING}`,
     id,
   );
 }
 
-/** Its contact or conversation was deleted when it was due. Should they come back, it doesn't seem to wait still. */
-function leaveOut(tx: Tx, id: string, reason: string | null = null): void {
+/** Also changes deleted texts. Otherwise a text would seem to wait again if its contact is restored. */
+function cancelWaiting(tx: Tx, id: string, reason: string | null = null): void {
   tx.run(
     `UPDATE sms_messages SET status = 'canceled', error_message = ? WHERE id = ? AND ${WAITING}`,
     reason,
@@ -187,16 +196,20 @@ function leaveOut(tx: Tx, id: string, reason: string | null = null): void {
   );
 }
 
-/** That the contact has by now. Who was written to at one of two numbers still is, unless it is gone. */
-function numberNow(db: Db, { contact_id, to_number }: Waiting, isBulk: boolean): string | null {
+/** Returns the number that the contact has now. A number that the user chose stays as long as the contact has it. */
+function presentNumber(
+  db: Db,
+  { contact_id, to_number }: WaitingText,
+  isBulk: boolean,
+): string | null {
   if (!contact_id) return to_number;
   const contact = contactById(db, contact_id);
   const isKept = !isBulk && [contact.phone, contact.phone_secondary].includes(to_number);
   return isKept ? to_number : typedPhone(db, smsPhoneOf(contact) ?? "");
 }
 
-/** The person may have asked for no texts from another number, or be one with another recipient by now. */
-function whyNotAmongMany(db: Db, text: Waiting, to: string): string | null {
+/** The contact may have opted out with another number, or was merged with another recipient. */
+function reasonToSkip(db: Db, text: WaitingText, to: string): string | null {
   if (text.contact_id && wantsNoTexts(db, text.contact_id)) return STOPPED;
   const other = db.get(
     `SELECT 1 FROM sms_messages WHERE created_at = ? AND id <> ? AND to_number = ? AND direction = 'outbound'
@@ -208,7 +221,7 @@ function whyNotAmongMany(db: Db, text: Waiting, to: string): string | null {
   return other ? "Left out: the same person got it already." : null;
 }
 
-function holdUntil(tx: Tx, { kind }: Job, payload: Waits, time: string): void {
+function postpone(tx: Tx, { kind }: Job, payload: SendPayload, time: string): void {
   const { id } = payload;
   update(tx, "sms_messages", id, { status: "scheduled", scheduled_send_at: time });
   schedule(tx, { kind, key: id, dueAt: time, payload });

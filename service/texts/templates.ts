@@ -1,4 +1,4 @@
-/** Messages kept for later use: by text and by e-mail. */
+/** Templates for texts and emails. */
 import { z } from "zod";
 import {
   type MessageTemplate,
@@ -63,29 +63,31 @@ function templates(db: Db, type?: MessageTemplate["type"]): MessageTemplate[] {
 }
 
 function templateById(db: Db, id: string): MessageTemplate {
-  const found = templates(db).find((known) => known.id === id);
+  const found = templates(db).find((template) => template.id === id);
   if (!found) throw refuse("NOT_FOUND", "This template is no longer there.");
   return found;
 }
 
 export function seedTemplates(tx: Tx): void {
   for (const [i, fields] of FIRST_TEMPLATES.entries()) {
-    // They are listed in the order of time.
+    // Gives each its own time, because templates are listed by time.
     const created_at = timeAfter(tx.now, i - FIRST_TEMPLATES.length);
     insert(tx, "message_templates", { type: "sms", ...fields, created_at });
   }
 }
 
-/** Several computers may bring the same from older versions: an identical one is answered, not added. */
+/**
+ * Returns an identical template if there is one, because several computers may upload the templates of older versions.
+ */
 function createTemplate(
   tx: Tx,
   fields: z.output<typeof template> & Pick<MessageTemplate, "type">,
 ): MessageTemplate {
   const same = templates(tx, fields.type).find(
-    (known) =>
-      known.name === fields.name &&
-      known.body === fields.body &&
-      (known.subject ?? "") === (fields.subject ?? ""),
+    (template) =>
+      template.name === fields.name &&
+      template.body === fields.body &&
+      (template.subject ?? "") === (fields.subject ?? ""),
   );
   return same ?? templateById(tx, insert(tx, "message_templates", { ...fields }));
 }

@@ -48,7 +48,7 @@ const stored = ({ account }: Client) =>
 const send = (client: Client, body: object) =>
   client.call<SentTextReply & { error: string }>("POST", "/sms-messages", { to: ADA, ...body });
 
-test("a text goes out as it was written, and is followed until it has arrived", async () => {
+test("a text is sent as it was written, and its status is followed until it is delivered", async () => {
   const { client, twilio, contact, pass } = await shop();
   const id = await contact({ first_name: "{{cf.note}}", phone: ADA });
   const { body } = await send(client, { body: "Hi {{cf.note}}", contact_id: id });
@@ -60,11 +60,11 @@ test("a text goes out as it was written, and is followed until it has arrived", 
   expect(stored(client)).toMatchObject([{ status: "delivered", thread_key: `c:${id}` }]);
   const [person] = client.account.all("SELECT last_contacted_at AS at FROM contacts");
   expect(person).toEqual({ at: "2027-03-01T17:00:00.000Z" });
-  const told = client.account.all("SELECT entity_type || ':' || action AS what FROM activity");
-  expect(told).toContainEqual({ what: "sms:sent" });
+  const entries = client.account.all("SELECT entity_type || ':' || action AS what FROM activity");
+  expect(entries).toContainEqual({ what: "sms:sent" });
 });
 
-test("replies come in once, with what they bring, and STOP ends everything that waits", async () => {
+test("a reply is stored once, with its pictures, and STOP cancels all waiting texts", async () => {
   const { client, twilio, contact, pass } = await shop();
   const id = await contact({ first_name: "Ada", phone: "(416) 555-0111" });
   await send(client, { body: "Later", scheduled_send_at: "2027-03-02T17:00:00Z", contact_id: id });
@@ -76,7 +76,7 @@ test("replies come in once, with what they bring, and STOP ends everything that 
   const [medium] = client.account.all("SELECT size_bytes FROM sms_media");
   expect(medium).toEqual({ size_bytes: 16 });
 
-  // Her next one comes while the conversation is being deleted as it stood.
+  // Another text comes before the user deletes the conversation, without having seen it.
   twilio.receive(ADA, "Stop.");
   await pass(MINUTE_MS);
   await client.call("DELETE", `/sms-threads/${look?.thread_key}?seen=${look?.id}`);
@@ -94,7 +94,7 @@ test("replies come in once, with what they bring, and STOP ends everything that 
   expect((await send(client, { body: "Welcome back" })).body.sent).toBe(true);
 });
 
-test("who answers a text has read it, a bulk send has not", async () => {
+test("a reply marks a conversation as read, a bulk send doesn't", async () => {
   const { client, twilio, contact, pass } = await shop();
   const id = await contact({ first_name: "Ada", phone: ADA });
   twilio.receive(ADA, "Can I come at 11?");
@@ -107,7 +107,7 @@ test("who answers a text has read it, a bulk send has not", async () => {
   expect(question()?.status).toBe("read");
 });
 
-test("of a family with one number, the answer is filed with whom it answers", async () => {
+test("if several contacts share a number, a reply belongs to the one who was texted last", async () => {
   const { client, twilio, contact, pass } = await shop();
   const mother = await contact({ first_name: "Ada", phone: ADA });
   const child = await contact({ first_name: "Lily", phone: ADA });
@@ -122,7 +122,7 @@ test("of a family with one number, the answer is filed with whom it answers", as
   expect(await filed("We'll come by")).toBe(child);
 });
 
-test("a bulk send that waits for its time is taken back as a whole, and nothing else with it", async () => {
+test("cancelling a bulk send cancels all its waiting texts, and no others", async () => {
   const { client, twilio, contact, pass } = await shop();
   const contact_ids = [
     await contact({ first_name: "Ada", phone: ADA }),
@@ -141,7 +141,7 @@ test("a bulk send that waits for its time is taken back as a whole, and nothing 
   expect(twilio.texts.map(({ body }) => body)).toEqual(["See you then"]);
 });
 
-test("one failed look at Twilio holds up what is planned for a few minutes", async () => {
+test("if Twilio fails once, planned texts wait only a few minutes", async () => {
   const { client, twilio, pass } = await shop();
   twilio.state = "away";
   await pass(MINUTE_MS);
@@ -151,7 +151,7 @@ test("one failed look at Twilio holds up what is planned for a few minutes", asy
   expect(twilio.texts).toHaveLength(1);
 });
 
-test("what was planned and is hours late is sent only when the user says so", async () => {
+test("planned texts that are hours late are sent only when the user says so", async () => {
   const { client, twilio, contact, pass } = await shop();
   const first = await contact({ first_name: "Ada", phone: ADA });
   const contact_ids = [first, await contact({ first_name: "Ben", phone: "+14165550112" })];
@@ -167,7 +167,7 @@ test("what was planned and is hours late is sent only when the user says so", as
   expect(late.map(({ error_message }) => error_message)).toEqual([TOO_LATE, TOO_LATE, TOO_LATE]);
   expect(twilio.texts).toEqual([]);
 
-  // Meanwhile one has got another number.
+  // One contact gets another number meanwhile.
   await client.call("PATCH", `/contacts/${first}`, { phone: "+14165550113" });
   const sail = late.find(({ body }) => body === "Sail");
   await client.call("POST", `/sms-messages/${sail?.id}/send`, { whole_send: true });
@@ -179,7 +179,7 @@ test("what was planned and is hours late is sent only when the user says so", as
   expect(await waiting()).toHaveLength(1);
 });
 
-test("late texts that are sent at night ask once more when the morning is missed, too", async () => {
+test("late texts that are sent at night ask the user again if the morning is missed too", async () => {
   const { client, twilio, contact, pass } = await shop();
   const contact_ids = [await contact({ first_name: "Ada", phone: ADA })];
   const scheduled_send_at = "2027-03-01T18:00:00Z";
@@ -192,7 +192,7 @@ test("late texts that are sent at night ask once more when the morning is missed
   expect(twilio.texts).toEqual([]);
 });
 
-test("a planned text goes to the number that its contact has by then, or to the one that was chosen", async () => {
+test("a planned text goes to the present number of its contact, or to the one that was chosen", async () => {
   const { client, twilio, contact, pass } = await shop();
   const id = await contact({ first_name: "Ada", phone: ADA, phone_secondary: "+14165550112" });
   const planned = { contact_id: id, scheduled_send_at: "2027-03-01T18:00:00Z" };
@@ -208,7 +208,7 @@ test("a planned text goes to the number that its contact has by then, or to the 
   ]);
 });
 
-test("what came while nobody asked is heeded in its order", async () => {
+test("STOP and START count in the order in which they were sent", async () => {
   const { client, twilio } = await shop();
   for (const body of ["Stop", "Start", "STOP"]) twilio.receive(ADA, body);
   await client.call("POST", "/sms-messages/poll-inbound");
@@ -219,10 +219,12 @@ test("what came while nobody asked is heeded in its order", async () => {
   expect((await send(client, { body: "Sale" })).body.sent).toBe(true);
 });
 
-test("a STOP from somebody whom the user has listed is noted, and their START takes back no more", async () => {
+test("a STOP is stored also for a number that the user has listed, and START takes back only the STOP", async () => {
   const { client, twilio } = await shop();
   const reasons = async () =>
-    (await client.call<OptOutsReply>("GET", "/sms-optouts")).body.optouts.map((one) => one.source);
+    (await client.call<OptOutsReply>("GET", "/sms-optouts")).body.optouts.map(
+      ({ source }) => source,
+    );
   await client.call("POST", "/sms-optouts", { phones: [ADA] });
   for (const [said, source] of [
     ["STOP", "stop_keyword"],
@@ -261,7 +263,7 @@ test.each([
   expect((await send(client, { body: "Sale" })).body.sent ?? false).toBe(!isStop);
 });
 
-test("numbers that nobody can read are named as they were typed", async () => {
+test("numbers that can't be read are returned as they were typed", async () => {
   const { client } = await shop();
   const phones = ["416 555 0111", "call Ada", "12"];
   const { body } = await client.call("POST", "/sms-optouts", { phones });
@@ -271,7 +273,7 @@ test("numbers that nobody can read are named as they were typed", async () => {
   });
 });
 
-test("a START that is told late lifts no STOP that was sent after it", async () => {
+test("a START that arrives late doesn't end a later STOP", async () => {
   const { service, client, twilio } = await shop();
   const start = twilio.receive(ADA, "Start");
   twilio.texts.pop();
@@ -284,7 +286,7 @@ test("a START that is told late lifts no STOP that was sent after it", async () 
   expect((await send(client, { body: "Sale" })).body.error).toBe("CONTACT_OPTED_OUT");
 });
 
-test("pictures that Twilio doesn't give away hold up no texts", async () => {
+test("texts come in even if Twilio refuses their pictures", async () => {
   const { client, twilio } = await shop();
   twilio.receive(ADA, "Look", 1);
   twilio.receive(ADA, "Are you open?");
@@ -293,7 +295,7 @@ test("pictures that Twilio doesn't give away hold up no texts", async () => {
   expect(stored(client).map(({ body }) => body)).toEqual(["Look", "Are you open?"]);
 });
 
-test("who said STOP is spared also once they are merged with somebody whose numbers leave no place for theirs", async () => {
+test("an opt-out survives a merge with a contact that has no room for the number", async () => {
   const { client, twilio, contact } = await shop();
   const ada = await contact({ first_name: "Ada", phone: ADA });
   const numbers = { phone: "+14165550112", phone_secondary: "+14165550113" };
@@ -305,7 +307,7 @@ test("who said STOP is spared also once they are merged with somebody whose numb
   expect((await client.call("POST", "/sms-messages/bulk", bulk)).body).toMatchObject({ queued: 0 });
 });
 
-test("a text to many spares who said STOP with their other number, or is one with another by now", async () => {
+test("a bulk send skips contacts who opted out with another number, or were merged with another recipient", async () => {
   const { client, twilio, contact, pass } = await shop();
   const mobile = "+14165550112";
   const ada = await contact({ first_name: "Ada", phone: ADA, phone_secondary: mobile });
@@ -328,14 +330,14 @@ test("a text to many spares who said STOP with their other number, or is one wit
     body: "Sale",
   });
   expect(body).toMatchObject({ queued: 0, skipped: [{ reason: "Asked to get no texts" }] });
-  // A question from the other number can be answered, from the number that it went to.
+  // The other number still gets replies, from the number that it wrote to.
   twilio.receive(ADA, "Is it ready?").to = "+18885550100";
   await client.call("POST", "/sms-messages/poll-inbound");
   await send(client, { body: "Yes", contact_id: ada });
   expect(twilio.texts[0]).toMatchObject({ to: ADA, from: "+18885550100", body: "Yes" });
 });
 
-test("a bulk send that was cut off asks before it goes on, and what has gone doesn't keep the rest", async () => {
+test("an interrupted bulk send asks the user before it continues, and its rest can be cancelled", async () => {
   const { client, twilio, contact, pass } = await shop();
   const contact_ids: string[] = [];
   for (let n = 0; n < 4; n++) {
@@ -351,7 +353,7 @@ test("a bulk send that was cut off asks before it goes on, and what has gone doe
   const waiting = stored(client).filter(({ error_message }) => error_message === TOO_LATE);
   expect(waiting).toHaveLength(4 - gone);
 
-  // One is just being handed over.
+  // One text is being sent right now.
   const [first, next] = waiting;
   client.account.write((tx) => {
     schedule(tx, { kind: "texts.bulk", key: first?.id ?? "", dueAt: "2028" });
@@ -362,7 +364,7 @@ test("a bulk send that was cut off asks before it goes on, and what has gone doe
   expect(stored(client)).toHaveLength(gone + 1);
 });
 
-test("a login that Twilio refuses is told on Home until it is mended, and what became of texts is asked then", async () => {
+test("Home shows that Twilio refuses the login until it works again, and then the status of texts is fetched", async () => {
   const { client, twilio, pass } = await shop();
   await send(client, { body: "Hello" });
   Object.assign(twilio.texts[0] ?? {}, { status: "delivered" });
@@ -378,7 +380,7 @@ test("a login that Twilio refuses is told on Home until it is mended, and what b
   expect(stored(client)).toMatchObject([{ status: "delivered" }, { body: "Are you open?" }]);
 });
 
-test("a number whose subaccount is closed holds up no other's texts", async () => {
+test("a closed subaccount stops only the texts of its own numbers", async () => {
   const { client, twilio } = await shop();
   client.account.write((tx) =>
     tx.run("UPDATE twilio_lines SET account_sid = 'AC0' WHERE phone_number = '+14165550100'"),
@@ -388,7 +390,7 @@ test("a number whose subaccount is closed holds up no other's texts", async () =
   expect(body).toEqual({ inserted: 1 });
 });
 
-test("many get a text of their own, one a second and by daylight", async () => {
+test("a bulk send fills in each text, and sends one a second during the day", async () => {
   const { client, twilio, contact, pass } = await shop();
   const here = await contact({ first_name: "Ada", phone: ADA });
   const twin = await contact({ first_name: "Twin", phone: "416 555 0111" });
@@ -420,7 +422,7 @@ test("many get a text of their own, one a second and by daylight", async () => {
   expect(bodies()[3]).toBe("Hi Kaimana");
 });
 
-test("what may have been taken is never sent again, and Twilio's list tells what became of it", async () => {
+test("a text that may have been sent is never sent again, and Twilio's list shows what became of it", async () => {
   const { service, client, twilio, pass } = await shop();
   twilio.next = "break";
   const { body } = await send(client, { body: "Once" });
@@ -431,7 +433,7 @@ test("what may have been taken is never sent again, and Twilio's list tells what
   await pass(3 * MINUTE_MS);
   expect(stored(client)).toMatchObject([{ twilio_sid: twilio.texts[0]?.sid, error_message: null }]);
 
-  // Two are scheduled, and the service dies when it has handed them over. One had arrived.
+  // The service is killed while it sends two texts, of which Twilio has taken one.
   const scheduled_send_at = "2027-03-01T18:00:00Z";
   await send(client, { body: "Lost", scheduled_send_at });
   await send(client, { body: "Taken", scheduled_send_at });
@@ -451,7 +453,7 @@ test("what may have been taken is never sent again, and Twilio's list tells what
   expect(twilio.texts).toHaveLength(2);
 });
 
-test("what was taken is told as sent, also when that can't be written down at once", async () => {
+test("a text that Twilio has taken counts as sent, even if that can't be stored at once", async () => {
   const { client, twilio, pass } = await shop();
   const sql = (text: string) => client.account.write((tx) => tx.run(text));
   sql(`CREATE TRIGGER disk_full BEFORE UPDATE OF twilio_sid ON sms_messages BEGIN
@@ -465,7 +467,7 @@ test("what was taken is told as sent, also when that can't be written down at on
   expect(twilio.texts).toHaveLength(1);
 });
 
-test("a reset brings no text back", async () => {
+test("texts from before a reset don't come back", async () => {
   const { client, twilio, pass } = await shop();
   twilio.receive(ADA, "Before");
   await pass(MINUTE_MS);
@@ -477,7 +479,7 @@ test("a reset brings no text back", async () => {
   expect(stored(client).map(({ body }) => body)).toEqual(["After"]);
 });
 
-test("pictures of deleted texts are in no backup, and go when these are gone for good", async () => {
+test("pictures of deleted texts are in no backup, and are deleted for good with the texts", async () => {
   const { client, twilio, pass } = await shop();
   twilio.receive(ADA, "Look", 1);
   await pass(MINUTE_MS);
@@ -500,7 +502,7 @@ test("pictures of deleted texts are in no backup, and go when these are gone for
 test.each([
   ["in the user's Twilio account", "", /^https:\/\/halvery-pictures-[-\w]+\.test\/.+\.png$/],
   ["at the service", "https://crm.shop.test", /^https:\/\/crm\.shop\.test\/.+\.png$/],
-])("pictures lie %s until they are fetched", async (_, publicUrl, address) => {
+])("pictures are stored %s until Twilio fetches them", async (_, publicUrl, address) => {
   const { service, client, twilio } = await shop({ publicUrl });
   const picture = { data_b64: "iVBORw0KGgoAAAANSUhEUg==", mime: "image/png" };
   const upload = await client.call<{ media_id: string }>("POST", "/sms-messages/media", picture);
@@ -523,7 +525,7 @@ test.each([
   [21408, "INTERNATIONAL_NOT_SUPPORTED"],
   [20005, "INSUFFICIENT_CREDIT"],
   [21617, undefined],
-])("what Twilio refuses with %i isn't sent", async (refuse, code) => {
+])("a text that Twilio refuses with %i isn't sent", async (refuse, code) => {
   const { client, twilio } = await shop();
   twilio.next = { refuse };
   const { body } = await send(client, { body: "Hi" });
@@ -532,7 +534,7 @@ test.each([
   expect(stored(client)).toMatchObject([{ status: "failed", error_code: String(refuse) }]);
 });
 
-test("without a number nothing is sent, and nothing says so", async () => {
+test("without a phone number nothing is sent, and the text says why", async () => {
   const { client, contact } = await shop({ connected: false });
   const { body } = await send(client, { body: "Hi" });
   const error_message = "No phone number yet. Add one in Settings → Phone numbers.";
@@ -542,7 +544,7 @@ test("without a number nothing is sent, and nothing says so", async () => {
   expect(refused).toMatchObject({ status: 409, body: { message: error_message } });
 });
 
-test("where strangers reach the service, Twilio hands texts over, and nobody else can", async () => {
+test("with a public address, Twilio delivers texts, and nobody else can", async () => {
   const { service, client, twilio } = await shop({ publicUrl: "https://crm.shop.test" });
   const address = `https://crm.shop.test/twilio/${client.account.id}/texts`;
   expect([...twilio.numbers.values()].map(({ sms_url }) => sms_url)).toEqual([address, address]);
@@ -553,7 +555,7 @@ test("where strangers reach the service, Twilio hands texts over, and nobody els
     To: "+14165550100",
     Body: "Hello & good day",
   };
-  const told = (key: string) => {
+  const deliver = (key: string) => {
     const names = Object.keys(fields).sort() as (keyof typeof fields)[];
     const signed = names.reduce((text, name) => text + name + fields[name], address);
     return service.service.fetch(
@@ -564,17 +566,17 @@ test("where strangers reach the service, Twilio hands texts over, and nobody els
       }),
     );
   };
-  expect((await told("guessed")).status).toBe(403);
+  expect((await deliver("guessed")).status).toBe(403);
   expect(stored(client)).toEqual([]);
-  await told(twilio.login.auth_token);
-  expect(await (await told(twilio.login.auth_token)).text()).toBe("<Response/>");
+  await deliver(twilio.login.auth_token);
+  expect(await (await deliver(twilio.login.auth_token)).text()).toBe("<Response/>");
   expect(stored(client)).toMatchObject([{ body: "Hello & good day", thread_key: `p:${ADA}` }]);
 
   await client.call("POST", "/twilio-numbers/disconnect");
   expect([...twilio.numbers.values()][0]?.sms_url).toBe("https://old.test/");
 });
 
-test("texts to the numbers of a closed account go where they went before", async () => {
+test("closing an account gives its numbers their former addresses for texts back", async () => {
   const { client, twilio } = await shop({ publicUrl: "https://crm.shop.test" });
   const addresses = () => [...twilio.numbers.values()].map(({ sms_url }) => sms_url);
   expect(addresses()[0]).toContain("crm.shop.test");
@@ -583,7 +585,7 @@ test("texts to the numbers of a closed account go where they went before", async
   expect(addresses()).toEqual(["https://old.test/", "https://old.test/"]);
 });
 
-test("a text that a test hands in is announced, and joins the contact made for its number", async () => {
+test("a text from a test is announced, and belongs to the contact that is created for its number later", async () => {
   const { service, client, contact, pass } = await shop();
   const since = "2027-03-01T16:00:00.000Z";
   const text = { kind: "text", from: ADA, to: "+14165550100", body: "Are you open?" };

@@ -1,4 +1,4 @@
-/** Stored texts: the one way in which they are added, and told to activity log, workflows and webhooks. */
+/** Reads and adds texts, and records them in the activity log and as events. */
 import type { SmsMessage, TextMedium } from "../../domain/api/texts.ts";
 import type { EventPayloads } from "../../domain/events.ts";
 import { phoneKey } from "../../domain/phone.ts";
@@ -12,7 +12,10 @@ import { deletionStamp, insert, restamp, type Tx } from "../ground/store/account
 import { change } from "../ground/store/change.ts";
 import type { Db } from "../ground/store/sqlite.ts";
 
-/** Still to go out: at its time, or in its turn within a bulk send. The plus leads SQLite to the index of the few. */
+/**
+ * Texts that wait for their time, or for their turn in a bulk send. The plus makes SQLite use the small index of
+ * waiting texts.
+ */
 export const WAITING = "status IN ('scheduled', 'queued') AND +twilio_sid IS NULL";
 
 const COLUMNS = columnList<SmsMessage>(
@@ -74,30 +77,30 @@ type NewRow = Pick<SmsMessage, "contact_id" | "direction" | "body" | "from_numbe
     media?: readonly Pick<TextMedium, "content_type">[];
   };
 
-/** Answers its id. */
+/** Returns the id. */
 export function addText(tx: Tx, { media = [], ...text }: NewRow): string {
   const { contact_id, direction, from_number, to_number, body } = text;
-  const other = direction === "inbound" ? from_number : to_number;
+  const partner = direction === "inbound" ? from_number : to_number;
   return insert(tx, "sms_messages", {
     sent_at: tx.now,
     created_at: tx.now,
     segments: countSmsSegments(body).segments,
     ...text,
-    thread_key: contact_id ? `c:${contact_id}` : `p:${other}`,
+    thread_key: contact_id ? `c:${contact_id}` : `p:${partner}`,
     media_json:
       media.length > 0 ? JSON.stringify(media.map(({ content_type }) => ({ content_type }))) : null,
   });
 }
 
-/** Up to the latest text that the user knows of, where that is said: nobody has read what came in since. */
+/** `seen` is the newest text that the user has seen. Later ones stay, because nobody has read them. */
 export function deleteConversation(tx: Tx, thread: string, seen?: string): void {
-  const known = tx.all<{ id: string }>(
+  const texts = tx.all<{ id: string }>(
     `SELECT id FROM sms_messages WHERE thread_key = ? AND deleted_at IS NULL
        AND created_at <= coalesce((SELECT created_at FROM sms_messages WHERE id = ?), created_at)`,
     thread,
     seen,
   );
-  const ids = known.map(({ id }) => id);
+  const ids = texts.map(({ id }) => id);
   restamp(tx, "sms_messages", "id", ids, { from: null, to: deletionStamp(tx) });
 }
 
@@ -110,19 +113,22 @@ export function markRead(tx: Tx, thread: string): void {
   );
 }
 
-export interface Reached {
+export interface NamedContact {
   id: string;
   name: string;
 }
 
-/** Of a family with one number, who was texted last: the answer is theirs. Else the oldest contact. */
-export const contactByPhone = (db: Db, phone: string | null): Reached | undefined =>
+/**
+ * If several contacts share the number, returns the one who was texted last, because the reply is probably theirs.
+ * Otherwise returns the oldest.
+ */
+export const contactByPhone = (db: Db, phone: string | null): NamedContact | undefined =>
   contactsByPhone(db, phone)[0];
 
-/** All who share it, in that order. */
-export function contactsByPhone(db: Db, phone: string | null): Reached[] {
+/** Returns all contacts with the number, in the same order. */
+export function contactsByPhone(db: Db, phone: string | null): NamedContact[] {
   const key = phoneKey((phone && typedPhone(db, phone)) || phone);
-  // Short codes are nobody's.
+  // Short codes belong to no contact.
   if (key.length < 7) return [];
   // One search by each index; a single condition with OR would read every contact.
   const reachedBy = (column: string) =>
@@ -138,15 +144,15 @@ export function contactsByPhone(db: Db, phone: string | null): Reached[] {
   );
 }
 
-const OTHER_SIDE = "iif(direction = 'inbound', from_number, to_number)";
+const PARTNER_NUMBER = "iif(direction = 'inbound', from_number, to_number)";
 
 /**
- * After a slip has made contacts, or has given one somebody else's number: the texts go to whoever has the number next. What
- * still waits to go out stays with the contacts.
+ * When an import is undone, its texts no longer belong to the contacts that it created or gave a wrong number. The next
+ * contact with the number gets them. Texts that wait to be sent stay.
  */
-export function letGoOfTexts(tx: Tx, contactIds: string[], phone?: string): void {
+export function unlinkTexts(tx: Tx, contactIds: string[], phone?: string): void {
   const theirs = `contact_id IN (SELECT value FROM json_each(?1)) AND deleted_at IS NULL
-    AND (${WAITING}) IS NOT TRUE AND ${phoneEnd(OTHER_SIDE)} IS coalesce(?2, ${phoneEnd(OTHER_SIDE)})`;
+    AND (${WAITING}) IS NOT TRUE AND ${phoneEnd(PARTNER_NUMBER)} IS coalesce(?2, ${phoneEnd(PARTNER_NUMBER)})`;
   const whose = [JSON.stringify(contactIds), phone && phoneKey(phone)];
   tx.run(
     `UPDATE activity SET metadata = json_patch(metadata, ?3)
@@ -155,15 +161,15 @@ export function letGoOfTexts(tx: Tx, contactIds: string[], phone?: string): void
     JSON.stringify(partnerDetails(tx, null)),
   );
   tx.run(
-    `UPDATE sms_messages SET contact_id = NULL, thread_key = 'p:' || ${OTHER_SIDE}, updated_at = ?3
+    `UPDATE sms_messages SET contact_id = NULL, thread_key = 'p:' || ${PARTNER_NUMBER}, updated_at = ?3
      WHERE ${theirs}`,
     ...whose,
     tx.now,
   );
 }
 
-/** Who wrote before they were a contact keeps the conversation, and has it in their history. */
-export const adopting = listen(
+/** Gives a contact the texts that were exchanged with its number before. */
+export const onContactSaved = listen(
   ["contact.created", "contact.updated", "contact.restored", "contact.imported"],
   (tx, { entity_id: id }) => {
     const contact = findContact(tx, id);
@@ -199,8 +205,8 @@ export const adopting = listen(
 
 type TextEvent = Extract<keyof EventPayloads, `sms.${string}`>;
 
-/** The log has lines only for what was said; what became of it stands at the text. */
-export function tellText(tx: Tx, id: string, event: TextEvent): void {
+/** The log shows only texts that were sent or received. Their status is shown with the text itself. */
+export function logText(tx: Tx, id: string, event: TextEvent): void {
   const { problem_code: _, ...text } = textById(tx, id);
   const partner = partnerDetails(tx, text.contact_id);
   const action = event.slice("sms.".length);

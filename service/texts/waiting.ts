@@ -1,32 +1,32 @@
-/** Texts that wait for their time, or for the user because it has passed, and what becomes of them. */
+/** Texts that wait for their time, or for the user if their time has passed. */
 import { schedule, unschedule } from "../ground/jobs/jobs.ts";
 import { refuse } from "../ground/refusal.ts";
 import { softDelete, type Tx, update } from "../ground/store/account.ts";
 import { findText, WAITING } from "./texts.ts";
 
-/** What the jobs that send them carry. */
-export interface Waits {
+/** The payload of jobs that send texts. */
+export interface SendPayload {
   id: string;
   /** A person chose its time (`sending/late.ts`). */
   isPlanned?: boolean;
-  /** It waits for the hours and limits of workflows. */
+  /** The text waits for the hours and limits of workflows. */
   isByWorkflow?: boolean;
   isForStranger?: boolean;
-  /** It goes to the number that its contact has by then. */
+  /** The text goes to the number that its contact has at that time. */
   isToContact?: boolean;
 }
 
-export function sendAtTime(tx: Tx, payload: Waits, dueAt: string): void {
-  const own = tx.get(
+export function sendAtTime(tx: Tx, payload: SendPayload, dueAt: string): void {
+  const ownNumber = tx.get(
     `SELECT c.id FROM sms_messages m JOIN contacts c ON c.id = m.contact_id
      WHERE m.id = ? AND m.to_number IN (c.phone, c.phone_secondary)`,
     payload.id,
   );
-  const whole = { ...payload, isToContact: own !== undefined };
+  const whole = { ...payload, isToContact: ownNumber !== undefined };
   schedule(tx, { kind: "texts.send", key: payload.id, dueAt, payload: whole });
 }
 
-/** Takes back one that is still to go out. Asked again after it is gone, it has been cancelled all the same. */
+/** Cancels a text that wasn't sent yet. If it is cancelled already, nothing happens. */
 export function cancelText(tx: Tx, id: string): void {
   const text = findText(tx, id);
   if (!text) return;
@@ -37,10 +37,10 @@ export function cancelText(tx: Tx, id: string): void {
   softDelete(tx, "sms_messages", id);
 }
 
-/** Takes back all of a bulk send that is still to go out, and answers how many have gone. */
+/** Cancels all texts of a bulk send that weren't sent yet, and returns how many were sent. */
 export function cancelSend(tx: Tx, id: string): number {
   for (const text of sameSend(tx, id)) {
-    // One may be on its way just now.
+    // One of them may be being sent right now.
     if (!isBeingSent(tx, text.id)) cancelText(tx, text.id);
   }
   return tx.get<{ gone: number }>(
@@ -54,23 +54,23 @@ const isBeingSent = (tx: Tx, id: string): boolean =>
   tx.get("SELECT 1 FROM jobs WHERE key = ? AND kind = 'texts.bulk' AND state = 'sending'", id) !==
   undefined;
 
-/** What wasn't sent at its time goes out now. */
+/** Sends texts that weren't sent at their time. */
 export function sendLate(tx: Tx, id: string, wholeSend = false): void {
   const late = sameSend(tx, id).filter((text) => text.error_message !== null);
-  const wanted = late.filter((text) => wholeSend || text.id === id);
-  if (wanted.length === 0) throw refuse("CONFLICT", "This text no longer waits.");
-  for (const text of wanted) {
-    // Should it be held up once more, they are asked again.
+  const selected = late.filter((text) => wholeSend || text.id === id);
+  if (selected.length === 0) throw refuse("CONFLICT", "This text no longer waits.");
+  for (const text of selected) {
+    // If the text is late again, the user is asked again.
     const fields = { status: "queued", error_message: null, scheduled_send_at: tx.now };
     update(tx, "sms_messages", text.id, fields);
-    // Those of a bulk send go by daylight, and each in its turn.
+    // Texts of a bulk send are sent one by one, and only during the day.
     const payload = { id: text.id, isPlanned: true };
     if (!text.template) sendAtTime(tx, payload, tx.now);
     else schedule(tx, { kind: "texts.bulk", key: text.id, dueAt: tx.now, payload });
   }
 }
 
-/** Those of a bulk send were written at one moment. */
+/** Texts of a bulk send have the same `created_at`. */
 function sameSend(tx: Tx, id: string) {
   return tx.all<{ id: string; error_message: string | null; template: string | null }>(
     `SELECT id, error_message, template FROM sms_messages WHERE ${WAITING} AND deleted_at IS NULL

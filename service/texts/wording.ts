@@ -1,4 +1,4 @@
-/** What a text says in the end: its placeholders filled in, and the words by which to opt out. */
+/** Fills in the placeholders of texts, and adds the opt-out words. */
 import type { SmsMessage } from "../../domain/api/texts.ts";
 import { fillTemplateVariables, templateContactOf } from "../../domain/placeholders.ts";
 import { ownCurrency } from "../billing/settings.ts";
@@ -14,22 +14,22 @@ interface Profile {
 
 const profileOf = (db: Db) => db.get<Profile>("SELECT * FROM users") as Profile;
 
-/** A text written for one person stays as it is: what stands in it is no placeholder any more. */
-export function filledFor(db: Db, { id, body, contact_id }: SmsMessage): string {
+/** Only texts of a bulk send have placeholders. In a text to one person, they are ordinary words. */
+export function fillText(db: Db, { id, body, contact_id }: SmsMessage): string {
   const { template } = db.get("SELECT template FROM sms_messages WHERE id = ?", id) as {
     template: string | null;
   };
-  return template && contact_id ? filled(db, template, contact_id) : body;
+  return template && contact_id ? fillTemplate(db, template, contact_id) : body;
 }
 
-export function filled(db: Db, template: string, contactId: string): string {
+export function fillTemplate(db: Db, template: string, contactId: string): string {
   const contact = templateContactOf(shownContact(db, contactId));
   const options = { my_name: profileOf(db).display_name, currency: ownCurrency(db) };
   const text = fillTemplateVariables(template, contact, options);
   return withOptOutWords(db, text, `c:${contactId}`);
 }
 
-/** Adds them to every text, or to the first of a conversation, as the user has chosen. */
+/** Adds the opt-out words to every text, or only to the first one of a conversation, as the user has chosen. */
 export function withOptOutWords(db: Db, body: string, threadKey: string): string {
   const profile = profileOf(db);
   if (!profile.sms_optout_append_enabled) return body;

@@ -39,7 +39,7 @@ export const adoptingCalls = listen(
   },
 );
 
-/** As texts are let go (`letGoOfTexts`). */
+/** As texts are let go (`unlinkTexts`). */
 export function letGoOfCalls(tx: Tx, contactIds: string[], phone?: string): void {
   const theirs = `contact_id IN (SELECT value FROM json_each(?1))
     AND phone_key IS coalesce(?2, phone_key)`;
