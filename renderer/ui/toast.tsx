@@ -1,6 +1,7 @@
 /** Short notices at the bottom right, and the one that takes a deletion back. */
 import { type CSSProperties, useEffect } from "react";
 import { Toaster, toast } from "sonner";
+import { MAYBE_DONE } from "../../domain/errors.ts";
 import { cleanErrorMessage } from "./error-text.ts";
 
 const LOOK: CSSProperties = {
@@ -16,8 +17,13 @@ const LOOK: CSSProperties = {
 
 // Why something failed takes longer to read than that it went well, the more so the more there is to do about it.
 const showError = toast.error;
-toast.error = (message, options) =>
-  showError(message, { duration: Math.max(7_000, 120 * String(message).length), ...options });
+toast.error = (message, { description, ...options } = {}) => {
+  // "Failed to create deal." would be wrong where the deal may be there.
+  const mayBeDone = `${message} ${description}`.includes(MAYBE_DONE);
+  const [text, why] = mayBeDone ? [MAYBE_DONE] : [message, description];
+  const duration = Math.max(7_000, 120 * String(text).length);
+  return showError(text, { duration, description: why, ...options });
+};
 
 /** Whoever tries again has read why it failed. Left there, the old reason would seem to be the new answer. */
 function forgetErrors() {
