@@ -11,9 +11,13 @@ import { doneOnce } from "../store/done-once.ts";
 
 const CREATED = 201;
 
+/** Characters. A longer answer only shows something, such as the text of an email, which can be read again. */
+const LONG = 20_000;
+
 interface Answer {
   status: number;
-  text: string;
+  /** Null where it is too long to be kept. */
+  text: string | null;
 }
 
 export function answerRepeated(app: App, { secrets }: Service): void {
@@ -29,11 +33,13 @@ export function answerRepeated(app: App, { secrets }: Service): void {
         await next();
         // It has been made a reply already.
         if (c.error) throw c.error;
-        return { status: c.res.status, text: await c.res.clone().text() };
+        const { status } = c.res;
+        const text = await c.res.clone().text();
+        return { status, text: status === CREATED || text.length < LONG ? text : null };
       },
       // Some answers hold a secret that is shown only once.
       toStored: ({ status, text }) =>
-        status === CREATED
+        text !== null && status === CREATED
           ? { sealed: Buffer.from(secrets.seal(text, account.id)).toString("base64") }
           : null,
       fromStored(stored) {
@@ -43,6 +49,7 @@ export function answerRepeated(app: App, { secrets }: Service): void {
       },
     });
     if (isFirst) return undefined;
+    if (text === null) return next();
     return new Response(text, { status, headers: { "content-type": "application/json" } });
   });
 }
