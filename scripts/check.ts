@@ -1,5 +1,8 @@
 // `npm run check -- FOLDER…`: form, lint, import directions, types and tests of the folders named, or of all.
 import { spawnSync } from "node:child_process";
+import { mkdirSync } from "node:fs";
+import { snapFolder } from "../shell/browser-profile.ts";
+import { findBrowser } from "../shell/find-browser.ts";
 import { ensureBrowser } from "./browser.ts";
 import { ensureMailServer } from "./mail-server.ts";
 
@@ -15,6 +18,12 @@ const steps: [tool: string, ...args: string[]][] = [
 
 ensureBrowser();
 ensureMailServer();
+// The tests hand files to the browser, and it to them. A snap shares no other folder with them.
+const shared = snapFolder(findBrowser() ?? "");
+if (shared) {
+  mkdirSync(shared, { recursive: true });
+  process.env.TMPDIR = shared;
+}
 const passes = steps.every(([tool, ...args]) => {
   const options = { stdio: "inherit", shell: process.platform === "win32" } as const;
   return spawnSync(tool, args, options).status === 0;

@@ -3,7 +3,9 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { windowProfile } from "./browser-profile.ts";
 import { startDrawing } from "./drawing.ts";
+import { findBrowser } from "./find-browser.ts";
 import { openShell } from "./open-shell.ts";
 import type { Shell } from "./shell.ts";
 
@@ -19,6 +21,7 @@ const SCRIPT = `const socket = new WebSocket("ws://localhost/bridge");
   socket.onopen = () => socket.send(new TextEncoder().encode("question"));`;
 
 let folder: string;
+let profile: string;
 let shell: Shell;
 let browser: Browser;
 let page: Page;
@@ -65,7 +68,8 @@ beforeAll(async () => {
   await shell.window.open();
   // The library misses frames that come while it connects.
   await loaded;
-  const [port] = readFileSync(join(folder, "window/DevToolsActivePort"), "utf8").split("\n");
+  profile = windowProfile(findBrowser() ?? "", folder);
+  const [port] = readFileSync(join(profile, "DevToolsActivePort"), "utf8").split("\n");
   browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
   page = browser.contexts()[0]?.pages()[0] as Page;
   await page.waitForFunction("document.title === 'answer to question'");
@@ -73,7 +77,9 @@ beforeAll(async () => {
 afterAll(async () => {
   await browser?.close();
   await shell?.close();
-  rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
+  for (const own of [profile, folder]) {
+    rmSync(own, { recursive: true, force: true, maxRetries: 10 });
+  }
 });
 beforeEach(() => void asked.splice(0));
 

@@ -4,10 +4,14 @@ import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { getDocument } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { expect, test } from "vitest";
+import { snapFolder } from "../../shell/browser-profile.ts";
 import { findBrowser } from "../../shell/find-browser.ts";
 import { newDataDir, signUp, startProgram } from "./testing.ts";
 
-const hasSandbox = spawnSync("bwrap", ["--bind", "/", "/", "true"]).status === 0;
+const browser = findBrowser() ?? "";
+/** Where it is a snap itself, all tests show the same. */
+const canTry =
+  !snapFolder(browser) && spawnSync("bwrap", ["--bind", "/", "/", "true"]).status === 0;
 
 /** Answers the script that starts it. */
 function snap(home: string, dataDir: string, folder: string): string {
@@ -16,12 +20,12 @@ function snap(home: string, dataDir: string, folder: string): string {
   const places = `--bind ${temporary} /tmp --bind ${folder} ${folder} --ro-bind ${dataDir} ${dataDir}`;
   const text = `#!/bin/sh
 # In place of /snap/bin/chromium
-exec bwrap --bind / / --dev /dev --proc /proc ${places} ${findBrowser()} "$@"`;
+exec bwrap --bind / / --dev /dev --proc /proc ${places} ${browser} "$@"`;
   writeFileSync(script, text, { mode: 0o755 });
   return script;
 }
 
-test.skipIf(!hasSandbox)(
+test.runIf(canTry)(
   "with a browser in a sandbox a record is printed, and what was typed is there after a restart",
   async () => {
     const [home, dataDir] = [newDataDir(), newDataDir()];
