@@ -5,11 +5,10 @@ test("by keyboard the focus stays with what was busy, and goes on where somethin
   const page = await openPage();
   await page.getByRole("heading", { name: /Good/ }).waitFor();
   await page.evaluate(() => {
-    const off = "this.disabled = true; setTimeout(() => (this.disabled = false), 200)";
     const row = (name: string) =>
       `<li id="${name}"><button onclick="this.parentElement.remove()">Delete ${name}</button></li>`;
     document.body.innerHTML = `
-      <button id="save" onclick="${off}">Save</button>
+      <button id="save" onclick="this.disabled = true">Save</button>
       <ul>${row("one")}${row("two")}${row("three")}</ul>
       <section id="part"><form><button onclick="this.form.remove()">Pay</button></form></section>`;
   });
@@ -17,6 +16,7 @@ test("by keyboard the focus stays with what was busy, and goes on where somethin
   const press = (name: string) => page.getByText(name).press("Enter");
   await press("Save");
   await expect.poll(focused).toBe("");
+  await page.evaluate("save.disabled = false");
   await expect.poll(focused).toBe("save");
   await press("Delete two");
   await expect.poll(focused).toBe("three");

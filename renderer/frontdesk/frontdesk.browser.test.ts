@@ -7,7 +7,10 @@ const period = { calls: 0, total_cents: 0, avg_seconds: 0 };
 
 test("what is typed into a rule stays, and the latest of it is stored last", async () => {
   const rule = { id: "r1", outcome: "callback", action_body: "Call", delay_hours: 0 };
-  const settings = { mode_now: "ilvy", override: null, ilvy_enabled: true, timezone: "UTC" };
+  const settings = {
+    ...{ mode_now: "ilvy", override: null, ilvy_enabled: true, timezone: "UTC" },
+    hours: { days: { 1: [["09:00", "12:00"]] } },
+  };
   const patches: FrontdeskModePatch[] = [];
   const saved: string[] = [];
   let underWay = 0;
@@ -22,10 +25,10 @@ test("what is typed into a rule stays, and the latest of it is stored last", asy
         stats: () => ({ today: period, week: period, month: period }),
       },
       frontdeskSettings: {
-        get: () => ({ ...settings, hours: { days: { 1: [["09:00", "12:00"]] } } }),
+        get: () => settings,
         update(patch: FrontdeskModePatch) {
           patches.push(patch);
-          return { ...settings, ...patch };
+          return Object.assign(settings, patch);
         },
       },
       ilvy: {

@@ -102,10 +102,12 @@ test("a workbook dropped on the home screen is imported, whatever goes wrong on 
 
 test("deals of a file are checked again after each change, and a failed check can be repeated", async () => {
   const sent: unknown[][] = [];
+  let checked = Promise.resolve();
   const page = await open({
-    importEntities: (kind: string, rows: Uint8Array, options: object) => {
+    async importEntities(kind: string, rows: Uint8Array, options: object) {
       sent.push([kind, JSON.parse(new TextDecoder().decode(rows)), options]);
       if (sent.length === 1) throw new Error("Busy.");
+      await checked;
       return { create: 1, created: 1 };
     },
   });
@@ -116,9 +118,12 @@ test("deals of a file are checked again after each change, and a failed check ca
     buffer: Buffer.from("Name;Betrag;Caf\xe9\r\nStairs;1.200,50;x\r\n", "latin1"),
   });
   await page.getByRole("button", { name: "Try again" }).click();
+  const { promise, resolve: endCheck } = Promise.withResolvers<void>();
+  checked = promise;
   await page.getByLabel("Field for Betrag").selectOption("Value");
   await page.getByLabel("Field for Café").selectOption("Notes");
   await page.getByText("Checking your file…").waitFor();
+  endCheck();
   await page.getByRole("button", { name: "Import 1 rows" }).click();
   await page.getByText("1 deal added.").waitFor();
   const rows = [{ title: "Stairs", value: "1.200,50", notes: "x" }];

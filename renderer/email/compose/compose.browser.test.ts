@@ -167,7 +167,7 @@ test("Enter takes whom was typed, however fast, and never somebody found before"
   expect(await to.inputValue()).toBe("eve@far.test, ");
   // Ada's address ends like this one.
   await to.fill("da@example.test");
-  await page.getByText("ada@example.test").waitFor();
+  await page.getByRole("option", { name: "ada@example.test" }).waitFor();
   await to.press("Enter");
   expect(await to.inputValue()).toBe("da@example.test, ");
   await to.fill("ada");

@@ -78,15 +78,17 @@ test("what isn't stored comes back, or is named where the next stands already", 
   const { open } = await openSettings("tags", SLOW);
   const { page } = await open();
   await page.evaluate(`api.tags.create = () =>
-    new Promise((_, fail) => setTimeout(() => fail(new Error("Offline")), 300))`);
+    new Promise((_, refuse) => { window.fail = () => refuse(new Error("Offline")); })`);
   const field = page.getByLabel("New tag name");
   await field.fill("Rood");
   await field.press("Enter");
   await expect.poll(() => field.inputValue()).toBe("");
+  await page.evaluate("fail()");
   await expect.poll(() => field.inputValue()).toBe("Rood");
   await field.fill("Groen");
   await field.press("Enter");
   await field.pressSequentially("Blauw");
+  await page.evaluate("fail()");
   await page.getByText("“Groen”: Offline").waitFor();
   expect(await field.inputValue()).toBe("Blauw");
 });
