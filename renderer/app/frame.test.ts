@@ -7,11 +7,13 @@ import "./pages.ts";
 import { shortcutOf } from "./shortcuts.ts";
 import { reconcileTimeZone } from "./time-zone.ts";
 
-const keys = { ctrlKey: false, metaKey: false, altKey: false };
+const keys = { ctrlKey: false, metaKey: false, altKey: false, shiftKey: false };
 
 test.each([
   [{ key: "k", ctrlKey: true }, true, "palette"],
-  [{ key: "K", ctrlKey: true }, false, null],
+  [{ key: "K", ctrlKey: true, shiftKey: true }, false, null],
+  // Caps Lock
+  [{ key: "K", ctrlKey: true }, false, "palette"],
   [{ key: "/" }, false, "search"],
   [{ key: "/" }, true, null],
   [{ key: "f", metaKey: true }, true, "search"],

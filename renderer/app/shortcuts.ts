@@ -10,18 +10,20 @@ import { isDialogOpen } from "../ui/modal.tsx";
 
 export type Shortcut = "palette" | "search" | "new" | "select-all" | "theme";
 
-type Keys = Pick<KeyboardEvent, "key" | "ctrlKey" | "metaKey" | "altKey">;
+type Keys = Pick<KeyboardEvent, "key" | "ctrlKey" | "metaKey" | "altKey" | "shiftKey">;
 
 /** `typing` tells that the key went to a field. */
 export function shortcutOf(keys: Keys, typing: boolean): Shortcut | null {
   // Some keyboards write "\" with AltGr, which also reports Ctrl.
   if (keys.altKey) return null;
   if (!keys.ctrlKey && !keys.metaKey) return keys.key === "/" && !typing ? "search" : null;
-  if (keys.key === "k") return "palette";
-  if (keys.key === "f") return "search";
-  if (keys.key === "n") return "new";
-  if (keys.key === "a" && !typing) return "select-all";
-  if (keys.key === "\\") return "theme";
+  // Caps Lock makes capitals of them.
+  const key = keys.shiftKey ? keys.key : keys.key.toLowerCase();
+  if (key === "k") return "palette";
+  if (key === "f") return "search";
+  if (key === "n") return "new";
+  if (key === "a" && !typing) return "select-all";
+  if (key === "\\") return "theme";
   return null;
 }
 
