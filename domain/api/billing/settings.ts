@@ -1,7 +1,5 @@
 /** What the desktop and the account service tell each other about how an account bills. */
 
-import type { Reach } from "../calendar.ts";
-
 /** As the account's customers see it. */
 export interface BusinessDetails {
   business_name: string | null;
@@ -50,8 +48,6 @@ export interface InvoiceSettingsReply {
   settings: InvoiceSettings;
   numbering: InvoiceNumbering;
   currencies: ExchangeRate[];
-  /** Who can open the links to invoices, where customers pay by card. */
-  reach: Reach;
 }
 
 /** What is left out stays as it is. */

@@ -105,7 +105,6 @@ export const settings: InvoiceSettingsReply = {
   },
   numbering: { prefix: "INV-", padding: 4, next_number: 9, is_unsure: false },
   currencies: [{ currency: "USD", rate: "0.73", is_manual: false }],
-  reach: "everybody",
 };
 
 /** Open, and then accepted. */

@@ -13,6 +13,7 @@ import { confirm } from "../../ui/confirm.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import { useReturn } from "../../ui/use-return.ts";
 import { QuoteStatus } from "../status.tsx";
+import { useReach } from "../use-reach.ts";
 import { DraftButtons, PdfButton } from "./buttons.tsx";
 import { DocumentAbsent, DocumentFrame } from "./frame.tsx";
 import { QuoteSide } from "./quote-side.tsx";
@@ -28,8 +29,7 @@ export function QuoteDetailPage() {
 function QuoteOf({ id }: { id: string }) {
   const load = useLoad(() => orAbsent(apiClient.quotes.get(id)), []);
   useReturn(load.reload);
-  const site = useLoad(apiClient.documents.site, []);
-  const reach = site.state === "there" ? site.value.reach : "everybody";
+  const reach = useReach();
   const actions = useActions(load.reload);
   const share = useShare("quotes", id);
   const [isSending, setSending] = useState(false);

@@ -10,7 +10,7 @@ import { SettingsSection } from "../../ui/page.tsx";
 import type { TabProps } from "./page.tsx";
 import { PaymentReminders } from "./reminders.tsx";
 
-export const EmailTab = ({ form: { values, set }, reach }: TabProps) => (
+export const EmailTab = ({ form: { values, set } }: TabProps) => (
   <>
     <SettingsSection
       title="The email your invoice arrives in"
@@ -45,6 +45,6 @@ export const EmailTab = ({ form: { values, set }, reach }: TabProps) => (
         </FormNotice>
       </div>
     </SettingsSection>
-    <PaymentReminders reach={reach} />
+    <PaymentReminders />
   </>
 );

@@ -7,7 +7,6 @@ import type {
   InvoiceSettingsPatch,
   InvoiceSettingsReply,
 } from "../../../domain/api/billing/settings.ts";
-import type { Reach } from "../../../domain/api/calendar.ts";
 import { type Change, onlyChanges } from "../../../domain/changes.ts";
 import { apiClient } from "../../api/client.ts";
 import { TheirChanges } from "../../records/form/their-changes.tsx";
@@ -71,8 +70,6 @@ export interface TabProps {
   form: SharedForm<InvoicingValues>;
   /** The service chose the account's currency, and nobody has confirmed it. */
   isGuess: boolean;
-  /** Who can open the links to invoices. */
-  reach: Reach;
   /** Nobody has said yet where the numbers go on after older records were brought back. */
   isUnsure: boolean;
 }
@@ -81,7 +78,7 @@ function Tabs({ stored }: { stored: InvoiceSettingsReply }) {
   const [query] = useSearchParams();
   const tab = query.get("tab");
   const open = tab === ITEMS.id ? null : (TABS.find(({ id }) => id === tab) ?? PAID);
-  const [{ settings, numbering, reach }, setStored] = useState(stored);
+  const [{ settings, numbering }, setStored] = useState(stored);
   const { get, update } = apiClient.invoiceSettings;
   const form = useSharedForm({
     name: "invoicing settings",
@@ -149,12 +146,7 @@ function Tabs({ stored }: { stored: InvoiceSettingsReply }) {
       )}
       {open ? (
         <form noValidate onSubmit={save}>
-          <open.Content
-            form={form}
-            isGuess={isGuess}
-            isUnsure={numbering.is_unsure}
-            reach={reach}
-          />
+          <open.Content form={form} isGuess={isGuess} isUnsure={numbering.is_unsure} />
           <div className="mt-6 flex flex-col gap-3">
             <TheirChanges form={form} />
             <SaveBar

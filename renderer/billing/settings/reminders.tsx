@@ -2,7 +2,6 @@
 import { useState } from "react";
 import { toast } from "sonner";
 import type { PaymentReminderPatch } from "../../../domain/api/billing/settings.ts";
-import type { Reach } from "../../../domain/api/calendar.ts";
 import { apiClient } from "../../api/client.ts";
 import { useChange } from "../../records/form/use-change.ts";
 import { ToggleRow } from "../../ui/choice.tsx";
@@ -13,8 +12,10 @@ import { TextInput } from "../../ui/input.tsx";
 import { SettingsSection } from "../../ui/page.tsx";
 import { ReachNote } from "../../ui/reach-note.tsx";
 import { useLoad } from "../../ui/use-load.ts";
+import { useReach } from "../use-reach.ts";
 
-export function PaymentReminders({ reach }: { reach: Reach }) {
+export function PaymentReminders() {
+  const reach = useReach();
   const load = useLoad(() => apiClient.invoiceSettings.remindersGet(), []);
   const known = load.state === "there" ? load.value : null;
   const change = useChange({ ...known, days_before: known?.before });

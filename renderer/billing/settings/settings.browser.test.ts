@@ -16,13 +16,15 @@ async function openSection(
 ): Promise<{ page: Page; api: Bridge; account: Account }> {
   const { api, client } = await testDesktop(registerDealsHandlers, registerRecentlyDeletedHandlers);
   client.account.write(prepare);
-  const { deals, dashboard, invoiceSettings, invoiceItems, recentlyDeleted, stripeConnect } = api;
+  const { deals, dashboard, documents, invoiceItems, invoiceSettings } = api;
+  const { recentlyDeleted, stripeConnect } = api;
   const user = { id: "maya", email: "maya@shop.test", onboarding_completed_at: "2026-01-05" };
   const page = await openPage("", {
     api: {
       auth: { getActiveSession: () => ({ user }) },
       settings: { getAll: () => ({}), get: () => null, set: () => {} },
-      ...{ deals, dashboard, invoiceSettings, invoiceItems, recentlyDeleted, stripeConnect },
+      ...{ deals, dashboard, documents, invoiceItems, invoiceSettings },
+      ...{ recentlyDeleted, stripeConnect },
     } as never,
   });
   await page.getByRole("navigation", { name: "Places" }).getByRole("link").first().waitFor();

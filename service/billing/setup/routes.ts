@@ -14,7 +14,6 @@ import type {
   TimeBillingReply,
 } from "../../../domain/api/billing/settings.ts";
 import type { App } from "../../ground/area.ts";
-import { reachOf } from "../../ground/http/public-address.ts";
 import { line, name, prose, readBody, readQuery, text, unused } from "../../ground/http/read.ts";
 import { changing, withOthersChanges } from "../../ground/records/changes.ts";
 import { faulty } from "../../ground/refusal.ts";
@@ -69,7 +68,7 @@ const settingsPatch = z.object({
 });
 
 export function settingsRoutes(app: App, service: Service): void {
-  app.get("/invoice-settings", (c) => c.json(settingsReply(service, c.var.account)));
+  app.get("/invoice-settings", (c) => c.json(settingsReply(c.var.account)));
 
   app.patch("/invoice-settings", async (c) => {
     const body = await readBody(c, changing(settingsPatch));
@@ -95,12 +94,12 @@ export function settingsRoutes(app: App, service: Service): void {
     });
     // What can't be looked up now is tried again each day.
     await refreshRates(service, account, { onlyMissing: true }).catch(() => {});
-    return c.json(settingsReply(service, account));
+    return c.json(settingsReply(account));
   });
 
   app.post("/invoice-settings/refresh-rates", async (c) => {
     await refreshRates(service, c.var.account);
-    return c.json(settingsReply(service, c.var.account));
+    return c.json(settingsReply(c.var.account));
   });
 
   app.get("/invoice-settings/rates/:currency{[A-Z]{3}}", async (c) =>
@@ -112,11 +111,10 @@ export function settingsRoutes(app: App, service: Service): void {
   profileRoutes(app);
 }
 
-const settingsReply = (service: Service, db: Db): InvoiceSettingsReply => ({
+const settingsReply = (db: Db): InvoiceSettingsReply => ({
   settings: shownSettings(db),
   numbering: numbering(db, "invoice"),
   currencies: exchangeRates(db),
-  reach: reachOf(service),
 });
 
 /** The present settings as a page would send them. */

@@ -1,0 +1,9 @@
+import type { Reach } from "../../domain/api/calendar.ts";
+import { apiClient } from "../api/client.ts";
+import { useLoad } from "../ui/use-load.ts";
+
+/** Who can open the links to invoices and quotes. Until it is known, nobody is warned. */
+export function useReach(): Reach {
+  const site = useLoad(apiClient.documents.site, []);
+  return site.state === "there" ? site.value.reach : "everybody";
+}
