@@ -55,12 +55,14 @@ export function createService(options: ServiceOptions): Service {
   if (!options.isHelper) dropDrafts(places.accounts);
   const secrets = openSecrets(dataDir);
   const directory = openDirectory(places.directory, secrets.key("sessions"));
+  const sizes = ownComputer ? NO_LIMITS : accountSizes(env);
   const accounts = openAccounts({
     folder: places.accounts,
     directory,
     areas,
     watch: { worked: noteFigures, failed: noteTrouble },
     now,
+    sizes,
     ownComputer,
     assertExists: (id) => identityById(directory, id),
     assertUpdated: (id) => service.updates?.assertFinished(id),
@@ -79,7 +81,7 @@ export function createService(options: ServiceOptions): Service {
     },
     directory,
     secrets,
-    sizes: ownComputer ? NO_LIMITS : accountSizes(env),
+    sizes,
     ...(!options.isHelper && { helpers: startHelpers({ dataDir, ownComputer, now }) }),
     ...(!options.isHelper && {
       updates: startUpdates(accounts.steps, ownComputer ? LITTLE : 0),
@@ -170,10 +172,10 @@ function serveAreas(app: Hono, service: Service, areas: Area[]): void {
   const signedIn: App = new Hono();
   signedIn.use(async (c, next) => {
     const session = await sessionOf(service, c.req.header("authorization"));
-    const account = service.account(session.userId);
+    const account = service.account(session.userId, useOf(c.req));
     c.set("session", session);
     c.set("assertSignedIn", () => assertLasts(service, session));
-    c.set("account", service.sizes.within(account, useOf(c.req)));
+    c.set("account", account);
     const { helpers } = service;
     if (helpers && isHeavy(c.req.raw)) {
       const passed = await helpers.pass(account, c.req.raw);

@@ -18,6 +18,7 @@ import type { Refusal } from "./refusal.ts";
 import type { Service } from "./service.ts";
 import { type Account, type Clock, openAccount } from "./store/account.ts";
 import { startInspector } from "./store/health.ts";
+import { NO_LIMITS, type Sizes, type Use } from "./store/sizes.ts";
 import type { Connection } from "./store/sqlite.ts";
 import { isNewer, type Step } from "./store/steps.ts";
 import type { Tables } from "./store/tables.ts";
@@ -25,8 +26,8 @@ import type { Tables } from "./store/tables.ts";
 export interface Accounts {
   /** By which their files get their tables. */
   steps: Step[];
-  /** The account, whose file is opened on first use. */
-  get(id: string): Account;
+  /** The account, whose file is opened on first use. `use` tells how far a full one may still grow. */
+  get(id: string, use?: Use): Account;
   /** Makes the file of a new account. */
   create(id: string): void;
   /** Deletes the account's files. */
@@ -48,6 +49,7 @@ export interface AccountsOptions {
   areas: Area[];
   watch?: Watch;
   now: Clock;
+  sizes?: Sizes;
   ownComputer: boolean;
   /** Throws for an id that has no account: somebody may still hold that of a deleted one. */
   assertExists(id: string): void;
@@ -62,6 +64,8 @@ export interface AccountsOptions {
 }
 
 interface Known extends Working {
+  /** The same without a limit to its size. */
+  unlimited: Account;
   usedAt: number;
 }
 
@@ -75,7 +79,7 @@ const LOOK_AGAIN = 50;
 
 export function openAccounts(options: AccountsOptions): Accounts {
   const { folder, directory, areas, watch, now, ownComputer, assertExists } = options;
-  const { mostOpen = mostOpenFiles() } = options;
+  const { sizes = NO_LIMITS, mostOpen = mostOpenFiles() } = options;
   const tables = Object.assign({}, ...areas.map((area) => area.tables)) as Tables;
   const steps = areas.flatMap((area) => area.steps ?? []);
   const listeners = Object.assign({}, ...areas.map((area) => area.listeners)) as Listeners;
@@ -114,7 +118,7 @@ export function openAccounts(options: AccountsOptions): Accounts {
   function find(id: string): Known {
     const there = known.get(id);
     if (there) return there;
-    const account = openAccount({
+    const unlimited = openAccount({
       id,
       path: files.pathOf(id),
       tables,
@@ -124,8 +128,9 @@ export function openAccounts(options: AccountsOptions): Accounts {
       damage: () => damaged.get(id),
       explain: (failure) => (isDamaged(failure) ? damagedFor(id, failure) : failure),
     });
+    const account = sizes.within(unlimited, "by itself");
     const jobs = jobRunner(account, handlers, room, () => closeUnused(id));
-    const entry = { account, jobs, usedAt: Number.NEGATIVE_INFINITY };
+    const entry = { account, unlimited, jobs, usedAt: Number.NEGATIVE_INFINITY };
     known.set(id, entry);
     return entry;
   }
@@ -183,7 +188,7 @@ export function openAccounts(options: AccountsOptions): Accounts {
 
   return {
     steps,
-    get(id) {
+    get(id, use) {
       const entry = find(id);
       // Read once a start, and only where somebody is at work.
       if (entry.usedAt < 0) {
@@ -191,7 +196,7 @@ export function openAccounts(options: AccountsOptions): Accounts {
       }
       entry.usedAt = performance.now();
       if (open.delete(id)) open.set(id, entry);
-      return entry.account;
+      return use ? sizes.within(entry.unlimited, use) : entry.account;
     },
     create(id) {
       files.create(id, (path) => {

@@ -4,7 +4,7 @@ import type { SqlWorkers } from "./http/sql-workers.ts";
 import type { Directory } from "./identity/directory.ts";
 import type { Account, Clock } from "./store/account.ts";
 import type { Secrets } from "./store/secrets.ts";
-import type { Sizes } from "./store/sizes.ts";
+import type { Sizes, Use } from "./store/sizes.ts";
 import type { Updates } from "./updates.ts";
 import type { Workshop } from "./workshop/workshop.ts";
 
@@ -31,7 +31,7 @@ export interface Service {
   readonly updates?: Updates;
   /** Does what may take long or never end, in processes that can be ended. */
   readonly workshop: Workshop;
-  account(id: string): Account;
+  account(id: string, use?: Use): Account;
   /** Makes the file of a new account. */
   createAccountFile(id: string): void;
   /** Takes away what lies at others for an account that is about to be closed, as far as they answer soon. */

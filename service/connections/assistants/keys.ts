@@ -117,7 +117,7 @@ export async function assistantWith(service: Service, header = ""): Promise<Assi
   const { id, name } = key;
   await noteUse(account, key);
   const by: Actor = { kind: "assistant", id, name };
-  return { account: writtenBy(service.sizes.within(account), by), by };
+  return { account: writtenBy(service.account(account.id, "usual"), by), by };
 }
 
 /** Whatever is called with this account, also what answers the pages, writes in the name of the assistant. */

@@ -1,7 +1,9 @@
 import { statSync } from "node:fs";
 import { expect, test, vi } from "vitest";
+import { isDiskFull } from "../../../domain/storage-faults.ts";
 import { backupOf, password, restore } from "../../data/testing.ts";
 import { testService } from "../../testing.ts";
+import { insert } from "./account.ts";
 
 const disk = vi.hoisted(() => ({ megabytes: 10_000 }));
 vi.mock("node:fs", async (original) => ({
@@ -63,10 +65,19 @@ test("what has to go on in a full account can't fill the disk, however often it 
     "INSERT INTO settings (id, user_id, key, value, created_at, updated_at) VALUES (?, ?, ?, ?, '', '')";
   const args = () => [`${++count}`, account.id, `${count}`, "x".repeat(1_000_000)];
   const note = { contact_id: id, body: "x".repeat(20_000) };
+  const writtenByJob = async () => {
+    try {
+      account.write((tx) => insert(tx, "notes", { body: "x".repeat(1_000_000) }));
+      return { status: 201 };
+    } catch (error) {
+      return { status: isDiskFull(error) ? 507 : 500 };
+    }
+  };
   const ways = [
     () => client.call("POST", "/email-suppressions", { emails: emails() }),
     () => client.call("POST", "/internal/desktop-sql", { sql, args: args() }),
     () => tests.as(token)("POST", "/tools/create_note", note),
+    writtenByJob,
   ];
   const before = statSync(account.path).size;
   for (const way of ways) {

@@ -1,7 +1,7 @@
 /**
  * On a shared service no account takes the room of all others. One that has reached its size, and every one on a disk that is
  * nearly full, is read, exported and deleted from as ever, but what would make it larger is refused. Only what has to go on
- * may do so by a little: a payment or an opt-out, and deleting, because nobody could make room otherwise.
+ * may do so by a little: payments, opt-outs, jobs, and deleting, because nobody could make room otherwise.
  */
 import { statSync } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
@@ -17,8 +17,8 @@ export interface Sizes {
   assertDisk(folder: string): void;
   /** Why nothing more goes into the account, if that is so. */
   whyFull(account: Account): Refusal | undefined;
-  /** The account as its user may use it. A full one may still grow by what is spared for this use. */
-  within(account: Account, use?: Use): Account;
+  /** The account with a limit to its size. A full one may still grow by what is spared for this use. */
+  within(account: Account, use: Use): Account;
 }
 
 export type Use = keyof typeof SPARED;
@@ -27,8 +27,16 @@ const MEGABYTE = 1024 ** 2;
 const GIGABYTE = 1024 ** 3;
 /** In gigabytes. A shop with all its mail of ten years has less. */
 const USUAL = 20;
-/** Bytes by which a full account may still grow in all. */
-const SPARED = { usual: 0, small: 5 * MEGABYTE, deleting: 15 * MEGABYTE };
+/**
+ * Bytes by which a full account may still grow in all. "by itself" is what jobs and guests write: a workflow may write a long note
+ * for each of thousands of contacts.
+ */
+const SPARED = {
+  usual: 0,
+  small: 5 * MEGABYTE,
+  "by itself": 5 * MEGABYTE,
+  deleting: 15 * MEGABYTE,
+};
 /** What accounts leave for signing in, however many of them have used what is spared. */
 const LAST = 25 * MEGABYTE;
 const DISK_FULL =
@@ -95,7 +103,7 @@ export function accountSizes(env: Env): Sizes {
       if (freeBytes(join(folder, "new")) < FLOOR) throw diskFull();
     },
     whyFull: (account) => whyFull(roomIn(account, "usual")),
-    within(account, use = "usual") {
+    within(account, use) {
       const mostPages = (room: Room) => pagesOf(account).file + newPages(room);
       return Object.create(account, {
         assertRoom: {
@@ -113,7 +121,8 @@ export function accountSizes(env: Env): Sizes {
             try {
               return account.write(body);
             } catch (error) {
-              if (!isDiskFull(error)) throw error;
+              // To a job, a refusal says that nothing was done outside.
+              if (!isDiskFull(error) || use === "by itself") throw error;
               throw room.inAccount < room.onDisk ? accountFull() : diskFull();
             } finally {
               if (raw.isOpen) raw.exec(`PRAGMA max_page_count = ${MOST_PAGES}`);
