@@ -163,8 +163,7 @@ function serveAreas(app: Hono, service: Service, areas: Area[]): void {
   // By the first words desktops know that the service is older than they are, so keep them.
   app.notFound((c) => replyToFailure(refuse("NOT_FOUND", `There is nothing at ${c.req.path}.`)));
   app.use(async (c, next) => {
-    // Whoever is signed in is known by a header, and has their account opened below.
-    if (!c.req.header("authorization")) await openNamed(service, c.req.path);
+    await openNamed(service, c.req.path);
     await next();
   });
   for (const area of areas) area.publicRoutes?.(app, service);

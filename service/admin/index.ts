@@ -2,7 +2,6 @@
 import type { Context } from "hono";
 import { z } from "zod";
 import type { App, Area } from "../ground/area.ts";
-import { openNamed } from "../ground/guests/private-links.ts";
 import { count, readBody, readQuery, text } from "../ground/http/read.ts";
 import { type Identity, identityByEmail, identityById } from "../ground/identity/directory.ts";
 import { DAYS_KEPT, daysAgo, happenings } from "../ground/identity/happenings.ts";
@@ -75,11 +74,6 @@ function accountRoutes(app: App, service: Service): void {
     known(
       directory.get<Identity>("SELECT * FROM identities WHERE id = ?", c.req.param("id") ?? ""),
     );
-
-  app.use("/admin/users/:id/*", async (c, next) => {
-    await openNamed(service, c.req.path);
-    await next();
-  });
 
   app.get("/admin/users/:id/health", (c) => {
     const user = known(findUser(directory, c.req.param("id")));

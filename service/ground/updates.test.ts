@@ -69,7 +69,8 @@ test.each([
     });
     const request = new Request(`http://service${path(id)}`, {
       method: body ? "POST" : "GET",
-      headers: { "content-type": "application/json" },
+      // The programs of others send their own.
+      headers: { "content-type": "application/json", authorization: "Basic of-a-form" },
       body: body && JSON.stringify(body),
     });
     expect((await tests.service.fetch(request)).status).toBe(status);

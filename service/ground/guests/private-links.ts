@@ -64,7 +64,7 @@ export function idIn(token: string): string | undefined {
 }
 
 /**
- * Opens the files of the accounts that a public address names, by id or by token. The first use after an update may take
+ * Opens the files of the accounts that an address names, by id or by token. The first use after an update may take
  * minutes, and this lets others be served meanwhile.
  */
 export async function openNamed(service: Service, path: string): Promise<void> {
