@@ -1,3 +1,4 @@
+import { argon2 } from "node:crypto";
 import {
   existsSync,
   mkdirSync,
@@ -14,6 +15,11 @@ import { codeAt } from "./codes.ts";
 import { identityById } from "./directory.ts";
 import { deviceName, isOurToken, startSession } from "./sessions.ts";
 import { changeDuringSignIn } from "./testing.ts";
+
+vi.mock("node:crypto", async (original) => {
+  const crypto = await original<typeof import("node:crypto")>();
+  return { ...crypto, argon2: vi.fn(crypto.argon2) };
+});
 
 const PASSWORD = "correct horse";
 const ended = { status: 401, body: expect.objectContaining({ error: "UNAUTHORIZED" }) };
@@ -218,18 +224,15 @@ test("accounts that nobody confirms go after a week, and the others stay", async
 test("a refused sign-in takes as long without an account as with one", async () => {
   const service = testService();
   await service.signUp("maya@shop.test");
-  const took = async (email: string) => {
-    const start = performance.now();
+  // Nearly all of its time goes into this. A clock would measure how busy the machine is, too.
+  const hashed = async (email: string) => {
+    vi.mocked(argon2).mockClear();
     await service.call("POST", "/login", { email, password: "a guess" });
-    return performance.now() - start;
+    return vi.mocked(argon2).mock.calls.map(([name, { nonce, ...work }]) => [name, work]);
   };
-  // By turns, since the machine may be busier now and then.
-  let [known, unknown] = [Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY];
-  for (const name of ["a", "b", "c", "d", "e"]) {
-    known = Math.min(known, await took("maya@shop.test"));
-    unknown = Math.min(unknown, await took(`${name}@shop.test`));
-  }
-  expect(unknown / known).toBeGreaterThan(0.5);
+  const known = await hashed("maya@shop.test");
+  expect(known).toHaveLength(1);
+  expect(await hashed("nobody@shop.test")).toEqual(known);
 });
 
 test("a new password needs the old one and ends the other sessions", async () => {
