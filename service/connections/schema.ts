@@ -1,4 +1,4 @@
-/** The tables of webhooks and of the keys with which assistants come. */
+/** The tables of webhooks and of the keys of assistants. */
 import { recordTable, type Step } from "../ground/store/steps.ts";
 import { goesWith, type Tables } from "../ground/store/tables.ts";
 import { mappingNames } from "./incoming/names.ts";
@@ -85,12 +85,12 @@ export const connectionSteps: Step[] = [
   {
     name: "connections:held",
     landed: "2027-01-01T10:33",
-    // Its receiver was away for too long, and gets what happens meanwhile once it is resumed.
+    // Halvery has paused the webhook. Once it is resumed, it gets everything that happened meanwhile.
     run: "ALTER TABLE webhooks ADD COLUMN is_held INTEGER NOT NULL DEFAULT 0",
   },
 ];
 
-// Elsewhere no secret of theirs could be opened, and two places would do everything twice.
+// Not in backups, because another service can't decrypt the secrets, and both places would do everything twice.
 const OWN = { clients: "hidden", backup: "none", purged: false } as const;
 
 export const connectionTables: Tables = {

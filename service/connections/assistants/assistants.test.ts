@@ -38,7 +38,7 @@ const fetchFrom =
   (url: string | URL, init?: RequestInit) =>
     service.fetch(new Request(url, init), "127.0.0.1");
 
-/** An assistant on the user's computer, by the official client. */
+/** An assistant on the user's computer, with the official client. */
 function assistant(on: TestService) {
   const kept: {
     client?: StoredOAuthClientInformation;
@@ -97,7 +97,7 @@ interface Shown {
   text: string;
 }
 
-/** A browser, as far as the sign-in needs one. Answers the last page, and where it stands. */
+/** A browser, as far as the sign-in needs one. Returns the last page and its address. */
 function browser(on: TestService) {
   const cookies = new Map<string, string>();
   return async function open(url: URL, form?: Record<string, string>): Promise<Shown> {
@@ -122,7 +122,7 @@ function browser(on: TestService) {
 
 const LOGIN = { email: EMAIL, password: "correct horse" };
 
-/** Signs in on the page that the assistant has opened. Answers where that has led. */
+/** Signs in on the page that the assistant has opened. Returns the page to which that leads. */
 async function signIn(on: TestService, page: URL | undefined, login: Record<string, string>) {
   const open = browser(on);
   const question = await open(page as URL);
@@ -130,7 +130,7 @@ async function signIn(on: TestService, page: URL | undefined, login: Record<stri
   return open(question.url, login);
 }
 
-test("the official client signs in, finds a contact and makes a task, until it is revoked", async () => {
+test("the official client signs in, finds a contact and creates a task, until its key is revoked", async () => {
   const { on, call, account, keys } = await shop();
   await call("POST", "/contacts", { first_name: "Ada", phone: "416 555 0111" });
   const helper = assistant(on);
@@ -168,7 +168,7 @@ test("the official client signs in, finds a contact and makes a task, until it i
   expect((await keys())[0]?.revoked_at).not.toBeNull();
 });
 
-test("an assistant whose calls renew their access at once stays in, until a used token comes back late", async () => {
+test("an assistant may renew its access several times at once, but a used token that comes back later ends its key", async () => {
   const { on, keys } = await shop();
   const helper = assistant(on);
   await expect(helper.connect()).rejects.toThrow(UnauthorizedError);
@@ -194,7 +194,7 @@ test("an assistant whose calls renew their access at once stays in, until a used
   expect((await keys())[0]?.revoked_at).not.toBeNull();
 });
 
-test("an assistant that was let in with the old password doesn't outlast the new one", async () => {
+test("an assistant can't sign in with the old password while it is changed", async () => {
   const { on, account } = await shop();
   const helper = assistant(on);
   await expect(helper.connect()).rejects.toThrow(UnauthorizedError);
@@ -222,13 +222,13 @@ test.each([
   expect((await next("POST", "/tools/list_tags", {})).status).toBe(200);
 });
 
-test("a sign-in goes on only in the browser in which it began, with the right password, and by a yes", async () => {
+test("a sign-in needs the browser in which it began, the right password, and consent", async () => {
   const { on, keys } = await shop();
   const helper = assistant(on);
   await expect(helper.connect()).rejects.toThrow(UnauthorizedError);
   const open = browser(on);
-  const cut = new URL("/oauth/authorize?client_id=gone", PUBLIC);
-  expect((await open(cut)).text).toContain("Connect Halvery in your assistant again.");
+  const broken = new URL("/oauth/authorize?client_id=gone", PUBLIC);
+  expect((await open(broken)).text).toContain("Connect Halvery in your assistant again.");
   const { url } = await open(helper.kept.page as URL);
   expect((await browser(on)(url, LOGIN)).text).toContain("took too long");
   expect((await open(url, { ...LOGIN, password: "guess" })).text).toContain("Invalid email or");
@@ -242,7 +242,7 @@ test.each([
   ["https://127.evil.test/back", "127.evil.test"],
   ["http://127.0.0.1:5555/back", "a program on this computer"],
   ["helper:/back", "a program on this computer"],
-])("who signs in for %s is told that %s gets the answer", async (address, who) => {
+])("whoever signs in for %s reads that the answer goes to %s", async (address, who) => {
   const { on } = await shop();
   const about = {
     redirect_uris: [address],
@@ -262,7 +262,7 @@ test.each([
   expect(text).toContain(`the answer goes to ${who}.`);
 });
 
-test("a key that was made by hand works until it is revoked, in its own account alone", async () => {
+test("a key works until it is revoked, and only in its own account", async () => {
   const { on, call, account, makeKey, keys } = await shop();
   const { token, key } = await makeKey();
   expect(token.startsWith(key.prefix)).toBe(true);
@@ -283,14 +283,14 @@ test("a key that was made by hand works until it is revoked, in its own account 
   expect((await theirs("POST", "/tools/create_note", note)).status).toBe(400);
   expect((await theirs("POST", "/tools/find_contacts", {})).body).toEqual({ contacts: [] });
   expect((await stranger.call("DELETE", `/mcp-keys/${key.id}`)).status).toBe(404);
-  // What the page may do, such as making keys, no key does.
+  // Only pages may do some things, such as creating keys.
   expect((await script("GET", "/mcp-keys")).status).toBe(401);
 
-  const begun = slowRequest(`${PUBLIC}/tools/find_contacts`, "application/json", "{}");
-  begun.request.headers.set("authorization", `Bearer ${token}`);
-  const finding = on.service.fetch(begun.request);
+  const slow = slowRequest(`${PUBLIC}/tools/find_contacts`, "application/json", "{}");
+  slow.request.headers.set("authorization", `Bearer ${token}`);
+  const finding = on.service.fetch(slow.request);
   await call("DELETE", `/mcp-keys/${key.id}`);
-  begun.end();
+  slow.end();
   expect((await finding).status).toBe(401);
   expect((await script("POST", "/tools/find_contacts", {})).status).toBe(401);
   expect((await keys())[0]).toMatchObject({ id: key.id, name: "Script" });
@@ -302,7 +302,7 @@ test.each([
   ["Bearer hvk_", {}],
   [`Bearer hvk_${"A".repeat(67)}`, {}],
   ["Bearer nothing", {}],
-])("%j opens nothing, and is told where to sign in", async (authorization) => {
+])("the token %j is refused, and the reply says where to sign in", async (authorization) => {
   const { on } = await shop();
   const reply = await fetchFrom(on)(ENDPOINT, {
     method: "POST",
@@ -317,7 +317,7 @@ test.each([
   expect(about).toMatchObject({ resource: ENDPOINT.href, authorization_servers: [PUBLIC] });
 });
 
-test("workflows run 30 times an hour at most, whichever key asks", async () => {
+test("workflows run at most 30 times an hour, with all keys together", async () => {
   const { on, call, makeKey } = await shop();
   const steps = [{ type: "apply_tag", config: { tag_name: "x" } }];
   const { body } = await call<{ workflow: { id: string } }>("POST", "/workflows", {
@@ -326,9 +326,9 @@ test("workflows run 30 times an hour at most, whichever key asks", async () => {
     steps,
   });
   const keys = [on.as((await makeKey()).token), on.as((await makeKey()).token)];
-  const run = (at: number) =>
-    keys[at % 2]?.("POST", "/tools/run_workflow", { id: body.workflow.id, request_id: `${at}` });
-  for (let at = 0; at < 30; at++) expect((await run(at))?.status).toBe(200);
+  const run = (n: number) =>
+    keys[n % 2]?.("POST", "/tools/run_workflow", { id: body.workflow.id, request_id: `${n}` });
+  for (let n = 0; n < 30; n++) expect((await run(n))?.status).toBe(200);
   expect((await run(30))?.status).toBe(429);
   on.setTime(HOUR_MS);
   expect((await run(31))?.status).toBe(200);
@@ -344,11 +344,11 @@ test.each([
   ],
   ["__proto__", {}, "no tool"],
   ["find_contacts", { limit: 5_000 }, "50"],
-  // It would find everybody.
+  // The search would find everybody.
   ["find_contacts", { query: "ada" }, '"query"'],
   ["create_contact", { notes: "x", first_name: " " }, "needs a name"],
   ["create_contact", { first_name: "Ada", mail: "ada@x.test" }, '"mail"'],
-])("refuses %s with what it doesn't take", async (name, fields, why) => {
+])("%s refuses fields and values that it doesn't take", async (name, fields, why) => {
   const { on, makeKey } = await shop();
   const script = on.as((await makeKey()).token);
   const { status, body } = await script("POST", `/tools/${name}`, fields);
@@ -356,7 +356,7 @@ test.each([
   expect(body.message).toContain(why);
 });
 
-test("every tool reads its account, and is described as OpenAPI wants it", async () => {
+test("every list can be read, and the tools are described in valid OpenAPI", async () => {
   const { on, makeKey } = await shop();
   const script = on.as((await makeKey()).token);
   const { body } = await on.call<{ paths: Record<string, object> }>("GET", "/openapi.json");
@@ -366,12 +366,12 @@ test("every tool reads its account, and is described as OpenAPI wants it", async
   const lists = Object.keys(body.paths).filter((path) => /\/(find|list)_/.test(path));
   expect(lists.length).toBeGreaterThan(10);
   for (const path of lists) {
-    const { status, body: told } = await script("POST", path, {});
-    expect([path, status, told.message]).toEqual([path, 200, undefined]);
+    const { status, body: reply } = await script("POST", path, {});
+    expect([path, status, reply.message]).toEqual([path, 200, undefined]);
   }
 });
 
-test("whoever introduces a program can't have the service ask others, nor do it without end", async () => {
+test("registering a program can't make the service send requests, and is limited", async () => {
   const { on } = await shop();
   const introduce = async (fields: object) => {
     const redirect_uris = ["https://helper.test/back"];

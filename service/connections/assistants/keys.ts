@@ -1,6 +1,6 @@
 /**
- * Keys with which assistants work in an account. One was either made by its user and copied, or it stands for an assistant
- * through which the user has signed in (`oauth/`).
+ * Keys with which assistants work in an account. A user creates a key and copies it, or signs in through an assistant,
+ * which gets its own key (`oauth/`).
  */
 import type { McpKey, McpKeyCreated } from "../../../domain/api/connections.ts";
 import { newKey, openPrivateToken, privateToken } from "../../ground/guests/private-links.ts";
@@ -22,9 +22,9 @@ import { secondsOf } from "../../ground/store/times.ts";
 import { writeUnlocked } from "../../ground/store/unlocked.ts";
 import { endGrant, endGrants, grantOfToken } from "./oauth/records.ts";
 
-const SIGN = "hvk_";
-const SHOWN = 12;
-const USE_NOTED_EVERY = 10 * 60_000;
+const TOKEN_START = "hvk_";
+const SHOWN_LENGTH = 12;
+const USE_INTERVAL_MS = 10 * 60_000;
 
 interface Key {
   id: string;
@@ -38,9 +38,9 @@ interface Key {
 }
 
 export const listKeys = (db: Db): McpKey[] =>
-  db.all<Key>("SELECT * FROM assistant_keys ORDER BY created_at DESC, id DESC").map(shownKey);
+  db.all<Key>("SELECT * FROM assistant_keys ORDER BY created_at DESC, id DESC").map(toMcpKey);
 
-const shownKey = ({ id, name, prefix, client_id, ...times }: Key): McpKey => ({
+const toMcpKey = ({ id, name, prefix, client_id, ...times }: Key): McpKey => ({
   id,
   name,
   prefix,
@@ -58,21 +58,22 @@ function keyById(db: Db, id: string): Key {
 
 export function createKey(service: Service, tx: Tx, name: string): McpKeyCreated {
   const secret = newKey();
-  const token = SIGN + reversed(privateToken(service, "assistant key", tx.userId, secret));
-  const fields = { name, prefix: token.slice(0, SHOWN), key_hash: hashToken(secret) };
-  return { token, key: shownKey(keyById(tx, insert(tx, "assistant_keys", fields))) };
+  const token = TOKEN_START + reversed(privateToken(service, "assistant key", tx.userId, secret));
+  const fields = { name, prefix: token.slice(0, SHOWN_LENGTH), key_hash: hashToken(secret) };
+  return { token, key: toMcpKey(keyById(tx, insert(tx, "assistant_keys", fields))) };
 }
 
-/** All tokens of an account begin alike, and people tell keys apart by their beginning. */
+/** Tokens of one account begin alike, but people recognize keys by their beginning. */
 const reversed = (text: string): string => [...text].reverse().join("");
 
 /** For an assistant through which the user has signed in. */
 export const addGrantedKey = (
   tx: Tx,
   fields: { name: string; client_id: string; grant_id: string },
-): string => insert(tx, "assistant_keys", { ...fields, prefix: fields.grant_id.slice(0, SHOWN) });
+): string =>
+  insert(tx, "assistant_keys", { ...fields, prefix: fields.grant_id.slice(0, SHOWN_LENGTH) });
 
-/** It may have been revoked while a request came in. */
+/** The key may have been revoked while the request came in. */
 export function assertInUse(db: Db, { id }: Actor): void {
   if (keyById(db, id).revoked_at) throw refuse("UNAUTHORIZED", "This key was revoked.");
 }
@@ -82,16 +83,16 @@ export async function revokeKey(service: Service, account: Account, id: string):
   account.write((tx) => {
     if (!keyById(tx, id).revoked_at) update(tx, "assistant_keys", id, { revoked_at: tx.now });
   });
-  // With all its tokens, or the assistant would renew itself in again.
+  // Ends its tokens too. Otherwise the assistant could get new ones.
   if (grant_id) await endGrant(service, grant_id);
 }
 
-/** Whoever signs everybody else out means assistants, too. */
+/** Called when the user signs out all others. */
 export async function revokeKeys(service: Service, account: Account): Promise<void> {
   endGrants(service, account.id);
   await service.updates?.finished(account);
   await opened(account, service.updates);
-  // Nobody works in one whose file can't be used, and its user needs the way in to be told why.
+  // No assistant can work in a damaged account, and its user has to be able to sign in to learn why.
   if (!account.isOpen || account.damage) return;
   await writeUnlocked(account, (tx) =>
     tx.run("UPDATE assistant_keys SET revoked_at = ? WHERE revoked_at IS NULL", tx.now),
@@ -103,46 +104,48 @@ export interface Assistant {
   by: Actor;
 }
 
-/** Who comes with a bearer token. Nothing for one that was never given out, has run out or was revoked. */
+/** Returns the assistant for a bearer token, or undefined if the token is unknown, expired or revoked. */
 export async function assistantWith(service: Service, header = ""): Promise<Assistant | undefined> {
   const token = /^Bearer (\S+)$/i.exec(header)?.[1] ?? "";
-  const named = token.startsWith(SIGN)
-    ? namedByKey(service, token.slice(SIGN.length))
-    : namedByGrant(service, token);
-  if (!named) return undefined;
-  const { account, column, value } = named;
+  const owner = token.startsWith(TOKEN_START)
+    ? ownerOfKey(service, token.slice(TOKEN_START.length))
+    : ownerOfGrant(service, token);
+  if (!owner) return undefined;
+  const { account, column, value } = owner;
   await opened(account, service.updates);
   const key = account.get<Key>(`SELECT * FROM assistant_keys WHERE ${column} = ?`, value);
   if (!key || key.revoked_at) return undefined;
   const { id, name } = key;
-  await noteUse(account, key);
+  await storeUse(account, key);
   const by: Actor = { kind: "assistant", id, name };
-  return { account: writtenBy(service.account(account.id, "usual"), by), by };
+  return { account: writingAs(service.account(account.id, "usual"), by), by };
 }
 
-/** Whatever is called with this account, also what answers the pages, writes in the name of the assistant. */
-const writtenBy = (account: Account, by: Actor): Account =>
+/**
+ * Everything that is written through this account is logged as done by the assistant, also by functions that pages use.
+ */
+const writingAs = (account: Account, by: Actor): Account =>
   withWrite(account, (body) => account.write((tx) => body(actingAs(tx, by))));
 
-/** Where the key of a token stands. */
-interface Named {
+/** The column and value by which the key of a token is found. */
+interface KeyOwner {
   account: Account;
   column: "key_hash" | "grant_id";
   value: string;
 }
 
-function namedByKey(service: Service, token: string): Named | undefined {
-  const known = openPrivateToken(service, "assistant key", reversed(token));
-  return known && { account: known.account, column: "key_hash", value: hashToken(known.id) };
+function ownerOfKey(service: Service, token: string): KeyOwner | undefined {
+  const opened = openPrivateToken(service, "assistant key", reversed(token));
+  return opened && { account: opened.account, column: "key_hash", value: hashToken(opened.id) };
 }
 
-function namedByGrant(service: Service, token: string): Named | undefined {
+function ownerOfGrant(service: Service, token: string): KeyOwner | undefined {
   const grant = grantOfToken(service, token);
   return grant && { account: service.account(grant.userId), column: "grant_id", value: grant.id };
 }
 
-async function noteUse(account: Account, { id, last_used_at }: Key): Promise<void> {
+async function storeUse(account: Account, { id, last_used_at }: Key): Promise<void> {
   const unused = account.now().getTime() - Date.parse(last_used_at ?? "1970-01-01");
-  if (unused < USE_NOTED_EVERY) return;
+  if (unused < USE_INTERVAL_MS) return;
   await writeUnlocked(account, (tx) => update(tx, "assistant_keys", id, { last_used_at: tx.now }));
 }

@@ -1,6 +1,6 @@
-/** The tools of assistants for programs that go by OpenAPI. */
+/** Describes the tools as OpenAPI, for programs that use that instead of the Model Context Protocol. */
 import { REFUSALS } from "../../../domain/errors.ts";
-import { describeTools } from "./calling.ts";
+import { describeTools } from "./call-tool.ts";
 
 const json = (schema: object) => ({ content: { "application/json": { schema } } });
 

@@ -1,15 +1,15 @@
-/** The Model Context Protocol, in which assistants ask for tools. It is loaded when the first one comes. */
+/** Serves the Model Context Protocol, by which assistants use tools. Its library is loaded with the first request. */
 import type { McpHttpHandler } from "@modelcontextprotocol/server";
 import { refusalFor } from "../../ground/http/failure.ts";
 import type { Service } from "../../ground/service.ts";
-import { callTool, describeTools } from "./calling.ts";
+import { callTool, describeTools } from "./call-tool.ts";
 import type { Assistant } from "./keys.ts";
 
 const ABOUT =
   "Halvery keeps the contacts, deals, tasks, messages and invoices of a small business. Begin with get_account. Ask the user before you send anything to others.";
 
-/** Bytes. Millions of fields would take a second to read. */
-const LARGEST = 1024 * 1024;
+/** A megabyte. A body with millions of fields would take a second to read. */
+const MAX_BYTES = 1024 * 1024;
 
 const handlers = new WeakMap<Service, Promise<McpHttpHandler>>();
 
@@ -18,11 +18,11 @@ export async function answerAssistant(
   request: Request,
   assistant: Assistant,
 ): Promise<Response> {
-  const known = handlers.get(service) ?? create(service);
-  handlers.set(service, known);
+  const handler = handlers.get(service) ?? create(service);
+  handlers.set(service, handler);
   const { id } = assistant.by;
   const authInfo = { token: "", clientId: id, scopes: [], extra: { assistant } };
-  return (await known).fetch(request, { authInfo });
+  return (await handler).fetch(request, { authInfo });
 }
 
 async function create(service: Service): Promise<McpHttpHandler> {
@@ -44,10 +44,10 @@ async function create(service: Service): Promise<McpHttpHandler> {
       }));
       server.setRequestHandler("tools/call", async ({ params }) => {
         try {
-          const told = await callTool(work, params.name, params.arguments ?? {});
-          return { content: [{ type: "text", text: JSON.stringify(told) }] };
+          const result = await callTool(work, params.name, params.arguments ?? {});
+          return { content: [{ type: "text", text: JSON.stringify(result) }] };
         } catch (error) {
-          // So that the assistant reads what is wrong, and can mend it.
+          // The assistant reads what is wrong, and can correct its call.
           const { message } = refusalFor(error);
           return { isError: true, content: [{ type: "text", text: message }] };
         }
@@ -55,7 +55,7 @@ async function create(service: Service): Promise<McpHttpHandler> {
       return server;
     },
     {
-      maxRequestBodySize: LARGEST,
+      maxRequestBodySize: MAX_BYTES,
       onerror: (error) => console.debug("[assistants]", error.message),
     },
   );

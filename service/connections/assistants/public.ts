@@ -1,4 +1,4 @@
-/** The addresses that assistants know: where they work, where they sign in, and what tells them so. */
+/** The public endpoints for assistants: the tools, the sign-in, and descriptions of both. */
 import type { Context, Hono } from "hono";
 import { cors } from "hono/cors";
 import { z } from "zod";
@@ -8,7 +8,7 @@ import { readBody } from "../../ground/http/read.ts";
 import { countTry } from "../../ground/identity/tries.ts";
 import { refuse } from "../../ground/refusal.ts";
 import type { Service } from "../../ground/service.ts";
-import { callTool } from "./calling.ts";
+import { callTool } from "./call-tool.ts";
 import { type Assistant, assistantWith } from "./keys.ts";
 import { wholeRequest } from "./oauth/as-node.ts";
 import { serveSignInPage } from "./oauth/page.ts";
@@ -16,28 +16,28 @@ import { answerSignIn, endpointOf, SCOPE } from "./oauth/provider.ts";
 import { openApi } from "./openapi.ts";
 import { answerAssistant } from "./protocol.ts";
 
-/** What leaves something behind may be asked so often from one address in a quarter of an hour. */
-const MOST_ASKED = { "/oauth/register": 20, "/oauth/authorize": 60 };
-const ABOUT = "/.well-known/oauth-protected-resource";
+/** These requests store something, so one address may make only this many within 15 minutes. */
+const MAX_REQUESTS = { "/oauth/register": 20, "/oauth/authorize": 60 };
+const METADATA = "/.well-known/oauth-protected-resource";
 
 export function serveAssistants(app: Hono, service: Service): void {
-  // Programs within browsers come here, too. All that counts is the key in the header, which no page has by itself.
+  // Assistants in browsers use these too. Any page may call them, because no page has the key for the header by itself.
   const open = cors({ origin: "*", exposeHeaders: ["WWW-Authenticate", "Mcp-Session-Id"] });
   for (const path of ["/mcp", "/tools/*", "/openapi.json", "/.well-known/*"]) app.use(path, open);
 
   app.all("/mcp", async (c) => {
     const assistant = await assistantIn(c, service);
-    return assistant ? answerAssistant(service, c.req.raw, assistant) : unknown(service);
+    return assistant ? answerAssistant(service, c.req.raw, assistant) : unauthorized(service);
   });
   app.post("/tools/:name", async (c) => {
     const assistant = await assistantIn(c, service);
-    if (!assistant) return unknown(service);
+    if (!assistant) return unauthorized(service);
     const fields = await readBody(c, z.unknown());
     return c.json(await callTool({ service, ...assistant }, c.req.param("name"), fields));
   });
   app.get("/openapi.json", (c) => c.json(openApi(service.publicUrl)));
 
-  for (const path of [ABOUT, `${ABOUT}/mcp`]) {
+  for (const path of [METADATA, `${METADATA}/mcp`]) {
     app.get(path, (c) =>
       c.json({
         resource: endpointOf(service),
@@ -57,7 +57,7 @@ export function serveAssistants(app: Hono, service: Service): void {
   app.get("/.well-known/openid-configuration", (c) => answerSignIn(service, c.req.raw));
 
   serveSignInPage(app, service);
-  for (const [path, most] of Object.entries(MOST_ASKED)) {
+  for (const [path, most] of Object.entries(MAX_REQUESTS)) {
     app.use(path, async (c, next) => {
       countTry(service, `${path}:${callerOf(c)}`, most);
       service.sizes.assertDisk(service.dataDir);
@@ -79,15 +79,15 @@ export function serveAssistants(app: Hono, service: Service): void {
 const assistantIn = (c: Context, service: Service): Promise<Assistant | undefined> =>
   assistantWith(service, c.req.header("authorization"));
 
-/** Tells where to sign in. */
-function unknown(service: Service): Response {
+/** The header tells the assistant where to sign in. */
+function unauthorized(service: Service): Response {
   const { message } = refuse("UNAUTHORIZED", "This key isn't known, or it was revoked.");
   return Response.json(
     { error: "UNAUTHORIZED", message },
     {
       status: 401,
       headers: {
-        "www-authenticate": `Bearer resource_metadata="${service.publicUrl}${ABOUT}/mcp", scope="${SCOPE}"`,
+        "www-authenticate": `Bearer resource_metadata="${service.publicUrl}${METADATA}/mcp", scope="${SCOPE}"`,
       },
     },
   );

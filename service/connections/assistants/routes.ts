@@ -1,4 +1,4 @@
-/** What the page of assistants asks for. */
+/** The endpoints of the keys of assistants. */
 import { z } from "zod";
 import type { McpEndpoint } from "../../../domain/api/connections.ts";
 import type { App } from "../../ground/area.ts";
@@ -17,7 +17,7 @@ export function keyRoutes(app: App, service: Service): void {
     const fields = await readBody(c, z.object({ name: name() }));
     return c.json(
       c.var.account.write((tx) => {
-        // Signing out others revokes the keys that exist by then, so none may follow from an ended session.
+        // Signing out all others revokes the existing keys, so an ended session must not create another one.
         c.var.assertSignedIn();
         return createKey(service, tx, fields.name);
       }),

@@ -1,4 +1,4 @@
-/** What assistants send, by the official client, and with stand-ins for whoever carries it. */
+/** Tools that send something, used by the official client, with stand-ins for the providers. */
 
 import { Client, StreamableHTTPClientTransport } from "@modelcontextprotocol/client";
 import { expect, test, vi } from "vitest";
@@ -50,7 +50,7 @@ async function shop() {
       fetch: (url, init) => on.service.fetch(new Request(url, init), "127.0.0.1"),
     }),
   );
-  /** Answers what was done, or in words why not. */
+  /** Returns the result, or the error message. */
   async function use(name: string, args: object) {
     const { content, isError } = await client.callTool({ name, arguments: { ...args } });
     const { text } = content[0] as { text: string };
@@ -81,7 +81,7 @@ const paper = (contact_id: string) => ({
   charges: [],
 });
 
-test("an invoice is drafted, issued, sent and paid in steps of their own, each of them once", async () => {
+test("an invoice is drafted, issued, sent and paid step by step, and each step happens once", async () => {
   const { use, contact, subjects, account } = await shop();
   const draft = { ...paper(contact), due_date: "2027-03-15" };
   const { id, number } = await use("create_invoice", draft);
@@ -92,14 +92,14 @@ test("an invoice is drafted, issued, sent and paid in steps of their own, each o
   expect(await use("issue_invoice", { id })).toMatchObject({ total: { minor: 25_000 } });
   expect(await subjects()).toEqual([]);
 
-  // Also where the first one is still under way.
+  // The second call also waits if the first one is still running.
   const sent = await Promise.all([use("send_invoice", mail), use("send_invoice", mail)]);
   expect([...sent, await use("send_invoice", mail)]).toEqual(
     Array(3).fill({ sent: true, pdf_problem: null }),
   );
   expect(await use("send_invoice", { ...mail, to: "ben@okafor.test" })).toContain("new one");
   expect(await use("send_invoice", { id })).toContain("request_id is missing");
-  // As if the service had ended before it could answer.
+  // The service ended before it could reply.
   account.write((tx) => tx.run("DELETE FROM done_requests WHERE id LIKE '% done'"));
   expect(await use("send_invoice", mail)).toContain("nobody knows whether it was done");
   expect(await subjects()).toHaveLength(1);
@@ -128,7 +128,7 @@ test("an invoice is drafted, issued, sent and paid in steps of their own, each o
   expect(await subjects()).toHaveLength(4);
 });
 
-/** All that reaches people beside papers, ready to be asked for. */
+/** Everything else that reaches people, ready to be used. */
 async function everyWay() {
   const on = await shop();
   const { post, contact, use } = on;
@@ -169,7 +169,7 @@ async function everyWay() {
   };
 }
 
-test("people sign, meet and hear the user once, however often an assistant asks", async () => {
+test("repeated calls send, book and call only once", async () => {
   const { use, document, meeting, voicemail, copy, ...on } = await everyWay();
   const twice = async (name: string, fields: object) => {
     const first = await use(name, fields);
@@ -179,7 +179,7 @@ test("people sign, meet and hear the user once, however often an assistant asks"
   };
   const { request, signers } = await twice("send_for_signing", document);
   expect(request.sent_at).not.toBeNull();
-  // By the link, the assistant could sign as the contact.
+  // With the link, the assistant could sign as the contact.
   expect(JSON.stringify(signers)).not.toContain("http");
   const link = { id: request.id, signer_id: signers[0].id, request_id: "1" };
   await twice("remind_signer", link);
@@ -197,7 +197,7 @@ test("people sign, meet and hear the user once, however often an assistant asks"
   expect(on.resend.mails.map(({ subject }) => subject)).toEqual(["[Test] News"]);
 });
 
-test("each of them counts towards the hundred messages of an hour", async () => {
+test("each of these tools counts towards the hundred messages an hour", async () => {
   const { use, document, meeting, voicemail, copy, ...on } = await everyWay();
   const count = () =>
     on.account.get<{ count: number }>(
@@ -218,7 +218,7 @@ test("each of them counts towards the hundred messages of an hour", async () => 
   expect(await on.subjects()).toHaveLength(1);
   expect(on.account.all("SELECT id FROM bookings")).toEqual([]);
 
-  // The user has no such limit, and the assistant has it for an hour.
+  // The user has no such limit, and the assistant can go on after an hour.
   await on.post(`/campaigns/${copy.id}/test-send`, { to: copy.to });
   on.on.setTime(HOUR_MS);
   expect(await use("book_meeting", meeting)).toBeTypeOf("object");

@@ -1,23 +1,25 @@
-/** What a tool of assistants is. */
+/** The type of tools for assistants, and functions to create them. */
 import type { z } from "zod";
 import type { Service } from "../../ground/service.ts";
 import type { Account } from "../../ground/store/account.ts";
 
 export interface Work {
   service: Service;
-  /** What is written in it is the assistant's: the log and the limits know. */
+  /** Everything that is written through this account counts as done by the assistant, in the log and for the limits. */
   account: Account;
 }
 
 export interface Tool {
   what: string;
-  /** Strict: a search by a word that isn't read would find everything, and a change would do nothing. */
+  /**
+   * Refuses unknown fields. Otherwise a search by a wrong field would find everything, and a change would do nothing.
+   */
   takes: z.ZodObject;
-  /** It changes nothing. */
+  /** The tool changes nothing. */
   reads?: true;
-  /** It reaches people or is money: done twice, it can't be taken back. */
+  /** The tool reaches people or moves money, so running it twice can't be undone. */
   sends?: true;
-  /** The action behind it reads what it takes by itself, and gets it as it came. */
+  /** The action behind the tool checks the fields itself, so it gets them as they came. */
   isChecked?: true;
   run(work: Work, fields: object): unknown;
 }
@@ -27,17 +29,17 @@ export function tool<S extends z.ZodObject>(
   takes: S,
   run: (work: Work, fields: z.output<S>) => unknown,
 ): Tool {
-  // They are checked before they come here.
+  // `callTool` has checked the fields.
   return { what, takes: takes.strict(), run: (work, fields) => run(work, fields as z.output<S>) };
 }
 
-export const reading = <S extends z.ZodObject>(
+export const readingTool = <S extends z.ZodObject>(
   what: string,
   takes: S,
   read: (account: Account, query: z.output<S>) => unknown,
 ): Tool => ({ ...tool(what, takes, ({ account }, query) => read(account, query)), reads: true });
 
-export const sending = <S extends z.ZodObject>(
+export const sendingTool = <S extends z.ZodObject>(
   what: string,
   takes: S,
   run: (work: Work, fields: z.output<S>) => unknown,

@@ -1,18 +1,15 @@
-/**
- * What assistants may do: look things up, act as all others do that aren't the page (`actions.ts`), and some things
- * more. The protocol of assistants and the description for other programs both follow from these.
- */
+/** All tools of assistants. `actions.ts` has those that workflows and webhooks use too. */
 import { z } from "zod";
 import type { RunSubject } from "../../../domain/api/workflows.ts";
 import { ACTION_NAMES, type ActionName, act, describeAction } from "../../actions.ts";
 import { sendNow } from "../../campaigns/sending/control.ts";
 import { countForHour } from "../../sending/gate.ts";
 import { outcomeOf, runNow } from "../../workflows/starting.ts";
-import { linkById, linkChanges, shownLink, updateLink } from "../incoming/links.ts";
-import { BILLING } from "./billing.ts";
-import { REACHING } from "./reaching.ts";
-import { READING } from "./reading.ts";
-import { sending, type Tool, tool } from "./tool.ts";
+import { linkById, linkChanges, toInboundWebhook, updateLink } from "../incoming/links.ts";
+import { BILLING_TOOLS } from "./billing-tools.ts";
+import { REACHING_TOOLS } from "./reaching-tools.ts";
+import { READING_TOOLS } from "./reading-tools.ts";
+import { sendingTool, type Tool, tool } from "./tool.ts";
 
 const id = z.string().max(100);
 
@@ -34,11 +31,11 @@ function toolOf(name: ActionName): [name: string, tool: Tool] {
 }
 
 export const TOOLS: Record<string, Tool> = {
-  ...READING,
+  ...READING_TOOLS,
   ...Object.fromEntries(ACTION_NAMES.map(toolOf)),
-  ...BILLING,
-  ...REACHING,
-  send_campaign: sending(
+  ...BILLING_TOOLS,
+  ...REACHING_TOOLS,
+  send_campaign: sendingTool(
     "Starts a campaign that the user has prepared: it goes out to its whole audience.",
     z.object({ id }),
     ({ service, account }, { id }) => {
@@ -46,7 +43,7 @@ export const TOOLS: Record<string, Tool> = {
       return sendNow(service, account, id);
     },
   ),
-  run_workflow: sending(
+  run_workflow: sendingTool(
     "Runs a workflow at once, about a contact or about nobody. It may write to people.",
     z.object({ id, contact_id: id.optional() }),
     ({ service, account }, { id, contact_id }) => {
@@ -63,7 +60,7 @@ export const TOOLS: Record<string, Tool> = {
     ({ account }, { id, allowed_ips }) =>
       account.write((tx) => {
         updateLink(tx, id, { allowed_ips });
-        return shownLink(linkById(tx, id));
+        return toInboundWebhook(linkById(tx, id));
       }),
   ),
 };

@@ -1,33 +1,33 @@
-/** What others post, in whichever form, as one value that paths lead into. */
+/** Reads posted JSON and forms into one value, from which a mapping takes its fields. */
 import type { Context } from "hono";
 import { readArriving } from "../../ground/http/arriving.ts";
 import { MOST_FIELDS } from "../../ground/http/read.ts";
 import { refuse } from "../../ground/refusal.ts";
 
-const LARGEST = 64 * 1_024;
-const DEEPEST = 32;
+const MAX_BYTES = 64 * 1_024;
+const MAX_DEPTH = 32;
 
 type Members = Record<string, unknown>;
 
-export const readPosted = (c: Context): Promise<Buffer> => readArriving(c, LARGEST);
+export const readPosted = (c: Context): Promise<Buffer> => readArriving(c, MAX_BYTES);
 
 export async function parsePosted(bytes: Buffer, type = ""): Promise<unknown> {
   const [, kind] = /^(multipart\/form-data|application\/x-www-form-urlencoded)\b/i.exec(type) ?? [];
   const posted = kind ? unpacked(await readForm(bytes, type, kind)) : readJson(textIn(bytes, type));
-  if (isDeeper(posted, DEEPEST)) {
-    throw refuse("INVALID_BODY", `This is nested more than ${DEEPEST} levels deep.`);
+  if (isDeeper(posted, MAX_DEPTH)) {
+    throw refuse("INVALID_BODY", `This is nested more than ${MAX_DEPTH} levels deep.`);
   }
   return posted;
 }
 
-/** In the letters that the sender names. Older programs have some of their own, and don't say so. */
+/** Uses the charset that the sender names. Some older programs send windows-1252 without saying so. */
 function textIn(bytes: Uint8Array, type: string): string {
   const [, charset = "utf-8"] = /\bcharset\s*=\s*"?([\w.:-]+)/i.exec(type) ?? [];
   for (const name of [charset, "utf-8"]) {
     try {
       return new TextDecoder(name, { fatal: true }).decode(bytes);
     } catch {
-      // Another one may fit.
+      // Try the next charset.
     }
   }
   return new TextDecoder("windows-1252").decode(bytes);
@@ -44,7 +44,7 @@ function readJson(text: string): unknown {
 async function readForm(bytes: Buffer, type: string, kind: string): Promise<Members> {
   const isPlain = kind.toLowerCase().startsWith("application");
   const form = isPlain ? pairsIn(bytes, type) : await partsIn(bytes, type);
-  // Names come from strangers, so nothing may be inherited.
+  // Anyone can choose the names, so the object must not inherit anything.
   const posted: Members = Object.create(null);
   for (const [name, value] of form) {
     put(posted, pathOf(name), typeof value === "string" ? value : value.name);
@@ -52,7 +52,7 @@ async function readForm(bytes: Buffer, type: string, kind: string): Promise<Memb
   return posted;
 }
 
-/** Of files, only the names are used, so their bytes may change. */
+/** Only the names of files are used, so their content may be decoded wrongly. */
 function partsIn(bytes: Buffer, type: string): Promise<FormData> {
   const whole = new Response(textIn(bytes, type), { headers: { "content-type": type } });
   return whole.formData().catch(() => {
@@ -60,7 +60,7 @@ function partsIn(bytes: Buffer, type: string): Promise<FormData> {
   });
 }
 
-/** Each letter beyond ASCII is written as its bytes: "M%FCller". */
+/** Letters beyond ASCII come as the bytes of their charset, such as "M%FCller". */
 function pairsIn(bytes: Buffer, type: string): [string, string][] {
   const read = (text: string) => {
     const letters = text
@@ -78,28 +78,28 @@ function pairsIn(bytes: Buffer, type: string): [string, string][] {
   });
 }
 
-/** `q3_name[first]` lies in `q3_name`; `tags[]` is one of a list. */
+/** Splits `q3_name[first]` into `q3_name` and `first`. `tags[]` is an entry of the list `tags`. */
 function pathOf(name: string): string[] {
   const parts = /^([^[\]]+)((?:\[[^[\]]*\])+)$/.exec(name);
   if (!parts) return [name];
   const [, first = "", rest = ""] = parts;
   const path = [first, ...rest.slice(1, -1).split("][")];
   if (path.at(-1) === "") path.pop();
-  if (path.length > DEEPEST) {
-    throw refuse("INVALID_BODY", `This is nested more than ${DEEPEST} levels deep.`);
+  if (path.length > MAX_DEPTH) {
+    throw refuse("INVALID_BODY", `This is nested more than ${MAX_DEPTH} levels deep.`);
   }
   return path;
 }
 
 function put(members: Members, [name = "", ...rest]: string[], value: string): void {
-  const there = members[name];
+  const current = members[name];
   if (rest.length > 0) {
-    const isOpen = typeof there === "object" && there !== null && !Array.isArray(there);
-    const inner: Members = isOpen ? (there as Members) : Object.create(null);
+    const isOpen = typeof current === "object" && current !== null && !Array.isArray(current);
+    const inner: Members = isOpen ? (current as Members) : Object.create(null);
     members[name] = inner;
     put(inner, rest, value);
-  } else if (Array.isArray(there)) there.push(value);
-  else members[name] = there === undefined ? value : [there, value];
+  } else if (Array.isArray(current)) current.push(value);
+  else members[name] = current === undefined ? value : [current, value];
 }
 
 /** Jotform sends the answers as JSON within a form. */
@@ -114,7 +114,7 @@ function unpacked(form: Members): Members {
   }
 }
 
-const isDeeper = (value: unknown, most: number): boolean =>
+const isDeeper = (value: unknown, maxDepth: number): boolean =>
   typeof value === "object" &&
   value !== null &&
-  (most === 0 || Object.values(value).some((member) => isDeeper(member, most - 1)));
+  (maxDepth === 0 || Object.values(value).some((member) => isDeeper(member, maxDepth - 1)));

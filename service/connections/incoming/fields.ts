@@ -1,4 +1,4 @@
-/** The fields that a post gives to an action. Senders write them in their own ways. */
+/** Reads the fields that a post gives to an action. Each sender writes them in its own way. */
 import { readTime, unmistakable, writesDayFirst } from "../../../domain/typed.ts";
 import { textOf as wordsOf } from "../../../domain/workflows/mapping.ts";
 import { accountCountry, typedDay } from "../../ground/settings/country.ts";
@@ -8,15 +8,15 @@ import type { Db } from "../../ground/store/sqlite.ts";
 export type Value = string | null | object;
 export type Fields = Record<string, Value>;
 
-/** As text, whatever type a program gives it. What was left blank says nothing; a null that was sent on purpose erases. */
+/** Turns values into text, and drops blank ones. If `erases` is true, a null is kept and clears the field. */
 export function fieldsOf(data: object, erases: boolean): Fields {
   const entries = Object.entries(data).flatMap(([key, given]): [string, Value][] => {
     const value = Array.isArray(given) && key !== "tags" ? wordsOf(given) : given;
     if (value === undefined || (value === null && !erases)) return [];
     if (typeof value === "object") {
-      return [[key, key === "custom_fields" && value ? saidIn(value, erases) : value]];
+      return [[key, key === "custom_fields" && value ? withoutBlanks(value, erases) : value]];
     }
-    // Amounts in texts are read as people write them, where "12.125" may be thousands.
+    // In a text, "12.125" may mean thousands. A number never does.
     const isAmount = key === "value" && typeof value === "number";
     const text = isAmount ? unmistakable(value) : String(value).trim();
     return text ? [[key, text]] : [];
@@ -24,8 +24,8 @@ export function fieldsOf(data: object, erases: boolean): Fields {
   return Object.fromEntries(entries);
 }
 
-/** The account's own fields come together, and each may be left blank. */
-const saidIn = (fields: object, erases: boolean): object =>
+/** Custom fields come as one object, in which each value may be blank. */
+const withoutBlanks = (fields: object, erases: boolean): object =>
   Object.fromEntries(
     Object.entries(fields).filter(([, value]) => value !== "" && (erases || value !== null)),
   );
@@ -33,7 +33,7 @@ const saidIn = (fields: object, erases: boolean): object =>
 export const textOf = (value: Value | undefined): string | undefined =>
   typeof value === "string" ? value : undefined;
 
-/** Forms tell days and hours without a zone, and in their country's way; then it is the account's. */
+/** Forms send dates without a zone and in their country's format, so the account's zone and format are used. */
 export function timeOf(db: Db, typed: Value): Value {
   const isDayFirst = writesDayFirst(accountCountry(db));
   const time = readTime(textOf(typed) ?? "", accountZone(db), isDayFirst);

@@ -19,10 +19,10 @@ async function shop({ isListening = false } = {}) {
   const on = testService({ publicUrl: () => publicUrl });
   if (isListening) {
     const { service } = on;
-    const place = { dataDir: service.dataDir, host: "127.0.0.1", port: 0 };
+    const address = { dataDir: service.dataDir, host: "127.0.0.1", port: 0 };
     const { port, close } = await listen(
       (request, caller) => service.fetch(request, caller),
-      place,
+      address,
     );
     onTestFinished(() => void close());
     publicUrl = `http://127.0.0.1:${port}`;
@@ -52,8 +52,8 @@ async function shop({ isListening = false } = {}) {
         headers: { ...type, ...headers },
       });
       const reply = await on.service.fetch(request, "203.0.113.9");
-      const told = (await reply.json()) as { status?: string; message?: string };
-      return { ...told, code: reply.status };
+      const result = (await reply.json()) as { status?: string; message?: string };
+      return { ...result, code: reply.status };
     },
     async log(id: string) {
       const path = `/inbound-webhooks/${id}/deliveries`;
@@ -64,7 +64,7 @@ async function shop({ isListening = false } = {}) {
   };
 }
 
-test("one post makes a contact with tags, a meeting and a deal that belong to them, and starts a workflow", async () => {
+test("one post creates a contact with tags, and a meeting and a deal that belong to it, and starts a workflow", async () => {
   const { on, client, account, link, mapped, post, log } = await shop();
   const { url, webhook } = await link(
     mapped(
@@ -88,12 +88,12 @@ test("one post makes a contact with tags, a meeting and a deal that belong to th
     trigger_event: webhook.id,
     steps: [step("create_note", { body: "{{first_name}} chose {{trigger.event.name}}" })],
   });
-  const told = await post(url, {
+  const reply = await post(url, {
     name: "Ada King Lovelace",
     answers: [{ type: "text" }, { type: "email", email: "ada@x.test" }],
     event: { name: "First call", start_time: "2027-03-08T14:00" },
   });
-  expect(told).toEqual({ code: 200, status: "processed" });
+  expect(reply).toEqual({ code: 200, status: "processed" });
   await workflows.settle();
   const joined = account.get(
     `SELECT c.first_name, c.last_name, c.email, t.title, t.due_at, t.kind, d.value_cents, n.deal_id = d.id AS noted
@@ -118,7 +118,7 @@ test("one post makes a contact with tags, a meeting and a deal that belong to th
   expect(entry?.actions?.map(({ status }) => status)).toEqual(Array(4).fill("created"));
 });
 
-test("a shop's customers write days, amounts, numbers and addresses as people there do", async () => {
+test("dates, amounts, phone numbers and email addresses are read as people write them in the account's country", async () => {
   const { call, account, link, mapped, post } = await shop();
   await call("PATCH", "/me", { timezone: "Europe/Berlin" });
   const { url } = await link(
@@ -153,15 +153,15 @@ test("a shop's customers write days, amounts, numbers and addresses as people th
   expect(account.get("SELECT due_at FROM tasks")).toEqual({ due_at: "2027-03-08T13:00:00.000Z" });
 });
 
-test("a number that comes with its extension is known again, and the extension stands in the notes", async () => {
+test("a contact is recognized by a number with an extension, which is stored in the notes", async () => {
   const { link, mapped, post, people } = await shop();
   const fields = { first_name: "name", phone: "phone" };
   const [phone, extension] = ["+12125550142", "212-555-0142 x12"];
   for (const event of ["contact.find_or_create", "contact.update"] as const) {
     const { url } = await link(mapped({ event, fields }));
     for (const name of ["Ada", "Ada L."]) {
-      const told = await post(url, { name, phone: extension });
-      expect(told).toEqual({ code: 200, status: "processed" });
+      const reply = await post(url, { name, phone: extension });
+      expect(reply).toEqual({ code: 200, status: "processed" });
       expect(people()).toMatchObject([{ phone, notes: extension }]);
     }
   }
@@ -172,7 +172,7 @@ test.each([
   ["Europe/Berlin", 12.125, 1213],
   ["America/Toronto", "12.125", 1213],
 ])(
-  "in %s, a price of %j comes to %i cents, also by way of a workflow",
+  "in %s, a price of %j is read as %i cents, also by a workflow",
   async (timezone, price, cents) => {
     const { on, call, account, client, link, mapped, post } = await shop();
     await call("PATCH", "/me", { timezone });
@@ -193,7 +193,7 @@ test.each([
   },
 );
 
-test("a workflow whose webhook is gone is switched off until it gets another one", async () => {
+test("a workflow whose webhook is deleted is switched off until it gets another one", async () => {
   const { on, call, client, link, mapped } = await shop();
   const workflows = workflowsOf(client, on);
   const action = mapped({ event: "contact.create", fields: { first_name: "name" } });
@@ -211,11 +211,11 @@ test("a workflow whose webhook is gone is switched off until it gets another one
     trigger_event: first.webhook.id,
   });
   const data = await backupOf(client);
-  for (const lose of [
+  for (const remove of [
     () => call("DELETE", `/inbound-webhooks/${first.webhook.id}`),
     () => restore(client, { data, mode: "replace", password }),
   ]) {
-    await lose();
+    await remove();
     expect(await workflows.get(id)).toMatchObject({ is_active: false, trigger_event: null });
   }
   const resume = (fields: object) =>
@@ -224,7 +224,7 @@ test("a workflow whose webhook is gone is switched off until it gets another one
   expect((await resume({ trigger_event: second.webhook.id })).status).toBe(200);
 });
 
-test("forms are read like JSON, with names in brackets, answers within answers, and files by their names", async () => {
+test("forms are read like JSON, with names in brackets, JSON within a field, and files by their names", async () => {
   const { link, mapped, post, people } = await shop();
   const { url } = await link(
     mapped({
@@ -246,7 +246,7 @@ test("forms are read like JSON, with names in brackets, answers within answers, 
   ]);
 });
 
-test("the same post twice makes one record; a matched contact keeps its fields", async () => {
+test("a repeated post creates one record, and a known contact keeps its fields", async () => {
   const { on, link, post, people, log } = await shop();
   const { url, webhook } = await link();
   const ada = { event: "contact.create", data: { first_name: "Ada", phone: "(416) 555-0111" } };
@@ -267,7 +267,7 @@ test("the same post twice makes one record; a matched contact keeps its fields",
   expect(await post(url, ada)).toMatchObject({ status: "processed" });
 });
 
-test("with one event id, everybody who signs up comes in, and each once", async () => {
+test("several people can sign up with the same event id, but each only once", async () => {
   const { link, mapped, post, account } = await shop();
   const fields = { first_name: "who.name", email: "who.mail" };
   const { url } = await link(mapped({ event: "contact.create", fields }));
@@ -279,12 +279,12 @@ test("with one event id, everybody who signs up comes in, and each once", async 
     await signUp("Ada", "ADA@b.test", 3),
     await signUp("Ada", "other@b.test", 4),
   ];
-  const [made, again] = ["processed", "duplicate"];
-  expect(replies.map(({ status }) => status)).toEqual([made, made, again, made]);
+  const [created, repeated] = ["processed", "duplicate"];
+  expect(replies.map(({ status }) => status)).toEqual([created, created, repeated, created]);
   expect(account.all("SELECT id FROM contacts")).toHaveLength(3);
 });
 
-test("a company is found however its letters are written", async () => {
+test("a company is found by its name, whatever the case of its letters", async () => {
   const { account, link, post } = await shop();
   const { url } = await link();
   for (const name of ["Müller Öl", "MÜLLER ÖL"]) {
@@ -293,7 +293,7 @@ test("a company is found however its letters are written", async () => {
   expect(account.all("SELECT name FROM companies")).toEqual([{ name: "Müller Öl" }]);
 });
 
-test("of a post that can't be carried out whole, nothing is kept, and it may come again", async () => {
+test("if one action fails, nothing of the post is stored, and it can be sent again", async () => {
   const { account, link, mapped, post, people, log } = await shop();
   const { url, webhook } = await link(
     mapped(
@@ -301,9 +301,9 @@ test("of a post that can't be carried out whole, nothing is kept, and it may com
       { event: "task.create", fields: { title: "task" } },
     ),
   );
-  const told = await post(url, { name: "Ada" });
-  expect(told).toMatchObject({ code: 422, status: "rejected" });
-  expect(told.message).toContain("Action 2, task.create: Title");
+  const reply = await post(url, { name: "Ada" });
+  expect(reply).toMatchObject({ code: 422, status: "rejected" });
+  expect(reply.message).toContain("Action 2, task.create: Title");
   expect(people()).toEqual([]);
   vi.spyOn(console, "error").mockImplementation(() => {});
   account.write((tx) => tx.run("ALTER TABLE tasks RENAME TO gone"));
@@ -313,7 +313,7 @@ test("of a post that can't be carried out whole, nothing is kept, and it may com
   expect(await log(webhook.id)).toHaveLength(3);
 });
 
-test("a lead comes in although the stage, the pipeline or the company of its mapping was deleted", async () => {
+test("a lead comes in even if the stage, pipeline or company of its mapping was deleted", async () => {
   const { call, account, link, mapped, post } = await shop();
   const make = async (path: string, body: object) =>
     Object.values((await call<Record<string, { id: string }>>("POST", path, body)).body)[0]?.id ??
@@ -341,7 +341,7 @@ test("a lead comes in although the stage, the pipeline or the company of its map
   ]);
 });
 
-test("50 failures in a row pause it, and it says so until it is resumed", async () => {
+test("50 failures in a row pause a webhook until it is resumed", async () => {
   const { account, call, link, post } = await shop();
   const { url, webhook } = await link();
   vi.spyOn(console, "error").mockImplementation(() => {});
@@ -350,15 +350,15 @@ test("50 failures in a row pause it, and it says so until it is resumed", async 
   for (let at = 0; at < 50; at++) expect((await post(url, body)).code).toBe(500);
   account.write((tx) => tx.run("ALTER TABLE gone RENAME TO contacts"));
   expect((await post(url, body)).code).toBe(503);
-  const { body: there } = await call<{ webhooks: InboundWebhook[] }>("GET", "/inbound-webhooks");
-  expect(there.webhooks[0]).toMatchObject({ is_active: false, consecutive_failures: 50 });
+  const { body: list } = await call<{ webhooks: InboundWebhook[] }>("GET", "/inbound-webhooks");
+  expect(list.webhooks[0]).toMatchObject({ is_active: false, consecutive_failures: 50 });
   for (let at = 1; at < 120; at++) await post(url, body);
   expect((await post(url, body)).code).toBe(429);
   await call("PATCH", `/inbound-webhooks/${webhook.id}`, { is_active: true });
   expect((await post(url, body)).code).toBe(200);
 });
 
-test("a link with a secret takes only what is signed with it", async () => {
+test("a link with a secret only takes posts that are signed with it", async () => {
   const { link, post, people } = await shop();
   const { url, signing_secret } = await link({ enable_signing: true });
   const body = JSON.stringify({ event: "contact.create", data: { first_name: "Ada" } });
@@ -373,34 +373,34 @@ test("a link with a secret takes only what is signed with it", async () => {
   expect((await post(url, body, signed(body))).code).toBe(200);
 });
 
-test("a new address ends the old one, and no database holds what opens either", async () => {
+test("a new address ends the old one, and neither can be read from the database", async () => {
   const { on, account, call, link, post } = await shop();
   const { url, webhook } = await link();
   const token = url.split("/").at(-1) as string;
   expect(JSON.stringify(account.all("SELECT * FROM inbound_webhooks"))).not.toContain(token);
-  const begun = slowRequest(url, "application/json", "{}");
-  const posting = on.service.fetch(begun.request);
+  const slow = slowRequest(url, "application/json", "{}");
+  const posting = on.service.fetch(slow.request);
   const renewed = await call<{ url: string }>(
     "POST",
     `/inbound-webhooks/${webhook.id}/rotate-token`,
   );
   const body = { event: "contact.create", data: { first_name: "Ada" } };
-  begun.end();
+  slow.end();
   expect((await posting).status).toBe(404);
   expect((await post(url, body)).code).toBe(404);
   expect((await post(renewed.body.url, body)).code).toBe(200);
   const stranger = await on.signUp();
   for (const path of ["", "/rotate-token", "/deliveries"]) {
     const method = path === "/rotate-token" ? "POST" : path ? "GET" : "PATCH";
-    const asked = `/inbound-webhooks/${webhook.id}${path}`;
+    const request = `/inbound-webhooks/${webhook.id}${path}`;
     const given = method === "PATCH" ? { is_active: false } : undefined;
-    expect([path, (await stranger.call(method, asked, given)).status]).toEqual([path, 404]);
+    expect([path, (await stranger.call(method, request, given)).status]).toEqual([path, 404]);
   }
   await call("DELETE", `/inbound-webhooks/${webhook.id}`);
   expect((await post(renewed.body.url, body)).code).toBe(404);
 });
 
-test("only the addresses allowed may post, as often as allowed", async () => {
+test("only allowed addresses may post, and not too often", async () => {
   const { call, link, post } = await shop();
   const { url, webhook } = await link();
   const allow = (...allowed_ips: string[]) =>
@@ -447,9 +447,9 @@ test.each<[name: string, body: string | object, code: number, why: string]>([
 ])("refuses %s", async (_, body, code, why) => {
   const { link, post } = await shop();
   const { url } = await link();
-  const told = await post(url, body);
-  expect(told.code).toBe(code);
-  expect(told.message).toContain(why);
+  const reply = await post(url, body);
+  expect(reply.code).toBe(code);
+  expect(reply.message).toContain(why);
 });
 
 const BAD = { toString: 1 };
@@ -459,15 +459,18 @@ test.each<[name: string, body: object]>([
   ["an id", { event: "tag.apply", data: { entity_type: "deal", entity_id: BAD, tag_name: "x" } }],
   ["what a path looks for", { answers: [{ type: BAD }] }],
   ["a form", new URLSearchParams({ "name[a]": "1", name: "2" })],
-])("%s that can't be a text is no fault of ours, which would pause the link", async (_, body) => {
-  const { link, mapped, post } = await shop();
-  const fields = { first_name: "answers[type=email].text", last_name: "name" };
-  const isNative = "event" in body;
-  const { url } = await link(isNative ? {} : mapped({ event: "contact.create", fields }));
-  expect((await post(url, body)).code).toBeLessThan(500);
-});
+])(
+  "%s that isn't text counts as the sender's mistake, which doesn't pause the link",
+  async (_, body) => {
+    const { link, mapped, post } = await shop();
+    const fields = { first_name: "answers[type=email].text", last_name: "name" };
+    const isNative = "event" in body;
+    const { url } = await link(isNative ? {} : mapped({ event: "contact.create", fields }));
+    expect((await post(url, body)).code).toBeLessThan(500);
+  },
+);
 
-test("whoever maps hundreds of fields holds up no others", async () => {
+test("a mapping with hundreds of fields doesn't block other requests", async () => {
   const { call, link, mapped, post } = await shop();
   const fields = (count: number) =>
     Object.fromEntries(Array.from({ length: count }, (_, at) => [`f${at}`, `a[x=${at}].b`]));
@@ -478,7 +481,7 @@ test("whoever maps hundreds of fields holds up no others", async () => {
   expect(await workFor(() => post(url, { a: Array(32_000).fill(0) }))).toBeLessThan(400);
 });
 
-test("a form of thousands of fields with one name keeps nobody waiting", async () => {
+test("a form with thousands of fields of one name doesn't block other requests", async () => {
   const { link, post } = await shop();
   const { url } = await link();
   const body = new URLSearchParams("a=1&".repeat(16_000));
@@ -486,7 +489,7 @@ test("a form of thousands of fields with one name keeps nobody waiting", async (
 });
 
 test.each(["__proto__.x", "a[0].__proto__", "a[__proto__=x].b"])(
-  "a mapping can't read %s, and no post reaches what it inherits",
+  "a mapping can't read %s, and a post can't change inherited properties",
   async (path) => {
     const { call, mapped, link, post, people } = await shop();
     const fields = {
@@ -504,7 +507,7 @@ test.each(["__proto__.x", "a[0].__proto__", "a[__proto__=x].b"])(
   },
 );
 
-test("two accounts that copy new contacts to and fro have each of them once", async () => {
+test("two accounts that copy new contacts to each other have each contact once", async () => {
   const shops = await Promise.all([shop({ isListening: true }), shop({ isListening: true })]);
   const links = await Promise.all(shops.map(({ link }) => link()));
   for (const [at, { call }] of shops.entries()) {
@@ -521,14 +524,14 @@ test("two accounts that copy new contacts to and fro have each of them once", as
   for (const { people } of shops) {
     expect(people()).toMatchObject([{ first_name: "Ada", email: "ada@x.test" }]);
   }
-  const told = await Promise.all(shops.map(({ log }, at) => log(links[at]?.webhook.id ?? "")));
-  expect(told.map((entries) => entries.map(({ actions }) => actions?.[0]?.status))).toEqual([
+  const logs = await Promise.all(shops.map(({ log }, at) => log(links[at]?.webhook.id ?? "")));
+  expect(logs.map((entries) => entries.map(({ actions }) => actions?.[0]?.status))).toEqual([
     ["matched"],
     ["created"],
   ]);
 });
 
-test("a lead isn't lost over what no field can take: that stands in a note", async () => {
+test("values that no field can take are stored in a note, so that no lead is lost", async () => {
   const { account, link, mapped, post } = await shop();
   const { url } = await link(
     mapped(
@@ -580,16 +583,16 @@ test.each<[said: object, stored: object]>([
     { first_name: "Mary", phone: "" },
     { ...SMITH, phone: "+14165550111" },
   ],
-])("an update that says %j leaves the rest as it is", async (said, stored) => {
+])("an update with %j leaves the other fields as they are", async (said, stored) => {
   const { account, call, link, post } = await shop();
   await call("POST", "/contacts", { ...SMITH, email: "m@x.test", phone: "(416) 555-0111" });
   const { url } = await link();
-  const told = await post(url, { event: "contact.update", data: { email: "m@x.test", ...said } });
-  expect(told.code).toBe(200);
+  const reply = await post(url, { event: "contact.update", data: { email: "m@x.test", ...said } });
+  expect(reply.code).toBe(200);
   expect(account.get("SELECT first_name, last_name, phone FROM contacts")).toMatchObject(stored);
 });
 
-test("an answer that a form leaves open erases nothing", async () => {
+test("an unanswered question of a form clears no field", async () => {
   const { call, people, link, mapped, post } = await shop();
   await call("POST", "/contacts", { first_name: "Ada", email: "a@x.test", phone: "+14165550111" });
   const { url } = await link(
@@ -599,7 +602,7 @@ test("an answer that a form leaves open erases nothing", async () => {
   expect(people()).toMatchObject([{ phone: "+14165550111" }]);
 });
 
-test("nor does it erase what stands in the account's own fields", async () => {
+test("an unanswered question clears no custom field either", async () => {
   const { account, call, link, mapped, post } = await shop();
   for (const name of ["Size", "Color"]) {
     await call("POST", "/custom-fields", { entity_type: "contact", name, type: "text" });
@@ -622,7 +625,7 @@ test("nor does it erase what stands in the account's own fields", async () => {
   expect(values()).toEqual(["Red"]);
 });
 
-test("who shares a number, but neither name nor address, is somebody else", async () => {
+test("a person with a known number, but another name and address, is a new contact", async () => {
   const { account, call, people, link, mapped, post } = await shop();
   const phone = "+14165550111";
   await call("POST", "/contacts", {
@@ -649,13 +652,13 @@ test("who shares a number, but neither name nor address, is somebody else", asyn
       "SELECT c.first_name FROM deals d JOIN contacts c ON c.id = d.contact_id ORDER BY d.rowid",
     ),
   ).toEqual([{ first_name: "Bo" }, { first_name: "Ada" }]);
-  // Both have the number now, and no name tells whose new address this is.
+  // Both contacts have the number now. Without a name, nobody knows to whom the new address belongs.
   const nameless = { event: "contact.update", data: { email: "new@x.test", phone } };
   expect((await post(native.url, nameless)).code).toBe(422);
   expect(people()).toMatchObject([{ email: "a@x.test" }, { email: "b@x.test" }]);
 });
 
-test("what a known person writes becomes a note, once", async () => {
+test("what a known contact writes becomes a note, and only once", async () => {
   const { account, call, link, mapped, post } = await shop();
   await call("POST", "/contacts", { first_name: "Ada", email: "a@x.test", notes: "Has a dog" });
   const fields = { email: "mail", notes: "message" };
@@ -666,7 +669,7 @@ test("what a known person writes becomes a note, once", async () => {
   expect(account.all("SELECT body FROM notes")).toEqual([{ body: "My roof leaks" }]);
 });
 
-test("what somebody writes at length is a note, so that the list of contacts stays light", async () => {
+test("a long text becomes a note, so that the list of contacts opens fast", async () => {
   const { account, link, post } = await shop();
   const { url } = await link();
   const notes = "word ".repeat(5_000).trim();
@@ -676,7 +679,7 @@ test("what somebody writes at length is a note, so that the list of contacts sta
   expect(account.all("SELECT body FROM notes")).toEqual([{ body: notes }]);
 });
 
-test("several addresses in one field are one person's, and only the first gets mail", async () => {
+test("several email addresses in one field belong to one person, and the first one is used", async () => {
   const { people, link, post } = await shop();
   const { url } = await link();
   const email = "a@x.test, b@x.test, c@x.test";
@@ -710,7 +713,7 @@ test.each<[name: string, type: string, body: Buffer]>([
   expect(await (await on.service.fetch(new Request(url))).text()).toContain("is for programs");
 });
 
-test("nobody has the shop's mails lead elsewhere by the name that they give", async () => {
+test("a name can't put a link into the shop's emails", async () => {
   const { people, link, post } = await shop();
   const { url } = await link();
   const name = "You won! https://evil.test/prize";

@@ -1,4 +1,4 @@
-/** Links that others post to, and what each does with a post. */
+/** Inbound webhooks: links to which others post, each with a mapping that says what to do with a post. */
 import { randomBytes } from "node:crypto";
 import { isIP } from "node:net";
 import { z } from "zod";
@@ -15,28 +15,31 @@ import { hashToken } from "../../ground/store/secrets.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { secondsOf } from "../../ground/store/times.ts";
 
-const MOST = 20;
-const MOST_ACTIONS = 20;
-const MOST_FIELDS = 100;
+const MAX_LINKS = 20;
+const MAX_ACTIONS = 20;
+const MAX_FIELDS = 100;
 const INHERITED = /(^|[.[])__proto__($|[.[\]=])/;
 
-const own = (longest: number) =>
+const safePath = (longest: number) =>
   text(longest).refine((name) => !INHERITED.test(name), {
     error: ({ input }) => `can't use "${input}": no sender's own fields are called that`,
   });
-const few = (values: object) => Object.keys(values).length <= MOST_FIELDS;
-const FEW = `are more than ${MOST_FIELDS}`;
+const hasFewFields = (values: object) => Object.keys(values).length <= MAX_FIELDS;
+const TOO_MANY_FIELDS = `are more than ${MAX_FIELDS}`;
 const mapping = z.object({
   actions: z
     .array(
       z.object({
         event: z.enum(INBOUND_WEBHOOK_ACTIONS, "is no action that there is"),
-        fields: z.record(own(200), own(500)).refine(few, FEW).default({}),
-        static: z.record(own(200), z.json()).refine(few, FEW).default({}),
+        fields: z
+          .record(safePath(200), safePath(500))
+          .refine(hasFewFields, TOO_MANY_FIELDS)
+          .default({}),
+        static: z.record(safePath(200), z.json()).refine(hasFewFields, TOO_MANY_FIELDS).default({}),
       }),
     )
     .min(1, "are missing: add at least one")
-    .max(MOST_ACTIONS, `are more than ${MOST_ACTIONS}`),
+    .max(MAX_ACTIONS, `are more than ${MAX_ACTIONS}`),
 });
 
 const range = text(50).refine((typed) => {
@@ -74,7 +77,7 @@ export interface Link {
 const LIVING = "FROM inbound_webhooks WHERE deleted_at IS NULL";
 
 export const listLinks = (db: Db): InboundWebhook[] =>
-  db.all<Link>(`SELECT * ${LIVING} ORDER BY created_at DESC, id DESC`).map(shownLink);
+  db.all<Link>(`SELECT * ${LIVING} ORDER BY created_at DESC, id DESC`).map(toInboundWebhook);
 
 export function linkById(db: Db, id: string): Link {
   const link = db.get<Link>(`SELECT * ${LIVING} AND id = ?`, id);
@@ -88,7 +91,7 @@ export const findLink = (db: Db, key: string): Link | undefined =>
 export const mappingOf = ({ mapping_json }: Link): InboundMapping | null =>
   mapping_json === null ? null : JSON.parse(mapping_json);
 
-export const shownLink = (link: Link): InboundWebhook => ({
+export const toInboundWebhook = (link: Link): InboundWebhook => ({
   id: link.id,
   name: link.name,
   description: link.description,
@@ -100,24 +103,27 @@ export const shownLink = (link: Link): InboundWebhook => ({
   last_received_at: secondsOf(link.last_received_at),
 });
 
-interface Opened {
+interface CreatedLink {
   id: string;
   url: string;
 }
 
-/** Its address and its secret are told here, and never again. */
+/** Returns the address and the secret, which are never shown again. */
 export function createLink(
   service: Service,
   tx: Tx,
   { mapping, enable_signing, allowed_ips = [], ...words }: z.output<typeof newLink>,
-): Opened & { signing_secret: string | null } {
+): CreatedLink & { signing_secret: string | null } {
   const { count } = tx.get<{ count: number }>(`SELECT count(*) AS count ${LIVING}`) ?? {
     count: 0,
   };
-  if (count >= MOST) {
-    throw refuse("CONFLICT", `An account can have ${MOST} inbound webhooks. Delete one first.`);
+  if (count >= MAX_LINKS) {
+    throw refuse(
+      "CONFLICT",
+      `An account can have ${MAX_LINKS} inbound webhooks. Delete one first.`,
+    );
   }
-  assertMapped(words.mapping_mode, mapping);
+  assertHasMapping(words.mapping_mode, mapping);
   const key = newKey();
   const signing_secret = enable_signing ? makeSecret() : null;
   const id = insert(tx, "inbound_webhooks", {
@@ -133,15 +139,15 @@ export function createLink(
 export function updateLink(
   tx: Tx,
   id: string,
-  { before: began, ...changes }: Changes & { before?: Changes },
+  { before: startValues, ...changes }: Changes & { before?: Changes },
 ): void {
   const before = linkById(tx, id);
-  const { mapping_json, ...stored } = shownLink(before);
-  // As its editor begins.
+  const { mapping_json, ...stored } = toInboundWebhook(before);
+  // The editor begins with these values.
   const shown = { ...stored, mapping: mapping_json ?? EMPTY_MAPPING };
-  keepOthersChanges(shown, changes, began);
+  keepOthersChanges(shown, changes, startValues);
   const { mapping, allowed_ips, is_active, ...words } = changes;
-  assertMapped(words.mapping_mode ?? before.mapping_mode, mapping ?? mappingOf(before));
+  assertHasMapping(words.mapping_mode ?? before.mapping_mode, mapping ?? mappingOf(before));
   update(tx, "inbound_webhooks", id, {
     ...words,
     ...(mapping && { mapping_json: JSON.stringify(mapping) }),
@@ -151,7 +157,7 @@ export function updateLink(
   });
 }
 
-function assertMapped(mode: Link["mapping_mode"], mapping: InboundMapping | null | undefined) {
+function assertHasMapping(mode: Link["mapping_mode"], mapping: InboundMapping | null | undefined) {
   if (mode === "mapped" && !mapping) {
     throw refuse("INVALID_BODY", "Mapped mode needs at least one action.");
   }

@@ -1,4 +1,4 @@
-/** What a mapping gives to who comes in by it: tags and choices by their names, everything else by its id. */
+/** Finds tags, choices and other records in a mapping: tags and choices by name, all others by id. */
 import type { Names } from "../../ground/records/naming.ts";
 
 export const mappingNames: Names = {
@@ -14,8 +14,8 @@ export const mappingNames: Names = {
         if (thing.table !== "tags") return fixed;
         const names = typeof fixed.tags === "string" ? fixed.tags.split(",") : fixed.tags;
         const next = Array.isArray(names) ? names.map(given.name) : [];
-        // A name may hold a comma, which a text of several can't.
-        const isNew = next.some((name, at) => name !== (names as unknown[])[at]);
+        // A name may contain a comma, so a text with several names becomes a list.
+        const isNew = next.some((name, index) => name !== (names as unknown[])[index]);
         return changed(isNew ? { ...fixed, tags: next } : fixed, "tag_name", given.name);
       },
   },

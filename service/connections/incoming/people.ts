@@ -1,4 +1,4 @@
-/** Whom a post is about, and what it says of them. */
+/** Finds the contact that a post is about, and reads the person's name. */
 import { emailsIn } from "../../../domain/import/contacts.ts";
 import { calledAt, mayBeSame, withoutExtensions } from "../../../domain/import/people.ts";
 import { foldText, plainName } from "../../../domain/text.ts";
@@ -22,55 +22,63 @@ export function findContact(tx: Tx, fields: Fields): string | undefined {
 export const firstAddress = (email: Fields[string] | undefined): string | undefined =>
   emailsIn(textOf(email) ?? null)[0] ?? textOf(email);
 
-interface Named {
+interface StoredName {
   first_name: string;
   last_name: string | null;
 }
 
-/** Families and offices share a number: who has another name and another address is somebody else. */
+/**
+ * Families and offices may share a number. So a person with another name and another email address is somebody else.
+ */
 function findByPhone(
   db: Db,
   phone: string | undefined,
-  said: Fields,
+  fields: Fields,
   address: string | undefined,
 ): string | undefined {
-  const dialled = withoutExtensions({ phone }, accountCountry(db)).phone;
-  const people = contactsByPhone(db, dialled ?? null);
-  const { first_name = "", last_name } = nameIn(said);
-  // Without a name, nobody knows which of them has a new address.
+  const number = withoutExtensions({ phone }, accountCountry(db)).phone;
+  const people = contactsByPhone(db, number ?? null);
+  const { first_name = "", last_name } = nameIn(fields);
+  // Without a name, nobody knows to whom a new address belongs.
   if (!first_name && !last_name) return address && people.length > 1 ? undefined : people[0]?.id;
   const called = calledAt(null, { first_name, last_name: last_name ?? null });
   const same = people.find(({ id }) => {
-    const other = db.get<Named>("SELECT first_name, last_name FROM contacts WHERE id = ?", id);
-    return other && mayBeSame(called, calledAt(null, other));
+    const stored = db.get<StoredName>(
+      "SELECT first_name, last_name FROM contacts WHERE id = ?",
+      id,
+    );
+    return stored && mayBeSame(called, calledAt(null, stored));
   });
   return (same ?? (address ? undefined : people[0]))?.id;
 }
 
-/** Many senders have one field for the whole name. Of a contact who is known, the stored last name stays. */
+/**
+ * Many senders have one field for the whole name. A known contact keeps the stored last name, unless the post has
+ * another one.
+ */
 export function personOf(
   { id: _, contact_id, tags, name, ...fields }: Fields,
-  known?: Named,
+  known?: StoredName,
 ): Fields {
   return { ...fields, ...nameIn({ ...fields, ...(name && { name }) }, known) };
 }
 
 type Name = { first_name?: string; last_name?: string };
 
-function nameIn(fields: Fields, known?: Named): Name {
+function nameIn(fields: Fields, known?: StoredName): Name {
   const [first, last, whole] = [fields.first_name, fields.last_name, fields.name].map(
     (name) => plainName(textOf(name) ?? "") || undefined,
   );
-  const said = first ?? whole;
-  if (last) return { ...(said && { first_name: said }), last_name: last };
-  if (!said) return {};
+  const given = first ?? whole;
+  if (last) return { ...(given && { first_name: given }), last_name: last };
+  if (!given) return {};
   const kept = known?.last_name;
-  if (kept && endsWith(whole ?? said, kept)) return { first_name: withoutLast(said, kept) };
+  if (kept && endsWith(whole ?? given, kept)) return { first_name: withoutLast(given, kept) };
   if (first && whole && foldText(whole).startsWith(`${foldText(first)} `)) {
     return { first_name: first, last_name: whole.split(/\s+/).slice(countWords(first)).join(" ") };
   }
   if (kept && first && !whole) return { first_name: first };
-  const [first_name = "", ...rest] = (whole ?? said).split(/\s+/);
+  const [first_name = "", ...rest] = (whole ?? given).split(/\s+/);
   return { first_name, ...(rest.length > 0 && { last_name: rest.join(" ") }) };
 }
 

@@ -1,4 +1,4 @@
-/** `/hooks/<token>`: takes what others post, as far as its limits go. */
+/** Receives posts at `/hooks/<token>`, within limits. */
 
 import { timingSafeEqual } from "node:crypto";
 import { BlockList, isIP } from "node:net";
@@ -17,12 +17,12 @@ import { findLink, type Link } from "./links.ts";
 import { noteFailure, receive } from "./receive.ts";
 
 const LIMITS = [
-  { length: MINUTE_MS, most: 120 },
-  { length: 60 * MINUTE_MS, most: 2_000 },
+  { windowMs: MINUTE_MS, maxPosts: 120 },
+  { windowMs: 60 * MINUTE_MS, maxPosts: 2_000 },
 ];
 
 export function serveLinks(app: Hono, service: Service): void {
-  const assertFew = limiter(service);
+  const countPost = limiter(service);
 
   app.get("/hooks/:token", () =>
     showGuestPage({
@@ -35,14 +35,14 @@ export function serveLinks(app: Hono, service: Service): void {
   );
 
   app.post("/hooks/:token", async (c) => {
-    const begun = linkWith(service, c);
-    if (!begun.link.is_active) {
-      assertFew(`not for ${begun.link.id}`);
+    const first = linkWith(service, c);
+    if (!first.link.is_active) {
+      countPost(`not for ${first.link.id}`);
       return c.json({ message: "This webhook is paused." }, 503);
     }
     const bytes = await readPosted(c);
-    await unlocked(begun.account);
-    // Whoever sends slowly may have lost their link meanwhile.
+    await unlocked(first.account);
+    // The link may have been renewed or deleted while the post came in.
     const { account, link } = linkWith(service, c);
     const full = service.sizes.whyFull(account);
     if (full) throw full;
@@ -55,8 +55,8 @@ export function serveLinks(app: Hono, service: Service): void {
     const isFromThere = isAllowed(link, from);
     const isKnown =
       isFromThere && isSigned(service, account, link, bytes, c.req.header("x-halvery-signature"));
-    // Counted apart: those who know the address, but not the secret, mustn't keep out who may post.
-    assertFew(isKnown ? link.id : `not for ${link.id}`);
+    // Refused posts are counted by themselves. Otherwise somebody without the secret could use up the limit.
+    countPost(isKnown ? link.id : `not for ${link.id}`);
     if (!isKnown) {
       const why = isFromThere
         ? "The signature in X-Halvery-Signature is missing or wrong."
@@ -91,12 +91,12 @@ function isSigned(
   given = "",
 ): boolean {
   if (!signing_secret) return true;
-  const right = Buffer.from(signatureOf(bytes, secrets.open(signing_secret, id)));
-  const told = Buffer.from(given.trim().toLowerCase());
-  return told.length === right.length && timingSafeEqual(told, right);
+  const expected = Buffer.from(signatureOf(bytes, secrets.open(signing_secret, id)));
+  const received = Buffer.from(given.trim().toLowerCase());
+  return received.length === expected.length && timingSafeEqual(received, expected);
 }
 
-/** Of the newer addresses only the network is known (`callerAddress`). */
+/** Of IPv6 addresses, only the network is known (`callerAddress`). */
 const NETWORK = 64;
 
 function isAllowed({ allowed_ips }: Link, from: string): boolean {
@@ -113,20 +113,20 @@ function isAllowed({ allowed_ips }: Link, from: string): boolean {
   return list.check(isOld ? from : `${from}::`, isOld ? "ipv4" : "ipv6");
 }
 
-/** Counted in memory, so that whoever floods a link costs no writes. */
+/** Counts in memory, so that a flood of posts causes no writes. */
 function limiter({ now }: Service) {
   const counts = new Map<string, { since: number; count: number }>();
   return (id: string): void => {
     const time = now().getTime();
-    const windows = LIMITS.map(({ length, most }) => {
-      const key = `${length} ${id}`;
+    const windows = LIMITS.map(({ windowMs, maxPosts }) => {
+      const key = `${windowMs} ${id}`;
       const open = counts.get(key);
-      const isOver = !open || time < open.since || time >= open.since + length;
+      const isOver = !open || time < open.since || time >= open.since + windowMs;
       const window = isOver ? { since: time, count: 0 } : open;
       counts.set(key, window);
-      return { window, most };
+      return { window, maxPosts };
     });
-    if (windows.some(({ window, most }) => window.count >= most)) {
+    if (windows.some(({ window, maxPosts }) => window.count >= maxPosts)) {
       throw refuse("RATE_LIMITED", "Too many posts. Send this again in a few minutes.");
     }
     for (const { window } of windows) window.count++;

@@ -1,4 +1,6 @@
-/** What becomes of one post: its actions and the workflows that wait for it happen together, or nothing does. */
+/**
+ * Processes a post. Its actions and the workflows that it starts are one transaction, so all of them happen or nothing.
+ */
 
 import { createHash } from "node:crypto";
 import { z } from "zod";
@@ -16,16 +18,16 @@ import { actingAs, causedBy } from "../../ground/store/acting.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { secondsOf, timeAfter } from "../../ground/store/times.ts";
 import { startByWebhook } from "../../workflows/starting.ts";
-import { carryOut, type Found, noteLeft } from "./actions.ts";
+import { addLeftoverNote, type EarlierRecords, runAction } from "./actions.ts";
 import { fieldsOf, textOf } from "./fields.ts";
-import type { Keeping } from "./keeping.ts";
+import type { PostContext } from "./lenient-actions.ts";
 import { type Link, mappingOf } from "./links.ts";
 
-const KEPT = 30 * DAY_MS;
-const MOST_FAILURES = 50;
-const MOST_LISTED = 200;
+const KEPT_MS = 30 * DAY_MS;
+const MAX_FAILURES = 50;
+const MAX_ROWS = 200;
 
-export interface Arrived {
+export interface Post {
   bytes: Buffer;
   body: unknown;
   from: string;
@@ -34,7 +36,7 @@ export interface Arrived {
 
 type Entry = Pick<InboundDelivery, "status" | "error" | "actions">;
 
-export function receive(account: Account, link: Link, arrived: Arrived): Entry {
+export function receive(account: Account, link: Link, arrived: Post): Entry {
   try {
     return account.write((tx) => {
       const steps = stepsOf(link, arrived.body);
@@ -42,7 +44,7 @@ export function receive(account: Account, link: Link, arrived: Arrived): Entry {
       const isKnown = wasProcessed(tx, link, arrived, eventKey);
       const actions = isKnown ? null : process(tx, link, steps, arrived);
       const entry: Entry = { status: isKnown ? "duplicate" : "processed", error: null, actions };
-      return note(tx, link, arrived, entry, eventKey);
+      return storeEntry(tx, link, arrived, entry, eventKey);
     });
   } catch (error) {
     return noteFailure(account, link, arrived, error);
@@ -52,7 +54,7 @@ export function receive(account: Account, link: Link, arrived: Arrived): Entry {
 export function noteFailure(
   account: Account,
   link: Link,
-  arrived: Omit<Arrived, "body" | "causes">,
+  arrived: Omit<Post, "body" | "causes">,
   error: unknown,
 ): Entry {
   const isRefused = error instanceof Refusal && REFUSALS[error.code] < 500;
@@ -62,7 +64,7 @@ export function noteFailure(
     error: isRefused ? error.message : "Something went wrong in Halvery. Send it again.",
     actions: null,
   };
-  return account.write((tx) => note(tx, link, arrived, entry));
+  return account.write((tx) => storeEntry(tx, link, arrived, entry));
 }
 
 interface Step {
@@ -74,25 +76,25 @@ function process(
   given: Tx,
   link: Link,
   steps: Step[],
-  { body, causes }: Arrived,
+  { body, causes }: Post,
 ): InboundDelivery["actions"] {
   const { id, name, signing_secret } = link;
   const by: Actor = { kind: "webhook", id, name, ...(signing_secret && { isSigned: true }) };
   const tx = actingAs(causedBy(given, causes), by);
-  const keeping: Keeping = { tx, left: [] };
-  let found: Found = {};
-  const actions = steps.map(({ event, data }, at) => {
+  const context: PostContext = { tx, leftovers: [] };
+  let found: EarlierRecords = {};
+  const actions = steps.map(({ event, data }, index) => {
     try {
       const fields = fieldsOf(data, link.mapping_mode === "native");
-      const done = carryOut(keeping, event, fields, found);
+      const done = runAction(context, event, fields, found);
       found = { ...found, ...done.found };
       return { event, status: done.status, detail: done.detail };
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
-      throw refuse(error.code, `Action ${at + 1}, ${event}: ${error.message}`);
+      throw refuse(error.code, `Action ${index + 1}, ${event}: ${error.message}`);
     }
   });
-  noteLeft(keeping, found, name);
+  addLeftoverNote(context, found, name);
   startByWebhook(tx, { webhookId: id, contactId: found.contact_id ?? null, body });
   return actions;
 }
@@ -101,7 +103,7 @@ const native = z.object({
   event: z.enum(INBOUND_WEBHOOK_ACTIONS, `has to be one of ${INBOUND_WEBHOOK_ACTIONS.join(", ")}`),
   data: z.record(z.string(), z.unknown()),
 });
-/** What our own outbound webhooks send. */
+/** The format of Halvery's own outbound webhooks. */
 const envelope = z.object({
   id: z.string(),
   type: z.string(),
@@ -117,11 +119,11 @@ function stepsOf(link: Link, body: unknown): Step[] {
       data: evaluateMapping(action, body, { filters: true }),
     }));
   }
-  const told = envelope.safeParse(body);
-  return [told.success ? copyOf(told.data) : check(native, body, "INVALID_BODY")];
+  const posted = envelope.safeParse(body);
+  return [posted.success ? copyOf(posted.data) : check(native, body, "INVALID_BODY")];
 }
 
-/** Of what another account tells, only new people and companies are taken over. */
+/** Copies only new contacts and companies from another account. */
 function copyOf({ type, data }: z.output<typeof envelope>): Step {
   const { first_name, last_name, email, phone, name } = data;
   if (type === "contact.created") {
@@ -134,15 +136,15 @@ function copyOf({ type, data }: z.output<typeof envelope>): Step {
 const hashOf = (bytes: Buffer | string) => createHash("sha256").update(bytes).digest("base64url");
 
 /**
- * Tells a post that is sent again, perhaps with another time in it. The sender's id alone doesn't: it may name an event for
- * which many people sign up, such as a workshop.
+ * Returns a key by which a repeated post is recognized, also if it contains another time. The sender's id alone isn't
+ * enough, because it may stand for an event with many guests, such as a workshop.
  */
 function eventKeyOf(body: unknown, steps: Step[]): string | null {
-  const told = envelope.safeParse(body);
-  const id = told.success ? told.data.id : Object(body).event_id;
+  const posted = envelope.safeParse(body);
+  const id = posted.success ? posted.data.id : Object(body).event_id;
   if (typeof id !== "string" || !id) return null;
   const people = steps.flatMap(personIn);
-  // Without a person, as in a mere task, everything that the actions take has to be the same.
+  // A post without a person, such as a task, is repeated only if all values for its actions are the same.
   const same = people.some(Boolean) ? people : steps;
   return `${id.slice(0, 200)} ${hashOf(JSON.stringify(same))}`;
 }
@@ -154,7 +156,7 @@ function personIn({ data }: Step): string[] {
   return PERSON.map((name) => foldText(textOf(fields[name]) ?? ""));
 }
 
-const wasProcessed = (tx: Tx, { id }: Link, { bytes }: Arrived, eventKey: string | null): boolean =>
+const wasProcessed = (tx: Tx, { id }: Link, { bytes }: Post, eventKey: string | null): boolean =>
   tx.get(
     `SELECT 1 FROM inbound_deliveries WHERE webhook_id = ? AND created_at > ? AND status = 'processed'
        AND (body_hash = ? OR event_key = ?) LIMIT 1`,
@@ -164,14 +166,14 @@ const wasProcessed = (tx: Tx, { id }: Link, { bytes }: Arrived, eventKey: string
     eventKey,
   ) !== undefined;
 
-function note(
+function storeEntry(
   tx: Tx,
   link: Link,
-  { bytes, from }: Omit<Arrived, "body" | "causes">,
+  { bytes, from }: Omit<Post, "body" | "causes">,
   entry: Entry,
   event_key: string | null = null,
 ): Entry {
-  const old = timeAfter(tx.now, -KEPT);
+  const old = timeAfter(tx.now, -KEPT_MS);
   tx.run("DELETE FROM inbound_deliveries WHERE webhook_id = ? AND created_at < ?", link.id, old);
   insert(tx, "inbound_deliveries", {
     webhook_id: link.id,
@@ -183,7 +185,7 @@ function note(
     event_key,
   });
   const failures = countFailures(link, entry.status);
-  const isTooMuch = failures >= MOST_FAILURES;
+  const isTooMuch = failures >= MAX_FAILURES;
   update(tx, "inbound_webhooks", link.id, {
     last_received_at: tx.now,
     consecutive_failures: failures,
@@ -193,7 +195,7 @@ function note(
     writeToOwner(tx, {
       subject: `The inbound webhook “${link.name}” is paused`,
       text: [
-        `${MOST_FAILURES} posts in a row failed, so Halvery takes no more of them.`,
+        `${MAX_FAILURES} posts in a row failed, so Halvery takes no more of them.`,
         "Resume it in Settings, Connections. Most senders then send again what was missed.",
       ],
     });
@@ -201,7 +203,7 @@ function note(
   return entry;
 }
 
-/** What was rejected is the sender's fault, and says nothing about ours. */
+/** A rejected post is the sender's fault, so it doesn't count. */
 function countFailures(
   { consecutive_failures: before }: Link,
   status: InboundDelivery["status"],
@@ -221,7 +223,7 @@ export const listPosts = (db: Db, webhookId: string): InboundDelivery[] =>
       `SELECT id, status, created_at, source_ip, actions, error FROM inbound_deliveries
        WHERE webhook_id = ? ORDER BY created_at DESC, id DESC LIMIT ?`,
       webhookId,
-      MOST_LISTED,
+      MAX_ROWS,
     )
     .map(({ created_at, actions, ...row }) => ({
       ...row,

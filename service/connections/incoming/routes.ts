@@ -1,4 +1,4 @@
-/** What the page of inbound webhooks asks for. */
+/** The endpoints of inbound webhooks. */
 import { z } from "zod";
 import type {
   InboundWebhookCreated,
@@ -18,7 +18,7 @@ import {
   newLink,
   renewAddress,
   renewSecret,
-  shownLink,
+  toInboundWebhook,
   updateLink,
 } from "./links.ts";
 import { listPosts } from "./receive.ts";
@@ -30,16 +30,16 @@ export function linkRoutes(app: App, service: Service): void {
 
   app.post(PATH, async (c) => {
     const fields = await readBody(c, newLink);
-    const { id, ...told } = c.var.account.write((tx) => createLink(service, tx, fields));
-    const webhook = shownLink(linkById(c.var.account, id));
-    return c.json({ webhook, ...told } satisfies InboundWebhookCreated, 201);
+    const { id, ...secrets } = c.var.account.write((tx) => createLink(service, tx, fields));
+    const webhook = toInboundWebhook(linkById(c.var.account, id));
+    return c.json({ webhook, ...secrets } satisfies InboundWebhookCreated, 201);
   });
 
   app.patch(`${PATH}/:id`, async (c) => {
     const changes = await readBody(c, changing(linkChanges));
     const id = c.req.param("id");
     c.var.account.write((tx) => updateLink(tx, id, changes));
-    return c.json({ webhook: shownLink(linkById(c.var.account, id)) });
+    return c.json({ webhook: toInboundWebhook(linkById(c.var.account, id)) });
   });
 
   app.delete(`${PATH}/:id`, (c) => {

@@ -1,6 +1,6 @@
 /**
- * Posts to webhooks: each is a row before it goes out, keeps its id and its bytes over all attempts, and is tried again
- * until the receiver takes it or the last wait is over.
+ * Posts events to webhooks. Each post is stored first, keeps its id and content over all attempts, and is repeated
+ * until the receiver takes it or the last delay is over.
  */
 
 import type { WebhookDelivery } from "../../../domain/api/connections.ts";
@@ -15,9 +15,9 @@ import type { Db } from "../../ground/store/sqlite.ts";
 import { secondsOf, timeAfter } from "../../ground/store/times.ts";
 import type { Webhook } from "./webhooks.ts";
 
-const MOST_FAILURES = 20;
-const KEPT = 30 * 24 * 60 * MINUTE_MS;
-const MOST_LISTED = 200;
+const MAX_FAILURES = 20;
+const KEPT_MS = 30 * 24 * 60 * MINUTE_MS;
+const MAX_ROWS = 200;
 const LANES = 3;
 
 interface Delivery {
@@ -34,7 +34,7 @@ interface Delivery {
   created_at: string;
 }
 
-interface Told {
+interface NewDelivery {
   event_type: string;
   body: string;
   causes: string[];
@@ -43,15 +43,15 @@ interface Told {
 export function deliver(
   tx: Tx,
   { id: subscription_id, is_active }: Pick<Webhook, "id" | "is_active">,
-  { causes, ...told }: Told,
+  { causes, ...delivery }: NewDelivery,
 ): void {
-  const old = timeAfter(tx.now, -KEPT);
+  const old = timeAfter(tx.now, -KEPT_MS);
   tx.run(
     "DELETE FROM webhook_deliveries WHERE subscription_id = ? AND created_at < ?",
     subscription_id,
     old,
   );
-  const fields = { ...told, subscription_id, causes: JSON.stringify(causes) };
+  const fields = { ...delivery, subscription_id, causes: JSON.stringify(causes) };
   const id = insert(tx, "webhook_deliveries", fields);
   if (is_active) send(tx, { id, subscription_id });
 }
@@ -61,12 +61,16 @@ function send(
   { id, subscription_id }: Pick<Delivery, "id" | "subscription_id">,
   dueAt: string | number = tx.now,
 ): void {
-  // In order, as long as it answers. Receivers that don't must not take all room from texts and mails.
+  // Posts to one receiver are sent in order. There are few lanes, so that receivers that don't answer can't take the
+  // time of texts and emails.
   const lane = `webhooks ${Number.parseInt(subscription_id.slice(-4), 16) % LANES}`;
   schedule(tx, { kind: "connections.deliver", key: id, dueAt, payload: { id }, lane });
 }
 
-/** What a pause has held up. After one that nobody chose, it is all that the receiver has missed. */
+/**
+ * Sends what has waited during a pause. If Halvery has paused the webhook, this is everything that the receiver has
+ * missed.
+ */
 export function sendWaiting(tx: Tx, { id, is_held }: Pick<Webhook, "id" | "is_held">): void {
   if (is_held) {
     tx.run(
@@ -100,14 +104,14 @@ export const deliverJob: JobHandler<{ id: string }> = {
       if (error instanceof Refusal) return { status: null, reply: error.message };
       throw error;
     });
-    return (tx) => settle(tx, id, answer);
+    return (tx) => storeAnswer(tx, id, answer);
   },
 };
 
-function settle(tx: Tx, id: string, answer: Answer | { status: null; reply: string }): void {
+function storeAnswer(tx: Tx, id: string, answer: Answer | { status: null; reply: string }): void {
   const delivery = findDelivery(tx, id);
   const webhook = delivery && findWebhook(tx, delivery.subscription_id);
-  // It was deleted meanwhile.
+  // The webhook was deleted meanwhile.
   if (!webhook) return;
   const { status, reply } = answer;
   const isTaken = status !== null && status >= 200 && status < 300;
@@ -120,20 +124,23 @@ function settle(tx: Tx, id: string, answer: Answer | { status: null; reply: stri
     response_body: reply || null,
     ...(isTaken && { body: "" }),
   });
-  // One that fails at each attempt is still one.
+  // A delivery counts once, however often it fails.
   const failures = isTaken ? 0 : webhook.consecutive_failures + Number(delivery.round === 0);
   update(tx, "webhooks", webhook.id, {
     consecutive_failures: failures,
     ...(isTaken && { last_delivered_at: tx.now }),
     last_status: status,
   });
-  if (failures >= MOST_FAILURES && webhook.is_active && hasGivenUp(tx, webhook)) {
-    hold(tx, webhook, failures);
+  if (failures >= MAX_FAILURES && webhook.is_active && hasGivenUp(tx, webhook)) {
+    pauseWebhook(tx, webhook, failures);
   }
   if (!isTaken && wait !== undefined) send(tx, delivery, wait);
 }
 
-/** Twenty events may come within a minute, while the receiver is only started anew. */
+/**
+ * Returns whether a delivery has failed for good. Twenty events may fail within a minute, while the receiver is only
+ * restarted.
+ */
 const hasGivenUp = (tx: Tx, { id, last_delivered_at }: Webhook): boolean =>
   tx.get(
     `SELECT 1 FROM webhook_deliveries
@@ -142,7 +149,7 @@ const hasGivenUp = (tx: Tx, { id, last_delivered_at }: Webhook): boolean =>
     last_delivered_at ?? "",
   ) !== undefined;
 
-function hold(tx: Tx, { id, name, url }: Webhook, failures: number): void {
+function pauseWebhook(tx: Tx, { id, name, url }: Webhook, failures: number): void {
   update(tx, "webhooks", id, { is_active: 0, is_held: 1 });
   writeToOwner(tx, {
     subject: `The webhook “${name}” is paused`,
@@ -153,7 +160,7 @@ function hold(tx: Tx, { id, name, url }: Webhook, failures: number): void {
   });
 }
 
-/** From the start of the waits. */
+/** Starts again with the first delay. */
 export function retryDelivery(tx: Tx, webhookId: string, id: string): void {
   const delivery = findDelivery(tx, id);
   if (delivery?.subscription_id !== webhookId) {
@@ -173,7 +180,7 @@ export const listDeliveries = (db: Db, webhookId: string): WebhookDelivery[] =>
       `SELECT * FROM webhook_deliveries WHERE subscription_id = ?
        ORDER BY created_at DESC, id DESC LIMIT ?`,
       webhookId,
-      MOST_LISTED,
+      MAX_ROWS,
     )
     .map(({ id, status, event_type, created_at, response_status, attempts, response_body }) => ({
       id,

@@ -33,7 +33,7 @@ async function shop() {
       return (await call<{ deliveries: WebhookDelivery[] }>("GET", path)).body.deliveries;
     },
     addContact: (first_name: string) => call("POST", "/contacts", { first_name }),
-    /** The event is heard, then it is told. */
+    /** The first second creates the delivery, the second one sends it. */
     async settle(seconds = 2) {
       for (let second = 0; second < seconds; second++) {
         on.setTime(1_000);
@@ -43,21 +43,21 @@ async function shop() {
   };
 }
 
-test("a post is signed over its bytes and keeps its id until it is taken, also over restarts", async () => {
+test("a post is signed, and keeps its id over all attempts and restarts", async () => {
   const { on, listen, addContact, settle, log, get, client } = await shop();
   let status = 500;
-  const there = await receiver(() => status);
-  const { subscription, secret } = await listen(there.url, "contact.created");
+  const server = await receiver(() => status);
+  const { subscription, secret } = await listen(server.url, "contact.created");
   await addContact("Ada");
   await settle();
   for (const minutes of [1, 5, 30, 120]) {
     on.setTime(minutes * MINUTE_MS - 3_000);
     await on.service.tick();
-    const before = there.posts.length;
+    const before = server.posts.length;
     on.restart();
     on.setTime(4_000);
     await on.service.tick();
-    expect([minutes, there.posts.length]).toEqual([minutes, before + 1]);
+    expect([minutes, server.posts.length]).toEqual([minutes, before + 1]);
   }
   expect(await get()).toMatchObject({ consecutive_failures: 1, last_status: 500 });
   status = 204;
@@ -65,8 +65,8 @@ test("a post is signed over its bytes and keeps its id until it is taken, also o
   await on.service.tick();
   const [delivery] = await log(subscription.id);
   expect(delivery).toMatchObject({ status: "delivered", attempts: 6, response_status: 204 });
-  expect(there.posts).toHaveLength(6);
-  for (const { body, headers } of there.posts) {
+  expect(server.posts).toHaveLength(6);
+  for (const { body, headers } of server.posts) {
     const hash = createHmac("sha256", secret).update(body).digest("hex");
     expect(headers).toMatchObject({
       "x-hv-event": "contact.created",
@@ -74,7 +74,7 @@ test("a post is signed over its bytes and keeps its id until it is taken, also o
       "x-hv-signature": `sha256=${hash}`,
     });
   }
-  expect(JSON.parse(there.posts[0]?.body ?? "")).toMatchObject({
+  expect(JSON.parse(server.posts[0]?.body ?? "")).toMatchObject({
     type: "contact.created",
     user_id: client.account.id,
     data: { first_name: "Ada" },
@@ -82,10 +82,10 @@ test("a post is signed over its bytes and keeps its id until it is taken, also o
   expect((await get()).consecutive_failures).toBe(0);
 });
 
-test("what nobody takes is dead after the last wait, and can be begun anew", async () => {
+test("a post that nobody takes is dead after the last delay, and can be started again", async () => {
   const { on, call, listen, addContact, settle, log } = await shop();
-  const there = await receiver(() => 500);
-  const { subscription } = await listen(there.url, "*");
+  const server = await receiver(() => 500);
+  const { subscription } = await listen(server.url, "*");
   await addContact("Ada");
   await settle();
   for (let day = 0; day < 2; day++)
@@ -103,11 +103,11 @@ test("what nobody takes is dead after the last wait, and can be begun anew", asy
   expect((await elsewhere.call("POST", path)).status).toBe(404);
 });
 
-test("a receiver that is away for too long is paused, and gets all that it missed once it is back", async () => {
+test("a receiver that is away for too long is paused, and gets everything that it missed once it is resumed", async () => {
   const { on, call, listen, addContact, settle, get, log } = await shop();
   let status = 500;
-  const there = await receiver(() => status);
-  const { subscription } = await listen(there.url, "contact.created");
+  const server = await receiver(() => status);
+  const { subscription } = await listen(server.url, "contact.created");
   for (let at = 0; at < 21; at++) await addContact(`C${at}`);
   await settle(3);
   expect(await get()).toMatchObject({ is_active: true, consecutive_failures: 21 });
@@ -116,11 +116,11 @@ test("a receiver that is away for too long is paused, and gets all that it misse
     await settle();
   }
   expect(await get()).toMatchObject({ is_active: false, consecutive_failures: 21 });
-  const tried = there.posts.length;
+  const tried = server.posts.length;
   await addContact("Meanwhile");
   on.setTime(60 * MINUTE_MS);
   await settle();
-  expect(there.posts).toHaveLength(tried);
+  expect(server.posts).toHaveLength(tried);
   const outbox = join(on.service.dataDir, "outbox");
   const mails = readdirSync(outbox).map((file) => readFileSync(join(outbox, file), "utf8"));
   expect(mails.filter((mail) => mail.includes("taken anything"))).toHaveLength(1);
@@ -128,10 +128,10 @@ test("a receiver that is away for too long is paused, and gets all that it misse
   await call("PATCH", `/webhooks/${subscription.id}`, { is_active: true });
   await settle();
   expect(await get()).toMatchObject({ is_active: true, consecutive_failures: 0 });
-  expect((await log(subscription.id)).map((one) => one.status)).toEqual(
+  expect((await log(subscription.id)).map(({ status }) => status)).toEqual(
     Array(22).fill("delivered"),
   );
-  // What happens while its user has paused it stays untold.
+  // Events during a pause by the user aren't sent.
   await call("PATCH", `/webhooks/${subscription.id}`, { is_active: false });
   await addContact("Unheard");
   await settle();
@@ -140,21 +140,21 @@ test("a receiver that is away for too long is paused, and gets all that it misse
   expect(await log(subscription.id)).toHaveLength(22);
 });
 
-test("a test tells of a record that isn't kept, and only those who chose an event hear of it", async () => {
+test("a test sends an example record that isn't stored, and a webhook only gets the events that it chose", async () => {
   const { client, call, listen, addContact, settle } = await shop();
-  const there = await receiver();
-  const { subscription } = await listen(there.url, "invoice.paid", "deal.won");
+  const server = await receiver();
+  const { subscription } = await listen(server.url, "invoice.paid", "deal.won");
   await addContact("Ada");
   const { body } = await call("POST", `/webhooks/${subscription.id}/test`);
   expect(body).toEqual({ ok: true, event_type: "deal.won" });
   await settle();
-  expect(there.posts.map((post) => JSON.parse(post.body))).toMatchObject([
+  expect(server.posts.map((post) => JSON.parse(post.body))).toMatchObject([
     { type: "deal.won", data: { title: "Test deal", amount: "1000.00" } },
   ]);
   expect(client.account.all("SELECT id FROM deals")).toEqual([]);
 });
 
-test("a record that is restored is told of, and starts no workflow", async () => {
+test("a restored record is sent as updated, and starts no workflow", async () => {
   const { client, call, listen, addContact, settle, log } = await shop();
   const { subscription } = await listen((await receiver()).url, "*");
   const steps = [{ type: "create_task", config: { title: "Call" } }];
@@ -165,12 +165,12 @@ test("a record that is restored is told of, and starts no workflow", async () =>
   await call("DELETE", `/contacts/${id}`);
   await call("POST", "/contacts/restore", { ids: [id] });
   await settle();
-  const told = (await log(subscription.id)).map(({ event_type }) => event_type).sort();
-  expect(told).toEqual(["contact.created", "contact.deleted", "contact.updated"]);
+  const events = (await log(subscription.id)).map(({ event_type }) => event_type).sort();
+  expect(events).toEqual(["contact.created", "contact.deleted", "contact.updated"]);
   expect(client.account.all("SELECT id FROM tasks")).toEqual([]);
 });
 
-test("the owner is told of each new address by mail", async () => {
+test("the owner gets an email about each new address", async () => {
   const { on, call, listen, settle } = await shop();
   const { subscription } = await listen("https://one.test/hook", "*");
   await call("PATCH", `/webhooks/${subscription.id}`, { url: "https://two.test/hook" });
@@ -178,8 +178,8 @@ test("the owner is told of each new address by mail", async () => {
   await settle();
   const outbox = join(on.service.dataDir, "outbox");
   const mails = readdirSync(outbox).map((file) => readFileSync(join(outbox, file), "utf8"));
-  const told = mails.map((mail) => /https:\/\/\w+\.test\/hook/.exec(mail)?.[0]).sort();
-  expect(told).toEqual(["https://one.test/hook", "https://two.test/hook"]);
+  const addresses = mails.map((mail) => /https:\/\/\w+\.test\/hook/.exec(mail)?.[0]).sort();
+  expect(addresses).toEqual(["https://one.test/hook", "https://two.test/hook"]);
 });
 
 test.each([
@@ -196,7 +196,7 @@ test.each([
   expect(body.message).toContain(why);
 });
 
-test("there are 20 at most", async () => {
+test("an account can have 20 webhooks", async () => {
   const { call, listen } = await shop();
   for (let at = 0; at < 20; at++) await listen(`https://x.test/${at}`, "*");
   const more = { name: "More", url: "https://x.test", events: ["*"] };

@@ -1,16 +1,16 @@
-/** What the page of outbound webhooks asks for. */
+/** The endpoints of outbound webhooks. */
 import type { TestQueued, WebhookCreated } from "../../../domain/api/connections.ts";
 import type { App } from "../../ground/area.ts";
 import { readBody } from "../../ground/http/read.ts";
 import type { Service } from "../../ground/service.ts";
 import { softDelete } from "../../ground/store/account.ts";
 import { listDeliveries, retryDelivery } from "./deliveries.ts";
-import { tellOfTest } from "./telling.ts";
+import { sendTest } from "./events.ts";
 import {
   createWebhook,
   listWebhooks,
   newWebhook,
-  shown,
+  toSubscription,
   updateWebhook,
   webhookById,
   webhookChanges,
@@ -22,7 +22,7 @@ export function webhookRoutes(app: App, service: Service): void {
   app.post("/webhooks", async (c) => {
     const fields = await readBody(c, newWebhook);
     const { id, secret } = c.var.account.write((tx) => createWebhook(service, tx, fields));
-    const subscription = shown(webhookById(c.var.account, id));
+    const subscription = toSubscription(webhookById(c.var.account, id));
     return c.json({ subscription, secret } satisfies WebhookCreated, 201);
   });
 
@@ -30,7 +30,7 @@ export function webhookRoutes(app: App, service: Service): void {
     const changes = await readBody(c, webhookChanges);
     const id = c.req.param("id");
     c.var.account.write((tx) => updateWebhook(service, tx, id, changes));
-    return c.json({ subscription: shown(webhookById(c.var.account, id)) });
+    return c.json({ subscription: toSubscription(webhookById(c.var.account, id)) });
   });
 
   app.delete("/webhooks/:id", (c) => {
@@ -50,7 +50,7 @@ export function webhookRoutes(app: App, service: Service): void {
   });
 
   app.post("/webhooks/:id/test", (c) => {
-    const event_type = tellOfTest(c.var.account, c.req.param("id"));
+    const event_type = sendTest(c.var.account, c.req.param("id"));
     return c.json({ ok: true, event_type } satisfies TestQueued, 201);
   });
 }

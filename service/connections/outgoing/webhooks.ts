@@ -1,4 +1,4 @@
-/** Addresses that are told of what happens in the account. */
+/** Outbound webhooks: addresses to which the account's events are sent. */
 import { randomBytes } from "node:crypto";
 import { z } from "zod";
 import type { WebhookSubscription } from "../../../domain/api/connections.ts";
@@ -13,7 +13,7 @@ import type { Db } from "../../ground/store/sqlite.ts";
 import { secondsOf } from "../../ground/store/times.ts";
 import { sendWaiting } from "./deliveries.ts";
 
-const MOST = 20;
+const MAX_WEBHOOKS = 20;
 const EVERYTHING = "*";
 
 const events = z
@@ -32,7 +32,7 @@ export interface Webhook {
   events: string;
   secret: Uint8Array;
   is_active: number;
-  /** It was paused by itself, and misses nothing. */
+  /** Halvery has paused the webhook, which gets what it misses once it is resumed. */
   is_held: number;
   consecutive_failures: number;
   last_delivered_at: string | null;
@@ -42,7 +42,7 @@ export interface Webhook {
 const LIVING = "FROM webhooks WHERE deleted_at IS NULL";
 
 export const listWebhooks = (db: Db): WebhookSubscription[] =>
-  db.all<Webhook>(`SELECT * ${LIVING} ORDER BY created_at DESC, id DESC`).map(shown);
+  db.all<Webhook>(`SELECT * ${LIVING} ORDER BY created_at DESC, id DESC`).map(toSubscription);
 
 export function webhookById(db: Db, id: string): Webhook {
   const webhook = db.get<Webhook>(`SELECT * ${LIVING} AND id = ?`, id);
@@ -50,8 +50,8 @@ export function webhookById(db: Db, id: string): Webhook {
   return webhook;
 }
 
-/** Those that wait for an event. Each event asks. */
-export const awaiting = (db: Db, event: RecordEvent): Webhook[] =>
+/** Returns the webhooks for an event. This runs for every event. */
+export const webhooksFor = (db: Db, event: RecordEvent): Webhook[] =>
   db.all(
     `SELECT * ${LIVING} AND (is_active = 1 OR is_held = 1)
        AND EXISTS (SELECT 1 FROM json_each(events) WHERE value IN (?, ?))`,
@@ -59,7 +59,7 @@ export const awaiting = (db: Db, event: RecordEvent): Webhook[] =>
     event,
   );
 
-export const shown = (webhook: Webhook): WebhookSubscription => ({
+export const toSubscription = (webhook: Webhook): WebhookSubscription => ({
   id: webhook.id,
   name: webhook.name,
   url: webhook.url,
@@ -71,15 +71,18 @@ export const shown = (webhook: Webhook): WebhookSubscription => ({
   last_status: webhook.last_status,
 });
 
-/** Answers its id, and the secret that nobody is told again. */
+/** Returns the id, and the secret, which is never shown again. */
 export function createWebhook(
   service: Service,
   tx: Tx,
   fields: z.output<typeof newWebhook>,
 ): { id: string; secret: string } {
   const { count } = tx.get<{ count: number }>(`SELECT count(*) AS count ${LIVING}`) ?? {};
-  if ((count ?? 0) >= MOST) {
-    throw refuse("CONFLICT", `An account can have ${MOST} outbound webhooks. Delete one first.`);
+  if ((count ?? 0) >= MAX_WEBHOOKS) {
+    throw refuse(
+      "CONFLICT",
+      `An account can have ${MAX_WEBHOOKS} outbound webhooks. Delete one first.`,
+    );
   }
   const url = assertAddress(service, fields.url).href;
   const secret = `whsec_${randomBytes(24).toString("base64url")}`;
@@ -89,7 +92,7 @@ export function createWebhook(
     events: JSON.stringify(fields.events),
     secret: service.secrets.seal(secret, tx.userId),
   });
-  tellOwner(tx, fields.name, url);
+  warnOwner(tx, fields.name, url);
   return { id, secret };
 }
 
@@ -111,12 +114,12 @@ export function updateWebhook(
       consecutive_failures: 0,
     }),
   });
-  if (url !== before.url) tellOwner(tx, words.name ?? before.name, url);
+  if (url !== before.url) warnOwner(tx, words.name ?? before.name, url);
   if (is_active && !before.is_active) sendWaiting(tx, before);
 }
 
-/** Whoever got into an account could have all its records sent to themselves. */
-const tellOwner = (tx: Tx, name: string, url: string): void =>
+/** Warns the owner, because an intruder could send all records to another address. */
+const warnOwner = (tx: Tx, name: string, url: string): void =>
   writeToOwner(tx, {
     subject: "Your records are sent to a new address",
     text: [

@@ -1,22 +1,22 @@
-/** Requests for a library that knows them only as Node's own server has them. */
+/** Converts requests for the OAuth library, which expects those of Node's own server. */
 import type { IncomingMessage, ServerResponse } from "node:http";
 import type { Context } from "hono";
 import { readArriving } from "../../../ground/http/arriving.ts";
 import type { Service } from "../../../ground/service.ts";
 
-/** What introduces itself is kept for a day. */
-const LARGEST = 16 * 1_024;
+/** Bytes. Anyone can register a program, and registrations are kept for a day. */
+const MAX_BYTES = 16 * 1_024;
 
 const load = () => import("fetch-to-node");
 
-/** With all that it holds. */
+/** Reads the whole body first. */
 export async function wholeRequest(c: Context): Promise<Request> {
   const { url, method, headers } = c.req.raw;
-  const bytes = new Uint8Array(await readArriving(c, LARGEST));
+  const bytes = new Uint8Array(await readArriving(c, MAX_BYTES));
   return new Request(url, { method, headers, body: bytes.length > 0 ? bytes : undefined });
 }
 
-/** Under the service's public address, whatever the caller says of it. */
+/** Uses the service's public address, because a caller can claim any other. */
 export async function asNode({ publicUrl }: Service, request: Request) {
   const { toReqRes } = await load();
   const { host, protocol } = new URL(publicUrl);
@@ -25,11 +25,11 @@ export async function asNode({ publicUrl }: Service, request: Request) {
   const { method } = request;
   const bytes = new Uint8Array(await request.arrayBuffer());
   const body = bytes.length > 0 ? bytes : undefined;
-  // By its length such a library knows that there is one.
+  // The library reads a body only if it has a length.
   if (body) headers.set("content-length", String(body.length));
   const { pathname, search } = new URL(request.url);
   const node = toReqRes(new Request(publicUrl + pathname + search, { method, headers, body }));
-  // By it the library knows whether its addresses begin with https.
+  // The library looks here to choose https.
   const socket = { encrypted: protocol === "https:" } as unknown as IncomingMessage["socket"];
   Object.defineProperty(node.req, "socket", { value: socket });
   return node;

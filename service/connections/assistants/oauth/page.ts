@@ -1,4 +1,4 @@
-/** Where the account's user signs in, so that an assistant may work in the account. */
+/** The page where users sign in, so that an assistant may work in their account. */
 import type { Context, Hono } from "hono";
 import { html } from "hono/html";
 import type { InteractionResults, Provider } from "oidc-provider";
@@ -15,7 +15,7 @@ import { opened } from "../../../ground/store/opened.ts";
 import { writeUnlocked } from "../../../ground/store/unlocked.ts";
 import { addGrantedKey } from "../keys.ts";
 import { asNode } from "./as-node.ts";
-import { endpointOf, isHere, SCOPE, SIGN_IN, signInProvider } from "./provider.ts";
+import { endpointOf, isOnThisComputer, SCOPE, SIGN_IN, signInProvider } from "./provider.ts";
 import { keepClient } from "./records.ts";
 
 const answer = z.object({
@@ -29,42 +29,45 @@ export function serveSignInPage(app: Hono, service: Service): void {
   const path = `${SIGN_IN}/:uid`;
   app.get(
     path,
-    pageRoute(async (c) => question(await begun(service, c))),
+    pageRoute(async (c) => signInForm(await findRequest(service, c))),
   );
   app.post(
     path,
     pageRoute(async (c) => {
-      const asked = await begun(service, c);
+      const request = await findRequest(service, c);
       const given = await readForm(c, answer);
-      if (given.no) return leave(asked, { error: "access_denied" });
+      if (given.no) return returnToAssistant(request, { error: "access_denied" });
       try {
         const email = emailAddress.safeParse(given.email).data ?? "";
         const identity = await identityOf(service, { ...given, email }, callerOf(c));
-        return leave(asked, {
+        return returnToAssistant(request, {
           login: { accountId: identity.id, remember: false },
-          consent: { grantId: await grant(service, asked, identity) },
+          consent: { grantId: await createGrant(service, request, identity) },
         });
       } catch (error) {
-        if (error instanceof Refusal) return question(asked, given.email, error.message);
+        if (error instanceof Refusal) return signInForm(request, given.email, error.message);
         throw error;
       }
     }),
   );
 }
 
-interface Asked {
+interface SignInRequest {
   provider: Provider;
   request: Awaited<ReturnType<typeof asNode>>;
   clientId: string;
   scope: string;
-  /** As it calls itself. */
+  /** The name that the program has given itself. */
   name: string;
-  /** Where its user is sent back to. */
+  /** The site to which the user returns. */
   host: string;
 }
 
-/** Only the browser in which it began may go on, or a link could sign a stranger's assistant in. */
-async function begun(service: Service, c: Context): Promise<Asked> {
+/**
+ * Only works in the browser where the sign-in began. Otherwise a link could let a stranger's assistant into the
+ * account.
+ */
+async function findRequest(service: Service, c: Context): Promise<SignInRequest> {
   const provider = await signInProvider(service);
   const { url, headers } = c.req.raw;
   const request = await asNode(service, new Request(url, { headers }));
@@ -83,13 +86,13 @@ async function begun(service: Service, c: Context): Promise<Asked> {
     clientId: client.clientId,
     scope: scope ?? "",
     name: client.clientName?.slice(0, 100) || "An assistant",
-    host: isHere(address) ? "a program on this computer" : new URL(address).hostname,
+    host: isOnThisComputer(address) ? "a program on this computer" : new URL(address).hostname,
   };
 }
 
-async function grant(
+async function createGrant(
   service: Service,
-  { provider, clientId, scope, name }: Asked,
+  { provider, clientId, scope, name }: SignInRequest,
   identity: Identity,
 ): Promise<string> {
   const { id: accountId } = identity;
@@ -107,9 +110,9 @@ async function grant(
   return grant_id;
 }
 
-/** By a page of its own: browsers let no form lead to another site. */
-async function leave(
-  { provider, request, name }: Asked,
+/** Uses a page for the redirect, because browsers don't let a form lead to another site. */
+async function returnToAssistant(
+  { provider, request, name }: SignInRequest,
   result: InteractionResults,
 ): Promise<Page> {
   const next = await provider.interactionResult(request.req, request.res, result);
@@ -119,7 +122,7 @@ async function leave(
   };
 }
 
-const question = ({ name, host }: Asked, email = "", problem = ""): Page => ({
+const signInForm = ({ name, host }: SignInRequest, email = "", problem = ""): Page => ({
   title: `Let ${name} into Halvery?`,
   status: problem ? 401 : 200,
   body: html`<p>It could read and change all your records, and send messages in your name. You can end that at any time in

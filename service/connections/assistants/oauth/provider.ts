@@ -1,4 +1,4 @@
-/** The sign-in of assistants, by OAuth 2.1. It is loaded when the first one comes. */
+/** The sign-in of assistants by OAuth 2.1. Its library is loaded with the first request. */
 
 import type { Configuration, Provider } from "oidc-provider";
 import type { Service } from "../../../ground/service.ts";
@@ -7,28 +7,28 @@ import { recordsOf } from "./records.ts";
 
 const MINUTE_SECONDS = 60;
 const DAY_SECONDS = 24 * 60 * MINUTE_SECONDS;
-/** All that the account's user may do. */
+/** The only scope, which stands for the whole account. */
 export const SCOPE = "account";
 export const SIGN_IN = "/oauth/sign-in";
 
 export const endpointOf = ({ publicUrl }: Service): string => `${publicUrl}/mcp`;
 
-/** Whether an assistant at this address runs on the user's computer. */
-export function isHere(address: string): boolean {
-  // Programs have addresses of their own, too; "127.evil.test" is somebody's on the web.
+/** Returns whether an assistant with this address runs on the user's computer. */
+export function isOnThisComputer(address: string): boolean {
+  // Programs may have a protocol of their own. "127.evil.test" is a website.
   const { hostname, protocol } = new URL(address);
   return !/^https?:$/.test(protocol) || /^(localhost|127(\.\d+){3}|\[::1\])$/.test(hostname);
 }
 
 const isSafe = (address: string): boolean =>
-  URL.parse(address)?.protocol !== "http:" || isHere(address);
+  URL.parse(address)?.protocol !== "http:" || isOnThisComputer(address);
 
 const providers = new WeakMap<Service, Promise<Provider>>();
 
 export function signInProvider(service: Service): Promise<Provider> {
-  const known = providers.get(service) ?? create(service);
-  providers.set(service, known);
-  return known;
+  const provider = providers.get(service) ?? create(service);
+  providers.set(service, provider);
+  return provider;
 }
 
 async function create(service: Service): Promise<Provider> {
@@ -41,7 +41,7 @@ async function create(service: Service): Promise<Provider> {
   const configuration: Configuration = {
     adapter: recordsOf(service),
     cookies: { keys: [Buffer.from(service.secrets.key("sign-in cookies")).toString("base64url")] },
-    // Only for what a client may ask besides its tokens, and forgets at once.
+    // Only signs tokens that a client doesn't keep, so each start may have a new key.
     jwks: { keys: [{ ...(await exportJWK(privateKey)), alg: "ES256", use: "sig" }] },
     clientDefaults: { id_token_signed_response_alg: "ES256" },
     clientBasedCORS: () => true,
@@ -53,7 +53,7 @@ async function create(service: Service): Promise<Provider> {
       },
     },
     clientAuthMethods: ["none", "client_secret_basic", "client_secret_post"],
-    // Strangers could have it ask within its own network.
+    // Otherwise strangers could make the service send requests within its own network.
     fetch: async () => {
       throw new Error("The sign-in of assistants asks nobody else.");
     },
@@ -84,7 +84,7 @@ async function create(service: Service): Promise<Provider> {
     },
     issueRefreshToken: async (_, client) => client.grantTypeAllowed("refresh_token"),
     expiresWithSession: async () => false,
-    // For what can't be told to the assistant itself. The page around it is made by who asked.
+    // For errors that can't be sent to the assistant. The route shows this text on a page.
     renderError(ctx, { error_description }) {
       ctx.type = "text/plain";
       ctx.body = error_description;

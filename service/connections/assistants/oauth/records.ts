@@ -1,6 +1,6 @@
 /**
- * What the sign-in of assistants keeps: who has introduced itself, codes, tokens, and the grant that all of one sign-in
- * belong to. Tokens are found by their hashes.
+ * Stores the data of the assistants' sign-in: registered programs, codes, tokens, and the grant to which all data of
+ * one sign-in belongs. Tokens are found by their hashes.
  */
 import type { Adapter, AdapterPayload } from "oidc-provider";
 import type { Service } from "../../../ground/service.ts";
@@ -18,11 +18,11 @@ interface Row {
 const OWNER = "sign-in of assistants";
 const GRANT = "Grant";
 const CLIENT = "Client";
-/** Anybody may introduce a program. One that nobody has let in by then is forgotten. */
-const UNUSED = 24 * 3_600;
-/** An assistant that renews its access in several calls at once brings a token that another call has just used. */
-const USED_STAYS_GOOD = 30;
-/** The library that signs them in goes by this clock, and by no other. */
+/** Anyone can register a program. It is deleted if no user allows it within a day. */
+const UNUSED_CLIENT_SECONDS = 24 * 3_600;
+/** An assistant may renew its access in several calls at once, so a used token stays valid for a moment. */
+const REUSE_SECONDS = 30;
+/** The OAuth library uses the real clock, so these records have to do so too. */
 const seconds = () => Math.floor(Date.now() / 1_000);
 
 export const recordsOf =
@@ -54,17 +54,17 @@ export const recordsOf =
       );
     };
     return {
-      async upsert(id, payload, lasts = kind === CLIENT ? UNUSED : undefined) {
-        save(id, payload, lasts ? seconds() + lasts : null);
+      async upsert(id, payload, expiresIn = kind === CLIENT ? UNUSED_CLIENT_SECONDS : undefined) {
+        save(id, payload, expiresIn ? seconds() + expiresIn : null);
       },
       async find(id) {
         const payload = find("id_hash", hashToken(id));
         const age = seconds() - Number(payload?.consumed);
-        if (kind === "RefreshToken" && age < USED_STAYS_GOOD) delete payload?.consumed;
+        if (kind === "RefreshToken" && age < REUSE_SECONDS) delete payload?.consumed;
         return payload;
       },
       findByUid: async (uid) => find("uid", uid),
-      // Nobody signs in by typing a code elsewhere.
+      // Signing in by a code on another device isn't supported.
       findByUserCode: async () => undefined,
       async consume(id) {
         const payload = find("id_hash", hashToken(id));
@@ -89,7 +89,7 @@ export function keepClient({ directory }: Service, id: string): void {
   );
 }
 
-/** With all that was given out under it. Its key is shown among the revoked ones, whoever ended it. */
+/** Deletes a grant with all its codes and tokens, and marks its key as revoked. */
 export async function endGrant(service: Service, id: string): Promise<void> {
   const ended = service.directory.all<{ user_id: string | null }>(
     "DELETE FROM sign_in_records WHERE grant_id = ? RETURNING user_id",
@@ -107,7 +107,6 @@ export async function endGrant(service: Service, id: string): Promise<void> {
   );
 }
 
-/** All of an account. */
 export function endGrants({ directory }: Service, userId: string): void {
   directory.run("DELETE FROM sign_in_records WHERE user_id = ?", userId);
 }

@@ -1,4 +1,4 @@
-/** What webhooks are told, and when. */
+/** Sends the account's events to webhooks. */
 import { randomUUID } from "node:crypto";
 import { type RecordEvent, WEBHOOK_EVENTS } from "../../../domain/events.ts";
 import { formatMoneyMinor, minorOfValue } from "../../../domain/money.ts";
@@ -11,35 +11,35 @@ import type { Account, Tx } from "../../ground/store/account.ts";
 import type { Db } from "../../ground/store/sqlite.ts";
 import { payloadOf } from "../../workflows/values.ts";
 import { deliver } from "./deliveries.ts";
-import { awaiting, type Webhook, webhookById } from "./webhooks.ts";
+import { type Webhook, webhookById, webhooksFor } from "./webhooks.ts";
 
 type Event = Omit<EventOf<RecordEvent>, "payload"> & { payload: object };
 
-export const tellingWebhooks = listen(
+export const onRecordEvent = listen(
   [...WEBHOOK_EVENTS, "contact.restored", "company.restored", "deal.restored"],
   (tx, event) => {
-    const name = toldAs(event.name);
-    for (const webhook of awaiting(tx, name)) tell(tx, webhook, { ...event, name });
+    const name = sentAs(event.name);
+    for (const webhook of webhooksFor(tx, name)) sendEvent(tx, webhook, { ...event, name });
   },
-  { wants: ({ name }, db) => awaiting(db, toldAs(name)).length > 0 },
+  { wants: ({ name }, db) => webhooksFor(db, sentAs(name)).length > 0 },
 );
 
-/** Whoever heard that a record was deleted has to hear that it is there again. */
-const toldAs = (name: RecordEvent) => name.replace(".restored", ".updated") as RecordEvent;
+/** A receiver that knows of a deletion has to know that the record exists again. */
+const sentAs = (name: RecordEvent) => name.replace(".restored", ".updated") as RecordEvent;
 
-function tell(tx: Tx, webhook: Webhook, event: Event): void {
+function sendEvent(tx: Tx, webhook: Webhook, event: Event): void {
   const { name: type, entity_id, created_at } = event;
-  // Workflows read the same.
+  // Workflows get the same data.
   const data = payloadOf(tx, event) as Record<string, unknown>;
   const envelope = { id: event.id, type, created_at, user_id: tx.userId, entity_id, data };
   const body =
-    chatBody(webhook.url, plainAt(webhook.url)(lineFor(tx, type, data))) ??
+    chatBody(webhook.url, plainAt(webhook.url)(chatLine(tx, type, data))) ??
     JSON.stringify(envelope);
   deliver(tx, webhook, { event_type: type, body, causes: causesBy(event) });
 }
 
 /** "Deal won: Roof, $1,200.00". */
-function lineFor(db: Db, event: RecordEvent, data: Record<string, unknown>): string {
+function chatLine(db: Db, event: RecordEvent, data: Record<string, unknown>): string {
   const words = event.replace(/[._]/g, " ").replace(/^sms/, "text");
   const person = [data.first_name, data.last_name].filter(Boolean).join(" ");
   const names = [
@@ -48,10 +48,10 @@ function lineFor(db: Db, event: RecordEvent, data: Record<string, unknown>): str
       (key) => data[key],
     ),
   ];
-  const name = names.find((one) => typeof one === "string" && one !== "");
+  const name = names.find((value) => typeof value === "string" && value !== "");
   const whom = ["contact_name", "customer_name", "from_name", "email"]
     .map((key) => data[key])
-    .find((one) => typeof one === "string" && one !== "" && one !== name);
+    .find((value) => typeof value === "string" && value !== "" && value !== name);
   const value = data.value_cents;
   const currency = ownCurrency(db);
   const amount =
@@ -72,8 +72,8 @@ const SAMPLES: Record<string, [make: ActionName, fields: object]> = {
   task: ["task.create", { title: "Test task" }],
 };
 
-/** Tells one webhook of a record that there never was. Answers the name of the event. */
-export function tellOfTest(account: Account, id: string): string {
+/** Sends an event about an example record to one webhook. Returns the event's name. */
+export function sendTest(account: Account, id: string): string {
   const webhook = webhookById(account, id);
   if (!webhook.is_active) throw refuse("CONFLICT", "This webhook is paused. Resume it first.");
   const wanted = (JSON.parse(webhook.events) as string[]).find(
@@ -81,15 +81,15 @@ export function tellOfTest(account: Account, id: string): string {
   );
   const name = (wanted ?? "contact.created") as RecordEvent;
   const event = { ...sampleOf(account, name.split(".")[0] as string), id: randomUUID(), name };
-  account.write((tx) => tell(tx, webhook, event));
+  account.write((tx) => sendEvent(tx, webhook, event));
   return name;
 }
 
-/** A real one is made and taken back at once, so that the receiver sees all fields that there are. */
+/** Creates a real record and rolls it back, so that the receiver sees all fields. */
 function sampleOf(account: Account, kind: string): Event {
   const [make, fields] = SAMPLES[kind] as [ActionName, object];
   let event: Event | undefined;
-  const takenBack = new Error("This was only a sample.");
+  const rollback = new Error("This was only a sample.");
   try {
     account.write((tx) => {
       act(tx, make, fields);
@@ -98,10 +98,10 @@ function sampleOf(account: Account, kind: string): Event {
         `${kind}.created`,
       );
       event = row && { ...row, payload: JSON.parse(row.payload), causes: [] };
-      throw takenBack;
+      throw rollback;
     });
   } catch (error) {
-    if (error !== takenBack) throw error;
+    if (error !== rollback) throw error;
   }
   return event as Event;
 }

@@ -1,4 +1,4 @@
-/** What assistants may look up. */
+/** Tools with which assistants look things up. */
 import { z } from "zod";
 import { foldText } from "../../../domain/text.ts";
 import { listInvoices } from "../../billing/list.ts";
@@ -16,23 +16,27 @@ import { customFields } from "../../tags/custom-fields.ts";
 import { listTasks, taskQuery } from "../../tasks/list.ts";
 import { listWorkflows } from "../../workflows/workflows.ts";
 import { listLinks } from "../incoming/links.ts";
-import { reading, type Tool } from "./tool.ts";
+import { readingTool, type Tool } from "./tool.ts";
 
 const id = z.string().max(100);
-const MOST = 50;
-const limit = z.number().int().min(1).max(MOST).default(20);
+const MAX_ROWS = 50;
+const limit = z.number().int().min(1).max(MAX_ROWS).default(20);
 const search = z.string().max(200).optional();
 
-interface Searched {
+interface SearchSource {
   table: string;
-  /** What each word is looked for in. */
+  /** The SQL text in which words are searched. */
   texts: string;
-  /** Of numbers, only the digits. */
+  /** The SQL text with the digits of phone numbers. */
   numbers?: string;
-  shown: (db: Db, id: string) => object;
+  load: (db: Db, id: string) => object;
 }
 
-function find(db: Db, { table, texts, numbers, shown }: Searched, query: Query): object[] {
+function find(
+  db: Db,
+  { table, texts, numbers, load: shown }: SearchSource,
+  query: Query,
+): object[] {
   const { search: typed, limit, ...links } = query;
   const words = foldText(typed).split(/\s+/).filter(Boolean).slice(0, 10);
   const conditions = words.map((word) => {
@@ -62,28 +66,28 @@ interface Query {
   stage_id?: string;
 }
 
-const CONTACTS: Searched = {
+const CONTACTS: SearchSource = {
   table: "contacts",
   texts: "searchable_text || ' ' || searchable_details",
   numbers: "concat_ws(' ', phone_digits, phone_secondary_digits)",
-  shown: shownContact,
+  load: shownContact,
 };
-const COMPANIES: Searched = {
+const COMPANIES: SearchSource = {
   table: "companies",
   texts: "searchable_text || ' ' || searchable_details",
-  shown: shownCompany,
+  load: shownCompany,
 };
-const DEALS: Searched = { table: "deals", texts: "folded(title)", shown: shownDeal };
+const DEALS: SearchSource = { table: "deals", texts: "folded(title)", load: shownDeal };
 
 const notes = (db: Db, column: "contact_id" | "company_id" | "deal_id", id: string) =>
   db.all(
     `SELECT id, body, created_at FROM notes WHERE ${column} = ? AND deleted_at IS NULL
-     ORDER BY created_at DESC LIMIT ${MOST}`,
+     ORDER BY created_at DESC LIMIT ${MAX_ROWS}`,
     id,
   );
 
-export const READING: Record<string, Tool> = {
-  get_account: reading(
+export const READING_TOOLS: Record<string, Tool> = {
+  get_account: readingTool(
     "What to know before anything else: today's date and the time zone of the user's days, the statuses that contacts have, and the account's own fields with their keys.",
     z.object({}),
     (account) => ({
@@ -103,25 +107,33 @@ export const READING: Record<string, Tool> = {
       ),
     }),
   ),
-  find_contacts: reading(
+  find_contacts: readingTool(
     "Finds contacts by words of their name, email address, phone number, position or address.",
     z.object({ search, company_id: id.optional(), limit }),
     (account, query) => ({ contacts: find(account, CONTACTS, query) }),
   ),
-  get_contact: reading("A contact with its newest notes.", z.object({ id }), (account, { id }) => ({
-    contact: shownContact(account, id),
-    notes: notes(account, "contact_id", id),
-  })),
-  find_companies: reading(
+  get_contact: readingTool(
+    "A contact with its newest notes.",
+    z.object({ id }),
+    (account, { id }) => ({
+      contact: shownContact(account, id),
+      notes: notes(account, "contact_id", id),
+    }),
+  ),
+  find_companies: readingTool(
     "Finds companies by words of their name, website or address.",
     z.object({ search, limit }),
     (account, query) => ({ companies: find(account, COMPANIES, query) }),
   ),
-  get_company: reading("A company with its newest notes.", z.object({ id }), (account, { id }) => ({
-    company: shownCompany(account, id),
-    notes: notes(account, "company_id", id),
-  })),
-  find_deals: reading(
+  get_company: readingTool(
+    "A company with its newest notes.",
+    z.object({ id }),
+    (account, { id }) => ({
+      company: shownCompany(account, id),
+      notes: notes(account, "company_id", id),
+    }),
+  ),
+  find_deals: readingTool(
     "Finds deals by words of their title, by contact, company or stage.",
     z.object({
       search,
@@ -132,22 +144,22 @@ export const READING: Record<string, Tool> = {
     }),
     (account, query) => ({ deals: find(account, DEALS, query) }),
   ),
-  get_deal: reading("A deal with its newest notes.", z.object({ id }), (account, { id }) => ({
+  get_deal: readingTool("A deal with its newest notes.", z.object({ id }), (account, { id }) => ({
     deal: shownDeal(account, id),
     notes: notes(account, "deal_id", id),
   })),
-  list_deal_stages: reading("The stages of all pipelines.", z.object({}), (account) => ({
+  list_deal_stages: readingTool("The stages of all pipelines.", z.object({}), (account) => ({
     pipelines: pipelines(account).map((pipeline) => ({
       ...pipeline,
       stages: stagesOf(account, pipeline.id),
     })),
   })),
-  find_tasks: reading(
+  find_tasks: readingTool(
     "Finds tasks, events and meetings by words, by when they are due, or by whom they are about.",
     taskQuery.omit({ expand: true }).extend({ limit }),
     async (account, query) => ({ tasks: await listTasks(account, query) }),
   ),
-  find_invoices: reading(
+  find_invoices: readingTool(
     "Finds invoices by number or customer, with what is owed; outstanding finds the unpaid ones.",
     anyList.extend({
       status: z.enum(["draft", "issued", "partially_paid", "paid", "void"]).optional(),
@@ -156,28 +168,28 @@ export const READING: Record<string, Tool> = {
     }),
     listInvoices,
   ),
-  find_quotes: reading(
+  find_quotes: readingTool(
     "Finds quotes by number or customer.",
     anyList.extend({ limit }),
     listQuotes,
   ),
-  find_emails: reading(
+  find_emails: readingTool(
     "The conversations of the mailbox that hold the words given, the newest first.",
     z.object({ search, limit }),
     listThreads,
   ),
-  list_tags: reading("The names of all tags.", z.object({}), (account) => ({
+  list_tags: readingTool("The names of all tags.", z.object({}), (account) => ({
     tags: account.all("SELECT id, name FROM tags WHERE deleted_at IS NULL ORDER BY name"),
   })),
-  list_campaigns: reading(
+  list_campaigns: readingTool(
     "Campaigns and newsletters, the last changed first.",
     z.object({ q: search, limit }),
     listCampaigns,
   ),
-  list_workflows: reading("The account's workflows.", z.object({}), (account) => ({
+  list_workflows: readingTool("The account's workflows.", z.object({}), (account) => ({
     workflows: listWorkflows(account, account.now()),
   })),
-  list_inbound_webhooks: reading("The links that others post to.", z.object({}), (account) => ({
+  list_inbound_webhooks: readingTool("The links that others post to.", z.object({}), (account) => ({
     webhooks: listLinks(account),
   })),
 };

@@ -1,6 +1,6 @@
 /**
- * What can be kept of a post is kept: nobody looks at it while it comes in, and a lead mustn't be lost over a date that
- * can't be read. A value that its field doesn't take is left over, and stands in a note.
+ * Stores as much of a post as possible. Nobody watches while it comes in, and a lead mustn't be lost over a date that
+ * can't be read. Values that their field refuses go into a note.
  */
 import { textOf as wordsOf } from "../../../domain/workflows/mapping.ts";
 import { type ActionName, type Actions, act } from "../../actions.ts";
@@ -9,46 +9,46 @@ import type { Tx } from "../../ground/store/account.ts";
 
 type Given = Record<string, unknown>;
 
-export interface Keeping {
+export interface PostContext {
   tx: Tx;
-  /** As lines of text. */
-  left: string[];
+  /** Lines for the note about refused values. */
+  leftovers: string[];
 }
 
-export function leave({ left }: Keeping, field: string, value: unknown): void {
+export function addLeftover({ leftovers }: PostContext, field: string, value: unknown): void {
   const label = field.replaceAll("_", " ");
-  left.push(`${label.charAt(0).toUpperCase()}${label.slice(1)}: ${wordsOf(value)}`);
+  leftovers.push(`${label.charAt(0).toUpperCase()}${label.slice(1)}: ${wordsOf(value)}`);
 }
 
-/** Somebody may make up thousands of fields. */
-const MOST_TRIES = 20;
+/** Anyone can send thousands of wrong fields. */
+const MAX_TRIES = 20;
 
-/** Refuses what lacks something that it needs. */
-export function keep<Name extends ActionName>(
-  keeping: Keeping,
+/** Performs an action without the fields that are refused. Throws if the action needs one of them. */
+export function actLeniently<Name extends ActionName>(
+  context: PostContext,
   name: Name,
   given: Given,
   id?: string,
 ): ReturnType<Actions[Name]["run"]> {
-  const { tx } = keeping;
+  const { tx } = context;
   let fields = given;
-  let first: unknown;
-  const over: [string, unknown][] = [];
+  let firstError: unknown;
+  const refused: [string, unknown][] = [];
   for (;;) {
-    tx.run("SAVEPOINT kept");
+    tx.run("SAVEPOINT attempt");
     try {
-      const made = act(tx, name, fields, id);
-      for (const [field, value] of over) leave(keeping, field, value);
-      return made;
+      const result = act(tx, name, fields, id);
+      for (const [field, value] of refused) addLeftover(context, field, value);
+      return result;
     } catch (error) {
-      tx.run("ROLLBACK TO kept");
-      const without = withoutFaulty(fields, error, over.length >= MOST_TRIES);
-      if (!without) throw first ?? error;
-      first ??= error;
-      over.push(without.faulty);
+      tx.run("ROLLBACK TO attempt");
+      const without = withoutFaulty(fields, error, refused.length >= MAX_TRIES);
+      if (!without) throw firstError ?? error;
+      firstError ??= error;
+      refused.push(without.faulty);
       fields = without.fields;
     } finally {
-      tx.run("RELEASE kept");
+      tx.run("RELEASE attempt");
     }
   }
 }

@@ -1,4 +1,4 @@
-/** How assistants bill: what they need to know for it, and what goes to customers. */
+/** Tools with which assistants bill customers. */
 import { z } from "zod";
 import { creditNotesOf } from "../../billing/credit-notes.ts";
 import { enteredPayment, enterPayment } from "../../billing/entered-payments.ts";
@@ -11,23 +11,25 @@ import { shownSettings } from "../../billing/settings.ts";
 import { presetsOf } from "../../billing/setup/choices.ts";
 import { savedItems } from "../../billing/setup/items.ts";
 import { profileOf, termsOf } from "../../billing/setup/profiles.ts";
-import { reading, sending, type Tool } from "./tool.ts";
+import { readingTool, sendingTool, type Tool } from "./tool.ts";
 
 const id = z.string().max(100);
-const ofOne = z.object({ id });
+const byId = z.object({ id });
 
-export const BILLING: Record<string, Tool> = {
-  get_invoice: reading(
+export const BILLING_TOOLS: Record<string, Tool> = {
+  get_invoice: readingTool(
     "An invoice with what was paid on it and its credit notes.",
-    ofOne,
+    byId,
     (account, { id }) => ({
       invoice: shownInvoice(account, id),
       ...ledgerOf(account, id),
       credit_notes: creditNotesOf(account, id),
     }),
   ),
-  get_quote: reading("A quote.", ofOne, (account, { id }) => ({ quote: shownQuote(account, id) })),
-  get_billing_defaults: reading(
+  get_quote: readingTool("A quote.", byId, (account, { id }) => ({
+    quote: shownQuote(account, id),
+  })),
+  get_billing_defaults: readingTool(
     "What an invoice or a quote to this contact or company begins with: currency, days to pay, notes, terms, taxes, and the business that it comes from. Look here before you draft one. Where the business has no name or address, ask the user to enter it under Settings → Business details first.",
     z.object({ contact_id: id.nullable().default(null), company_id: id.nullable().default(null) }),
     (account, customer) => {
@@ -44,15 +46,15 @@ export const BILLING: Record<string, Tool> = {
       };
     },
   ),
-  list_items: reading(
+  list_items: readingTool(
     "What is billed again and again, with its prices. A line of an invoice names one by item_id.",
     z.object({}),
     (account) => ({ items: savedItems(account) }),
   ),
-  send_invoice: mailing("invoice"),
-  send_quote: mailing("quote"),
-  send_credit_note: mailing("credit_note"),
-  record_payment: sending(
+  send_invoice: emailTool("invoice"),
+  send_quote: emailTool("quote"),
+  send_credit_note: emailTool("credit_note"),
+  record_payment: sendingTool(
     "Writes down money that has arrived for the invoice with this id. With send_receipt, its customer gets a receipt by email.",
     enteredPayment.omit({ request_id: true }).extend({ id }),
     async ({ service, account }, { id, ...payment }) => ({
@@ -61,14 +63,14 @@ export const BILLING: Record<string, Tool> = {
   ),
 };
 
-function mailing(kind: Kind): Tool {
+function emailTool(kind: Kind): Tool {
   const name = kind.replace("_", " ");
-  return sending(
+  return sendingTool(
     `Emails an issued ${name} with its PDF to the customer, or to the addresses under "to", with commas between them. Ask the user first.`,
     sendBody.omit({ request_id: true }).extend({ id }),
-    async ({ service, account }, { id, ...letter }) => ({
+    async ({ service, account }, { id, ...email }) => ({
       sent: true,
-      ...(await sendDocument(service, account, kind, id, letter)),
+      ...(await sendDocument(service, account, kind, id, email)),
     }),
   );
 }

@@ -1,4 +1,4 @@
-/** How assistants have people sign, meet the user, or hear a message, each with what has to be known for it. */
+/** Tools with which assistants reach people: signing, meetings, voicemail and test messages. */
 import { z } from "zod";
 import { BEFORE_SENDING_ROLE } from "../../../domain/signing.ts";
 import { meetingTypes } from "../../calendar/meeting-types.ts";
@@ -10,12 +10,12 @@ import { requestBody, sendForSigning } from "../../documents/sending.ts";
 import { listTemplates } from "../../documents/templates.ts";
 import { dropByCall, leaveDrop } from "../../phone/drops/leaving.ts";
 import { storedDrops } from "../../phone/drops/sounds.ts";
-import { reading, sending, type Tool, tool, type Work } from "./tool.ts";
+import { readingTool, sendingTool, type Tool, tool, type Work } from "./tool.ts";
 
 const id = z.string().max(100);
 
-export const REACHING: Record<string, Tool> = {
-  list_signing_templates: reading(
+export const REACHING_TOOLS: Record<string, Tool> = {
+  list_signing_templates: readingTool(
     "Documents that can be sent for signing: the roles of those who sign, and under prefill what can be filled in before.",
     z.object({}),
     (account) => ({
@@ -30,7 +30,7 @@ export const REACHING: Record<string, Tool> = {
       })),
     }),
   ),
-  find_signing_requests: reading(
+  find_signing_requests: readingTool(
     "Documents that were sent for signing, the newest first.",
     requestFilter,
     listRequests,
@@ -43,7 +43,7 @@ export const REACHING: Record<string, Tool> = {
     ),
     reads: true,
   },
-  send_for_signing: sending(
+  send_for_signing: sendingTool(
     "Sends a document to people to sign, by email, with one entry under signers for each role of its template. Ask the user first. What became of the emails stands in the history that comes back.",
     requestBody
       .pick({
@@ -58,8 +58,8 @@ export const REACHING: Record<string, Tool> = {
     async (work, document) =>
       signingOf(work, { id: await sendForSigning(work.service, work.account, document) }),
   ),
-  // One at a time: of several, some could get the mail while it is refused for others.
-  remind_signer: sending(
+  // Takes one signer. Of several, some could get the email while it is refused for others.
+  remind_signer: sendingTool(
     "Reminds somebody by email whose turn it is to sign this document.",
     z.object({ id, signer_id: id }),
     async (work, { id, signer_id }) => {
@@ -67,7 +67,7 @@ export const REACHING: Record<string, Tool> = {
       return signingOf(work, { id });
     },
   ),
-  text_signing_link: sending(
+  text_signing_link: sendingTool(
     "Texts a signer the link by which they sign this document, to their contact's number or another one.",
     z.object({ id, signer_id: id, phone: z.string().max(50).optional() }),
     async (work, wanted) => {
@@ -75,19 +75,19 @@ export const REACHING: Record<string, Tool> = {
       return signingOf(work, wanted);
     },
   ),
-  list_meeting_types: reading(
+  list_meeting_types: readingTool(
     "The kinds of meetings that can be booked.",
     z.object({}),
     (account) => ({ meeting_types: meetingTypes(account) }),
   ),
-  get_open_times: reading(
+  get_open_times: readingTool(
     "When a kind of meeting can be booked on these days.",
     daysQuery.extend({ meeting_type_id: id }),
     async (account, { meeting_type_id, ...days }) => ({
       open_times: await openSlots(account, meeting_type_id, days),
     }),
   ),
-  book_meeting: sending(
+  book_meeting: sendingTool(
     "Books a meeting for a contact, who gets a confirmation and reminders by email and text.",
     bookingBody
       .pick({ start_at: true, contact_id: true, location_type: true, location: true })
@@ -96,7 +96,7 @@ export const REACHING: Record<string, Tool> = {
     ({ service, account }, { meeting_type_id, ...booking }) =>
       bookForGuest(service, account, meeting_type_id, { ...booking, allow_overlap: false }),
   ),
-  list_voicemail_drops: reading(
+  list_voicemail_drops: readingTool(
     "The recorded messages that can be left on somebody's voicemail.",
     z.object({}),
     (account) => ({
@@ -111,12 +111,12 @@ export const REACHING: Record<string, Tool> = {
       ),
     }),
   ),
-  leave_voicemail: sending(
+  leave_voicemail: sendingTool(
     "Calls this number at once and plays a recorded message after the beep of its voicemail, or to the person who answers.",
     dropByCall,
     ({ service, account }, drop) => leaveDrop(service, account, drop),
   ),
-  send_campaign_test: sending(
+  send_campaign_test: sendingTool(
     "Sends one copy of a campaign to this address, or this number for a text, to look at before it goes out.",
     z.object({ id, to: z.string().trim().min(1, "is missing").max(300) }),
     async ({ service, account }, { id, to }) => {
@@ -126,7 +126,7 @@ export const REACHING: Record<string, Tool> = {
   ),
 };
 
-/** Without the links, by which an assistant could sign as somebody. */
+/** Leaves out the links, because an assistant could sign with them. */
 function signingOf({ service, account }: Work, { id }: { id: string }) {
   const { signers, ...about } = requestDetails(service, account, id);
   return { ...about, signers: signers.map(({ sign_url: _, ...signer }) => signer) };

@@ -1,4 +1,4 @@
-/** One call of a tool, whichever way it came. */
+/** Calls a tool for an assistant, whichever protocol it uses. */
 import { z } from "zod";
 import { check } from "../../ground/http/read.ts";
 import { refuse } from "../../ground/refusal.ts";
@@ -41,17 +41,17 @@ export async function callTool(
   return doneOnce(work.account, `assistant ${name} ${request_id}`, { fields: read, run });
 }
 
-export interface Described {
+export interface ToolDescription {
   name: string;
   what: string;
   reads: boolean;
   schema: { type: "object"; [key: string]: unknown };
 }
 
-let described: Described[] | undefined;
+let described: ToolDescription[] | undefined;
 
-/** Worked out once, when the first one asks. */
-export function describeTools(): Described[] {
+/** Created when the first assistant asks for them. */
+export function describeTools(): ToolDescription[] {
   described ??= Object.entries(TOOLS).map(([name, { what, takes, sends, reads = false }]) => {
     const id = { request_id: sends ? request_id : request_id.optional() };
     const { $schema: _, ...schema } = z.toJSONSchema(reads ? takes : takes.safeExtend(id), {
@@ -59,7 +59,7 @@ export function describeTools(): Described[] {
       unrepresentable: "any",
       override: ({ jsonSchema }) => {
         oneTypeEach(jsonSchema);
-        // The format says the same in a word, and assistants read all of this.
+        // The format says the same in one word, and assistants have to read all of this.
         if (jsonSchema.format) delete jsonSchema.pattern;
       },
     });
@@ -68,7 +68,7 @@ export function describeTools(): Described[] {
   return described;
 }
 
-/** Some assistants take no list of types. */
+/** Some assistants don't understand a list of types. */
 function oneTypeEach(schema: { type?: unknown; anyOf?: object[] }): void {
   const { type: types } = schema;
   if (!Array.isArray(types)) return;
